@@ -58,7 +58,8 @@ export type Prompt = {
 /** One block of a dynamic prompt, and what its header line shows. */
 export type BlockRef = { blockId: string; includeName: boolean; includeType: boolean }
 
-export type PromptSetStep = { promptId: string; includeStep: boolean; includeName: boolean }
+/** Its heading shows number and name unless a choice is false. */
+export type PromptSetStep = { promptId: string; includeStep?: boolean; includeName?: boolean }
 
 /** The front matter of a Skill, apart from its description. */
 export type SkillFields = {
@@ -212,6 +213,27 @@ export type Library = {
   settings: LibrarySettings
   createdAt: string
   updatedAt: string
+}
+
+/** This computer and its person, as the other people of a library see them. */
+export type Profile = {
+  deviceId: string
+  displayName: string
+  /** No display name was chosen: it is the account's name. */
+  isDefault: boolean
+  deviceName: string
+  deviceNameIsDefault: boolean
+}
+
+/** What first needed a person's keys on this computer. */
+export type IdentityNeed = 'team-library' | 'personal-sync' | 'backups' | 'app-lock'
+
+export type IdentityStatus = {
+  exists: boolean
+  createdAt: string | null
+  firstNeed: IdentityNeed | null
+  /** There are keys, but the person hasn't confirmed that the recovery kit is saved. */
+  needsKitConfirmation: boolean
 }
 
 export type VersionCounts = { blocks: Record<string, number>; prompts: Record<string, number> }

@@ -1,0 +1,18 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { root } from './setup.js'
+
+/**
+ * Runs one of our TypeScript files on the pinned Node, as if it were this process:
+ * it gets the signals and the terminal, and ends when this process is killed.
+ */
+export function runWithNode(node, file, args) {
+  const child = spawn(node, [join(root, file), ...args], {
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+    env: { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node') },
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.on(signal, () => child.kill(signal))
+  }
+  child.on('exit', (code) => process.exit(code ?? 1))
+}

@@ -1,0 +1,59 @@
+/** The page's end of the bridge. Travels as text: see `pageScript.ts`. */
+
+import { RECEIVE_FUNCTION, SEND_FUNCTION } from './channels.ts'
+
+export interface Line {
+  request<Answer>(channel: string, ...args: unknown[]): Promise<Answer>
+  tell(channel: string, ...args: unknown[]): void
+  /** Calls the listener at every event of the channel; the answer stops exactly this listener. */
+  listen(channel: string, listener: (value: unknown) => void): () => void
+}
+
+/** A message without an id wants no answer. */
+export type PageMessage = { id?: number; channel: string; args: unknown[] }
+
+export type BackEndMessage =
+  | { id: number; value?: unknown; failure?: string }
+  | { channel: string; value?: unknown }
+
+export function openLine(): Line {
+  const global = globalThis as unknown as Record<string, (text: string) => void>
+  const send = global[SEND_FUNCTION]
+  delete global[SEND_FUNCTION]
+  const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
+  const listeners = new Map<string, Set<(value: unknown) => void>>()
+  let lastId = 0
+
+  Object.defineProperty(globalThis, RECEIVE_FUNCTION, {
+    value(text: string) {
+      const message: BackEndMessage = JSON.parse(text)
+      if ('channel' in message) {
+        for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(message.value)
+        return
+      }
+      const call = waiting.get(message.id)
+      waiting.delete(message.id)
+      if (message.failure === undefined) call?.resolve(message.value as never)
+      else call?.reject(new Error(message.failure))
+    },
+  })
+
+  return {
+    request(channel, ...args) {
+      const id = ++lastId
+      send(JSON.stringify({ id, channel, args }))
+      return new Promise((resolve, reject) => {
+        waiting.set(id, { resolve, reject })
+      })
+    },
+    tell(channel, ...args) {
+      send(JSON.stringify({ channel, args }))
+    },
+    listen(channel, listener) {
+      const own = (value: unknown) => listener(value)
+      const others = listeners.get(channel) ?? new Set()
+      listeners.set(channel, others.add(own))
+      return () => others.delete(own)
+    },
+  }
+}

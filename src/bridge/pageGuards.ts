@@ -1,0 +1,64 @@
+/** What keeps the interface's page in its window. Travels as text: see `pageScript.ts`. */
+
+import { FOCUS_CHANNEL, OPEN_LINK_CHANNEL } from './channels.ts'
+import type { Line } from './line.ts'
+
+/** Whatever would lead away from the page goes to the back end, which may open it outside. */
+export function sendLinksOutside({ tell }: Line) {
+  const leavesPage = (address: string) => {
+    const target = URL.parse(address, document.baseURI)
+    return (['protocol', 'host', 'pathname'] as const).some((part) => target?.[part] !== location[part])
+  }
+  const openOutside = (address: string) => {
+    tell(OPEN_LINK_CHANNEL, URL.parse(address, document.baseURI)?.href ?? address)
+  }
+
+  navigation.addEventListener('navigate', (event) => {
+    if (event.downloadRequest !== null || !leavesPage(event.destination.url)) return
+    event.preventDefault()
+    openOutside(event.destination.url)
+  })
+
+  const followLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement)
+    if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return
+    const opensWindow =
+      event.type === 'auxclick' ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      !['', '_self', '_top', '_parent'].includes(link.target)
+    if (!opensWindow) return
+    event.preventDefault()
+    openOutside(link.href)
+  }
+  window.addEventListener('click', followLink)
+  window.addEventListener('auxclick', (event) => {
+    if (event.button === 1) followLink(event)
+  })
+  window.open = (address) => {
+    openOutside(String(address ?? ''))
+    return null
+  }
+}
+
+/** The browser's own shortcuts would open its windows, its developer tools or its print dialog. */
+export function keepBrowserKeysQuiet() {
+  const isToolKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
+    key === 'F12' || ((ctrlKey || metaKey) && (shiftKey || altKey) && /^[ij]$/i.test(key))
+  const isBrowserKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+    /^F([1-9]|1[0-2])$/.test(key) || ((ctrlKey || metaKey) && /^[degjhklnoprstu\d]$/i.test(key))
+
+  const keepQuiet = (isOurs: (event: KeyboardEvent) => boolean) => (event: KeyboardEvent) => {
+    if (isOurs(event)) event.preventDefault()
+  }
+  window.addEventListener('keydown', keepQuiet(isToolKey), true)
+  // Last of all, since an editor leaves alone what somebody has dealt with before it.
+  window.addEventListener('keydown', keepQuiet(isBrowserKey))
+}
+
+export function tellOfFocus({ tell }: Line) {
+  window.addEventListener('focus', () => tell(FOCUS_CHANNEL, true))
+  window.addEventListener('blur', () => tell(FOCUS_CHANNEL, false))
+  if (document.hasFocus()) tell(FOCUS_CHANNEL, true)
+}

@@ -1,0 +1,129 @@
+/**
+ * The script that runs in the interface's window before the page's own scripts. It travels as
+ * text, so its functions may use only one another and the names of the channels.
+ */
+
+import * as channels from './channels.ts'
+import {
+  CHECK_FOR_UPDATES_CHANNEL,
+  DEEP_LINK_IPC_CHANNEL,
+  DIAGNOSTICS_EMAIL_CHANNEL,
+  DIAGNOSTICS_PREVIEW_CHANNEL,
+  DIAGNOSTICS_SAVE_CHANNEL,
+  DIAGNOSTICS_SHOW_CHANNEL,
+  DOWNLOAD_UPDATE_CHANNEL,
+  GET_UPDATE_STATE_CHANNEL,
+  INSTALL_UPDATE_CHANNEL,
+  PICK_FOLDER_CHANNEL,
+  REFOCUS_WINDOW_CHANNEL,
+  SAVE_FILE_CHANNEL,
+  SETTINGS_SYNCED_IPC_CHANNEL,
+  UPDATE_STATE_CHANNEL,
+  WEB_CLEAR_DATA_CHANNEL,
+  WEB_FAVICON_CHANNEL,
+  WEB_INSERT_TEXT_CHANNEL,
+  WEB_OPEN_IN_BROWSER_CHANNEL,
+  WEB_OPEN_TAB_CHANNEL,
+} from './channels.ts'
+import { type Line, openLine } from './line.ts'
+import { keepBrowserKeysQuiet, sendLinksOutside, tellOfFocus } from './pageGuards.ts'
+import type { BrindleWickApi, UpdateState } from './types.ts'
+
+export interface PageSetup {
+  /** Only a page of this origin gets anything. */
+  pageOrigin: string
+  rendererToken: string
+  apiPort: number
+  apiOrigins: { calls: string; streams: string }
+}
+
+export function pageScript(setup: PageSetup): string {
+  const functions = [
+    startBridge,
+    openLine,
+    bridgeObject,
+    isUpdateState,
+    sendLinksOutside,
+    keepBrowserKeysQuiet,
+    tellOfFocus,
+  ]
+  return scriptOf(functions, `startBridge(${JSON.stringify(setup)})`)
+}
+
+/** A script of the given functions, with every channel's name at hand, that ends with one call. */
+export function scriptOf(functions: ((...args: never[]) => unknown)[], call: string): string {
+  const constants = Object.entries(channels).map(([name, value]) => `const ${name} = '${value}'`)
+  return `(() => {\n'use strict'\n${[...constants, ...functions, call].join('\n')}\n})()`
+}
+
+function startBridge(setup: PageSetup) {
+  // The browser also runs this in frames inside the page, and wherever the window may be led.
+  if (window !== window.top || location.origin !== setup.pageOrigin) return
+  const line = openLine()
+  Object.defineProperty(window, 'brindleWick', { value: bridgeObject(setup, line) })
+  sendLinksOutside(line)
+  keepBrowserKeysQuiet()
+  tellOfFocus(line)
+}
+
+function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): BrindleWickApi {
+  return {
+    rendererToken: setup.rendererToken,
+    apiPort: setup.apiPort,
+    apiOrigins: setup.apiOrigins,
+    diagnostics: {
+      preview: () => request(DIAGNOSTICS_PREVIEW_CHANNEL),
+      save: () => request(DIAGNOSTICS_SAVE_CHANNEL),
+      showInFolder: () => request(DIAGNOSTICS_SHOW_CHANNEL),
+      emailSupport: (service, fileName) => request(DIAGNOSTICS_EMAIL_CHANNEL, service, fileName),
+    },
+    updates: {
+      getState: () => request(GET_UPDATE_STATE_CHANNEL),
+      check: () => request(CHECK_FOR_UPDATES_CHANNEL),
+      download: () => request(DOWNLOAD_UPDATE_CHANNEL),
+      install: () => request(INSTALL_UPDATE_CHANNEL),
+      onState: (callback) =>
+        listen(UPDATE_STATE_CHANNEL, (state) => {
+          if (isUpdateState(state)) callback(state)
+        }),
+    },
+    web: {
+      insertText: (webContentsId, text) => request(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text }),
+      openInBrowser: (url) => request(WEB_OPEN_IN_BROWSER_CHANNEL, { url }),
+      clearData: () => request(WEB_CLEAR_DATA_CHANNEL),
+      favicon: (webContentsId, url) => request(WEB_FAVICON_CHANNEL, { webContentsId, url }),
+      onOpenTab: (callback) =>
+        listen(WEB_OPEN_TAB_CHANNEL, (url) => {
+          if (typeof url === 'string') callback(url)
+        }),
+    },
+    onDeepLink: (callback) => listen(DEEP_LINK_IPC_CHANNEL, (target) => callback(target as never)),
+    onSettingsSynced: (callback) => listen(SETTINGS_SYNCED_IPC_CHANNEL, () => callback()),
+    pickFolder: (title, makes) => request(PICK_FOLDER_CHANNEL, { title, makes }),
+    saveFile: (title, defaultName, contents, fileType) =>
+      request(SAVE_FILE_CHANNEL, { title, defaultName, contents, fileType }),
+    refocusWindow: () => tell(REFOCUS_WINDOW_CHANNEL),
+  }
+}
+
+export function isUpdateState(value: unknown): value is UpdateState {
+  if (typeof value !== 'object' || value === null) return false
+  const state = value as Record<string, unknown>
+  switch (state.status) {
+    case 'off':
+    case 'idle':
+    case 'checking':
+    case 'up-to-date':
+      return true
+    case 'available':
+      return typeof state.version === 'string'
+    case 'downloading':
+      return typeof state.version === 'string' && typeof state.percent === 'number'
+    case 'ready':
+      return typeof state.version === 'string' && typeof state.installsOnClose === 'boolean'
+    case 'error':
+      return typeof state.message === 'string'
+    default:
+      return false
+  }
+}

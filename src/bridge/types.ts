@@ -1,0 +1,77 @@
+/**
+ * What the interface's page and the back end say to each other beside HTTP.
+ * The page finds it as `window.brindleWick`; it is absent when the page runs in an ordinary browser.
+ */
+export interface BrindleWickApi {
+  /** The token of this launch; empty when the page may not have it. */
+  readonly rendererToken: string
+  /** The port of the local API on plain HTTP. */
+  readonly apiPort?: number
+  /**
+   * Where this page sends its calls and its event streams: `http:` or `https:`, host and port.
+   * The application's own window may only speak TLS, and streams have a port of their own,
+   * since six open ones would keep every other call waiting.
+   */
+  readonly apiOrigins?: { readonly calls: string; readonly streams: string }
+  readonly diagnostics: {
+    preview(): Promise<DiagnosticsFiles>
+    save(): Promise<SavedDiagnostics | null>
+    showInFolder(): Promise<boolean>
+    emailSupport(service: string, fileName: string): Promise<void>
+  }
+  readonly updates: {
+    getState(): Promise<UpdateState>
+    check(): Promise<UpdateState>
+    download(): Promise<UpdateState>
+    install(): Promise<void>
+    onState(callback: (state: UpdateState) => void): Unsubscribe
+  }
+  readonly web: {
+    insertText(webContentsId: number, text: string): Promise<{ inserted: boolean }>
+    openInBrowser(url: string): Promise<void>
+    clearData(): Promise<void>
+    /** The icon as a `data:` address. */
+    favicon(webContentsId: number, url: string): Promise<string | null>
+    onOpenTab(callback: (url: string) => void): Unsubscribe
+  }
+  onDeepLink(callback: (target: DeepLinkTarget) => void): Unsubscribe
+  onSettingsSynced(callback: () => void): Unsubscribe
+  pickFolder(title: string, makes?: string): Promise<string | null>
+  saveFile(
+    title: string,
+    defaultName: string,
+    contents: string,
+    fileType: 'json' | 'markdown',
+  ): Promise<{ path: string } | null>
+  refocusWindow(): void
+}
+
+export type Unsubscribe = () => void
+
+export interface DeepLinkTarget {
+  kind: 'prompt' | 'block'
+  id: string
+}
+
+export interface DiagnosticsFiles {
+  fileName: string
+  files: { name: string; text: string }[]
+}
+
+export interface SavedDiagnostics {
+  path: string
+  fileName: string
+}
+
+export type UpdateState =
+  | { status: 'off' | 'idle' | 'checking' | 'up-to-date' }
+  | { status: 'available'; version: string }
+  | { status: 'downloading'; version: string; percent: number }
+  | { status: 'ready'; version: string; installsOnClose: boolean }
+  | { status: 'error'; message: string }
+
+declare global {
+  interface Window {
+    readonly brindleWick?: BrindleWickApi
+  }
+}

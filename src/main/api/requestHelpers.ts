@@ -1,0 +1,79 @@
+import { once } from 'node:events'
+import type { Response } from 'express'
+import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { type ItemKind, libraryOfItem } from '../library/moves.ts'
+import { isLibraryVisible, LIBRARY_MESSAGES, visibleScope } from '../storage/libraries.ts'
+import { HttpError } from './errors.ts'
+import type { Call } from './route.ts'
+
+type Asked = Pick<Call<unknown>, 'query'>
+
+/** Ends a handler's search: `find(id) ?? notFound('Block not found')`. */
+export function notFound(message: string): never {
+  throw new HttpError(404, message)
+}
+
+/** The library that the query names, or null when it names none. */
+export function requestedLibrary({ query }: Asked): string | null {
+  const { libraryId } = query
+  if (libraryId === undefined) return null
+  if (typeof libraryId !== 'string' || libraryId.trim() === '') {
+    throw new HttpError(400, 'libraryId: must be a library id')
+  }
+  return isLibraryVisible(libraryId) ? libraryId : notFound(LIBRARY_MESSAGES.libraryNotFound)
+}
+
+/** The libraries that a list covers: the requested one, else all that the caller may see. */
+export function listScope(call: Asked): string[] {
+  const libraryId = requestedLibrary(call)
+  return libraryId === null ? visibleScope() : [libraryId]
+}
+
+/** The cursor of an earlier read of the same list, or null for the whole list. */
+export function sinceParam({ query }: Asked): string | null {
+  const { since } = query
+  if (since === undefined) return null
+  if (typeof since === 'string' && since.length <= 200) return since
+  throw new HttpError(400, 'since: must be the cursor an earlier read returned')
+}
+
+/** Where a new item goes: the requested library, else its folder's, else the personal one. */
+export function targetLibrary(call: Asked & { body: unknown }): string {
+  const requested = requestedLibrary(call)
+  if (requested !== null) return requested
+  const { folderId, parentId } = call.body as { folderId?: unknown; parentId?: unknown }
+  const folder = typeof folderId === 'string' ? folderId : parentId
+  if (typeof folder !== 'string' || folder === '') return PERSONAL_LIBRARY_ID
+  return libraryOf('folder', folder) ?? PERSONAL_LIBRARY_ID
+}
+
+/** The library that holds an item, or null when the caller may not see it. */
+export function libraryOf(kind: ItemKind, id: string): string | null {
+  const libraryId = libraryOfItem(kind, id)
+  return libraryId !== null && isLibraryVisible(libraryId) ? libraryId : null
+}
+
+export function requireLibraryOf(kind: ItemKind, id: string, message: string): string {
+  return libraryOf(kind, id) ?? notFound(message)
+}
+
+export const NOT_FOUND: Record<EntityType, string> = {
+  block: 'Block not found',
+  prompt: 'Prompt not found',
+}
+
+/** Writes one piece of a long answer and waits while the reader is slower than we are. */
+export async function writeOrWait(response: Response, piece: string | Uint8Array) {
+  if (response.closed || response.destroyed || response.writableEnded) throw readerGone()
+  if (response.write(piece)) return
+  const listening = new AbortController()
+  try {
+    const { signal } = listening
+    const closed = once(response, 'close', { signal }).then(() => Promise.reject(readerGone()))
+    await Promise.race([once(response, 'drain', { signal }), closed])
+  } finally {
+    listening.abort()
+  }
+}
+
+const readerGone = () => new Error('The reader went away.')

@@ -1,0 +1,33 @@
+import type { Route } from '../route.ts'
+import { appLockRoutes } from './appLock.ts'
+import { blockRoutes } from './blocks.ts'
+import { commentRoutes } from './comments.ts'
+import { configRoutes } from './config.ts'
+import { connectedAppRoutes } from './connectedApps.ts'
+import { folderRoutes } from './folders.ts'
+import { healthRoutes } from './health.ts'
+import { libraryRoutes } from './libraries.ts'
+import { overviewRoutes } from './overview.ts'
+import { promptRoutes } from './prompts.ts'
+import { searchRoutes } from './search.ts'
+import { settingsRoutes } from './settings.ts'
+import { skillRoutes } from './skills.ts'
+import { variableRoutes } from './variables.ts'
+
+/** Every route of the API; paths are matched in this order. */
+export const ROUTES: readonly Route[] = [
+  ...healthRoutes,
+  ...connectedAppRoutes,
+  ...configRoutes,
+  ...blockRoutes,
+  ...promptRoutes,
+  ...skillRoutes,
+  ...commentRoutes,
+  ...folderRoutes,
+  ...variableRoutes,
+  ...searchRoutes,
+  ...settingsRoutes,
+  ...appLockRoutes,
+  ...libraryRoutes,
+  ...overviewRoutes,
+]

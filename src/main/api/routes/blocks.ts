@@ -1,0 +1,101 @@
+import {
+  BlockInputSchema,
+  BlockPatchSchema,
+  CopyInputSchema,
+} from '../../../shared/schemas/blocks.ts'
+import {
+  copyBlock,
+  createBlock,
+  deleteBlock,
+  getBlocks,
+  getBlockVersions,
+  getBlockWithUsedBy,
+  setBlockArchived,
+  updateBlock,
+} from '../../library/blocks.ts'
+import { withBlockLibraryFields } from '../../library/libraryFields.ts'
+import {
+  blocksSince,
+  listBlocks,
+  listVersionCounts,
+  versionCountsSince,
+} from '../../storage/listReads.ts'
+import { aiMarkerFor } from '../aiMarkers.ts'
+import { itemToEvaluate } from '../evaluation.ts'
+import {
+  libraryOf,
+  listScope,
+  notFound,
+  requireLibraryOf,
+  sinceParam,
+  targetLibrary,
+} from '../requestHelpers.ts'
+import { route } from '../route.ts'
+
+const NOT_FOUND = 'Block not found'
+const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND)
+
+export const blockRoutes = [
+  route('GET', '/blocks', {}, (call) => {
+    const scope = listScope(call)
+    const since = sinceParam(call)
+    const archived = call.query.archived === 'true'
+    if (call.query.embedded === 'true' && !archived) {
+      const embedded = getBlocks(scope).filter((block) => block.scopedToPromptId !== null)
+      return withBlockLibraryFields(embedded)
+    }
+    return since === null ? listBlocks(scope, archived) : blocksSince(scope, archived, since)
+  }),
+
+  route('GET', '/blocks/:id', {}, ({ id }) => {
+    const block = getBlockWithUsedBy(id, libraryOfBlock(id)) ?? notFound(NOT_FOUND)
+    return withBlockLibraryFields([block])[0]
+  }),
+
+  route('POST', '/blocks', { body: BlockInputSchema, ai: true, status: 201 }, (call) =>
+    createBlock(call.body, targetLibrary(call), aiMarkerFor(call.aiRuns, 'block', null)),
+  ),
+
+  route('PATCH', '/blocks/:id', { body: BlockPatchSchema, ai: true }, ({ id, body, aiRuns }) => {
+    const libraryId = libraryOfBlock(id)
+    const marker = aiMarkerFor(aiRuns, 'block', id)
+    return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND)
+  }),
+
+  route('DELETE', '/blocks/:id', { status: 204 }, ({ id }) => {
+    const libraryId = libraryOf('block', id)
+    if (libraryId !== null) deleteBlock(id, libraryId)
+  }),
+
+  route(
+    'POST',
+    '/blocks/:id/copy',
+    { body: CopyInputSchema, status: 201 },
+    ({ id, body }) => copyBlock(id, body, libraryOfBlock(id)) ?? notFound(NOT_FOUND),
+  ),
+  route(
+    'POST',
+    '/blocks/:id/archive',
+    {},
+    ({ id }) => setBlockArchived(id, true, libraryOfBlock(id)) ?? notFound(NOT_FOUND),
+  ),
+  route(
+    'POST',
+    '/blocks/:id/restore',
+    {},
+    ({ id }) => setBlockArchived(id, false, libraryOfBlock(id)) ?? notFound(NOT_FOUND),
+  ),
+
+  route('GET', '/blocks/:id/versions', {}, ({ id }) => {
+    const libraryId = libraryOf('block', id)
+    return libraryId === null ? [] : getBlockVersions(id, libraryId)
+  }),
+
+  route('GET', '/blocks/:id/evaluation', {}, ({ id }) => itemToEvaluate('block', id)),
+
+  route('GET', '/version-counts', {}, (call) => {
+    const scope = listScope(call)
+    const since = sinceParam(call)
+    return since === null ? listVersionCounts(scope) : versionCountsSince(scope, since)
+  }),
+]

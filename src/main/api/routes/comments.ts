@@ -1,0 +1,73 @@
+import type { EntityType } from '../../../shared/items.ts'
+import { ExpectedOutputInputSchema } from '../../../shared/schemas/expectedOutputs.ts'
+import { NoteInputSchema, NotePatchSchema } from '../../../shared/schemas/notes.ts'
+import {
+  createExpectedOutput,
+  deleteExpectedOutput,
+  getExpectedOutputs,
+} from '../../library/expectedOutputs.ts'
+import { createNote, deleteNote, getNotes, updateNote } from '../../library/notes.ts'
+import { getExpectedOutputAttachment } from '../../library/recentlyDeleted.ts'
+import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
+import { ANSWERED, route } from '../route.ts'
+
+export const commentRoutes = [
+  ...commentsOf('block', '/blocks'),
+  ...commentsOf('prompt', '/prompts'),
+
+  route('DELETE', '/expected-outputs/:id', { status: 204 }, ({ id }) => {
+    const libraryId = libraryOf('expectedOutput', id)
+    if (libraryId !== null) deleteExpectedOutput(id, libraryId)
+  }),
+
+  route('GET', '/expected-outputs/:id/attachment', {}, ({ id, response }) => {
+    const missing = 'Attachment not found'
+    const libraryId = requireLibraryOf('expectedOutput', id, missing)
+    const attachment = getExpectedOutputAttachment(id, libraryId) ?? notFound(missing)
+    response.writeHead(200, {
+      'Content-Type': attachment.mimeType,
+      'Content-Disposition': `inline; filename="${encodeURIComponent(attachment.filename)}"`,
+      // The file is somebody's own: no page may be made to run it as anything else.
+      'X-Content-Type-Options': 'nosniff',
+    })
+    response.end(attachment.data)
+    return ANSWERED
+  }),
+
+  route('PATCH', '/notes/:id', { body: NotePatchSchema }, ({ id, body }) => {
+    const missing = 'Note not found'
+    return updateNote(id, body, requireLibraryOf('note', id, missing)) ?? notFound(missing)
+  }),
+  route('DELETE', '/notes/:id', { status: 204 }, ({ id }) => {
+    const libraryId = libraryOf('note', id)
+    if (libraryId !== null) deleteNote(id, libraryId)
+  }),
+]
+
+/** The comments and expected outputs of blocks or of prompts. */
+function commentsOf(type: EntityType, path: string) {
+  const missing = NOT_FOUND[type]
+  return [
+    route('GET', `${path}/:id/notes`, {}, ({ id }) => {
+      const libraryId = libraryOf(type, id)
+      return libraryId === null ? [] : getNotes(type, id, libraryId)
+    }),
+    route('POST', `${path}/:id/notes`, { body: NoteInputSchema, status: 201 }, ({ id, body }) => {
+      const libraryId = requireLibraryOf(type, id, missing)
+      return createNote(type, id, body, libraryId) ?? notFound(missing)
+    }),
+    route('GET', `${path}/:id/expected-outputs`, {}, ({ id }) => {
+      const libraryId = libraryOf(type, id)
+      return libraryId === null ? [] : getExpectedOutputs(type, id, libraryId)
+    }),
+    route(
+      'POST',
+      `${path}/:id/expected-outputs`,
+      { body: ExpectedOutputInputSchema, status: 201 },
+      ({ id, body }) => {
+        const libraryId = requireLibraryOf(type, id, missing)
+        return createExpectedOutput(type, id, body, libraryId) ?? notFound(missing)
+      },
+    ),
+  ]
+}

@@ -1,0 +1,83 @@
+import type { EntityType } from '../../../shared/items.ts'
+import {
+  LibraryInputSchema,
+  LibraryPatchSchema,
+  MoveBlockInputSchema,
+  MovePromptInputSchema,
+  ProfilePatchSchema,
+  PurgeDeletedInputSchema,
+} from '../../../shared/schemas/routes.ts'
+import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/libraryFields.ts'
+import { moveBlock, movePrompt } from '../../library/moves.ts'
+import {
+  getRecentlyDeleted,
+  purgeDeletedItems,
+  restoreDeletedItem,
+} from '../../library/recentlyDeleted.ts'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
+import { getIdentityStatus, getProfile, updateProfile } from '../../storage/identity.ts'
+import {
+  createLibrary,
+  getLibrary,
+  isLibraryVisible,
+  LIBRARY_MESSAGES,
+  listLibraries,
+  updateLibrary,
+} from '../../storage/libraries.ts'
+import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
+import { listScope, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
+import { route } from '../route.ts'
+
+export const libraryRoutes = [
+  route('GET', '/libraries', {}, () =>
+    listLibraries().filter((library) => isLibraryVisible(library.id)),
+  ),
+  route('POST', '/libraries', { body: LibraryInputSchema, status: 201 }, ({ body }) =>
+    createLibrary(body),
+  ),
+  route('GET', '/libraries/:id', {}, ({ id }) => {
+    assertVisible(id)
+    return { ...getLibrary(id), aiAppChanges: getAiAppChangeCounts(id) }
+  }),
+  route('PATCH', '/libraries/:id', { body: LibraryPatchSchema }, ({ id, body }) =>
+    updateLibrary(id, body),
+  ),
+  route('DELETE', '/libraries/:id', { status: 204 }, ({ id }) => removeLibraryFromThisPc(id)),
+
+  route('POST', '/blocks/:id/move', { body: MoveBlockInputSchema }, ({ id, body }) => {
+    requireLibraryOf('block', id, NOT_FOUND.block)
+    assertVisible(body.libraryId)
+    const block = moveBlock(id, body.libraryId, body.folderId) ?? notFound(NOT_FOUND.block)
+    return withBlockLibraryFields([block])[0]
+  }),
+  route('POST', '/prompts/:id/move', { body: MovePromptInputSchema }, ({ id, body }) => {
+    requireLibraryOf('prompt', id, NOT_FOUND.prompt)
+    assertVisible(body.libraryId)
+    const { libraryId, folderId, includeBlocks } = body
+    const moved = movePrompt(id, libraryId, folderId, includeBlocks) ?? notFound(NOT_FOUND.prompt)
+    return { ...moved, prompt: withPromptLibraryFields([moved.prompt])[0] }
+  }),
+
+  route('GET', '/recently-deleted', {}, (call) => getRecentlyDeleted(listScope(call))),
+  route('POST', '/recently-deleted/:entityType/:id/restore', {}, ({ id, params }) => {
+    const missing = 'Deleted item not found'
+    const { entityType } = params
+    if (!isEntityType(entityType)) return notFound(missing)
+    return restoreDeletedItem(entityType, id) ?? notFound(missing)
+  }),
+  route('POST', '/recently-deleted/purge', { body: PurgeDeletedInputSchema }, ({ body }) =>
+    purgeDeletedItems(body.items),
+  ),
+
+  route('GET', '/profile', {}, () => getProfile()),
+  route('PATCH', '/profile', { body: ProfilePatchSchema }, ({ body }) => updateProfile(body)),
+  route('GET', '/identity', {}, () => getIdentityStatus()),
+]
+
+function assertVisible(libraryId: string) {
+  if (!isLibraryVisible(libraryId)) notFound(LIBRARY_MESSAGES.libraryNotFound)
+}
+
+function isEntityType(word: string): word is EntityType {
+  return word === 'block' || word === 'prompt'
+}

@@ -1,0 +1,149 @@
+import { CopyInputSchema } from '../../../shared/schemas/blocks.ts'
+import {
+  PromptFromCodeInputSchema,
+  PromptInputSchema,
+  PromptPatchSchema,
+} from '../../../shared/schemas/prompts.ts'
+import { ResolveValuesSchema } from '../../../shared/schemas/routes.ts'
+import { withPromptLibraryFields } from '../../library/libraryFields.ts'
+import {
+  copyPrompt,
+  createPrompt,
+  deletePrompt,
+  getPrompt,
+  getPromptFile,
+  getPromptFiles,
+  getPromptFilesWithText,
+  setPromptArchived,
+  updatePrompt,
+} from '../../library/prompts.ts'
+import { getPromptVersions, restorePromptVersion } from '../../library/promptVersions.ts'
+import { getPromptSetSteps, resolvePromptText } from '../../library/resolve.ts'
+import { createPromptFromCode, updatePromptFromCode } from '../../library/saveFromCode.ts'
+import { listPrompts, promptsSince } from '../../storage/listReads.ts'
+import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
+import { itemToEvaluate } from '../evaluation.ts'
+import {
+  libraryOf,
+  listScope,
+  notFound,
+  requireLibraryOf,
+  sinceParam,
+  targetLibrary,
+} from '../requestHelpers.ts'
+import { route } from '../route.ts'
+
+const NOT_FOUND = 'Prompt not found'
+const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND)
+
+export const promptRoutes = [
+  route('GET', '/prompts', {}, (call) => {
+    const scope = listScope(call)
+    const since = sinceParam(call)
+    const archived = call.query.archived === 'true'
+    return since === null ? listPrompts(scope, archived) : promptsSince(scope, archived, since)
+  }),
+
+  route('GET', '/prompts/:id', {}, ({ id }) => {
+    const prompt = getPrompt(id, libraryOfPrompt(id)) ?? notFound(NOT_FOUND)
+    return withPromptLibraryFields([prompt])[0]
+  }),
+
+  route('POST', '/prompts', { body: PromptInputSchema, ai: true, status: 201 }, (call) =>
+    createPrompt(call.body, targetLibrary(call), aiMarkerFor(call.aiRuns, 'prompt', null)),
+  ),
+
+  route(
+    'POST',
+    '/prompts/from-code',
+    { body: PromptFromCodeInputSchema, ai: true, status: 201 },
+    (call) =>
+      createPromptFromCode(
+        call.body,
+        targetLibrary(call),
+        aiMarkerFor(call.aiRuns, 'prompt', null),
+        newBlockAiMarkersFor(call.aiRuns),
+      ),
+  ),
+
+  route(
+    'PATCH',
+    '/prompts/:id/from-code',
+    { body: PromptFromCodeInputSchema, ai: true },
+    ({ id, body, aiRuns }) => {
+      const libraryId = libraryOfPrompt(id)
+      const marker = aiMarkerFor(aiRuns, 'prompt', id)
+      const newBlocks = newBlockAiMarkersFor(aiRuns)
+      return updatePromptFromCode(id, body, libraryId, marker, newBlocks) ?? notFound(NOT_FOUND)
+    },
+  ),
+
+  route('PATCH', '/prompts/:id', { body: PromptPatchSchema, ai: true }, ({ id, body, aiRuns }) => {
+    const libraryId = libraryOfPrompt(id)
+    const marker = aiMarkerFor(aiRuns, 'prompt', id)
+    return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND)
+  }),
+
+  route('DELETE', '/prompts/:id', { status: 204 }, ({ id }) => {
+    const libraryId = libraryOf('prompt', id)
+    if (libraryId !== null) deletePrompt(id, libraryId)
+  }),
+
+  route(
+    'POST',
+    '/prompts/:id/copy',
+    { body: CopyInputSchema, status: 201 },
+    ({ id, body }) => copyPrompt(id, body, libraryOfPrompt(id)) ?? notFound(NOT_FOUND),
+  ),
+  route(
+    'POST',
+    '/prompts/:id/archive',
+    {},
+    ({ id }) => setPromptArchived(id, true, libraryOfPrompt(id)) ?? notFound(NOT_FOUND),
+  ),
+  route(
+    'POST',
+    '/prompts/:id/restore',
+    {},
+    ({ id }) => setPromptArchived(id, false, libraryOfPrompt(id)) ?? notFound(NOT_FOUND),
+  ),
+
+  route('GET', '/prompts/:id/resolve', {}, ({ id, query }) => {
+    const options = { preview: query.preview === '1' }
+    return resolvePromptText(id, libraryOfPrompt(id), [], options) ?? notFound(NOT_FOUND)
+  }),
+  route(
+    'POST',
+    '/prompts/:id/resolve',
+    { body: ResolveValuesSchema },
+    ({ id, body }) =>
+      resolvePromptText(id, libraryOfPrompt(id), body.values) ?? notFound(NOT_FOUND),
+  ),
+
+  route('GET', '/prompts/:id/steps', {}, ({ id }) => {
+    const missing = 'Prompt set not found'
+    return getPromptSetSteps(id, requireLibraryOf('prompt', id, missing)) ?? notFound(missing)
+  }),
+
+  route('GET', '/prompts/:id/evaluation', {}, ({ id }) => itemToEvaluate('prompt', id)),
+
+  route('GET', '/prompts/:id/versions', {}, ({ id }) => {
+    const libraryId = libraryOf('prompt', id)
+    return libraryId === null ? [] : getPromptVersions(id, libraryId)
+  }),
+  route('POST', '/prompts/:id/versions/:versionId/restore', {}, ({ id, params }) => {
+    const missing = 'Prompt or version not found'
+    const libraryId = requireLibraryOf('prompt', id, missing)
+    return restorePromptVersion(id, params.versionId, libraryId) ?? notFound(missing)
+  }),
+
+  route('GET', '/prompts/:id/files', {}, ({ id, query }) => {
+    const withText = query.withText === '1' || query.withText === 'true'
+    const read = withText ? getPromptFilesWithText : getPromptFiles
+    return read(id, libraryOfPrompt(id)) ?? notFound(NOT_FOUND)
+  }),
+  route('GET', '/prompts/:id/files/:fileId', {}, ({ id, params }) => {
+    const libraryId = libraryOfPrompt(id)
+    return getPromptFile(id, params.fileId, libraryId) ?? notFound('File not found')
+  }),
+]

@@ -1,0 +1,15 @@
+import { SearchQuerySchema } from '../../../shared/schemas/routes.ts'
+import { searchLibrary } from '../../library/search.ts'
+import { HttpError } from '../errors.ts'
+import { listScope } from '../requestHelpers.ts'
+import { firstProblem, route } from '../route.ts'
+
+export const searchRoutes = [
+  route('GET', '/search', {}, (call) => {
+    const scope = listScope(call)
+    const { libraryId: _, ...query } = call.query
+    const parsed = SearchQuerySchema.safeParse(query)
+    if (parsed.error) throw new HttpError(400, firstProblem(parsed.error, '(query)'))
+    return searchLibrary(parsed.data, scope)
+  }),
+]

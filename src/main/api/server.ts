@@ -1,0 +1,99 @@
+import { once } from 'node:events'
+import { createServer, type RequestListener, type Server } from 'node:http'
+import { createServer as createSecureServer, type ServerOptions } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import express from 'express'
+import { API_BASE_PATH } from './accessRules.ts'
+import { corsRules, createApp } from './app.ts'
+import { answerError } from './errors.ts'
+import { API_INSTANCE_ID } from './health.ts'
+
+export const DEFAULT_API_PORT = 31820
+const API_KEEP_ALIVE_TIMEOUT_MS = 65_000
+
+const TIMES = {
+  keepAliveTimeout: API_KEEP_ALIVE_TIMEOUT_MS,
+  headersTimeout: API_KEEP_ALIVE_TIMEOUT_MS + 1000,
+  requestTimeout: 0, // a long import must not be cut off
+}
+
+export class ApiPortConflictError extends Error {
+  override readonly name = 'ApiPortConflictError'
+  readonly port: number
+
+  constructor(port: number) {
+    super(`another process is already serving Brindlewick's API on port ${port}`)
+    this.port = port
+  }
+}
+
+/**
+ * A handler that a server can start with before it is known what will answer: the
+ * whole API, or one start-up problem. It can change while the server listens.
+ */
+export type ApiServer = { server: Server; handler: RequestListener; answerProblem(message: string): void }
+
+export async function startApiServer(port: number = DEFAULT_API_PORT): Promise<ApiServer> {
+  return serve(createApp(), port)
+}
+
+/** Answers every request with the problem that kept the back end from starting. */
+export async function startDegradedApiServer(
+  message: string,
+  port: number = DEFAULT_API_PORT,
+): Promise<ApiServer> {
+  return serve(problemApp(message), port)
+}
+
+async function serve(first: RequestListener, port: number): Promise<ApiServer> {
+  let current = first
+  const handler: RequestListener = (request, response) => current(request, response)
+  const server = createServer(TIMES, handler)
+  await listen(server, port)
+  return {
+    server,
+    handler,
+    answerProblem(message) {
+      current = problemApp(message)
+    },
+  }
+}
+
+/** Serves the same API over TLS, for the window whose page may not call plain addresses. */
+export async function startWindowApi(
+  handler: RequestListener,
+  certificate: Pick<ServerOptions, 'key' | 'cert'>,
+): Promise<number> {
+  const server = createSecureServer({ ...TIMES, ...certificate }, handler)
+  await listen(server, 0)
+  return (server.address() as AddressInfo).port
+}
+
+/** Proves that what answers on the port is this very process. */
+export async function assertOwnApiServer(port: number) {
+  const instanceId = await askInstanceId(port)
+  if (instanceId !== API_INSTANCE_ID) throw new ApiPortConflictError(port)
+}
+
+async function askInstanceId(port: number): Promise<unknown> {
+  try {
+    const address = `http://127.0.0.1:${port}${API_BASE_PATH}/health`
+    const response = await fetch(address, { signal: AbortSignal.timeout(5000) })
+    return (await response.json()).instanceId
+  } catch {
+    return null // whatever went wrong, nobody proved to be this process
+  }
+}
+
+async function listen(server: Pick<Server, 'listen' | 'once'>, port: number) {
+  server.listen(port, '127.0.0.1')
+  await once(server as Server, 'listening')
+}
+
+function problemApp(message: string): RequestListener {
+  const app = express()
+  app.disable('x-powered-by')
+  app.use(corsRules({ anyHeader: true }))
+  app.use((_request, response) => answerError(response, 500, message))
+  return app
+}

@@ -1,0 +1,14 @@
+import { DEFAULT_API_PORT } from '../api/server.ts'
+
+export const API_PORT_ENV = 'BRINDLEWICK_API_PORT'
+
+export function resolveApiPort(env: NodeJS.ProcessEnv = process.env): number {
+  const port = Number(env[API_PORT_ENV] || Number.NaN)
+  return Number.isInteger(port) && port > 0 && port < 65536 ? port : DEFAULT_API_PORT
+}
+
+/** Whether a server could not listen because the port is taken or forbidden. */
+export function isPortRefused(error: unknown): boolean {
+  const code = error instanceof Error && 'code' in error ? error.code : null
+  return code === 'EADDRINUSE' || code === 'EACCES'
+}

@@ -1,0 +1,121 @@
+/**
+ * The settings from whatever is stored: by an older version, by another computer or
+ * from a restored file. The rows stay as they were written; every read cleans them.
+ */
+
+import { normalizeAiInstructionSet } from '../../shared/ai/instructions/instructionSet.ts'
+import { ModelNameSchema } from '../../shared/ai/modelNames.ts'
+import {
+  AI_PROVIDER_IDS,
+  type AiSettings,
+  defaultAiModels,
+  defaultExtraAiModels,
+  isAiProviderId,
+  KEYED_AI_PROVIDER_IDS,
+} from '../../shared/ai/providers.ts'
+import { normalizeChatLocalTools } from '../../shared/chat/toolCategories.ts'
+import { cutText } from '../../shared/cutText.ts'
+import { normalizeQuickLaunchLayouts } from '../../shared/home/quickLaunch.ts'
+import { clampGridSize, normalizeLegacyHomeWidgets } from '../../shared/home/storedWidgets.ts'
+import { isRecord } from '../../shared/isRecord.ts'
+import { normalizePackItems } from '../../shared/packs.ts'
+import {
+  type AppSettingsPatch,
+  AppSettingsPatchSchema,
+  MAX_MODEL_NAME_LENGTH,
+} from '../../shared/schemas/settings.ts'
+import {
+  type AppSettings,
+  DEFAULT_SETTINGS,
+  type LocalModelLicence,
+} from '../../shared/settings/defaults.ts'
+import { readFeatureSwitches } from '../../shared/settings/features.ts'
+import { normalizeBlockFormat } from '../../shared/text/blocks.ts'
+import { normalizeWebBookmarks, normalizeWebHistoryDays } from '../../shared/web/webTabs.ts'
+
+/** The complete settings; `stored` holds the values of the rows there are. */
+export function cleanSettings(stored: Record<string, unknown>): AppSettings {
+  const saved = <Key extends keyof AppSettingsPatch>(key: Key) => savedOrDefault(key, stored[key])
+  const grid = clampGridSize(stored.homeGridColumns, stored.homeGridRows)
+  const blockFormat = normalizeBlockFormat(stored)
+  return {
+    theme: saved('theme'),
+    spellcheckEnabled: saved('spellcheckEnabled'),
+    commentsDefaultExpanded: saved('commentsDefaultExpanded'),
+    hiddenColumns: saved('hiddenColumns'),
+    customShortcuts: saved('customShortcuts'),
+    appLockEnabled: saved('appLockEnabled'),
+    autoLockMinutes: saved('autoLockMinutes'),
+    externalAccess: saved('externalAccess'),
+    rememberRuntimeValues: saved('rememberRuntimeValues'),
+    autoInstallUpdates: saved('autoInstallUpdates'),
+    homeWidgets: normalizeLegacyHomeWidgets(stored.homeWidgets, grid),
+    homeGridColumns: grid.columns,
+    homeGridRows: grid.rows,
+    recentDays: saved('recentDays'),
+    homeExcludePacks: saved('homeExcludePacks'),
+    quickLaunchLayouts: normalizeQuickLaunchLayouts(stored.quickLaunchLayouts),
+    defaultIncludeName: saved('defaultIncludeName'),
+    defaultIncludeType: saved('defaultIncludeType'),
+    defaultIncludeStep: saved('defaultIncludeStep'),
+    defaultIncludeStepName: saved('defaultIncludeStepName'),
+    blockHeaderMarker: blockFormat.blockHeaderMarker,
+    blankLinesBetweenBlocks: blockFormat.blankLinesBetweenBlocks,
+    features: readFeatureSwitches(stored.features),
+    featureSetupComplete: saved('featureSetupComplete'),
+    packsOfferDismissed: saved('packsOfferDismissed'),
+    // Older versions only listed the packs that were added.
+    packItems: normalizePackItems(stored.packItems, stored.packsAdded),
+    localModelLicence: normalizeLocalModelLicence(stored.localModelLicence),
+    localModelChoice: normalizeLocalModelChoice(stored.localModelChoice),
+    localModelIdleMinutes: saved('localModelIdleMinutes'),
+    webBookmarks: normalizeWebBookmarks(stored.webBookmarks),
+    webHistoryDays: normalizeWebHistoryDays(stored.webHistoryDays),
+    chatLocalTools: normalizeChatLocalTools(stored.chatLocalTools),
+    ai: normalizeAiSettings(stored.ai),
+    aiInstructions: normalizeAiInstructionSet(stored.aiInstructions),
+  }
+}
+
+export function normalizeAiSettings(stored: unknown): AiSettings {
+  const ai = isRecord(stored) ? stored : {}
+  const storedModels = isRecord(ai.models) ? ai.models : {}
+  const storedExtras = isRecord(ai.extraModels) ? ai.extraModels : {}
+  const models = defaultAiModels()
+  const extraModels = defaultExtraAiModels()
+  for (const id of AI_PROVIDER_IDS) models[id] = modelNames([storedModels[id]])[0] ?? models[id]
+  for (const id of KEYED_AI_PROVIDER_IDS) extraModels[id] = modelNames(storedExtras[id])
+  return {
+    defaultProvider: isAiProviderId(ai.defaultProvider) ? ai.defaultProvider : 'openai',
+    models,
+    extraModels,
+    noticeAcknowledged: ai.noticeAcknowledged === true,
+  }
+}
+
+export function normalizeLocalModelLicence(stored: unknown): LocalModelLicence | null {
+  if (!isRecord(stored)) return null
+  const { licence, modelName, modelVersion, acceptedAt } = stored
+  if (typeof licence !== 'string' || licence === '') return null
+  if (typeof modelName !== 'string' || typeof acceptedAt !== 'string') return null
+  if (typeof modelVersion !== 'number' || !Number.isInteger(modelVersion)) return null
+  return { licence, modelName, modelVersion, acceptedAt }
+}
+
+export function normalizeLocalModelChoice(stored: unknown): string | null {
+  return ModelNameSchema.safeParse(stored).data ?? null
+}
+
+/** The stored value where a save would accept it, else the default. */
+function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unknown) {
+  const saved = AppSettingsPatchSchema.shape[key].safeParse(value).data
+  // Null is a choice of the person's: "never".
+  return (saved === undefined ? DEFAULT_SETTINGS[key] : saved) as AppSettings[Key]
+}
+
+/** The usable names of a list, each once. */
+function modelNames(stored: unknown): string[] {
+  const texts = Array.isArray(stored) ? stored.filter((name) => typeof name === 'string') : []
+  const names = texts.map((name) => cutText(name.trim(), MAX_MODEL_NAME_LENGTH))
+  return [...new Set(names.filter((name) => name !== ''))]
+}

@@ -1,0 +1,174 @@
+/**
+ * The one connection to the library's database. Every store operation asks `getDb`
+ * for it on each use; long reads take a snapshot, so that writing goes on meanwhile.
+ */
+
+import { existsSync, rmSync } from 'node:fs'
+import { DatabaseSync } from 'node:sqlite'
+import { AppError } from '../../shared/errors.ts'
+import { flushFile, moveDurably } from './durableFiles.ts'
+import { dbFilePath, dbFileSet, legacyDbFilePath, readDatabaseFile } from './files.ts'
+import { migrateFromJson } from './legacyImport.ts'
+import {
+  getSchemaVersion,
+  LATEST_SCHEMA_VERSION,
+  NewerLibraryError,
+  runMigrations,
+} from './migrations/runMigrations.ts'
+
+const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
+const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
+
+/** A read-only connection that keeps seeing the library as it was when the snapshot was taken. */
+export type ReadSnapshot = { db: DatabaseSync; close: () => void }
+
+let shared: DatabaseSync | null = null
+const snapshots = new Set<ReadSnapshot>()
+
+export function getDb(): DatabaseSync {
+  shared ??= openDatabase()
+  return shared
+}
+
+export function isDbOpen(): boolean {
+  return shared !== null
+}
+
+export function closeDb() {
+  for (const snapshot of [...snapshots]) snapshot.close()
+  const db = shared
+  if (!db) return
+  shared = null
+  try {
+    db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+  } catch {
+    // The journal then stays beside the file, and the next opening reads it.
+  }
+  db.close()
+}
+
+export function currentSchemaVersion(): number {
+  return getSchemaVersion(getDb())
+}
+
+export function journalMode(db = getDb()): string {
+  const mode = db.prepare('PRAGMA journal_mode').get()?.journal_mode
+  return String(mode ?? '').toLowerCase()
+}
+
+/** Null where the disk allows no write-ahead journal; the caller then reads the shared connection. */
+export function openReadSnapshot(): ReadSnapshot | null {
+  if (journalMode() !== 'wal') return null
+  const db = new DatabaseSync(dbFilePath(), {
+    readOnly: true,
+    timeout: SNAPSHOT_BUSY_TIMEOUT_MS,
+  })
+  try {
+    db.exec('BEGIN')
+    // The view of the data begins with the first read, not with BEGIN.
+    db.prepare('SELECT count(*) FROM sqlite_schema').get()
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  const snapshot: ReadSnapshot = {
+    db,
+    close() {
+      if (snapshots.delete(snapshot)) db.close()
+    },
+  }
+  snapshots.add(snapshot)
+  return snapshot
+}
+
+function openDatabase(): DatabaseSync {
+  const path = dbFilePath()
+  const legacyPath = legacyDbFilePath()
+  if (!existsSync(path)) {
+    if (existsSync(legacyPath)) takeOverLegacyFile(legacyPath, path)
+    else createDatabase(path)
+  }
+
+  refuseNewerLibrary(path)
+  const db = new DatabaseSync(path)
+  try {
+    runMigrations(db)
+    applyPragmas(db)
+  } catch (error) {
+    db.close()
+    throw error
+  }
+  return db
+}
+
+function applyPragmas(db: DatabaseSync) {
+  db.exec(`
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = NORMAL;
+    PRAGMA journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES};
+  `)
+}
+
+/**
+ * Makes the file under another name and gives it its own when everything is in: so a
+ * database that exists is complete, and the older JSON files are read once or not at all.
+ */
+function createDatabase(path: string) {
+  const draft = `${path}.new`
+  removeDatabase(draft)
+  try {
+    fillNewDatabase(draft)
+    flushFile(draft)
+  } catch (error) {
+    removeDatabase(draft)
+    throw error
+  }
+  giveName(draft, path)
+}
+
+function fillNewDatabase(path: string) {
+  const db = new DatabaseSync(path)
+  try {
+    // A draft that a crash cuts short is thrown away: it needs no safety on the disk.
+    db.exec('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF')
+    runMigrations(db)
+    migrateFromJson(db)
+  } finally {
+    db.close()
+  }
+}
+
+/** The last commits may still stand in the old file's journal, which SQLite finds by its name. */
+function takeOverLegacyFile(legacyPath: string, path: string) {
+  refuseNewerLibrary(legacyPath)
+  const db = new DatabaseSync(legacyPath)
+  try {
+    db.exec('SELECT count(*) FROM sqlite_schema; PRAGMA wal_checkpoint(TRUNCATE)')
+  } finally {
+    db.close()
+  }
+  // The last program to close a database removes its journal.
+  if (existsSync(`${legacyPath}-wal`)) {
+    throw new AppError(
+      500,
+      `Another program has ${legacyPath} open. Close it, then start Brindlewick again.`,
+    )
+  }
+  giveName(legacyPath, path)
+}
+
+function giveName(from: string, path: string) {
+  // A journal that outlived its database would be played into the one that takes its name.
+  for (const companion of dbFileSet(path).slice(1)) rmSync(companion, { force: true })
+  moveDurably(from, path)
+}
+
+/** Looks through a read-only connection: any other would write to the file as it closes. */
+function refuseNewerLibrary(path: string) {
+  const version = readDatabaseFile(path, getSchemaVersion)
+  if (version > LATEST_SCHEMA_VERSION) throw new NewerLibraryError(version, LATEST_SCHEMA_VERSION)
+}
+
+function removeDatabase(path: string) {
+  for (const file of dbFileSet(path)) rmSync(file, { force: true })
+}

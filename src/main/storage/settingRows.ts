@@ -1,0 +1,18 @@
+/**
+ * The rows of the `settings` table, each a key with the JSON text of its value. Keys
+ * that begin with "internal:" belong to the module that names them, and never leave
+ * the back end.
+ */
+
+import { getDb } from './database.ts'
+
+export function readSetting(key: string, fallback: unknown = null): unknown {
+  const row = getDb().prepare('SELECT value FROM settings WHERE key = ?').get(key)
+  return row ? JSON.parse(String(row.value)) : fallback
+}
+
+export function writeSetting(key: string, value: unknown) {
+  getDb()
+    .prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
+    .run(key, JSON.stringify(value))
+}

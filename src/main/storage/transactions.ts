@@ -1,0 +1,160 @@
+/**
+ * Every write runs in `withTransaction`. Used inside itself it becomes a savepoint,
+ * so an operation made of other operations commits or is undone as a whole.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { changeStamp, runWithoutClient } from './requestContext.ts'
+
+type Callback = () => void
+type Scope = { commit: Callback[]; rollback: Callback[] }
+
+/** One scope for each open transaction or savepoint, innermost last. */
+const scopes: Scope[] = []
+
+export class AsyncTransactionError extends Error {
+  constructor() {
+    super('A transaction callback returned a Promise; it must run synchronously.')
+    this.name = 'AsyncTransactionError'
+  }
+}
+
+export function withTransaction<Result>(db: DatabaseSync, body: () => Result): Result {
+  const depth = scopes.length
+  const steps = depth === 0 ? TRANSACTION : savepoint(`sp_${depth}`)
+  db.exec(steps.begin)
+  const scope: Scope = { commit: [], rollback: [] }
+  scopes.push(scope)
+
+  let result: Result
+  try {
+    result = body()
+    refusePromise(result)
+    db.exec(steps.commit)
+  } catch (error) {
+    runAll(steps.undo.map((sql) => () => db.exec(sql)))
+    if (depth === 0) scopes.pop()
+    runAll(scope.rollback)
+    // What a savepoint's callbacks registered for the commit is dropped with it.
+    if (depth > 0) scopes.pop()
+    throw error
+  }
+
+  scopes.pop()
+  const outer = scopes.at(-1)
+  if (outer) {
+    outer.commit.push(...scope.commit)
+    outer.rollback.push(...scope.rollback)
+  } else {
+    runWithoutClient(() => runAll(scope.commit))
+  }
+  return result
+}
+
+/** Joins the transaction that is open on the connection, without a savepoint, or opens one. */
+export function runInTransaction<Result>(db: DatabaseSync, body: () => Result): Result {
+  return db.isTransaction ? body() : withTransaction(db, body)
+}
+
+/**
+ * Runs after the outermost transaction has committed; at once when none is open.
+ * It runs outside the request, since what it sets off (sync, backups) outlives that.
+ */
+export function onCommit(callback: Callback) {
+  const scope = scopes.at(-1)
+  if (scope) scope.commit.push(callback)
+  else runWithoutClient(() => runAll([callback]))
+}
+
+/** Runs when the write is undone, by its own level or by one around it. */
+export function onRollback(callback: Callback) {
+  scopes.at(-1)?.rollback.push(callback)
+}
+
+/** Writes that the triggers don't hand on to other computers. Not to be used inside itself. */
+export function withoutSyncCapture<Result>(db: DatabaseSync, body: () => Result): Result {
+  return withTransaction(db, () => {
+    setApplying(db, 1)
+    try {
+      return body()
+    } finally {
+      setApplying(db, 0)
+    }
+  })
+}
+
+type StampedTable = 'blocks' | 'prompts' | 'folders' | 'variables' | 'notes' | 'expected_outputs'
+
+/** Notes on a row who changed it: this computer, and whether an AI app asked for it. */
+export function stampRow(db: DatabaseSync, table: StampedTable, id: string) {
+  const { by, via } = changeStamp(db)
+  db.prepare(`UPDATE ${table} SET updated_by = ?, updated_via = ? WHERE id = ?`).run(by, via, id)
+}
+
+/** The condition that keeps a query to one library or several. */
+export function scopeSql(
+  scope: string | readonly string[],
+  column = 'workspace_id',
+): { sql: string; params: string[] } {
+  const ids = typeof scope === 'string' ? [scope] : scope
+  if (ids.length === 0) return { sql: '0', params: [] }
+  return { sql: `${column} IN (${ids.map(() => '?').join(', ')})`, params: [...ids] }
+}
+
+/** Behind a column: matches the ids of one JSON array, however many there are. */
+export const IN_JSON_IDS = 'IN (SELECT value FROM json_each(?))'
+
+/** What this computer keeps about a shared library, by `library_id`, in the order of removal. */
+export const SYNC_STATE_TABLES = [
+  'sync_libraries',
+  'sync_records',
+  'sync_epoch_keys',
+  'sync_signed',
+  'sync_own_pages',
+  'sync_applied',
+  'sync_applied_changes',
+  'sync_issues',
+  'sync_gaps',
+  'sync_page_cache',
+  'sync_declined',
+  'sync_item_clock',
+  'sync_device_names',
+  'sync_device_versions',
+  'sync_early_ratings',
+  'sync_early_favorites',
+  'sync_early_folders',
+  'sync_early_versions',
+  'sync_early_files',
+  'sync_file_paths',
+  'sync_refused_live',
+] as const
+
+const TRANSACTION = { begin: 'BEGIN', commit: 'COMMIT', undo: ['ROLLBACK'] }
+
+function savepoint(name: string) {
+  return {
+    begin: `SAVEPOINT ${name}`,
+    commit: `RELEASE SAVEPOINT ${name}`,
+    undo: [`ROLLBACK TO SAVEPOINT ${name}`, `RELEASE SAVEPOINT ${name}`],
+  }
+}
+
+function refusePromise(result: unknown) {
+  if (!(result instanceof Object && 'then' in result && typeof result.then === 'function')) return
+  // The caller hears of the promise itself; its own failure would only end the process.
+  result.then(undefined, () => {})
+  throw new AsyncTransactionError()
+}
+
+/** One that fails stops neither the others nor the outcome, which is settled by then. */
+function runAll(callbacks: Callback[]) {
+  for (const callback of callbacks) {
+    try {
+      callback()
+    } catch {}
+  }
+}
+
+function setApplying(db: DatabaseSync, applying: 0 | 1) {
+  db.prepare('UPDATE sync_guard SET applying = ? WHERE singleton = 1').run(applying)
+}

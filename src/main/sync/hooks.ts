@@ -1,0 +1,38 @@
+/**
+ * What the store calls of sync. Sync installs these once, before the database opens;
+ * as long as it hasn't, the library is one computer's own and nobody is told.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { IdentityNeed } from '../../shared/items.ts'
+
+export type IdentitySetup = {
+  /** Makes the person's keys and recovery kit, inside the caller's transaction. */
+  create: (need: IdentityNeed, db: DatabaseSync) => void
+}
+
+type SyncHooks = {
+  identitySetup: IdentitySetup | null
+  /** Hears of every write that passes the write rules, inside its transaction. */
+  writeListener: ((libraryId: string) => void) | null
+  /** Hears that this computer's name has changed. */
+  deviceNameListener: (() => void) | null
+}
+
+export const syncHooks: SyncHooks = {
+  identitySetup: null,
+  writeListener: null,
+  deviceNameListener: null,
+}
+
+export function setIdentitySetup(setup: IdentitySetup | null) {
+  syncHooks.identitySetup = setup
+}
+
+export function setWriteListener(listener: SyncHooks['writeListener']) {
+  syncHooks.writeListener = listener
+}
+
+export function setDeviceNameListener(listener: SyncHooks['deviceNameListener']) {
+  syncHooks.deviceNameListener = listener
+}

@@ -1,0 +1,72 @@
+/** The back end's end of the bridge: answers what scripts of ours in a page ask, and pushes events to them. */
+
+import { RECEIVE_FUNCTION, SEND_FUNCTION } from '../bridge/channels.ts'
+import type { BackEndMessage, PageMessage } from '../bridge/line.ts'
+import type { Session } from './protocol.ts'
+
+/** Takes what the page sent, unchecked, and answers it; a failure's message reaches the page. */
+export type BridgeHandler = (...args: unknown[]) => unknown
+
+/** The handlers of the window's page, by channel. They may be added before there is a window. */
+export class BridgeHost {
+  readonly #handlers = new Map<string, BridgeHandler>()
+
+  handle(channel: string, handler: BridgeHandler) {
+    this.#handlers.set(channel, handler)
+  }
+
+  async answer(channel: string, args: unknown[]): Promise<unknown> {
+    const handler = this.#handlers.get(channel)
+    if (!handler) throw new Error(`Nothing answers "${channel}".`)
+    return handler(...args)
+  }
+}
+
+export type Push = (channel: string, value?: unknown) => void
+
+export interface ScriptPlace {
+  session: Session
+  script: string
+  /** The name of a world that the page's own scripts can't see; without one, the page's own. */
+  world?: string
+  answer(channel: string, args: unknown[]): Promise<unknown>
+}
+
+/** Runs a script in every page that the session shows from now on, and speaks with it. */
+export async function connectScript({ session, script, world, answer }: ScriptPlace): Promise<Push> {
+  // Frames inside the page run the script too: only the page's main frame is ever heard.
+  const { frameTree } = await session.send('Page.getFrameTree')
+  let context: number | null = null
+  session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+    const isOurWorld = world ? name === world : auxData?.isDefault
+    if (isOurWorld && auxData?.frameId === frameTree.frame.id) context = id
+  })
+
+  const send = (contextId: number, message: BackEndMessage) => {
+    const text = JSON.stringify(JSON.stringify(message))
+    // The page may be gone by now, and nobody waits for the answer any more.
+    session
+      .send('Runtime.evaluate', { expression: `${RECEIVE_FUNCTION}(${text})`, contextId })
+      .catch(() => {})
+  }
+  session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
+    if (name !== SEND_FUNCTION || executionContextId !== context) return
+    const { id, channel, args }: PageMessage = JSON.parse(payload)
+    try {
+      const value = await answer(channel, args)
+      if (id !== undefined) send(executionContextId, { id, value })
+    } catch (error) {
+      const failure = error instanceof Error ? error.message : String(error)
+      if (id !== undefined) send(executionContextId, { id, failure })
+      else console.error(`[bridge] ${channel} failed:`, error)
+    }
+  })
+
+  await session.send('Runtime.enable')
+  await session.send('Runtime.addBinding', { name: SEND_FUNCTION, executionContextName: world })
+  await session.send('Page.enable')
+  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: world })
+  return (channel, value) => {
+    if (context !== null) send(context, { channel, value })
+  }
+}

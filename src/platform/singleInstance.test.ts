@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { acquireSingleInstance } from './singleInstance.ts'
+
+test('a second start hands over its arguments, and a killed holder blocks nobody', async (t) => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'instance-'))
+  t.after(() => rmSync(dataFolder, { recursive: true }))
+
+  const source = `
+    import { acquireSingleInstance } from ${JSON.stringify(import.meta.resolve('./singleInstance.ts'))}
+    await acquireSingleInstance(${JSON.stringify(dataFolder)}, [], (args) => console.log(args.join('|')))
+    console.log('ready')`
+  const holder = spawn(process.execPath, ['--input-type=module', '-e', source])
+  const lines = holder.stdout.setEncoding('utf8')
+  assert.equal((await once(lines, 'data'))[0], 'ready\n')
+
+  const link = 'brindlewick://prompt/a b'
+  const [said, second] = await Promise.all([
+    once(lines, 'data'),
+    acquireSingleInstance(dataFolder, ['--flag', link], assert.fail),
+  ])
+  assert.equal(second, null)
+  assert.equal(said[0], `--flag|${link}\n`)
+
+  holder.kill('SIGKILL')
+  await once(holder, 'exit')
+  const next = await acquireSingleInstance(dataFolder, [], assert.fail)
+  assert.ok(next)
+  next.release()
+})

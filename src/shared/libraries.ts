@@ -1,0 +1,9 @@
+/** What the back end and the interface both say about libraries. */
+
+/** How long a deleted block or prompt can be restored. */
+export const RECENTLY_DELETED_DAYS = 30
+
+export const DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR = 1000
+
+export const READER_CANNOT_EDIT =
+  'You can view this library but not change it. Ask a library owner for edit access.'

@@ -1,0 +1,91 @@
+import { z } from 'zod'
+import {
+  FILE_LIMITS_MESSAGE,
+  SKILL_ALLOWED_TOOLS_MAX,
+  SKILL_COMPATIBILITY_MAX,
+  SKILL_FILE_MAX_BYTES,
+  SKILL_FILES_MAX,
+  SKILL_FRONT_MATTER_MAX,
+  SKILL_LICENSE_MAX,
+  SKILL_METADATA_KEY_MAX,
+  SKILL_METADATA_MAX_ENTRIES,
+  SKILL_METADATA_VALUE_MAX,
+  SKILL_PATH_MAX,
+} from '../skills/limits.ts'
+import { itemIdSchema, maxCharacters, optionalNullableString, tagsSchema } from './items.ts'
+import { recordOf } from './record.ts'
+
+/** The name is only sized here: a Skill may be saved while its name breaks the rules. */
+export const SkillFieldsSchema = z.strictObject({
+  name: maxCharacters(SKILL_FRONT_MATTER_MAX),
+  license: maxCharacters(SKILL_LICENSE_MAX).optional(),
+  compatibility: maxCharacters(SKILL_COMPATIBILITY_MAX).optional(),
+  metadata: recordOf(maxCharacters(SKILL_METADATA_VALUE_MAX), maxCharacters(SKILL_METADATA_KEY_MAX))
+    .refine(
+      (metadata) => Object.keys(metadata).length <= SKILL_METADATA_MAX_ENTRIES,
+      'Up to 20 metadata entries',
+    )
+    .optional(),
+  allowedTools: maxCharacters(SKILL_ALLOWED_TOOLS_MAX).optional(),
+  extra: recordOf(z.unknown())
+    .refine(fitsFrontMatter, 'The other fields are too long, or not plain values')
+    .optional(),
+})
+
+function fitsFrontMatter(extra: Record<string, unknown>): boolean {
+  try {
+    return JSON.stringify(extra).length <= SKILL_FRONT_MATTER_MAX
+  } catch {
+    return false // nested too deeply, or in a loop
+  }
+}
+
+/** The Skill that a prompt version keeps. */
+export const PromptVersionSkillSchema = z.strictObject({
+  description: z.string(),
+  fields: SkillFieldsSchema,
+})
+
+/** Only sized here: the rules for paths are the Skill's own, with a message for each. */
+export const SKILL_FILE_PATH_SCHEMA = z
+  .string()
+  .max(4 * SKILL_PATH_MAX, 'A file path can be up to 200 characters.')
+
+const textFile = {
+  path: SKILL_FILE_PATH_SCHEMA,
+  text: z.string().max(SKILL_FILE_MAX_BYTES, FILE_LIMITS_MESSAGE),
+}
+const linkedFile = { path: SKILL_FILE_PATH_SCHEMA, documentId: itemIdSchema }
+const currentFile = { id: itemIdSchema.optional() }
+
+/** A text, or a link to a document of the library; `id` names the current file that it replaces. */
+export const SkillFileInputSchema = z.union([
+  z.strictObject({ ...currentFile, ...textFile }),
+  z.strictObject({ ...currentFile, ...linkedFile }),
+])
+export type SkillFileInput = z.infer<typeof SkillFileInputSchema>
+
+/** Always the whole list of a Skill's files. */
+export const SkillFilesSchema = z
+  .array(SkillFileInputSchema)
+  .max(SKILL_FILES_MAX, FILE_LIMITS_MESSAGE)
+
+/** The same list as AI apps send it. */
+export const SkillToolFilesSchema = z
+  .array(z.union([z.strictObject(textFile), z.strictObject(linkedFile)]))
+  .max(SKILL_FILES_MAX, FILE_LIMITS_MESSAGE)
+
+export const SkillSaveInputSchema = z.strictObject({
+  skillMd: z.string(),
+  files: SkillFilesSchema.optional(),
+  folderId: optionalNullableString,
+  tags: tagsSchema,
+})
+export type SkillSaveInput = z.infer<typeof SkillSaveInputSchema>
+
+/** A missing file list leaves the files alone; an empty one removes them. */
+export const SkillUpdateInputSchema = z.strictObject({
+  skillMd: z.string(),
+  files: SkillFilesSchema.optional(),
+})
+export type SkillUpdateInput = z.infer<typeof SkillUpdateInputSchema>

@@ -1,0 +1,35 @@
+import { z } from 'zod'
+import {
+  MAX_VARIABLE_CHOICE_LABEL_LENGTH,
+  MAX_VARIABLE_CHOICE_LENGTH,
+  MAX_VARIABLE_CHOICES,
+} from '../text/choices.ts'
+import { isValidVariableName } from '../text/variables.ts'
+
+export const variableNameSchema = z
+  .string()
+  .refine(isValidVariableName, 'name must not be empty or contain { or }')
+
+export const variableChoicesSchema = z
+  .array(z.string().max(MAX_VARIABLE_CHOICE_LENGTH, 'a list value can be at most 500 characters'))
+  .max(MAX_VARIABLE_CHOICES, 'a list can hold at most 100 values')
+
+export const variableChoiceLabelsSchema = z
+  .array(z.string().max(MAX_VARIABLE_CHOICE_LABEL_LENGTH, 'a label can be at most 100 characters'))
+  .max(MAX_VARIABLE_CHOICES, 'a list can hold at most 100 labels')
+
+export const VariableInputSchema = z.strictObject({
+  name: variableNameSchema,
+  value: z.string(),
+  description: z.string().optional(),
+  runtime: z.boolean().optional(),
+  hasDefault: z.boolean().optional(),
+  hasChoices: z.boolean().optional(),
+  choices: variableChoicesSchema.optional(),
+  choiceLabels: variableChoiceLabelsSchema.optional(),
+  choicesOnly: z.boolean().optional(),
+})
+export type VariableInput = z.infer<typeof VariableInputSchema>
+
+export const VariablePatchSchema = VariableInputSchema.partial()
+export type VariablePatch = z.infer<typeof VariablePatchSchema>

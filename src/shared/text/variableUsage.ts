@@ -1,0 +1,260 @@
+// Two reports over whole libraries: which blocks and prompts use each variable, and
+// which names in each text no variable answers.
+
+import type { PromptFormat, SaveMode, SkillFields, Variable } from '../items.ts'
+import { type PromptKindId, promptKind } from './categories.ts'
+import { stripComments } from './comments.ts'
+import {
+  addName,
+  buildVariableMap,
+  createVariableLookup,
+  extractVariableNames,
+  unresolvedNames,
+  type VariableLookup,
+  type VariableMap,
+} from './variables.ts'
+
+type UsageItem = { id: string; name: string; libraryId: string; archived: boolean }
+
+export type UsageBlock = UsageItem & {
+  /** The prompt that embeds the block; null for a library block. */
+  scopedToPromptId: string | null
+  /** The names in its text, where the caller knows them already. */
+  variableNames?: readonly string[]
+  content?: string
+}
+
+export type UsagePrompt = UsageItem & {
+  format: PromptFormat
+  saveMode: SaveMode
+  /** Of its block references, in order; empty for a static prompt and for a set. */
+  blockIds: readonly string[]
+  variableNames?: readonly string[]
+  staticText?: string | null
+  /** The names in its Skill fields; only a Skill has this list, even if it is empty. */
+  skillVariableNames?: readonly string[]
+}
+
+export type VariableUsageInput = {
+  blocks: readonly UsageBlock[]
+  prompts: readonly UsagePrompt[]
+  variables: readonly (Variable & { libraryId: string })[]
+  /** Whether a prompt of the one library may compose a block of the other. */
+  canUseBlock: (promptLibraryId: string, blockLibraryId: string) => boolean
+}
+
+export type UsedThroughBlock = { id: string; name: string; embedded: boolean }
+
+export type VariableUsage = UsageItem & {
+  entityType: 'block' | 'prompt'
+  /** Prompts only. */
+  kind?: PromptKindId
+  skill?: true
+  /** The blocks through which a prompt uses the variable. */
+  viaBlocks?: UsedThroughBlock[]
+}
+
+/** Unresolved names by item id; items without any are left out. */
+export type UnresolvedVariables = {
+  blocks: Record<string, string[]>
+  prompts: Record<string, string[]>
+}
+
+/** The uses of each variable, by variable id. */
+export function computeVariableUsage(input: VariableUsageInput): Map<string, VariableUsage[]> {
+  const defined = new Set(
+    input.variables.map(({ libraryId, name }) => `${libraryId}\n${name.toLowerCase()}`),
+  )
+  const uses = usesByName(input)
+  return new Map(
+    input.variables.map((variable) => {
+      const key = variable.name.toLowerCase()
+      // A library that defines the name itself answers its own texts.
+      const answered = (uses.get(key) ?? []).filter(
+        ({ libraryId }) => libraryId === variable.libraryId || !defined.has(`${libraryId}\n${key}`),
+      )
+      return [variable.id, answered.sort(byName)]
+    }),
+  )
+}
+
+export function computeUnresolvedVariables(input: VariableUsageInput): UnresolvedVariables {
+  const unresolvedIn = createLibraryJudge(input.variables)
+  const blocks = new Map(input.blocks.map((block) => [block.id, block]))
+  const blockNames = new Map(input.blocks.map((block) => [block.id, namesOfBlockText(block)]))
+  const dynamicNames = (prompt: UsagePrompt) => [
+    ...usableBlocks(prompt, blocks, input.canUseBlock).map(({ id }) => blockNames.get(id) ?? []),
+    prompt.skillVariableNames ?? [],
+  ]
+  const report: UnresolvedVariables = { blocks: Object.create(null), prompts: Object.create(null) }
+
+  for (const { id, libraryId, scopedToPromptId } of input.blocks) {
+    if (scopedToPromptId !== null) continue
+    const unresolved = unresolvedIn(libraryId, blockNames.get(id) ?? [])
+    if (unresolved.length > 0) report.blocks[id] = unresolved
+  }
+  for (const prompt of input.prompts) {
+    if (prompt.format === 'markdown') continue
+    const lists = isStatic(prompt) ? [namesOfPromptText(prompt)] : dynamicNames(prompt)
+    // Blocks of another library too: the prompt is filled from the variables of its own.
+    const unresolved = mergeNames(...lists.map((names) => unresolvedIn(prompt.libraryId, names)))
+    if (unresolved.length > 0) report.prompts[prompt.id] = unresolved
+  }
+  return report
+}
+
+export function blockVariableNames(content: string): string[] {
+  return extractVariableNames(stripComments(content))
+}
+
+export function promptVariableNames(
+  staticText: string | null | undefined,
+  format: PromptFormat,
+): string[] {
+  return extractVariableNames(textOf({ staticText, format }))
+}
+
+export function skillVariableNames(description: string, fields: SkillFields | null): string[] {
+  const texts = [
+    description,
+    fields?.license,
+    fields?.compatibility,
+    ...Object.values(fields?.metadata ?? {}),
+    fields?.allowedTools,
+  ]
+  return mergeNames(...texts.map((text) => extractVariableNames(text ?? '')))
+}
+
+/** Each name once, compared case-blind, as it was first spelled. */
+export function mergeNames(...lists: readonly (readonly string[])[]): string[] {
+  const merged = new Map<string, string>()
+  for (const names of lists) for (const name of names) addName(merged, name)
+  return [...merged.values()]
+}
+
+export function namesOfBlockText(block: Pick<UsageBlock, 'variableNames' | 'content'>): string[] {
+  return block.variableNames ? [...block.variableNames] : blockVariableNames(block.content ?? '')
+}
+
+export function namesOfPromptText(
+  prompt: Pick<UsagePrompt, 'variableNames' | 'staticText' | 'format' | 'skillVariableNames'>,
+): string[] {
+  const names = prompt.variableNames ?? promptVariableNames(prompt.staticText, prompt.format)
+  return mergeNames(names, prompt.skillVariableNames ?? [])
+}
+
+/** The names that would stay unresolved in a text that uses all of these. */
+export function unresolvedOfNames(names: readonly string[], variables: VariableMap): string[] {
+  return unresolvedNames(names, createVariableLookup(variables))
+}
+
+/** A prompt's text as its names are read; a document is never processed. */
+export function textOf(prompt: Pick<UsagePrompt, 'staticText' | 'format'>): string {
+  const text = prompt.staticText ?? ''
+  return prompt.format === 'markdown' ? text : stripComments(text)
+}
+
+const collator = new Intl.Collator()
+
+/** Blocks before prompts, then by name. */
+export function byName(
+  a: Pick<VariableUsage, 'entityType' | 'name'>,
+  b: Pick<VariableUsage, 'entityType' | 'name'>,
+): number {
+  if (a.entityType !== b.entityType) return a.entityType === 'block' ? -1 : 1
+  return collator.compare(a.name, b.name)
+}
+
+/** Whether the fields, read as one text, hold the query; an empty query matches everything. */
+export function matchesSearch(
+  query: string,
+  ...fields: readonly (string | null | undefined)[]
+): boolean {
+  const wanted = query.trim().toLowerCase()
+  return wanted === '' || fields.filter(Boolean).join(' ').toLowerCase().includes(wanted)
+}
+
+/** Every use by lower-cased variable name, in the order of the input. */
+function usesByName(input: VariableUsageInput): Map<string, VariableUsage[]> {
+  const uses = new Map<string, VariableUsage[]>()
+  const blocks = new Map(input.blocks.map((block) => [block.id, block]))
+  const blockKeys = new Map(
+    input.blocks.map((block) => [block.id, keysOf(namesOfBlockText(block))]),
+  )
+  for (const block of input.blocks) {
+    if (block.scopedToPromptId !== null) continue
+    const use: VariableUsage = { entityType: 'block', ...itemOf(block) }
+    for (const key of blockKeys.get(block.id) ?? []) addTo(uses, key, use)
+  }
+  for (const prompt of input.prompts) {
+    const use: VariableUsage = {
+      entityType: 'prompt',
+      ...itemOf(prompt),
+      kind: promptKind(prompt.format, prompt.saveMode),
+      ...(prompt.skillVariableNames && { skill: true }),
+    }
+    if (isStatic(prompt)) {
+      for (const key of keysOf(namesOfPromptText(prompt))) addTo(uses, key, use)
+      continue
+    }
+    const via = new Map<string, UsedThroughBlock[]>()
+    for (const { id, name, scopedToPromptId } of usableBlocks(prompt, blocks, input.canUseBlock)) {
+      const block = { id, name, embedded: scopedToPromptId !== null }
+      for (const key of blockKeys.get(id) ?? []) addTo(via, key, block)
+    }
+    for (const [key, viaBlocks] of via) addTo(uses, key, { ...use, viaBlocks })
+    for (const key of keysOf(prompt.skillVariableNames ?? []))
+      if (!via.has(key)) addTo(uses, key, use)
+  }
+  return uses
+}
+
+function addTo<Value>(lists: Map<string, Value[]>, key: string, value: Value): void {
+  const list = lists.get(key)
+  if (list) list.push(value)
+  else lists.set(key, [value])
+}
+
+function keysOf(names: readonly string[]): Set<string> {
+  return new Set(names.map((name) => name.toLowerCase()))
+}
+
+function itemOf({ id, name, libraryId, archived }: UsageItem): UsageItem {
+  return { id, name, libraryId, archived }
+}
+
+function isStatic(prompt: UsagePrompt): boolean {
+  const kind = promptKind(prompt.format, prompt.saveMode)
+  return kind === 'static' || kind === 'markdown'
+}
+
+/** The blocks that a dynamic prompt composes, each once, in its order. */
+function usableBlocks(
+  prompt: UsagePrompt,
+  blocks: ReadonlyMap<string, UsageBlock>,
+  canUseBlock: VariableUsageInput['canUseBlock'],
+): UsageBlock[] {
+  return [...new Set(prompt.blockIds)].flatMap((id) => {
+    const block = blocks.get(id)
+    return block && canUseBlock(prompt.libraryId, block.libraryId) ? block : []
+  })
+}
+
+/** Judges lists of names by a library's variables, each list once for each library. */
+function createLibraryJudge(variables: VariableUsageInput['variables']) {
+  const variablesOf = Map.groupBy(variables, (variable) => variable.libraryId)
+  const libraries = new Map<string, { lookup: VariableLookup; judged: Map<string, string[]> }>()
+
+  return (libraryId: string, names: readonly string[]): string[] => {
+    let library = libraries.get(libraryId)
+    if (!library) {
+      const variableMap = buildVariableMap(variablesOf.get(libraryId) ?? [])
+      library = { lookup: createVariableLookup(variableMap), judged: new Map() }
+      libraries.set(libraryId, library)
+    }
+    const key = names.join('}') // No name holds a brace.
+    const unresolved = library.judged.get(key) ?? unresolvedNames(names, library.lookup)
+    library.judged.set(key, unresolved)
+    return unresolved
+  }
+}

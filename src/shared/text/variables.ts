@@ -1,0 +1,294 @@
+// Variables in prompt texts, written {{name}}. A fixed variable is replaced by its
+// value, which may hold variables in turn; an ask-each-time ("runtime") variable
+// leaves a slot that is filled from the person's answers, its default or a placeholder.
+
+import { AppError } from '../errors.ts'
+import type { Variable } from '../items.ts'
+import { hasChoiceLabels, quotedChoices } from './choices.ts'
+
+/** A token with its inner text; "{{!" opens a hidden comment instead. */
+export const VARIABLE_TOKEN_RE = /\{\{(?!!)([^{}]+)\}\}/g
+
+// Short values that hold each other many times can stand for a text larger than any
+// memory. These bounds, on what variables add to a text, lie far above what a prompt needs.
+export const MAX_FILLED_LENGTH = 20_000_000
+const MAX_FILLED_SLOTS = 200_000
+
+/** Variables by their exact name; a plain text is a fixed variable with that value. */
+export type VariableMap = Map<string, Variable | string>
+
+export type RuntimeVariable = {
+  name: string
+  hasDefault: boolean
+  default: string | null
+  /** These three only where a list of choices is switched on. */
+  choices?: string[]
+  choiceLabels?: string[]
+  choicesOnly?: boolean
+}
+
+export type RuntimeSlot = { runtime: string }
+export type RuntimeTemplate = (string | RuntimeSlot)[]
+
+/** Answers by variable name, matched trimmed and case-blind; only texts count. */
+export type RuntimeAnswers = {
+  values?: Readonly<Record<string, unknown>>
+  useDefaults?: boolean
+}
+
+export type ResolvedText = {
+  text: string
+  /** Unknown and circular variables. */
+  unresolved: string[]
+  runtime: RuntimeVariable[]
+  /** Ask-each-time variables that still need an answer. */
+  missing: string[]
+  /** Only when `runtime` isn't empty. */
+  template?: RuntimeTemplate
+}
+
+export class FilledTextTooLongError extends AppError {
+  constructor() {
+    super(
+      400,
+      'This text gets too long when its variables are filled in. Look for variables that hold each other many times.',
+    )
+  }
+}
+
+export function variableTokenName(inner: string): string {
+  return inner.trim() || inner.slice(-1)
+}
+
+export function isValidVariableName(name: string): boolean {
+  return name.trim() !== '' && !/[{}]/.test(name)
+}
+
+/** The names of a text's tokens in order of first use. Strip comments first to ignore theirs. */
+export function extractVariableNames(text: string): string[] {
+  const names = new Map<string, string>()
+  for (const [, inner] of text.matchAll(VARIABLE_TOKEN_RE)) addName(names, variableTokenName(inner))
+  return [...names.values()]
+}
+
+/** Adds a name unless one that differs only in case is there already. */
+export function addName(names: Map<string, string>, name: string): void {
+  const key = name.toLowerCase()
+  if (!names.has(key)) names.set(key, name)
+}
+
+export function buildVariableMap(variables: readonly Variable[]): VariableMap {
+  return new Map(variables.map((variable) => [variable.name, variable]))
+}
+
+export function resolveVariables(
+  text: string,
+  variables: VariableMap,
+  answers?: RuntimeAnswers,
+): ResolvedText {
+  const lookup = createVariableLookup(variables)
+  const { unresolved, runtime, fixed } = walkVariables(extractVariableNames(text), lookup)
+  const template = expandText(text, lookup, fixed)
+  const filled = fillRuntimeValues(template, runtime, answers)
+  return { ...filled, unresolved, runtime, ...(runtime.length > 0 && { template }) }
+}
+
+export function runtimePlaceholder(name: string): string {
+  return `[${name}]`
+}
+
+export function fillRuntimeValues(
+  template: RuntimeTemplate,
+  runtime: readonly RuntimeVariable[],
+  answers: RuntimeAnswers = {},
+): { text: string; missing: string[] } {
+  const supplied = answersByName(answers.values)
+  const variables = new Map(runtime.map((variable) => [variable.name.toLowerCase(), variable]))
+  const text = fillTemplate(template, (name) => {
+    const key = name.toLowerCase()
+    const variable = variables.get(key)
+    const byDefault = variable?.hasDefault ? variable.default : null
+    return supplied.get(key) ?? byDefault ?? runtimePlaceholder(variable?.name ?? name)
+  })
+  const missing = runtime.filter(
+    ({ name, hasDefault }) =>
+      !supplied.has(name.toLowerCase()) && !(answers.useDefaults && hasDefault),
+  )
+  return { text, missing: missing.map(({ name }) => name) }
+}
+
+/** Writes a template out, each slot as `fillSlot` gives it. */
+export function fillTemplate(
+  template: RuntimeTemplate,
+  fillSlot: (name: string) => string,
+): string {
+  let text = ''
+  let inserted = 0
+  for (const part of template) {
+    if (typeof part === 'string') {
+      text += part
+      continue
+    }
+    const value = fillSlot(part.runtime)
+    inserted += value.length
+    if (inserted > MAX_FILLED_LENGTH) throw new FilledTextTooLongError()
+    text += value
+  }
+  return text
+}
+
+/** The answers that are texts, by trimmed, lower-cased name; the later of two wins. */
+export function answersByName(values: RuntimeAnswers['values']): Map<string, string> {
+  const answers = new Map<string, string>()
+  for (const [name, answer] of Object.entries(values ?? {})) {
+    if (typeof answer === 'string') answers.set(name.trim().toLowerCase(), answer)
+  }
+  return answers
+}
+
+/** The first answer that its variable's list doesn't allow, as a message; or null. */
+export function runtimeValuesProblem(
+  runtime: readonly RuntimeVariable[],
+  values: RuntimeAnswers['values'],
+): string | null {
+  const answers = answersByName(values)
+  for (const { name, choices, choicesOnly } of runtime) {
+    const answer = answers.get(name.toLowerCase())
+    if (answer === undefined || !choicesOnly || !choices || choices.includes(answer)) continue
+    return `"${answer}" isn't allowed for "${name}": it must be one of ${quotedChoices(choices)}.`
+  }
+  return null
+}
+
+type KnownVariable = Omit<Variable, 'id' | 'description' | 'createdAt' | 'updatedAt'> & {
+  /** The names in its value, kept once they have been read. */
+  names?: string[]
+}
+
+/** The variables of a map by lower-cased name. Make it once to judge many texts. */
+export type VariableLookup = Map<string, KnownVariable>
+
+export function createVariableLookup(variables: VariableMap): VariableLookup {
+  const lookup: VariableLookup = new Map()
+  for (const [name, variable] of variables) {
+    const fields = typeof variable === 'string' ? { ...FIXED, value: variable } : variable
+    lookup.set(name.toLowerCase(), { ...fields, name })
+  }
+  return lookup
+}
+
+/** The `unresolved` list of a text that uses these names, found without building it. */
+export function unresolvedNames(names: readonly string[], lookup: VariableLookup): string[] {
+  return walkVariables(names, lookup).unresolved
+}
+
+const FIXED = {
+  runtime: false,
+  hasDefault: false,
+  hasChoices: false,
+  choices: [],
+  choiceLabels: [],
+  choicesOnly: false,
+}
+
+type VariableWalk = {
+  unresolved: string[]
+  runtime: RuntimeVariable[]
+  /** Keys of the fixed variables met, each after those that its value needs. */
+  fixed: Iterable<string>
+}
+
+/** Visits every variable that the names lead to once, in the order of an expansion. */
+function walkVariables(names: readonly string[], lookup: VariableLookup): VariableWalk {
+  const unresolved = new Map<string, string>()
+  const runtime = new Map<string, RuntimeVariable>()
+  const entered = new Set<string>()
+  const finished = new Set<string>()
+  // A stack of our own: a long chain of variables would overflow the program's.
+  const chain = [{ key: '', names: names.values() }]
+  for (let holder = chain.at(-1); holder; holder = chain.at(-1)) {
+    const next = holder.names.next()
+    if (next.done) {
+      chain.pop()
+      if (chain.length > 0) finished.add(holder.key)
+      continue
+    }
+    const key = next.value.toLowerCase()
+    const variable = lookup.get(key)
+    if (!variable) {
+      addName(unresolved, next.value)
+    } else if (variable.runtime) {
+      if (!runtime.has(key)) runtime.set(key, runtimeVariable(variable))
+    } else if (!entered.has(key)) {
+      entered.add(key)
+      variable.names ??= extractVariableNames(variable.value)
+      chain.push({ key, names: variable.names.values() })
+    } else if (!finished.has(key)) {
+      addName(unresolved, variable.name) // Its value leads back to itself.
+    }
+  }
+  return { unresolved: [...unresolved.values()], runtime: [...runtime.values()], fixed: finished }
+}
+
+function runtimeVariable(variable: KnownVariable): RuntimeVariable {
+  const { name, hasDefault, value, hasChoices, choices, choiceLabels, choicesOnly } = variable
+  return {
+    name,
+    hasDefault,
+    default: hasDefault ? value : null,
+    ...(hasChoices &&
+      choices.length > 0 && {
+        choices: [...choices],
+        ...(hasChoiceLabels(choiceLabels) && {
+          choiceLabels: choices.map((_, index) => choiceLabels[index] ?? ''),
+        }),
+        choicesOnly,
+      }),
+  }
+}
+
+/** Expands the fixed variables in the order given, then the text, each from the ones before. */
+function expandText(text: string, lookup: VariableLookup, fixed: Iterable<string>) {
+  const expansions = new Map<string, RuntimeTemplate>()
+  let slots = 0
+
+  function expand(source: string): RuntimeTemplate {
+    const template: RuntimeTemplate = []
+    let written = 0
+    let inserted = 0
+    for (const token of source.matchAll(VARIABLE_TOKEN_RE)) {
+      const key = variableTokenName(token[1]).toLowerCase()
+      const variable = lookup.get(key)
+      if (!variable) continue // The token stays as written.
+      addPart(template, source.slice(written, token.index))
+      written = token.index + token[0].length
+      if (variable.runtime) {
+        addPart(template, { runtime: variable.name })
+        continue
+      }
+      // One without an expansion yet is still being expanded: this value leads back to it.
+      const parts = expansions.get(key) ?? [`[Circular reference: ${variable.name}]`]
+      for (const part of parts) {
+        if (typeof part === 'string') inserted += part.length
+        else slots += 1
+        if (inserted > MAX_FILLED_LENGTH || slots > MAX_FILLED_SLOTS) {
+          throw new FilledTextTooLongError()
+        }
+        addPart(template, part)
+      }
+    }
+    addPart(template, source.slice(written))
+    return template
+  }
+
+  for (const key of fixed) expansions.set(key, expand(lookup.get(key)?.value ?? ''))
+  return expand(text)
+}
+
+function addPart(template: RuntimeTemplate, part: string | RuntimeSlot): void {
+  const last = template.length - 1
+  const before = template[last]
+  if (part === '') return
+  if (typeof part === 'string' && typeof before === 'string') template[last] = before + part
+  else template.push(part)
+}

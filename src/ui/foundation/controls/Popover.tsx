@@ -1,0 +1,50 @@
+import { Popover as Primitive } from 'radix-ui'
+import { type ComponentProps, createContext, use } from 'react'
+import { cn } from './cn.ts'
+import { useLayerState } from './layers.ts'
+import { PANEL } from './menuStyle.ts'
+
+const Waits = createContext(false)
+
+export function Popover({
+  open,
+  defaultOpen,
+  onOpenChange,
+  ...props
+}: ComponentProps<typeof Primitive.Root>) {
+  const { waits, ...layer } = useLayerState({ open, defaultOpen, onOpenChange })
+  return (
+    <Waits value={waits}>
+      <Primitive.Root {...layer} {...props} />
+    </Waits>
+  )
+}
+
+export const PopoverTrigger = Primitive.Trigger
+export const PopoverAnchor = Primitive.Anchor
+export const PopoverClose = Primitive.Close
+
+export function PopoverContent({
+  className,
+  align = 'end',
+  sideOffset = 6,
+  ...props
+}: ComponentProps<typeof Primitive.Content>) {
+  const waits = use(Waits)
+  return (
+    <Primitive.Portal forceMount={waits || undefined}>
+      <Primitive.Content
+        align={align}
+        sideOffset={sideOffset}
+        collisionPadding={8}
+        hidden={waits}
+        className={cn(
+          PANEL,
+          'max-h-(--radix-popover-content-available-height) w-64 overflow-y-auto p-3',
+          className,
+        )}
+        {...props}
+      />
+    </Primitive.Portal>
+  )
+}

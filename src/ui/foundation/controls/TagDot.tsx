@@ -1,0 +1,12 @@
+import { tagColor } from '../tagColor.ts'
+import { cn } from './cn.ts'
+
+export function TagDot({ tag, className }: { tag: string; className?: string | undefined }) {
+  return (
+    <span
+      aria-hidden
+      className={cn('inline-block size-2 shrink-0 rounded-full', className)}
+      style={{ backgroundColor: tagColor(tag) }}
+    />
+  )
+}
