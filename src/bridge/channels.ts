@@ -1,4 +1,4 @@
-/** The names of everything that passes over the bridge. */
+/** The names of what passes over the bridge, beside those of the web tabs in `webTabs.ts`. */
 
 // The page asks and the back end answers.
 export const PICK_FOLDER_CHANNEL = 'brindlewick:pick-folder'
@@ -12,16 +12,11 @@ export const GET_UPDATE_STATE_CHANNEL = 'brindlewick:get-update-state'
 export const CHECK_FOR_UPDATES_CHANNEL = 'brindlewick:check-for-updates'
 export const DOWNLOAD_UPDATE_CHANNEL = 'brindlewick:download-update'
 export const INSTALL_UPDATE_CHANNEL = 'brindlewick:install-update'
-export const WEB_INSERT_TEXT_CHANNEL = 'brindlewick:web-insert-text'
-export const WEB_OPEN_IN_BROWSER_CHANNEL = 'brindlewick:web-open-in-browser'
-export const WEB_CLEAR_DATA_CHANNEL = 'brindlewick:web-clear-data'
-export const WEB_FAVICON_CHANNEL = 'brindlewick:web-favicon'
 
 // The back end tells the page.
 export const UPDATE_STATE_CHANNEL = 'brindlewick:update-state'
 export const DEEP_LINK_IPC_CHANNEL = 'brindlewick:deep-link'
 export const SETTINGS_SYNCED_IPC_CHANNEL = 'brindlewick:settings-synced'
-export const WEB_OPEN_TAB_CHANNEL = 'brindlewick:web-open-tab'
 
 // The shell's own scripts in the window and in web tabs, and the shell.
 export const OPEN_LINK_CHANNEL = 'brindlewick:open-link'
@@ -30,6 +25,11 @@ export const CONTEXT_MENU_CHANNEL = 'brindlewick:context-menu'
 export const SHOW_MENU_CHANNEL = 'brindlewick:show-menu'
 export const MENU_CHOICE_CHANNEL = 'brindlewick:menu-choice'
 export const SELECT_WORD_CHANNEL = 'brindlewick:select-word'
+export const PAGE_LOOKS_CHANNEL = 'brindlewick:page-looks'
+export const WEB_ATTACH_CHANNEL = 'brindlewick:web-attach'
+export const WEB_ATTACH_POPUP_CHANNEL = 'brindlewick:web-attach-popup'
+export const WEB_HISTORY_STEPS_CHANNEL = 'brindlewick:web-history-steps'
+export const WEB_LOOKS_CHANNEL = 'brindlewick:web-looks'
 
 /** The function through which a script reaches the back end; gone before the page's own scripts run. */
 export const SEND_FUNCTION = 'brindleWickSend'

@@ -13,8 +13,7 @@ export interface Line {
 export type PageMessage = { id?: number; channel: string; args: unknown[] }
 
 export type BackEndMessage =
-  | { id: number; value?: unknown; failure?: string }
-  | { channel: string; value?: unknown }
+  { id: number; value?: unknown; failure?: string } | { channel: string; value?: unknown }
 
 export function openLine(): Line {
   const global = globalThis as unknown as Record<string, (text: string) => void>

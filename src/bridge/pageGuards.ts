@@ -7,7 +7,9 @@ import type { Line } from './line.ts'
 export function sendLinksOutside({ tell }: Line) {
   const leavesPage = (address: string) => {
     const target = URL.parse(address, document.baseURI)
-    return (['protocol', 'host', 'pathname'] as const).some((part) => target?.[part] !== location[part])
+    return (['protocol', 'host', 'pathname'] as const).some(
+      (part) => target?.[part] !== location[part],
+    )
   }
   const openOutside = (address: string) => {
     tell(OPEN_LINK_CHANNEL, URL.parse(address, document.baseURI)?.href ?? address)
@@ -43,18 +45,21 @@ export function sendLinksOutside({ tell }: Line) {
 }
 
 /** The browser's own shortcuts would open its windows, its developer tools or its print dialog. */
-export function keepBrowserKeysQuiet() {
+export function keepBrowserKeysQuiet(developerTools: boolean) {
+  // "AltGr" counts as Ctrl and Alt together, and types letters.
   const isToolKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
-    key === 'F12' || ((ctrlKey || metaKey) && (shiftKey || altKey) && /^[ij]$/i.test(key))
-  const isBrowserKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-    /^F([1-9]|1[0-2])$/.test(key) || ((ctrlKey || metaKey) && /^[degjhklnoprstu\d]$/i.test(key))
+    key === 'F12' || (/^[ij]$/i.test(key) && (altKey ? metaKey : ctrlKey && shiftKey))
+  const isBrowserKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+    /^F([1-9]|1[01])$/.test(key) ||
+    ((ctrlKey || metaKey) && !altKey && /^[deghjklnoprstu1-9]$/i.test(key))
 
-  const keepQuiet = (isOurs: (event: KeyboardEvent) => boolean) => (event: KeyboardEvent) => {
-    if (isOurs(event)) event.preventDefault()
+  const keepQuiet = (isTheirs: (event: KeyboardEvent) => boolean) => (event: KeyboardEvent) => {
+    if (isTheirs(event)) event.preventDefault()
   }
-  window.addEventListener('keydown', keepQuiet(isToolKey), true)
+  if (!developerTools) window.addEventListener('keydown', keepQuiet(isToolKey), true)
   // Last of all, since an editor leaves alone what somebody has dealt with before it.
-  window.addEventListener('keydown', keepQuiet(isBrowserKey))
+  const isOther = (event: KeyboardEvent) => isBrowserKey(event) && !isToolKey(event)
+  window.addEventListener('keydown', keepQuiet(isOther))
 }
 
 export function tellOfFocus({ tell }: Line) {

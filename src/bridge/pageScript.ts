@@ -3,7 +3,13 @@
  * text, so its functions may use only one another and the names of the channels.
  */
 
-import * as channels from './channels.ts'
+import {
+  WEB_CLEAR_DATA_CHANNEL,
+  WEB_FAVICON_CHANNEL,
+  WEB_INSERT_TEXT_CHANNEL,
+  WEB_OPEN_IN_BROWSER_CHANNEL,
+  WEB_OPEN_TAB_CHANNEL,
+} from '../shared/web/webTabs.ts'
 import {
   CHECK_FOR_UPDATES_CHANNEL,
   DEEP_LINK_IPC_CHANNEL,
@@ -19,14 +25,16 @@ import {
   SAVE_FILE_CHANNEL,
   SETTINGS_SYNCED_IPC_CHANNEL,
   UPDATE_STATE_CHANNEL,
-  WEB_CLEAR_DATA_CHANNEL,
-  WEB_FAVICON_CHANNEL,
-  WEB_INSERT_TEXT_CHANNEL,
-  WEB_OPEN_IN_BROWSER_CHANNEL,
-  WEB_OPEN_TAB_CHANNEL,
+  WEB_ATTACH_CHANNEL,
+  WEB_ATTACH_POPUP_CHANNEL,
+  WEB_HISTORY_STEPS_CHANNEL,
+  WEB_LOOKS_CHANNEL,
 } from './channels.ts'
+import { tellOfContextMenu, wordAt } from './contextMenu.ts'
 import { type Line, openLine } from './line.ts'
 import { keepBrowserKeysQuiet, sendLinksOutside, tellOfFocus } from './pageGuards.ts'
+import { drawMenu, drawMenus } from './pageMenu.ts'
+import { scriptOf } from './script.ts'
 import type { BrindleWickApi, UpdateState } from './types.ts'
 
 export interface PageSetup {
@@ -35,6 +43,7 @@ export interface PageSetup {
   rendererToken: string
   apiPort: number
   apiOrigins: { calls: string; streams: string }
+  developerTools: boolean
 }
 
 export function pageScript(setup: PageSetup): string {
@@ -46,14 +55,18 @@ export function pageScript(setup: PageSetup): string {
     sendLinksOutside,
     keepBrowserKeysQuiet,
     tellOfFocus,
+    tellOfContextMenu,
+    wordAt,
+    drawMenus,
+    drawMenu,
   ]
-  return scriptOf(functions, `startBridge(${JSON.stringify(setup)})`)
-}
-
-/** A script of the given functions, with every channel's name at hand, that ends with one call. */
-export function scriptOf(functions: ((...args: never[]) => unknown)[], call: string): string {
-  const constants = Object.entries(channels).map(([name, value]) => `const ${name} = '${value}'`)
-  return `(() => {\n'use strict'\n${[...constants, ...functions, call].join('\n')}\n})()`
+  return scriptOf(functions, `startBridge(${JSON.stringify(setup)})`, {
+    WEB_INSERT_TEXT_CHANNEL,
+    WEB_OPEN_IN_BROWSER_CHANNEL,
+    WEB_CLEAR_DATA_CHANNEL,
+    WEB_FAVICON_CHANNEL,
+    WEB_OPEN_TAB_CHANNEL,
+  })
 }
 
 function startBridge(setup: PageSetup) {
@@ -62,8 +75,10 @@ function startBridge(setup: PageSetup) {
   const line = openLine()
   Object.defineProperty(window, 'brindleWick', { value: bridgeObject(setup, line) })
   sendLinksOutside(line)
-  keepBrowserKeysQuiet()
+  keepBrowserKeysQuiet(setup.developerTools)
   tellOfFocus(line)
+  tellOfContextMenu(line)
+  drawMenus(line)
 }
 
 function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): BrindleWickApi {
@@ -88,10 +103,15 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
         }),
     },
     web: {
-      insertText: (webContentsId, text) => request(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text }),
+      insertText: (webContentsId, text) =>
+        request(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text }),
       openInBrowser: (url) => request(WEB_OPEN_IN_BROWSER_CHANNEL, { url }),
       clearData: () => request(WEB_CLEAR_DATA_CHANNEL),
       favicon: (webContentsId, url) => request(WEB_FAVICON_CHANNEL, { webContentsId, url }),
+      attach: (name) => request(WEB_ATTACH_CHANNEL, name),
+      attachPopup: (openerId) => request(WEB_ATTACH_POPUP_CHANNEL, openerId),
+      historySteps: (webContentsId) => request(WEB_HISTORY_STEPS_CHANNEL, webContentsId),
+      onLooks: (callback) => listen(WEB_LOOKS_CHANNEL, (looks) => callback(looks as never)),
       onOpenTab: (callback) =>
         listen(WEB_OPEN_TAB_CHANNEL, (url) => {
           if (typeof url === 'string') callback(url)

@@ -33,6 +33,12 @@ export interface BrindleWickApi {
     /** The icon as a `data:` address. */
     favicon(webContentsId: number, url: string): Promise<string | null>
     onOpenTab(callback: (url: string) => void): Unsubscribe
+    /** For `webView.ts`: puts our rules into the empty page `about:blank#name`, and gives its id. */
+    attach(name: string): Promise<number>
+    /** The same for the next window that a page asked for. */
+    attachPopup(openerId: number): Promise<number>
+    historySteps(webContentsId: number): Promise<HistorySteps>
+    onLooks(callback: (looks: WebPageLooks) => void): Unsubscribe
   }
   onDeepLink(callback: (target: DeepLinkTarget) => void): Unsubscribe
   onSettingsSynced(callback: () => void): Unsubscribe
@@ -47,6 +53,19 @@ export interface BrindleWickApi {
 }
 
 export type Unsubscribe = () => void
+
+/** What a web tab shows of its page. */
+export interface WebPageLooks {
+  webContentsId: number
+  title: string
+  /** The address of its icon. */
+  icon: string
+}
+
+export interface HistorySteps {
+  canGoBack: boolean
+  canGoForward: boolean
+}
 
 export interface DeepLinkTarget {
   kind: 'prompt' | 'block'

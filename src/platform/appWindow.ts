@@ -1,21 +1,54 @@
 /** The application's one window, once its browser shows it. */
 
-import { FOCUS_CHANNEL, OPEN_LINK_CHANNEL } from '../bridge/channels.ts'
+import {
+  CONTEXT_MENU_CHANNEL,
+  FOCUS_CHANNEL,
+  MENU_CHOICE_CHANNEL,
+  OPEN_LINK_CHANNEL,
+  WEB_ATTACH_CHANNEL,
+  WEB_ATTACH_POPUP_CHANNEL,
+  WEB_HISTORY_STEPS_CHANNEL,
+} from '../bridge/channels.ts'
+import type { ClickedPlace } from '../bridge/contextMenu.ts'
 import { type PageSetup, pageScript } from '../bridge/pageScript.ts'
+import { WEB_PARTITION } from '../shared/web/webTabs.ts'
 import { type BridgeHost, connectScript, type Push } from './bridgeHost.ts'
+import type { Guest } from './guest.ts'
+import { Listeners } from './listeners.ts'
+import {
+  type ContextMenuParams,
+  ContextMenus,
+  type EditCommand,
+  type Menu,
+  type PageContents,
+} from './menus.ts'
+import { type ConsoleMessage, reportConsole } from './pageConsole.ts'
+import { pageContents } from './pageContents.ts'
 import type { Connection, Session } from './protocol.ts'
+import type { Spelling } from './spelling.ts'
+import { WebTabs } from './webTabs.ts'
 
-export interface AppWindow {
+export interface AppWindow extends PageContents {
   /** Where its page was served from: `http://127.0.0.1:PORT/`. */
   address(): string
   /** Brings it to the front, restored if it was minimised. */
   focus(): Promise<void>
+  hasFocus(): boolean
   reload(): Promise<void>
   close(): Promise<void>
   isClosed(): boolean
   push(channel: string, value?: unknown): void
-  /** Calls the listener at every such event; the answer stops it. `loaded` also follows a reload. */
+  /** Calls the listener at every such event; the answer stops it. `loaded` follows each reload. */
   on(event: WindowEvent, listener: () => void): () => void
+  /** Puts a text on the system's clipboard. */
+  copyText(text: string): Promise<void>
+  /** An open web tab or popup; null when there is none with this id. */
+  webTab(id: number): Guest | null
+  webTabs(): Guest[]
+  /** Signs the person out of every site, and forgets what the sites have stored. */
+  clearWebData(): Promise<void>
+  /** Runs an expression in the page, for tests; a promise is awaited. */
+  evaluate(expression: string): Promise<unknown>
 }
 
 export type WindowEvent = 'focus' | 'blur' | 'loaded' | 'crashed' | 'closed'
@@ -27,17 +60,20 @@ export interface WindowSettings {
   /** The ports of the same API over TLS, one for calls and one for event streams. */
   secureApiPorts: { calls: number; streams: number }
   bridge: BridgeHost
-  /** An address that the page wants to leave for or to open in a window of its own. */
+  /**
+   * An address to which a page wants to lead, or a window that it wants to open: from the window's
+   * page every address but its own, from web tabs those that are no web pages, such as `mailto:`.
+   */
   openLink(address: string): void
+  spelling?: Spelling
+  /** The right-click menus; without them, a right click does nothing. */
+  contextMenu?(page: PageContents, params: ContextMenuParams): Menu
+  webContextMenu?(guest: Guest, params: ContextMenuParams): Menu
+  /** Hears of each web tab and popup before it shows a site. */
+  onWebTab?(guest: Guest): void
   onConsole?(message: ConsoleMessage): void
-}
-
-export interface ConsoleMessage {
-  level: 'warning' | 'error'
-  text: string
-  /** The address of the script that wrote it, where known. */
-  script?: string
-  line?: number
+  /** They show the interface's token to whoever sits at the computer. */
+  developerTools?: boolean
 }
 
 export interface WindowPlace {
@@ -52,77 +88,132 @@ export interface WindowPlace {
 export async function fillWindow(place: WindowPlace, settings: WindowSettings): Promise<AppWindow> {
   const session = await place.connection.attach(place.targetId)
   const window = new BrowserWindow(place, session)
-  const secure = place.page.startsWith('isolated-app:')
-  const { apiPort, secureApiPorts: ports, rendererToken, bridge } = settings
-  const plain = `http://127.0.0.1:${apiPort}`
-  const setup: PageSetup = {
-    pageOrigin: new URL(place.page).href.replace(/\/$/, ''),
-    rendererToken,
-    apiPort,
-    apiOrigins: secure
-      ? { calls: `https://127.0.0.1:${ports.calls}`, streams: `https://127.0.0.1:${ports.streams}` }
-      : { calls: plain, streams: plain },
+  const push: Push = (channel, value) => window.push(channel, value)
+  const menus = new ContextMenus(push, settings.spelling)
+  const onFocus = (focused: boolean) => window.noteFocus(focused)
+  const webTabs = new WebTabs({
+    connection: place.connection,
+    settings,
+    menus,
+    onFocus,
+    pushToWindow: push,
+    evaluateInWindow: (expression) => window.evaluate(expression),
+  })
+
+  const ownAnswers: Record<string, (...args: never[]) => unknown> = {
+    [OPEN_LINK_CHANNEL]: (address: string) => settings.openLink(address),
+    [FOCUS_CHANNEL]: onFocus,
+    [CONTEXT_MENU_CHANNEL]: (clicked: ClickedPlace) =>
+      menus.open(clicked, (params) => settings.contextMenu?.(window, params) ?? []),
+    [MENU_CHOICE_CHANNEL]: (index: number) => menus.choose(index),
+    [WEB_ATTACH_CHANNEL]: (name: string) => webTabs.attach(name),
+    [WEB_ATTACH_POPUP_CHANNEL]: (openerId: number) => webTabs.attachPopup(openerId),
+    [WEB_HISTORY_STEPS_CHANNEL]: (id: number) => webTabs.guest(id)?.historySteps(),
   }
-  const ownChannels = new Map<string, (value: unknown) => void>([
-    [OPEN_LINK_CHANNEL, (address) => settings.openLink(String(address))],
-    [FOCUS_CHANNEL, (focused) => window.emit(focused ? 'focus' : 'blur')],
-  ])
   if (settings.onConsole) await reportConsole(session, settings.onConsole)
-  window.pushToPage = await connectScript({
+  const { push: pushToPage, ready } = connectScript({
     session,
-    script: pageScript(setup),
+    frameId: place.targetId,
+    script: pageScript(pageSetup(place.page, settings)),
     async answer(channel, args) {
-      const own = ownChannels.get(channel)
-      return own ? own(args[0]) : bridge.answer(channel, args)
+      const own = ownAnswers[channel]
+      return own ? own(...(args as never[])) : settings.bridge.answer(channel, args)
     },
   })
+  window.connect(pushToPage, webTabs)
+  await ready
   await window.load(place.page)
   return window
 }
 
+function pageSetup(page: string, settings: WindowSettings): PageSetup {
+  const { rendererToken, apiPort, secureApiPorts, developerTools = false } = settings
+  const origin = (scheme: string, port: number) => `${scheme}://127.0.0.1:${port}`
+  // An isolated app may not speak plain HTTP, and an ordinary page doesn't trust our certificate.
+  const apiOrigins = page.startsWith('isolated-app:')
+    ? {
+        calls: origin('https', secureApiPorts.calls),
+        streams: origin('https', secureApiPorts.streams),
+      }
+    : { calls: origin('http', apiPort), streams: origin('http', apiPort) }
+  const pageOrigin = page.replace(/\/$/, '')
+  return { pageOrigin, rendererToken, apiPort, apiOrigins, developerTools }
+}
+
+/** The focus may only be passing from the window's page to a web tab in it. */
+const FOCUS_PASSES_MS = 100
+
 class BrowserWindow implements AppWindow {
-  pushToPage: Push = () => {}
   readonly #place: WindowPlace
   readonly #session: Session
-  readonly #listeners = new Map<WindowEvent, Set<() => void>>()
+  readonly #listeners = new Listeners<WindowEvent>()
+  #pushToPage: Push = () => {}
+  #contents: PageContents
+  #webTabs: WebTabs | null = null
   #closed = false
+  #focused = false
+  #losingFocus: NodeJS.Timeout | undefined
 
   constructor(place: WindowPlace, session: Session) {
     this.#place = place
     this.#session = session
+    this.#contents = pageContents(session, (channel) => this.push(channel))
     const { browser, ended } = place.connection
-    const isThis = ({ targetId }: { targetId: string }) => targetId === place.targetId
-    browser.on('Target.targetDestroyed', (event) => {
-      if (isThis(event)) this.#noteClosed()
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      if (targetId === place.targetId) this.#noteClosed()
     })
-    browser.on('Target.targetCrashed', (event) => {
-      if (isThis(event)) this.emit('crashed')
+    browser.on('Target.targetCrashed', ({ targetId }) => {
+      if (targetId === place.targetId) this.#listeners.emit('crashed')
     })
     ended.then(() => this.#noteClosed())
+  }
+
+  connect(pushToPage: Push, webTabs: WebTabs) {
+    this.#pushToPage = pushToPage
+    this.#webTabs = webTabs
   }
 
   async load(page: string) {
     const session = this.#session
     await session.send('Page.setLifecycleEventsEnabled', { enabled: true })
     // The empty page's own "load" may come late, so only that of the new page counts.
-    const loads = new Set<string>()
+    const loaded = new Set<string>()
     let arrived = () => {}
-    session.on('Page.lifecycleEvent', ({ name, loaderId, frameId }) => {
+    const stop = session.on('Page.lifecycleEvent', ({ name, loaderId, frameId }) => {
       if (name !== 'load' || frameId !== this.#place.targetId) return
-      loads.add(loaderId)
+      loaded.add(loaderId)
       arrived()
     })
-    const { loaderId, errorText } = await session.send('Page.navigate', { url: page })
+    const { loaderId = '', errorText } = await session.send('Page.navigate', { url: page })
     if (errorText) throw new Error(`The window's page could not be loaded: ${errorText}`)
     await new Promise<void>((resolve) => {
       arrived = () => {
-        if (loads.has(loaderId ?? '')) resolve()
+        if (loaded.has(loaderId)) resolve()
       }
       arrived()
     })
+    stop()
     // Nothing may lead back to the empty page.
     await session.send('Page.resetNavigationHistory')
-    session.on('Page.loadEventFired', () => this.emit('loaded'))
+    session.on('Page.loadEventFired', () => this.#listeners.emit('loaded'))
+  }
+
+  noteFocus(focused: boolean) {
+    clearTimeout(this.#losingFocus)
+    if (focused === this.#focused) return
+    const change = () => {
+      this.#focused = focused
+      this.#listeners.emit(focused ? 'focus' : 'blur')
+    }
+    if (focused) change()
+    else this.#losingFocus = setTimeout(change, FOCUS_PASSES_MS)
+  }
+
+  #noteClosed() {
+    if (this.#closed) return
+    this.noteFocus(false)
+    this.#closed = true
+    this.#listeners.emit('closed')
   }
 
   address() {
@@ -137,6 +228,10 @@ class BrowserWindow implements AppWindow {
     await browser.send('Target.activateTarget', { targetId })
   }
 
+  hasFocus() {
+    return this.#focused
+  }
+
   async reload() {
     await this.#session.send('Page.reload')
   }
@@ -144,9 +239,8 @@ class BrowserWindow implements AppWindow {
   async close() {
     if (this.#closed) return
     const gone = new Promise<void>((resolve) => this.on('closed', resolve))
-    await this.#place.connection.browser.send('Target.closeTarget', {
-      targetId: this.#place.targetId,
-    })
+    const { targetId, connection } = this.#place
+    await connection.browser.send('Target.closeTarget', { targetId })
     await gone
   }
 
@@ -155,41 +249,78 @@ class BrowserWindow implements AppWindow {
   }
 
   push(channel: string, value?: unknown) {
-    this.pushToPage(channel, value)
+    this.#pushToPage(channel, value)
   }
 
   on(event: WindowEvent, listener: () => void) {
-    const listeners = this.#listeners.get(event) ?? new Set()
-    this.#listeners.set(event, listeners.add(listener))
-    return () => listeners.delete(listener)
+    return this.#listeners.on(event, listener)
   }
 
-  emit(event: WindowEvent) {
-    for (const listener of [...(this.#listeners.get(event) ?? [])]) listener()
+  edit(command: EditCommand) {
+    return this.#contents.edit(command)
   }
 
-  #noteClosed() {
-    if (this.#closed) return
-    this.#closed = true
-    this.emit('closed')
+  replaceMisspelling(word: string) {
+    return this.#contents.replaceMisspelling(word)
+  }
+
+  async copyText(text: string) {
+    // The page's clipboard functions refuse while the focus is in a web tab; this road never does.
+    await this.evaluate(`(${answerNextCopy})(${JSON.stringify(text)})`)
+    await this.edit('copy')
+  }
+
+  webTab(id: number) {
+    return this.#webTabs?.guest(id) ?? null
+  }
+
+  webTabs() {
+    return this.#webTabs?.guests() ?? []
+  }
+
+  async clearWebData() {
+    await this.evaluate(`(${clearWebData})(${JSON.stringify(WEB_PARTITION)})`)
+  }
+
+  async evaluate(expression: string) {
+    const options = { awaitPromise: true, userGesture: true, returnByValue: true }
+    const answer = await this.#session.send('Runtime.evaluate', { expression, ...options })
+    const problem = answer.exceptionDetails
+    if (problem) throw new Error(problem.exception?.description ?? problem.text)
+    return answer.result.value
   }
 }
 
-async function reportConsole(session: Session, report: (message: ConsoleMessage) => void) {
-  session.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
-    if (type !== 'warning' && type !== 'error') return
-    const text = args.map((arg) => String(arg.value ?? arg.description ?? arg.type)).join(' ')
-    const caller = stackTrace?.callFrames[0]
-    report({ level: type, text, script: caller?.url, line: caller && caller.lineNumber + 1 })
-  })
-  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text, url, lineNumber } }) => {
-    const message = exception?.description ?? text
-    report({ level: 'error', text: message, script: url, line: lineNumber + 1 })
-  })
-  session.on('Log.entryAdded', ({ entry: { level, text, url, lineNumber } }) => {
-    if (level === 'warning' || level === 'error') {
-      report({ level, text, script: url, line: lineNumber === undefined ? undefined : lineNumber + 1 })
-    }
-  })
-  await session.send('Log.enable')
+/** Runs inside the window's page. */
+function answerNextCopy(text: string) {
+  const answer = (event: ClipboardEvent) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    event.clipboardData?.setData('text/plain', text)
+  }
+  window.addEventListener('copy', answer, { capture: true, once: true })
+}
+
+/** Runs inside the window's page: only a page of the partition can clear it. */
+async function clearWebData(partition: string) {
+  const frame = document.createElement('controlledframe') as HTMLElement & {
+    clearData(options: { since: number }, kinds: Record<string, boolean>): Promise<void>
+  }
+  frame.setAttribute('partition', partition)
+  frame.setAttribute('src', 'about:blank')
+  frame.style.display = 'none'
+  const loaded = new Promise((resolve) => frame.addEventListener('loadstop', resolve))
+  document.body.append(frame)
+  await loaded
+  const kinds = [
+    'appcache',
+    'cache',
+    'cookies',
+    'fileSystems',
+    'indexedDB',
+    'localStorage',
+    'webSQL',
+  ]
+  await frame.clearData({ since: 0 }, Object.fromEntries(kinds.map((kind) => [kind, true])))
+  frame.remove()
 }

@@ -26,20 +26,27 @@ export type Push = (channel: string, value?: unknown) => void
 
 export interface ScriptPlace {
   session: Session
+  /** The page's main frame: the same script runs in frames inside the page, and is never heard there. */
+  frameId: string
   script: string
   /** The name of a world that the page's own scripts can't see; without one, the page's own. */
   world?: string
   answer(channel: string, args: unknown[]): Promise<unknown>
 }
 
+export interface ConnectedScript {
+  push: Push
+  /** When it is certain to run in the next page that the session shows. */
+  ready: Promise<unknown>
+}
+
 /** Runs a script in every page that the session shows from now on, and speaks with it. */
-export async function connectScript({ session, script, world, answer }: ScriptPlace): Promise<Push> {
-  // Frames inside the page run the script too: only the page's main frame is ever heard.
-  const { frameTree } = await session.send('Page.getFrameTree')
+export function connectScript(place: ScriptPlace): ConnectedScript {
+  const { session, frameId, script, world, answer } = place
   let context: number | null = null
   session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
     const isOurWorld = world ? name === world : auxData?.isDefault
-    if (isOurWorld && auxData?.frameId === frameTree.frame.id) context = id
+    if (isOurWorld && auxData?.frameId === frameId) context = id
   })
 
   const send = (contextId: number, message: BackEndMessage) => {
@@ -62,11 +69,20 @@ export async function connectScript({ session, script, world, answer }: ScriptPl
     }
   })
 
-  await session.send('Runtime.enable')
-  await session.send('Runtime.addBinding', { name: SEND_FUNCTION, executionContextName: world })
-  await session.send('Page.enable')
-  await session.send('Page.addScriptToEvaluateOnNewDocument', { source: script, worldName: world })
-  return (channel, value) => {
-    if (context !== null) send(context, { channel, value })
+  return {
+    push(channel, value) {
+      if (context !== null) send(context, { channel, value })
+    },
+    ready: Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: SEND_FUNCTION, executionContextName: world }),
+      session.send('Page.enable'),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: script,
+        worldName: world,
+        // The orders for a popup arrive when its first page is there already.
+        runImmediately: world !== undefined,
+      }),
+    ]),
   }
 }

@@ -6,6 +6,7 @@ import { delimiter, join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { promisify } from 'node:util'
 import { Connection } from './protocol.ts'
+import { hasScreen } from './screen.ts'
 
 export const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
 
@@ -50,7 +51,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const env = options.env ?? process.env
   const program = findBrowser(env)
   if (!program) throw new NoBrowserError()
-  const headless = hasNoScreen(env)
+  const headless = !hasScreen(env)
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
 
   const flags = browserFlags(options)
@@ -104,10 +105,6 @@ function browserFlags({ profileFolder, kind, trustedKey, opens }: BrowserOptions
     if (trustedKey) flags.push(`--ignore-certificate-errors-spki-list=${trustedKey}`)
   }
   return flags
-}
-
-function hasNoScreen(env: NodeJS.ProcessEnv) {
-  return process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY
 }
 
 /** A browser without a screen names itself so, and sites treat it as a robot. */

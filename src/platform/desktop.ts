@@ -8,7 +8,9 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type AppWindow, fillWindow, type WindowSettings } from './appWindow.ts'
 import { type Browser, startBrowser } from './browser.ts'
-import { type PageServer, servePages, START_PAGE } from './pageServer.ts'
+import { type ChooseDownloadPath, watchDownloads } from './downloads.ts'
+import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
+import type { Connection } from './protocol.ts'
 
 export interface DesktopOptions {
   /** Where the browser keeps its things: sign-ins of web tabs, the interface's own storage. */
@@ -17,6 +19,7 @@ export interface DesktopOptions {
   pagesFolder: string
   /** The fingerprint of the certificate with which the API answers the window. */
   trustedKey: string
+  chooseDownloadPath: ChooseDownloadPath
   env?: NodeJS.ProcessEnv
 }
 
@@ -27,6 +30,7 @@ export interface Desktop {
   readonly embedsWebTabs: boolean
   /** True where there is no screen: the window exists, and nobody sees it. */
   readonly headless: boolean
+  /** Opens the window, or opens it again after it was closed. */
   openWindow(settings: WindowSettings): Promise<AppWindow>
   /** Ends the browser with all its windows. */
   close(): Promise<void>
@@ -41,7 +45,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const pages = await servePagesAgain(options.pagesFolder, readPort(portFile))
   try {
     const browser = await startBrowser({ ...options, kind: 'isolated' })
-    if (await installApp(browser, pages, portFile)) return isolatedDesktop(browser, pages)
+    if (await installApp(browser, pages, portFile)) {
+      await prepare(browser, options)
+      return isolatedDesktop(browser, pages)
+    }
     await browser.end()
     return plainDesktop(options, pages)
   } catch (error) {
@@ -77,12 +84,23 @@ async function installApp({ connection }: Browser, pages: PageServer, portFile: 
     })
   } catch (error) {
     if (!String(error).includes('already installed')) {
-      console.warn('[window] The browser embeds no web tabs:', error)
+      console.warn('[window] This browser embeds no web tabs:', error)
       return false
     }
   }
   writeFileSync(portFile, String(pages.port))
   return true
+}
+
+async function prepare({ connection: { browser } }: Browser, options: DesktopOptions) {
+  await browser.send('Target.setDiscoverTargets', { discover: true })
+  // The pages of web tabs may write to the clipboard; all else that asks is refused by a flag.
+  await browser.send('Browser.setPermission', {
+    permission: { name: 'clipboard-write' },
+    setting: 'granted',
+  })
+  const folder = join(options.profileFolder, 'downloads')
+  await watchDownloads(browser, folder, options.chooseDownloadPath)
 }
 
 function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
@@ -92,7 +110,6 @@ function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
     embedsWebTabs: true,
     headless,
     async openWindow(settings) {
-      await connection.browser.send('Target.setDiscoverTargets', { discover: true })
       const opened = connection.browser.next(
         'Target.targetInfoChanged',
         ({ targetInfo }) => targetInfo.type === 'app',
@@ -100,7 +117,9 @@ function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
       await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
       const { targetId } = (await opened).targetInfo
       const place = { connection, targetId, page: MANIFEST_ID, servedFrom: `${pages.address}/` }
-      return fillWindow(place, settings)
+      const window = await fillWindow(place, settings)
+      closeOtherWindows(connection, window, settings)
+      return window
     },
     async close() {
       await browser.end()
@@ -111,6 +130,7 @@ function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
 
 /** Such a window only opens with its browser, so each one starts a browser of its own. */
 function plainDesktop(options: DesktopOptions, pages: PageServer): Desktop {
+  const startPage = pages.address + START_PAGE
   let browser: Browser | null = null
   return {
     origin: pages.address,
@@ -118,20 +138,35 @@ function plainDesktop(options: DesktopOptions, pages: PageServer): Desktop {
     headless: false,
     async openWindow(settings) {
       await browser?.end()
-      browser = await startBrowser({ ...options, kind: 'plain', opens: pages.address + START_PAGE })
+      browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
       const { connection } = browser
       const opened = connection.browser.next(
         'Target.targetCreated',
-        ({ targetInfo }) => targetInfo.url === pages.address + START_PAGE,
+        ({ targetInfo }) => targetInfo.url === startPage,
       )
-      await connection.browser.send('Target.setDiscoverTargets', { discover: true })
+      await prepare(browser, options)
       const { targetId } = (await opened).targetInfo
       const page = `${pages.address}/`
-      return fillWindow({ connection, targetId, page, servedFrom: page }, settings)
+      const window = await fillWindow({ connection, targetId, page, servedFrom: page }, settings)
+      closeOtherWindows(connection, window, settings)
+      return window
     },
     async close() {
       await browser?.end()
       pages.close()
     },
   }
+}
+
+/** What the guards of the page let through would open in windows of the browser's own. */
+function closeOtherWindows(
+  { browser }: Connection,
+  window: AppWindow,
+  { developerTools }: WindowSettings,
+) {
+  const stop = browser.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
+    if (type !== 'page' || (developerTools && url.startsWith('devtools:'))) return
+    browser.send('Target.closeTarget', { targetId }).catch(() => {}) // gone already
+  })
+  window.on('closed', stop)
 }

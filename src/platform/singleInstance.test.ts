@@ -16,20 +16,21 @@ test('a second start hands over its arguments, and a killed holder blocks nobody
     await acquireSingleInstance(${JSON.stringify(dataFolder)}, [], (args) => console.log(args.join('|')))
     console.log('ready')`
   const holder = spawn(process.execPath, ['--input-type=module', '-e', source])
+  t.after(() => holder.kill('SIGKILL'))
   const lines = holder.stdout.setEncoding('utf8')
   assert.equal((await once(lines, 'data'))[0], 'ready\n')
 
   const link = 'brindlewick://prompt/a b'
   const [said, second] = await Promise.all([
     once(lines, 'data'),
-    acquireSingleInstance(dataFolder, ['--flag', link], assert.fail),
+    acquireSingleInstance(dataFolder, ['--flag', link], () => assert.fail()),
   ])
   assert.equal(second, null)
   assert.equal(said[0], `--flag|${link}\n`)
 
   holder.kill('SIGKILL')
   await once(holder, 'exit')
-  const next = await acquireSingleInstance(dataFolder, [], assert.fail)
+  const next = await acquireSingleInstance(dataFolder, [], () => assert.fail())
   assert.ok(next)
   next.release()
 })

@@ -4,7 +4,7 @@
  */
 
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -26,37 +26,45 @@ export async function acquireSingleInstance(
 ): Promise<SingleInstance | null> {
   mkdirSync(dataFolder, { recursive: true })
   const addressFile = join(dataFolder, 'instance-address')
-  const lock = takeLock(join(dataFolder, 'instance-lock'))
+  const lock = takeLock(join(dataFolder, LOCK_FILE))
   if (!lock) {
     await handOver(addressFile, args)
     return null
   }
-  removeSocket(addressFile)
+  // A killed copy leaves its address behind, and whoever finds that one waits for ours.
   const address = newAddress()
   const server = await listen(address, onSecondStart)
   writeFileSync(addressFile, address, { mode: 0o600 })
   return {
     release() {
-      server.close()
-      removeSocket(addressFile)
-      lock.close()
+      rmSync(addressFile, { force: true })
+      server.close() // also removes the socket
+      if (process.platform !== 'win32') rmSync(dirname(address), { recursive: true, force: true })
+      freeLock(lock)
     },
   }
 }
 
-/** Whether a copy of the application runs on this data folder. */
+/** Whether a running copy works in the folder right now. */
 export function isDataFolderInUse(dataFolder: string): boolean {
-  const lock = takeLock(join(dataFolder, 'instance-lock'))
-  lock?.close()
-  return lock === null
+  const lockFile = join(dataFolder, LOCK_FILE)
+  if (!existsSync(lockFile)) return false
+  const lock = takeLock(lockFile)
+  if (lock) freeLock(lock)
+  return !lock
 }
 
+const LOCK_FILE = 'instance-lock'
 const SQLITE_BUSY = 5
+
+/** A connection that nobody refers to is collected, and its lock with it. */
+const locks = new Set<DatabaseSync>()
 
 function takeLock(path: string): DatabaseSync | null {
   const lock = new DatabaseSync(path, { timeout: 0 })
   try {
     lock.exec('BEGIN EXCLUSIVE')
+    locks.add(lock)
     return lock
   } catch (error) {
     lock.close()
@@ -65,18 +73,15 @@ function takeLock(path: string): DatabaseSync | null {
   }
 }
 
+function freeLock(lock: DatabaseSync) {
+  locks.delete(lock)
+  lock.close()
+}
+
 /** Socket paths are short, so they can't lie in the data folder; a folder of its own keeps others out. */
 function newAddress() {
   if (process.platform === 'win32') return `\\\\.\\pipe\\brindlewick-${crypto.randomUUID()}`
   return join(mkdtempSync(join(tmpdir(), 'brindlewick-')), 'socket')
-}
-
-function removeSocket(addressFile: string) {
-  const address = readAddress(addressFile)
-  rmSync(addressFile, { force: true })
-  if (address && process.platform !== 'win32') {
-    rmSync(dirname(address), { recursive: true, force: true })
-  }
 }
 
 function readAddress(addressFile: string): string | null {
@@ -90,7 +95,8 @@ function readAddress(addressFile: string): string | null {
 async function listen(address: string, onSecondStart: (args: string[]) => void): Promise<Server> {
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
     try {
-      const pieces = await socket.toArray()
+      // By itself, the reading would close the socket before it is answered.
+      const pieces = await Array.fromAsync(socket.iterator({ destroyOnReturn: false }))
       const args: unknown = JSON.parse(Buffer.concat(pieces).toString())
       if (Array.isArray(args)) onSecondStart(args.map(String))
       socket.end('taken')
@@ -110,7 +116,8 @@ async function handOver(addressFile: string, args: readonly string[]) {
     try {
       return await send(readAddress(addressFile) ?? '', JSON.stringify(args))
     } catch (error) {
-      if (tries === 0) throw new Error('Brindlewick is running but does not answer.', { cause: error })
+      if (tries === 0)
+        throw new Error('Brindlewick is running but does not answer.', { cause: error })
       await wait(100)
     }
   }

@@ -12,6 +12,7 @@ import {
 } from './accessRules.ts'
 import { noteMcpConnection } from './appNotices.ts'
 import { answerError } from './errors.ts'
+import { type ExternalClientKind, isExternalClient } from './tokens.ts'
 
 /**
  * The application's own chat calls the API as an outside agent does, under the same
@@ -29,7 +30,7 @@ const READ_ONLY =
 /** Decides what outside clients may call; the window itself passes untouched. */
 export function accessGate(request: Request, response: Response, next: NextFunction) {
   const client = currentClient()
-  if (client !== 'extension' && client !== 'mcp') return next()
+  if (client === null || !isExternalClient(client)) return next()
 
   const routePath = apiRoutePath(request.path)
   if (routePath === null) return answerError(response, 404, 'Not found')
@@ -52,7 +53,7 @@ export function accessGate(request: Request, response: Response, next: NextFunct
   next()
 }
 
-function isKeptFrom(client: 'extension' | 'mcp', request: Request, routePath: string): boolean {
+function isKeptFrom(client: ExternalClientKind, request: Request, routePath: string): boolean {
   if (routePath === RUNTIME_HISTORY_PATH) {
     return client === 'mcp' || forgetsEveryValue(request)
   }

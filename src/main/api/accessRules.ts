@@ -1,7 +1,8 @@
 // What the API lets in, told from the head of a request alone. The gate and the router
 // must judge the same text of a path, so nothing here decodes it.
 
-export const API_BASE_PATH = '/api/v1'
+import { API_BASE_PATH } from '../../shared/apiAddress.ts'
+
 export const RUNTIME_HISTORY_PATH = '/variables/runtime/history'
 
 /** The store identifier of the companion browser extension. */

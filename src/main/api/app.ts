@@ -7,10 +7,12 @@ import express, {
   type Response,
 } from 'express'
 import { isPackaged } from '../../platform/packaged.ts'
+import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { accessGate } from './accessGate.ts'
 import { noteAuthFailure } from './accessLog.ts'
-import { API_BASE_PATH, isAllowedOrigin, isLoopbackHost } from './accessRules.ts'
+import { isAllowedOrigin, isLoopbackHost } from './accessRules.ts'
+import { installAppNotices } from './appNotices.ts'
 import { answerError, answerFailure } from './errors.ts'
 import { ROUTES } from './routes/all.ts'
 import { classifyApiToken } from './tokens.ts'
@@ -19,6 +21,7 @@ const MAX_BODY_BYTES = 512 * 1024 * 1024
 
 /** The whole API as one request handler; the order of the steps is part of its safety. */
 export function createApp(): Express {
+  installAppNotices()
   const app = express()
   app.disable('x-powered-by')
   app.disable('etag')

@@ -14,7 +14,7 @@ export function itemToEvaluate(type: EntityType, id: string) {
   if (item.text.trim() === '') {
     throw new HttpError(400, `This ${noun} has no text to evaluate yet.`)
   }
-  const limit = aiAssistTextLimit('evaluate', item.kind)
+  const limit = aiAssistTextLimit('grade', item.kind)
   if (item.text.length > limit) {
     const characters = limit.toLocaleString()
     throw new HttpError(

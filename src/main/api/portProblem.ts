@@ -1,12 +1,11 @@
 import { execFile } from 'node:child_process'
 import { SUPPORT_EMAIL } from '../../shared/addresses.ts'
-import { API_BASE_PATH } from './accessRules.ts'
+import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import { API_INSTANCE_ID } from './health.ts'
 
 /** Why the API's port can't be used. */
 export type PortProblem =
-  | { kind: 'brindlewick' | 'reserved' | 'unknown' }
-  | { kind: 'program'; name: string | null }
+  { kind: 'brindlewick' | 'reserved' | 'unknown' } | { kind: 'program'; name: string | null }
 
 /** The short reason, as the diagnostics report gives it. */
 export const PORT_PROBLEM_TEXT: Record<PortProblem['kind'], string> = {

@@ -62,6 +62,10 @@ export const NOT_FOUND: Record<EntityType, string> = {
   prompt: 'Prompt not found',
 }
 
+export function isEntityType(word: string): word is EntityType {
+  return word === 'block' || word === 'prompt'
+}
+
 /** Writes one piece of a long answer and waits while the reader is slower than we are. */
 export async function writeOrWait(response: Response, piece: string | Uint8Array) {
   if (response.closed || response.destroyed || response.writableEnded) throw readerGone()

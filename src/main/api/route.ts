@@ -17,6 +17,9 @@ export type Call<Body> = {
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
+/** Parameters that must not be blank. A handler judges any other itself. */
+const ID_PARAMS = ['id', 'versionId', 'fileId']
+
 type Options<Schema extends z.ZodType> = {
   /** Checks the body and gives the handler its type. */
   body?: Schema
@@ -39,7 +42,7 @@ export function route<Schema extends z.ZodType>(
 ): Route {
   async function handle(request: Request, response: Response) {
     const params = request.params as Record<string, string>
-    const missing = Object.keys(params).find((name) => params[name].trim() === '')
+    const missing = ID_PARAMS.find((name) => params[name]?.trim() === '')
     if (missing) return answerError(response, 400, `${missing} is required`)
 
     const aiRuns = options.ai ? takeAiRunIds(request) : { newBlocks: new Map() }

@@ -3,18 +3,19 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import { createServer as createSecureServer, type ServerOptions } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import express from 'express'
-import { API_BASE_PATH } from './accessRules.ts'
+import { API_BASE_PATH, DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
 import { corsRules, createApp } from './app.ts'
 import { answerError } from './errors.ts'
 import { API_INSTANCE_ID } from './health.ts'
+import { noteApiPort } from './listeningPort.ts'
 
-export const DEFAULT_API_PORT = 31820
 const API_KEEP_ALIVE_TIMEOUT_MS = 65_000
 
-const TIMES = {
+const SERVER_OPTIONS = {
   keepAliveTimeout: API_KEEP_ALIVE_TIMEOUT_MS,
   headersTimeout: API_KEEP_ALIVE_TIMEOUT_MS + 1000,
   requestTimeout: 0, // a long import must not be cut off
+  requireHostHeader: false, // the API's own check of the host answers these
 }
 
 export class ApiPortConflictError extends Error {
@@ -31,7 +32,11 @@ export class ApiPortConflictError extends Error {
  * A handler that a server can start with before it is known what will answer: the
  * whole API, or one start-up problem. It can change while the server listens.
  */
-export type ApiServer = { server: Server; handler: RequestListener; answerProblem(message: string): void }
+export type ApiServer = {
+  server: Server
+  handler: RequestListener
+  answerProblem(message: string): void
+}
 
 export async function startApiServer(port: number = DEFAULT_API_PORT): Promise<ApiServer> {
   return serve(createApp(), port)
@@ -48,8 +53,8 @@ export async function startDegradedApiServer(
 async function serve(first: RequestListener, port: number): Promise<ApiServer> {
   let current = first
   const handler: RequestListener = (request, response) => current(request, response)
-  const server = createServer(TIMES, handler)
-  await listen(server, port)
+  const server = createServer(SERVER_OPTIONS, handler)
+  noteApiPort(await listen(server, port))
   return {
     server,
     handler,
@@ -64,9 +69,8 @@ export async function startWindowApi(
   handler: RequestListener,
   certificate: Pick<ServerOptions, 'key' | 'cert'>,
 ): Promise<number> {
-  const server = createSecureServer({ ...TIMES, ...certificate }, handler)
-  await listen(server, 0)
-  return (server.address() as AddressInfo).port
+  const server = createSecureServer({ ...SERVER_OPTIONS, ...certificate }, handler)
+  return listen(server, 0)
 }
 
 /** Proves that what answers on the port is this very process. */
@@ -85,9 +89,11 @@ async function askInstanceId(port: number): Promise<unknown> {
   }
 }
 
-async function listen(server: Pick<Server, 'listen' | 'once'>, port: number) {
+/** Gives the port that the server got: 0 asks for any free one. */
+async function listen(server: Server, port: number): Promise<number> {
   server.listen(port, '127.0.0.1')
-  await once(server as Server, 'listening')
+  await once(server, 'listening')
+  return (server.address() as AddressInfo).port
 }
 
 function problemApp(message: string): RequestListener {

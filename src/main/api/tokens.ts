@@ -13,6 +13,7 @@ const TOKEN_BYTES = 32
 
 const tokens = new Map<ApiClientKind, string>()
 
+/** Reads or makes the tokens that aren't there yet. */
 export function initApiToken() {
   if (!tokens.has('mcp')) tokens.set('mcp', loadOrCreateToken(API_TOKEN_FILE))
   if (!tokens.has('extension')) tokens.set('extension', loadOrCreateToken(EXTENSION_TOKEN_FILE))
@@ -31,7 +32,9 @@ export function classifyApiToken(provided: string): ApiClientKind | null {
   return kinds.find((kind) => tokenMatches(provided, tokenOf(kind))) ?? null
 }
 
-export function isExternalClient(client: ApiClientKind): boolean {
+export type ExternalClientKind = Exclude<ApiClientKind, 'renderer'>
+
+export function isExternalClient(client: ApiClientKind): client is ExternalClientKind {
   return client !== 'renderer'
 }
 

@@ -14,17 +14,17 @@ test('the installed log notes what the console says and what nobody caught', (t)
     const redaction = () => { console.warn('asked while writing'); return {} }
     installDiagnosticsLog({ dir: ${JSON.stringify(dir)}, redaction })
     console.warn('%d apples', 3, 'left')
-    Promise.reject(new Error('out of pears'))`
+    Promise.reject(new Error('out of pears'))
+    setTimeout(() => { throw new Error('out of plums') })`
   const args = ['--input-type=module', '--eval', script]
   const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8' })
 
   assert.equal(status, 1)
   assert.match(stderr, /3 apples left\nasked while writing/)
   const log = readFileSync(join(dir, 'logs', 'brindlewick.log'), 'utf8')
-  const [first, second] = log.split('\n')
+  const [first, ...later] = log.split('\n')
   assert.match(first, /WARN {2}main {2}3 apples left$/)
-  assert.match(
-    second,
-    /ERROR main {2}A promise failed and nothing handled it: Error: out of pears$/,
-  )
+  const [promise, error] = later.filter((line) => /^\S+ ERROR/.test(line))
+  assert.match(promise, /main {2}A promise failed and nothing handled it: Error: out of pears$/)
+  assert.match(error, /main {2}An error nothing caught: Error: out of plums$/)
 })

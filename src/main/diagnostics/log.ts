@@ -73,12 +73,13 @@ function logConsole(log: DiagnosticsLog) {
 }
 
 function logUncaughtErrors(log: DiagnosticsLog) {
-  process.on('uncaughtExceptionMonitor', (error, origin) => {
-    const what =
-      origin === 'unhandledRejection'
-        ? 'A promise failed and nothing handled it: '
-        : 'An error nothing caught: '
-    log.write('error', 'main', what + formatArgs([error]))
+  process.on('uncaughtExceptionMonitor', (error) => {
+    log.write('error', 'main', `An error nothing caught: ${formatArgs([error])}`)
+    log.flush()
+  })
+  // One forgotten promise must not close the window over somebody's unsaved work.
+  process.on('unhandledRejection', (reason) => {
+    console.error('A promise failed and nothing handled it:', reason)
     log.flush()
   })
 }

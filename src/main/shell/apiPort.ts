@@ -1,4 +1,4 @@
-import { DEFAULT_API_PORT } from '../api/server.ts'
+import { DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
 
 export const API_PORT_ENV = 'BRINDLEWICK_API_PORT'
 

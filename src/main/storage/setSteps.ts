@@ -7,6 +7,7 @@ import type { PromptSetStep, UsedByPrompt } from '../../shared/items.ts'
 import { isSkillType } from '../../shared/text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../shared/text/promptSets.ts'
 import { LibraryRuleError } from './libraries.ts'
+import { parseJson } from './parseJson.ts'
 import { IN_JSON_IDS } from './transactions.ts'
 
 export class PromptSetError extends AppError {
@@ -183,14 +184,7 @@ function linkError(message: string): LibraryRuleError {
   return new LibraryRuleError(409, message, 'PROMPT_SET_LINK')
 }
 
-function quotedNames(names: readonly string[]): string {
+/** The names as the refusals of a move list them. */
+export function quotedNames(names: readonly string[]): string {
   return names.map((name) => `"${name}"`).join(', ')
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }

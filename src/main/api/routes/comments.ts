@@ -4,10 +4,10 @@ import { NoteInputSchema, NotePatchSchema } from '../../../shared/schemas/notes.
 import {
   createExpectedOutput,
   deleteExpectedOutput,
+  getExpectedOutputAttachment,
   getExpectedOutputs,
 } from '../../library/expectedOutputs.ts'
 import { createNote, deleteNote, getNotes, updateNote } from '../../library/notes.ts'
-import { getExpectedOutputAttachment } from '../../library/recentlyDeleted.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { ANSWERED, route } from '../route.ts'
 
@@ -23,14 +23,16 @@ export const commentRoutes = [
   route('GET', '/expected-outputs/:id/attachment', {}, ({ id, response }) => {
     const missing = 'Attachment not found'
     const libraryId = requireLibraryOf('expectedOutput', id, missing)
-    const attachment = getExpectedOutputAttachment(id, libraryId) ?? notFound(missing)
+    const { data, filename, mimeType } =
+      getExpectedOutputAttachment(id, libraryId) ?? notFound(missing)
     response.writeHead(200, {
-      'Content-Type': attachment.mimeType,
-      'Content-Disposition': `inline; filename="${encodeURIComponent(attachment.filename)}"`,
+      'Content-Type': isHeaderText(mimeType) ? mimeType : 'application/octet-stream',
+      'Content-Disposition': `inline; filename="${encodeURIComponent(filename.toWellFormed())}"`,
+      'Content-Length': data.length,
       // The file is somebody's own: no page may be made to run it as anything else.
       'X-Content-Type-Options': 'nosniff',
     })
-    response.end(attachment.data)
+    response.end(data)
     return ANSWERED
   }),
 
@@ -43,6 +45,11 @@ export const commentRoutes = [
     if (libraryId !== null) deleteNote(id, libraryId)
   }),
 ]
+
+/** Name and type of an attachment are whatever its sender gave. */
+function isHeaderText(text: string): boolean {
+  return /^[\x20-\x7e]+$/.test(text)
+}
 
 /** The comments and expected outputs of blocks or of prompts. */
 function commentsOf(type: EntityType, path: string) {

@@ -1,4 +1,3 @@
-import type { EntityType } from '../../../shared/items.ts'
 import {
   LibraryInputSchema,
   LibraryPatchSchema,
@@ -15,17 +14,30 @@ import {
   restoreDeletedItem,
 } from '../../library/recentlyDeleted.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
-import { getIdentityStatus, getProfile, updateProfile } from '../../storage/identity.ts'
+import {
+  confirmRecoveryKit,
+  getIdentityStatus,
+  getProfile,
+  updateProfile,
+} from '../../storage/identity.ts'
 import {
   createLibrary,
   getLibrary,
   isLibraryVisible,
   LIBRARY_MESSAGES,
+  LibraryRuleError,
   listLibraries,
   updateLibrary,
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
-import { listScope, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
+import { HttpError } from '../errors.ts'
+import {
+  isEntityType,
+  listScope,
+  NOT_FOUND,
+  notFound,
+  requireLibraryOf,
+} from '../requestHelpers.ts'
 import { route } from '../route.ts'
 
 export const libraryRoutes = [
@@ -63,7 +75,13 @@ export const libraryRoutes = [
     const missing = 'Deleted item not found'
     const { entityType } = params
     if (!isEntityType(entityType)) return notFound(missing)
-    return restoreDeletedItem(entityType, id) ?? notFound(missing)
+    try {
+      return restoreDeletedItem(entityType, id) ?? notFound(missing)
+    } catch (error) {
+      // "Library not found" would tell an AI app that a hidden library holds such an item.
+      if (error instanceof LibraryRuleError && error.status === 404) return notFound(missing)
+      throw error
+    }
   }),
   route('POST', '/recently-deleted/purge', { body: PurgeDeletedInputSchema }, ({ body }) =>
     purgeDeletedItems(body.items),
@@ -72,12 +90,12 @@ export const libraryRoutes = [
   route('GET', '/profile', {}, () => getProfile()),
   route('PATCH', '/profile', { body: ProfilePatchSchema }, ({ body }) => updateProfile(body)),
   route('GET', '/identity', {}, () => getIdentityStatus()),
+  route('POST', '/identity/kit-confirmed', {}, () => {
+    if (getIdentityStatus().exists) return confirmRecoveryKit()
+    throw new HttpError(409, 'There is no recovery kit to confirm yet.')
+  }),
 ]
 
 function assertVisible(libraryId: string) {
   if (!isLibraryVisible(libraryId)) notFound(LIBRARY_MESSAGES.libraryNotFound)
-}
-
-function isEntityType(word: string): word is EntityType {
-  return word === 'block' || word === 'prompt'
 }

@@ -110,14 +110,13 @@ export const promptRoutes = [
 
   route('GET', '/prompts/:id/resolve', {}, ({ id, query }) => {
     const options = { preview: query.preview === '1' }
-    return resolvePromptText(id, libraryOfPrompt(id), [], options) ?? notFound(NOT_FOUND)
+    return resolvePromptText(id, libraryOfPrompt(id), {}, options) ?? notFound(NOT_FOUND)
   }),
   route(
     'POST',
     '/prompts/:id/resolve',
     { body: ResolveValuesSchema },
-    ({ id, body }) =>
-      resolvePromptText(id, libraryOfPrompt(id), body.values) ?? notFound(NOT_FOUND),
+    ({ id, body }) => resolvePromptText(id, libraryOfPrompt(id), body) ?? notFound(NOT_FOUND),
   ),
 
   route('GET', '/prompts/:id/steps', {}, ({ id }) => {

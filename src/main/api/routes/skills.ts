@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto'
-import type { Response } from 'express'
 import { ResolveValuesSchema } from '../../../shared/schemas/routes.ts'
 import { SkillSaveInputSchema, SkillUpdateInputSchema } from '../../../shared/schemas/skills.ts'
+import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
 import { getSkill, getSkillZip, saveSkill, updateSkill } from '../../library/skills.ts'
 import { notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { ANSWERED, type Call, route } from '../route.ts'
@@ -25,24 +24,23 @@ export const skillRoutes = [
     {},
     ({ id }) => getSkill(id, libraryOfSkill(id)) ?? notFound(NOT_FOUND),
   ),
-  route('GET', '/skills/:id/zip', {}, (call) => sendZip(call, [])),
+  route('GET', '/skills/:id/zip', {}, (call) => sendZip(call, {})),
   route('POST', '/skills/:id/zip', { body: ResolveValuesSchema }, (call) =>
-    sendZip(call, call.body.values),
+    sendZip(call, call.body),
   ),
 ]
 
-type Values = Parameters<typeof getSkillZip>[2]
-
-function sendZip({ id, response }: Pick<Call<unknown>, 'id' | 'response'>, values: Values) {
-  const zip = getSkillZip(id, libraryOfSkill(id), values) ?? notFound(NOT_FOUND)
-  return sendBytes(response, zip.bytes, {
+function sendZip(
+  { id, response }: Pick<Call<unknown>, 'id' | 'response'>,
+  answers: RuntimeAnswers,
+) {
+  const zip = getSkillZip(id, libraryOfSkill(id), answers) ?? notFound(NOT_FOUND)
+  response.writeHead(200, {
     'Content-Type': 'application/zip',
-    'Content-Disposition': `attachment; filename="${zip.fileName}"`,
-    'X-Content-SHA256': createHash('sha256').update(zip.bytes).digest('hex'),
+    'Content-Disposition': `attachment; filename="${zip.filename}"`,
+    'Content-Length': zip.bytes.length,
+    'X-Content-SHA256': zip.sha256,
   })
-}
-
-function sendBytes(response: Response, bytes: Uint8Array, headers: Record<string, string>) {
-  response.writeHead(200, { ...headers, 'Content-Length': bytes.length }).end(bytes)
+  response.end(zip.bytes)
   return ANSWERED
 }

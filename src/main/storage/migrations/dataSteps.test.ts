@@ -97,8 +97,13 @@ function migrateTo(db: DatabaseSync, version: number) {
 
 function addPrompt(db: DatabaseSync, fields: Record<string, string | null>) {
   const row = {
-    ...{ name: '', prompt_type: '', save_mode: 'static', static_text: `Text of ${fields.id}` },
-    ...{ created_at: '', updated_at: '', ...fields },
+    name: '',
+    prompt_type: '',
+    save_mode: 'static',
+    static_text: `Text of ${fields.id}`,
+    created_at: '',
+    updated_at: '',
+    ...fields,
   }
   const columns = Object.keys(row)
   db.prepare(

@@ -5,6 +5,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { attachmentsDir } from '../files.ts'
+import { parseJson } from '../parseJson.ts'
 import { onCommit } from '../transactions.ts'
 
 const ORPHANS_MARK = 'internal:orphansCleanupCompleted'
@@ -93,14 +94,6 @@ export function migrateBlockReferences(db: DatabaseSync) {
       }))
       update.run(JSON.stringify(references), id)
     }
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
   }
 }
 

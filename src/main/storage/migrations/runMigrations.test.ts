@@ -8,7 +8,12 @@ import { setDataFolder } from '../../dataFolder.ts'
 import { decryptString, initContentKey } from '../encryption.ts'
 import { testKeystore } from '../testLibrary.ts'
 import { MIGRATIONS } from './migrations.ts'
-import { getSchemaVersion, NewerLibraryError, runMigrations } from './runMigrations.ts'
+import {
+  getSchemaVersion,
+  LATEST_SCHEMA_VERSION,
+  NewerLibraryError,
+  runMigrations,
+} from './runMigrations.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'migrations-'))
 before(() => {
@@ -18,26 +23,31 @@ before(() => {
 after(() => rmSync(folder, { recursive: true }))
 
 /** What a file of the newest version holds. Other computers' copies hold the same. */
-const NEWEST_SCHEMA = readFileSync(new URL('schema-42.txt', import.meta.url), 'utf8')
+const NEWEST_SCHEMA = readFileSync(new URL('newest-schema.txt', import.meta.url), 'utf8')
 
 test('a new file reaches the newest schema, with the rows that every file has', () => {
   const db = databaseAt(0)
   runMigrations(db)
 
-  assert.equal(getSchemaVersion(db), 42)
+  assert.equal(getSchemaVersion(db), LATEST_SCHEMA_VERSION)
   assert.equal(describeSchema(db), NEWEST_SCHEMA)
   const library = db.prepare('SELECT * FROM libraries').get()
   const device = db.prepare('SELECT * FROM this_device').get()
   assert.match(String(device?.device_id), /^[0-9a-f]{32}$/)
-  assert.deepEqual(
-    { ...library },
-    {
-      ...{ id: 'local', name: 'Personal', kind: 'personal', location: null, role: 'owner' },
-      ...{ created_by: device?.device_id, connected: 1, ai_app_access: 'full' },
-      ...{ attachment_max_bytes: 26214400, ai_app_changes_per_hour: null },
-      ...{ created_at: device?.created_at, updated_at: device?.created_at },
-    },
-  )
+  assert.deepEqual(Object.values(library ?? {}), [
+    'local',
+    'Personal',
+    'personal',
+    null,
+    'owner',
+    device?.device_id,
+    1,
+    'full',
+    26214400,
+    null,
+    device?.created_at,
+    device?.created_at,
+  ])
   assert.deepEqual(db.prepare('SELECT applying FROM sync_guard').all().map(Object.values), [[0]])
   assert.deepEqual(db.prepare('SELECT * FROM settings ORDER BY key').all().map(Object.values), [
     ['internal:contentEncryptionMigrated', '"v1"'],
@@ -86,10 +96,13 @@ test('a file from before the numbered versions may hold later tables and columns
 test('a newer library is refused and stays as it was', () => {
   const path = join(folder, 'newer.db')
   const db = new DatabaseSync(path)
-  db.exec('PRAGMA user_version = 43')
+  db.exec(`PRAGMA user_version = ${LATEST_SCHEMA_VERSION + 1}`)
   const bytes = readFileSync(path)
 
-  assert.throws(() => runMigrations(db), new NewerLibraryError(43, 42))
+  assert.throws(
+    () => runMigrations(db),
+    new NewerLibraryError(LATEST_SCHEMA_VERSION + 1, LATEST_SCHEMA_VERSION),
+  )
   db.close()
   assert.deepEqual(readFileSync(path), bytes)
 })

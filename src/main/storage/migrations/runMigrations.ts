@@ -1,6 +1,7 @@
 /** Brings a database to the newest schema version, one committed step at a time. */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { NEWER_LIBRARY_MESSAGE } from '../../../shared/libraries.ts'
 import { logDiagnosticsEvent } from '../../diagnostics/log.ts'
 import { withTransaction } from '../transactions.ts'
 import { MIGRATIONS } from './migrations.ts'
@@ -8,10 +9,6 @@ import { MIGRATIONS } from './migrations.ts'
 export type Migration = { version: number; name: string; up: (db: DatabaseSync) => void }
 
 export const LATEST_SCHEMA_VERSION = MIGRATIONS.length
-
-/** The interface shows its own screen for exactly this message. */
-export const NEWER_LIBRARY_MESSAGE =
-  'Your library was saved by a newer version of Brindlewick, so this version can’t open it. Nothing in it was changed. Update Brindlewick to open it.'
 
 export class NewerLibraryError extends Error {
   readonly libraryVersion: number

@@ -8,7 +8,7 @@
 import { randomBytes } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { hasColumn } from './extendSchema.ts'
-import { changesAny, replaceTrigger, type Trigger } from './triggers.ts'
+import { changesAny, replaceTrigger, type Trigger, words } from './triggers.ts'
 
 /** Safe to repeat. The step that gives prompts their Skill fields runs it again to watch those. */
 export function installListChanges(db: DatabaseSync) {
@@ -30,7 +30,11 @@ const BUMP = 'UPDATE list_change_state SET generation = generation + 1'
 /** Any change to what the used-by lists of variables are worked out from. */
 const VARIABLES_USED = record('vars', "'*'")
 
-const SKILL_COLUMNS = ['prompt_type', 'description', 'skill']
+/** The columns of a prompt in which variables may stand, or that decide whether they count. */
+const VARIABLE_COLUMNS = words(
+  'id name workspace_id archived_at deleted_at format save_mode static_text block_ids',
+)
+const SKILL_COLUMNS = words('prompt_type description skill')
 
 /** The names by which a reader tells whether this file keeps the feed. */
 export const LIST_CHANGE_TRIGGERS = itemTriggers([]).map(({ name }) => name)
@@ -63,10 +67,9 @@ function blockTriggers(): Trigger[] {
     {
       name: 'list_changes_blocks_update_usage',
       after: 'UPDATE ON blocks',
-      when: changesAny([
-        ...['id', 'name', 'content', 'workspace_id'],
-        ...['archived_at', 'deleted_at', 'scoped_to_prompt_id'],
-      ]),
+      when: changesAny(
+        words('id name content workspace_id archived_at deleted_at scoped_to_prompt_id'),
+      ),
       run: VARIABLES_USED,
     },
     {
@@ -104,19 +107,15 @@ function promptTriggers(skillColumns: readonly string[]): Trigger[] {
     {
       name: 'list_changes_prompts_update_vars',
       after: 'UPDATE ON prompts',
-      when: changesAny([
-        ...['id', 'name', 'workspace_id', 'archived_at', 'deleted_at'],
-        ...['format', 'save_mode', 'static_text', 'block_ids', ...skillColumns],
-      ]),
+      when: changesAny([...VARIABLE_COLUMNS, ...skillColumns]),
       run: VARIABLES_USED,
     },
     {
       name: 'list_changes_prompts_update_usage',
       after: 'UPDATE ON prompts',
-      when: changesAny([
-        ...['id', 'name', 'workspace_id', 'save_mode', 'block_ids'],
-        ...['archived_at', 'deleted_at', 'created_at'],
-      ]),
+      when: changesAny(
+        words('id name workspace_id save_mode block_ids archived_at deleted_at created_at'),
+      ),
       run: recordBlocksOf('NEW', 'OLD'),
     },
     {

@@ -60,8 +60,11 @@ const CASES: [what: string, sql: string, noted: string[]][] = [
     'a move into the personal library, which brings the versions',
     "UPDATE prompts SET workspace_id = 'team'; DELETE FROM sync_outbox; UPDATE prompts SET workspace_id = 'local'",
     [
-      ...['local prompt p upsert', 'team prompt p delete'],
-      ...['local version v1 upsert', 'local version v2 upsert', 'local version v3 upsert'],
+      'local prompt p upsert',
+      'team prompt p delete',
+      'local version v1 upsert',
+      'local version v2 upsert',
+      'local version v3 upsert',
     ],
   ],
   [

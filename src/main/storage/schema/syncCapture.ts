@@ -6,7 +6,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { columnsAt } from './extendSchema.ts'
-import { changesAny, replaceTrigger, type Trigger } from './triggers.ts'
+import { changesAny, replaceTrigger, type Trigger, words } from './triggers.ts'
 
 /** The kind that each table's changes are noted as, and the columns that count as a change. */
 const ITEMS = {
@@ -217,8 +217,4 @@ function syncs(library: string): string {
 
 function isKeptWhenDeleted(table: ItemTable): boolean {
   return table === 'blocks' || table === 'prompts'
-}
-
-function words(text: string): string[] {
-  return text.split(/\s+/)
 }

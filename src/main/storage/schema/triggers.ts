@@ -20,3 +20,8 @@ CREATE TRIGGER ${name} AFTER ${after}${condition}\nBEGIN\n${body}END`)
 export function changesAny(columns: Iterable<string>): string {
   return `(${Array.from(columns, (column) => `NEW.${column} IS NOT OLD.${column}`).join(' OR ')})`
 }
+
+/** For lists of names that read best as lines of words. */
+export function words(text: string): string[] {
+  return text.split(/\s+/)
+}

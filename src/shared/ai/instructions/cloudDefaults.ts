@@ -8,7 +8,7 @@ import {
   GRADE_BLOCK_TYPE_SLOT,
   TYPE_NAME_SLOT,
 } from './ids.ts'
-import { BLOCK_TYPES, CUSTOM_BLOCK, OWN_EXAMPLES } from './texts/blocks.ts'
+import { BLOCK_GUIDANCE, CUSTOM_BLOCK, OWN_EXAMPLES } from './texts/blocks.ts'
 import {
   ASK_BRINDLEWICK_SKILL,
   BUILD_PROMPT_SKILL,
@@ -19,8 +19,9 @@ import {
 } from './texts/chat.ts'
 import { GRADE, PRIVACY } from './texts/evaluations.ts'
 import { BASE, MARKDOWN_DOC, STATIC_PROMPT } from './texts/rewrites.ts'
+import { withExample } from './texts/workedExamples.ts'
 
-/** The version of the texts below and of the suggestions. A changed text gets the next one as `since`. */
+/** The version of these texts and of the suggestions. A changed text gets the next one as `since`. */
 export const AI_INSTRUCTIONS_DEFAULT_VERSION = 10
 
 export type AiInstructionDefault = {
@@ -56,7 +57,7 @@ export const AI_INSTRUCTION_DEFAULTS: readonly AiInstructionDefault[] = [
       label: `${blockType} block`,
       description: `Sent after the shared rules for a block of the ${blockType} type.`,
       since: 1,
-      text: BLOCK_TYPES[blockType],
+      text: withExample(blockType, BLOCK_GUIDANCE[blockType]),
     }),
   ),
   {

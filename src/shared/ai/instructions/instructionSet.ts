@@ -108,7 +108,7 @@ export function prepareAiInstructionSetForSave(given: unknown): AiInstructionSet
   })
 }
 
-/** Every instruction of one scope: the person's text where they changed it, else the built-in one. */
+/** All instructions of a scope: the person's text where they changed it, or the built-in one. */
 export function normalizeScope(
   stored: readonly unknown[],
   scope: AiInstructionScope,

@@ -16,7 +16,7 @@ import {
 import { LOCAL_GRADE, LOCAL_PRIVACY } from './texts/evaluations.ts'
 import { LOCAL_BASE, LOCAL_MARKDOWN_DOC, LOCAL_STATIC_PROMPT } from './texts/rewrites.ts'
 
-/** The version of the texts below. A changed text gets the next one as `since`. */
+/** The version of these texts. A changed text gets the next one as `since`. */
 export const AI_INSTRUCTIONS_LOCAL_DEFAULT_VERSION = 10
 
 /**

@@ -10,7 +10,7 @@ export type AiSuggestionId = (typeof AI_SUGGESTION_IDS)[number]
 export const AI_SUGGESTION_LABEL_MAX = 40
 export const AI_SUGGESTION_INSTRUCTION_MAX = 300
 
-/** A quick suggestion of the AI assist button. With a blank label or instruction it isn't offered. */
+/** A quick suggestion of the AI assist button, not offered while one of its texts is blank. */
 export type AiSuggestion = {
   id: AiSuggestionId
   label: string
@@ -132,9 +132,9 @@ export function markSuggestion(suggestion: unknown): unknown {
   }
 }
 
-function hasSuggestionTexts<Element extends Record<string, unknown>>(
-  element: Element,
-): element is Element & { label: string; instruction: string } {
+function hasSuggestionTexts(
+  element: Record<string, unknown>,
+): element is Record<string, unknown> & { label: string; instruction: string } {
   return typeof element.label === 'string' && typeof element.instruction === 'string'
 }
 

@@ -58,15 +58,15 @@ const versionCounts = {
 }
 
 const notes = {
-  update: (id: string, patch: NotePatch) =>
+  update: async (id: string, patch: NotePatch) =>
     sendJson<Note>('PATCH', `/notes/${pathSegment(id)}`, patch),
-  delete: (id: string) => sendJson('DELETE', `/notes/${pathSegment(id)}`),
+  delete: async (id: string) => sendJson('DELETE', `/notes/${pathSegment(id)}`),
 }
 
 const expectedOutputs = {
-  delete: (id: string) => sendJson('DELETE', `/expected-outputs/${pathSegment(id)}`),
+  delete: async (id: string) => sendJson('DELETE', `/expected-outputs/${pathSegment(id)}`),
   /** The attached file, to show through an object address. */
-  attachment: (id: string) => requestFile(`/expected-outputs/${pathSegment(id)}/attachment`),
+  attachment: async (id: string) => requestFile(`/expected-outputs/${pathSegment(id)}/attachment`),
 }
 
 /** Every call of the interface to the back end, in groups named after what they act on. */

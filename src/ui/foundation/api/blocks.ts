@@ -16,5 +16,5 @@ export const blocks = {
   /** The active blocks that are embedded in prompts. */
   getEmbedded: () => request<ListedBlock[]>('/blocks?embedded=true'),
   /** One block, also one that a prompt embeds. */
-  get: (id: string) => request<ListedBlock>(`/blocks/${pathSegment(id)}`),
+  get: async (id: string) => request<ListedBlock>(`/blocks/${pathSegment(id)}`),
 }

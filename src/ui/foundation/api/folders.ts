@@ -12,8 +12,8 @@ export const folders = {
     request<ListDelta<Folder>>(`/folders?since=${encodeURIComponent(cursor)}`),
   create: (input: FolderInput, libraryId?: string) =>
     sendJson<Folder>('POST', `/folders${createLibraryQuery(input.parentId, libraryId)}`, input),
-  update: (id: string, patch: FolderPatch) => sendJson<Folder>('PATCH', pathOf(id), patch),
+  update: async (id: string, patch: FolderPatch) => sendJson<Folder>('PATCH', pathOf(id), patch),
   /** A folder with contents goes only with `recursive`. */
-  delete: (id: string, recursive = false) =>
+  delete: async (id: string, recursive = false) =>
     sendJson('DELETE', pathOf(id) + (recursive ? '?recursive=true' : '')),
 }

@@ -16,7 +16,10 @@ interface ItemTypes {
   patch: object
 }
 
-/** What blocks and prompts can both do; `root` is "/blocks" or "/prompts". */
+/**
+ * What blocks and prompts can both do; `root` is "/blocks" or "/prompts". Operations that
+ * take an id are async, so that one that can't be an id fails like any other call.
+ */
 export function itemOperations<Types extends ItemTypes>(root: string) {
   type Item = Types['item']
   type Listed = Types['listed']
@@ -33,19 +36,22 @@ export function itemOperations<Types extends ItemTypes>(root: string) {
 
     create: (input: Types['input'], aiRunId?: string) =>
       sendJson<Item>('POST', root + createLibraryQuery(input.folderId), withAiRun(input, aiRunId)),
-    update: (id: string, patch: Types['patch'], aiRunId?: string) =>
+    update: async (id: string, patch: Types['patch'], aiRunId?: string) =>
       sendJson<Item>('PATCH', pathOf(id), withAiRun(patch, aiRunId)),
-    delete: (id: string) => sendJson('DELETE', pathOf(id)),
-    copy: (id: string, input: CopyInput) => sendJson<Item>('POST', `${pathOf(id)}/copy`, input),
-    archive: (id: string) => sendJson<Item>('POST', `${pathOf(id)}/archive`),
-    restore: (id: string) => sendJson<Item>('POST', `${pathOf(id)}/restore`),
+    delete: async (id: string) => sendJson('DELETE', pathOf(id)),
+    copy: async (id: string, input: CopyInput) =>
+      sendJson<Item>('POST', `${pathOf(id)}/copy`, input),
+    archive: async (id: string) => sendJson<Item>('POST', `${pathOf(id)}/archive`),
+    restore: async (id: string) => sendJson<Item>('POST', `${pathOf(id)}/restore`),
 
-    versions: (id: string) => request<Types['version'][]>(`${pathOf(id)}/versions`),
-    evaluation: (id: string) => request<EvaluationItem>(`${pathOf(id)}/evaluation`),
-    notes: (id: string) => request<Note[]>(`${pathOf(id)}/notes`),
-    addNote: (id: string, input: NoteInput) => sendJson<Note>('POST', `${pathOf(id)}/notes`, input),
-    expectedOutputs: (id: string) => request<ExpectedOutput[]>(`${pathOf(id)}/expected-outputs`),
-    addExpectedOutput: (id: string, input: ExpectedOutputInput) =>
+    versions: async (id: string) => request<Types['version'][]>(`${pathOf(id)}/versions`),
+    evaluation: async (id: string) => request<EvaluationItem>(`${pathOf(id)}/evaluation`),
+    notes: async (id: string) => request<Note[]>(`${pathOf(id)}/notes`),
+    addNote: async (id: string, input: NoteInput) =>
+      sendJson<Note>('POST', `${pathOf(id)}/notes`, input),
+    expectedOutputs: async (id: string) =>
+      request<ExpectedOutput[]>(`${pathOf(id)}/expected-outputs`),
+    addExpectedOutput: async (id: string, input: ExpectedOutputInput) =>
       sendJson<ExpectedOutput>('POST', `${pathOf(id)}/expected-outputs`, input),
   }
 }

@@ -26,12 +26,17 @@ export const libraries = {
   list: () => request<Library[]>('/libraries'),
   overview: () => request<LibrariesOverview>('/libraries-overview'),
   create: (name: LibraryInput['name']) => sendJson<Library>('POST', '/libraries', { name }),
-  update: (id: string, patch: LibraryPatch) => sendJson<Library>('PATCH', pathOf(id), patch),
+  update: async (id: string, patch: LibraryPatch) => sendJson<Library>('PATCH', pathOf(id), patch),
   /** Takes a team library off this computer. */
-  remove: (id: string) => sendJson('DELETE', pathOf(id)),
-  moveBlock: (id: string, libraryId: string, folderId: string | null) =>
+  remove: async (id: string) => sendJson('DELETE', pathOf(id)),
+  moveBlock: async (id: string, libraryId: string, folderId: string | null) =>
     sendJson<MovedBlock>('POST', `/blocks/${pathSegment(id)}/move`, { libraryId, folderId }),
-  movePrompt: (id: string, libraryId: string, folderId: string | null, includeBlocks: boolean) =>
+  movePrompt: async (
+    id: string,
+    libraryId: string,
+    folderId: string | null,
+    includeBlocks: boolean,
+  ) =>
     sendJson<PromptMoveResult>('POST', `/prompts/${pathSegment(id)}/move`, {
       libraryId,
       folderId,
@@ -41,7 +46,7 @@ export const libraries = {
 
 export const recentlyDeleted = {
   list: () => request<RecentlyDeletedItem[]>('/recently-deleted'),
-  restore: (entityType: EntityType, id: string) =>
+  restore: async (entityType: EntityType, id: string) =>
     sendJson<Block | Prompt>('POST', `/recently-deleted/${entityType}/${pathSegment(id)}/restore`),
   /** Removes the items for good. */
   purge: (items: { entityType: EntityType; id: string }[]) =>
@@ -59,12 +64,12 @@ export const identity = { status: () => request<IdentityStatus>('/identity') }
 export const authors = { get: () => request<AuthorDirectory>('/authors') }
 
 export const raters = {
-  get: (entityType: EntityType, id: string) =>
+  get: async (entityType: EntityType, id: string) =>
     request<Raters>(`/raters/${entityType}/${pathSegment(id)}`),
 }
 
 export const notifications = {
   list: () => request<{ items: NotificationItem[] }>('/notifications'),
-  dismiss: (id: string) => sendJson('POST', `/notices/${pathSegment(id)}/dismiss`),
+  dismiss: async (id: string) => sendJson('POST', `/notices/${pathSegment(id)}/dismiss`),
   whatsNewSeen: () => sendJson('POST', '/notices/whats-new/seen'),
 }

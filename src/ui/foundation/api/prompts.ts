@@ -43,7 +43,7 @@ export const prompts = {
       `/prompts/from-code${createLibraryQuery(input.folderId)}`,
       withAiRun(withNewBlockRuns(input, newBlockRuns), aiRunId),
     ),
-  updateFromCode: (
+  updateFromCode: async (
     id: string,
     input: PromptFromCodeInput,
     newBlockRuns: NewBlockRun[] = [],
@@ -66,16 +66,16 @@ export const prompts = {
     }
   },
   /** The steps of a prompt set, in order. */
-  steps: (id: string) => request<PromptSetStepInfo[]>(`${pathOf(id)}/steps`),
+  steps: async (id: string) => request<PromptSetStepInfo[]>(`${pathOf(id)}/steps`),
 
   /** A prompt's files are written with the prompt, so that one save is one version. */
   files: {
-    list: (id: string) => request<SkillFileSummary[]>(`${pathOf(id)}/files`),
-    get: (id: string, fileId: string) =>
+    list: async (id: string) => request<SkillFileSummary[]>(`${pathOf(id)}/files`),
+    get: async (id: string, fileId: string) =>
       request<SkillFileWithText>(`${pathOf(id)}/files/${pathSegment(fileId)}`),
-    getAll: (id: string) => request<SkillFileWithText[]>(`${pathOf(id)}/files?withText=1`),
+    getAll: async (id: string) => request<SkillFileWithText[]>(`${pathOf(id)}/files?withText=1`),
   },
-  restoreVersion: (id: string, versionId: string) =>
+  restoreVersion: async (id: string, versionId: string) =>
     sendJson<PromptRestoreResult>(
       'POST',
       `${pathOf(id)}/versions/${pathSegment(versionId)}/restore`,
@@ -83,7 +83,7 @@ export const prompts = {
 }
 
 export const skills = {
-  zip: (id: string, values?: RuntimeValues) =>
+  zip: async (id: string, values?: RuntimeValues) =>
     requestBytes(`/skills/${pathSegment(id)}/zip`, {
       method: 'POST',
       body: JSON.stringify(values ? { values } : {}),

@@ -42,6 +42,6 @@ export const extensionToken = tokenOperations('/extension-token')
 
 export const mcpClients = {
   get: () => request<McpClientsOverview>('/mcp/clients'),
-  add: (client: McpClientId) =>
+  add: async (client: McpClientId) =>
     sendJson<AddedMcpClient>('POST', `/mcp/clients/${pathSegment(client)}/add`),
 }

@@ -12,13 +12,14 @@ export const variables = {
   getAll: () => request<ListedVariable[]>('/variables'),
   since: (cursor: string) =>
     request<ListDelta<ListedVariable>>(`/variables?since=${encodeURIComponent(cursor)}`),
-  get: (id: string) => request<ListedVariable>(pathOf(id)),
+  get: async (id: string) => request<ListedVariable>(pathOf(id)),
   getUnresolved: () => request<UnresolvedVariables>('/unresolved-variables'),
   /** Without a library it goes into the personal one, whatever the person is looking at. */
   create: (input: VariableInput, libraryId?: string) =>
     sendJson<Variable>('POST', `/variables${libraryQuery(libraryId)}`, input),
-  update: (id: string, patch: VariablePatch) => sendJson<Variable>('PATCH', pathOf(id), patch),
-  delete: (id: string) => sendJson('DELETE', pathOf(id)),
+  update: async (id: string, patch: VariablePatch) =>
+    sendJson<Variable>('PATCH', pathOf(id), patch),
+  delete: async (id: string) => sendJson('DELETE', pathOf(id)),
 }
 
 const historyOf = (name: string) => `/variables/runtime/history?name=${encodeURIComponent(name)}`

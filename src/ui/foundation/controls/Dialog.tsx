@@ -89,7 +89,7 @@ export function DialogContent({
 }
 
 export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {
-  return <div className={cn('flex flex-col gap-2 pr-8', className)} {...props} />
+  return <div className={cn('flex flex-col gap-2', className)} {...props} />
 }
 
 /** The button row: harmless first, the harmful or filled one last. */
@@ -98,7 +98,7 @@ export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
 }
 
 export function DialogTitle({ className, ...props }: ComponentProps<typeof Primitive.Title>) {
-  return <Primitive.Title className={cn('text-title font-semibold', className)} {...props} />
+  return <Primitive.Title className={cn('pr-8 text-title font-semibold', className)} {...props} />
 }
 
 export function DialogDescription({

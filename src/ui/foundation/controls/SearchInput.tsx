@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, MouseEvent } from 'react'
 import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
 
@@ -16,6 +16,11 @@ export function SearchInput({
   containerClassName,
   ...props
 }: SearchInputProps) {
+  function clear(event: MouseEvent<HTMLButtonElement>) {
+    onChange('')
+    // The button goes away; the person goes on typing.
+    event.currentTarget.parentElement?.querySelector('input')?.focus()
+  }
   return (
     <div className={cn('relative', containerClassName)}>
       <Search
@@ -33,7 +38,7 @@ export function SearchInput({
           type="button"
           aria-label="Clear search"
           title="Clear search"
-          onClick={() => onChange('')}
+          onClick={clear}
           className="absolute inset-y-0 right-2 my-auto flex size-4 items-center justify-center rounded-full text-text-3 hover:text-text"
         >
           <X aria-hidden className="size-3.5" />

@@ -1,56 +1,42 @@
 /** What the models are told about a block, apart from the shared rules. */
 import { type AiInstructionBlockType, TYPE_NAME_SLOT } from '../ids.ts'
 import { unfold } from './unfold.ts'
-import { localBlockExample, localExample, withExample } from './workedExamples.ts'
+import { localBlockExample, localExample } from './workedExamples.ts'
 
 type BlockTypeTexts = Readonly<Record<AiInstructionBlockType, string>>
 
-export const BLOCK_TYPES: BlockTypeTexts = {
-  Role: withExample(
-    'Role',
-    unfold(`
+/** A good block of the type follows each of these. */
+export const BLOCK_GUIDANCE: BlockTypeTexts = {
+  Role: unfold(`
 This is a Role block. It establishes who the AI is (its persona, expertise and point of view) in
   whatever prompt uses it. A good Role block starts with "You are", names the role and what it is
   good at, and says how it works, in two to four sentences. It describes who the AI is, not the job
   to do.
 `),
-  ),
 
-  Task: withExample(
-    'Task',
-    unfold(`
+  Task: unfold(`
 This is a Task block. It states the job: the concrete action that the AI is to carry out. A good
   Task block starts with a verb, says what to produce and for whom, and names what the result must
   cover. It leaves who the AI is, and how the answer is laid out, to other blocks.
 `),
-  ),
 
-  Context: withExample(
-    'Context',
-    unfold(`
+  Context: unfold(`
 This is a Context block. It supplies background that the AI needs, and is not itself an instruction
   to act on. A good Context block says in its first sentence what the background is about, then
   gives the facts, often as a short list. It holds facts, not instructions.
 `),
-  ),
 
-  Format: withExample(
-    'Format',
-    unfold(`
+  Format: unfold(`
 This is a Format block. It describes the shape of the output (its structure, length or style), not
   its content. A good Format block says what comes first and what follows, how long each part is, and
   where lists or bold are used, in a few short sentences.
 `),
-  ),
 
-  Constraints: withExample(
-    'Constraints',
-    unfold(`
+  Constraints: unfold(`
 This is a Constraints block. It lists what the AI must and must not do. A good Constraints block
   states its rule in a short first sentence, then lists specific rules that can be checked, each one
   short. It sets limits, not the task.
 `),
-  ),
 }
 
 export const LOCAL_BLOCK_TYPES: BlockTypeTexts = {

@@ -1,4 +1,4 @@
-/** A long text as written in the code, where a line indented by two spaces goes on the line before. */
+/** Joins a text that is wrapped in the code: a line indented by two spaces continues the last. */
 export function unfold(text: string): string {
   return text.trim().replaceAll('\n  ', ' ')
 }

@@ -1,0 +1,30 @@
+// npm run bench: what our work costs beside the bare work that it can't go below.
+
+import { benchText } from './text.ts'
+
+const MEASURE_MS = 500
+
+/** Measures two pieces of work in turn and prints their medians and their ratio. */
+async function report(name: string, ours: () => unknown, bare: () => unknown, bareName: string) {
+  const [oursMs, bareMs] = [await median(ours), await median(bare)]
+  const ratio = (oursMs / bareMs).toFixed(1)
+  console.log(`${name}: ${format(oursMs)}; ${bareName}: ${format(bareMs)}; ratio ${ratio}`)
+}
+
+async function median(work: () => unknown): Promise<number> {
+  await work() // warm up
+  const times: number[] = []
+  const start = performance.now()
+  while (times.length < 5 || performance.now() - start < MEASURE_MS) {
+    const before = performance.now()
+    await work()
+    times.push(performance.now() - before)
+  }
+  return times.sort((a, b) => a - b)[times.length >> 1]
+}
+
+function format(ms: number): string {
+  return ms < 1 ? `${(ms * 1000).toFixed(0)} µs` : `${ms.toFixed(1)} ms`
+}
+
+await benchText(report)

@@ -1,0 +1,69 @@
+/**
+ * The script that runs in the pages of web tabs, in a world that their own scripts can't see.
+ * It travels as text: see `script.ts`.
+ */
+
+import { isWebTabUrl, MAX_WEB_URL_LENGTH, WEB_PROTOCOLS } from '../shared/web/webTabs.ts'
+import { OPEN_LINK_CHANNEL, PAGE_LOOKS_CHANNEL } from './channels.ts'
+import { tellOfContextMenu, wordAt } from './contextMenu.ts'
+import { type Line, openLine } from './line.ts'
+import { keepBrowserKeysQuiet, tellOfFocus } from './pageGuards.ts'
+import { scriptOf } from './script.ts'
+
+export function guestScript(): string {
+  const functions = [
+    watchGuest,
+    openLine,
+    keepToWebPages,
+    isWebTabUrl,
+    tellOfLooks,
+    keepBrowserKeysQuiet,
+    tellOfFocus,
+    tellOfContextMenu,
+    wordAt,
+  ]
+  return scriptOf(functions, 'watchGuest()', { MAX_WEB_URL_LENGTH, WEB_PROTOCOLS })
+}
+
+function watchGuest() {
+  if (window !== window.top) return
+  const line = openLine()
+  keepToWebPages(line)
+  keepBrowserKeysQuiet(false)
+  tellOfFocus(line)
+  tellOfContextMenu(line)
+  tellOfLooks(line)
+}
+
+/** A page may lead only to other web pages. What else it links to is for the back end to judge. */
+function keepToWebPages({ tell }: Line) {
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination
+    if (event.downloadRequest !== null || url === 'about:blank' || isWebTabUrl(url)) return
+    event.preventDefault()
+    tell(OPEN_LINK_CHANNEL, url)
+  })
+}
+
+function tellOfLooks({ tell }: Line) {
+  let told = '["",""]' // as an empty page has it
+  const tellIfChanged = () => {
+    const link = document.querySelector<HTMLLinkElement>('link[rel~="icon" i]')
+    const icon = link?.href || URL.parse('/favicon.ico', location.href)?.href || ''
+    const looks = JSON.stringify([document.title, icon])
+    if (looks === told) return
+    told = looks
+    tell(PAGE_LOOKS_CHANNEL, document.title, icon)
+  }
+  const watch = () => {
+    tellIfChanged()
+    new MutationObserver(tellIfChanged).observe(document.head, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+      attributes: true,
+    })
+  }
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', watch)
+  else watch()
+}

@@ -1,0 +1,200 @@
+/**
+ * One web page inside the window's page, on the browser's <controlledframe>. No other file of the
+ * interface knows that element. It stays where it was made until it is closed: moved or removed,
+ * its page would start anew.
+ */
+
+import { isAllowedWebPermission, newWindowAction, WEB_PARTITION } from '../shared/web/webTabs.ts'
+import type { BrindleWickApi, HistorySteps } from './types.ts'
+
+export interface WebViewListener {
+  /** The page shows another address, also within the same page. */
+  onAddress(url: string): void
+  onLoading(loading: boolean): void
+  onLooks(looks: { title: string; icon: string }): void
+  /** The page could not be loaded, or stopped working. */
+  onFailure(kind: 'load' | 'crash'): void
+  /** A page wants an address to open in a tab of its own. */
+  onOpenTab(url: string): void
+  /** A page wants a window of its own: show the view, and close it when the person does. */
+  onPopup(popup: WebPopup): void
+  /** The page closed itself. */
+  onClosed(): void
+}
+
+export interface WebPopup {
+  width: number
+  height: number
+  /** Makes the popup's view in the element where it is to stay. */
+  show(place: HTMLElement, listener: WebViewListener): WebView
+}
+
+/** Whether this window can show web pages; an ordinary browser's can't. */
+export function canShowWebPages(): boolean {
+  return 'HTMLControlledFrameElement' in window && window.brindleWick !== undefined
+}
+
+export class WebView {
+  /** The id by which the back end knows the page, once our rules hold in it. */
+  readonly contentsId: Promise<number>
+  readonly #frame: ControlledFrame
+  readonly #bridge: BrindleWickApi['web']
+  readonly #stopListening: () => void
+
+  /** An empty view. With a window that a page asked for, the view shows that one. */
+  constructor(place: HTMLElement, listener: WebViewListener, popup?: RequestedPopup) {
+    if (!window.brindleWick) throw new Error('This page has no window of its own.')
+    this.#bridge = window.brindleWick.web
+    this.#frame = document.createElement('controlledframe') as ControlledFrame
+    this.#frame.setAttribute('partition', WEB_PARTITION)
+    this.#frame.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
+    this.#follow(listener)
+
+    const name = crypto.randomUUID()
+    if (!popup) this.#frame.setAttribute('src', `about:blank#${name}`)
+    place.append(this.#frame)
+    popup?.attach(this.#frame)
+    this.contentsId = popup ? popup.contentsId : this.#bridge.attach(name)
+    this.contentsId.then((id) => {
+      this.#frame.dataset.webContents = String(id)
+    }, console.error)
+    this.#stopListening = this.#bridge.onLooks(async ({ webContentsId, title, icon }) => {
+      if (webContentsId === (await this.contentsId)) listener.onLooks({ title, icon })
+    })
+  }
+
+  async go(url: string) {
+    await this.contentsId
+    this.#frame.src = url
+  }
+
+  async back() {
+    await this.#frame.back()
+  }
+
+  async forward() {
+    await this.#frame.forward()
+  }
+
+  async historySteps(): Promise<HistorySteps> {
+    return this.#bridge.historySteps(await this.contentsId)
+  }
+
+  reload() {
+    this.#frame.reload()
+  }
+
+  stop() {
+    this.#frame.stop()
+  }
+
+  focus() {
+    this.#frame.focus()
+  }
+
+  /** Puts a text into the page's focused field, or else on the clipboard. */
+  async insertText(text: string): Promise<'inserted' | 'copied'> {
+    this.focus()
+    const { inserted } = await this.#bridge.insertText(await this.contentsId, text)
+    return inserted ? 'inserted' : 'copied'
+  }
+
+  close() {
+    this.#stopListening()
+    this.#frame.remove()
+  }
+
+  #follow(listener: WebViewListener) {
+    const frame = this.#frame
+    const on = <E extends keyof FrameEvents>(name: E, react: (event: FrameEvents[E]) => void) => {
+      frame.addEventListener(name, react as unknown as EventListener)
+    }
+    on('loadstart', ({ isTopLevel }) => {
+      if (isTopLevel) listener.onLoading(true)
+    })
+    on('loadstop', () => listener.onLoading(false))
+    on('loadcommit', ({ isTopLevel, url }) => {
+      if (isTopLevel && !url.startsWith('about:blank#')) listener.onAddress(url)
+    })
+    on('loadabort', ({ isTopLevel, code }) => {
+      if (isTopLevel && code !== ERR_ABORTED) listener.onFailure('load')
+    })
+    on('exit', () => listener.onFailure('crash'))
+    on('close', () => listener.onClosed())
+    on('permissionrequest', ({ permission, request }) => {
+      // A download asks the person where to save it, so the page may begin one.
+      if (permission === 'download' || isAllowedWebPermission(permission)) request.allow()
+      else request.deny()
+    })
+    on('newwindow', (event) => {
+      event.preventDefault()
+      this.#answerNewWindow(event, listener).catch(console.error)
+    })
+  }
+
+  async #answerNewWindow(event: FrameEvents['newwindow'], listener: WebViewListener) {
+    // Each new window is taken over, kept or not: so the next one isn't mistaken for it.
+    const contentsId = await this.#bridge.attachPopup(await this.contentsId)
+    const { targetUrl: url, initialWidth, initialHeight, windowOpenDisposition } = event
+    const isWindow = ['new_window', 'new_popup'].includes(windowOpenDisposition)
+    const disposition = isWindow ? 'new-window' : windowOpenDisposition
+    const action = newWindowAction({ url, disposition, features: '' })
+    if (action.kind === 'popup') {
+      const requested = {
+        contentsId: Promise.resolve(contentsId),
+        attach: (frame: HTMLElement) => event.window.attach(frame),
+      }
+      listener.onPopup({
+        ...popupSize(initialWidth, initialHeight),
+        show: (place, popupListener) => new WebView(place, popupListener, requested),
+      })
+      return
+    }
+    event.window.discard()
+    if (action.kind === 'tab') listener.onOpenTab(action.url)
+    if (action.kind === 'external') location.assign(action.url) // the window's guard hands it on
+  }
+}
+
+/** Whatever a page asks for, its popup stays of a usable size. */
+export function popupSize(width: number, height: number) {
+  return { width: clampSize(width, 800, 320, 1200), height: clampSize(height, 600, 240, 900) }
+}
+
+function clampSize(wanted: number, usual: number, least: number, most: number) {
+  return wanted > 0 ? Math.min(most, Math.max(least, Math.round(wanted))) : usual
+}
+
+/** The code of a load that was broken off, as when the person follows another link meanwhile. */
+const ERR_ABORTED = -3
+
+interface RequestedPopup {
+  contentsId: Promise<number>
+  attach(frame: HTMLElement): void
+}
+
+interface ControlledFrame extends HTMLElement {
+  src: string
+  back(): Promise<void>
+  forward(): Promise<void>
+  reload(): void
+  stop(): void
+}
+
+interface FrameEvents {
+  loadstart: { isTopLevel: boolean }
+  loadstop: object
+  loadcommit: { isTopLevel: boolean; url: string }
+  loadabort: { isTopLevel: boolean; code: number }
+  exit: object
+  close: object
+  permissionrequest: { permission: string; request: { allow(): void; deny(): void } }
+  newwindow: {
+    targetUrl: string
+    initialWidth: number
+    initialHeight: number
+    windowOpenDisposition: string
+    window: { attach(frame: HTMLElement): void; discard(): void }
+    preventDefault(): void
+  }
+}

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { type IncomingMessage, request } from 'node:http'
+import { request as secureRequest } from 'node:https'
+import { text } from 'node:stream/consumers'
+import { test } from 'node:test'
+import { createCertificate } from '../../platform/certificate.ts'
+import { updateSettings } from '../storage/settings.ts'
+import { API_INSTANCE_ID } from './health.ts'
+import { apiPort } from './listeningPort.ts'
+import { assertOwnApiServer, startDegradedApiServer, startWindowApi } from './server.ts'
+import { openTestApi, tokenOf } from './testApi.ts'
+
+const STRANGER = 'Missing or invalid API token'
+
+test('the steps before the routes', async (t) => {
+  const { port } = await openTestApi(t)
+  t.mock.method(console, 'error', () => {})
+  const token = tokenOf('renderer')
+  const good = { Authorization: `Bearer ${token}` }
+  const JSON_TYPE = { ...good, 'Content-Type': 'application/json' }
+
+  for (const [what, line, headers, status, message] of [
+    ['a foreign host', 'GET /api/v1/health', { Host: 'example.com' }, 421, 'Misdirected request'],
+    ['no host', 'GET /api/v1/health', { Host: null }, 421, 'Misdirected request'],
+    ['health for everybody', 'GET /api/v1/health', {}, 200],
+    ['health is one exact path', 'GET /api/v1/health/', {}, 401, STRANGER],
+    ['strict paths', 'GET /api/v1/health/', good, 404],
+    ['case-sensitive paths', 'GET /api/v1/Profile', good, 404],
+    ['an encoded path is another path', 'GET /api/v1/%70rofile', good, 404],
+    ['blanks around a token', 'GET /api/v1/profile', { Authorization: `Bearer   ${token} ` }, 200],
+    ['another scheme', 'GET /api/v1/profile', { Authorization: `bearer ${token}` }, 401, STRANGER],
+    ['an empty body is an object', 'POST /api/v1/app-lock/disable', JSON_TYPE, 200],
+    ['no body at all', 'POST /api/v1/app-lock/disable', good, 400, /^\(body\): /],
+  ] as const) {
+    const answer = await ask(port, line, headers)
+    assert.equal(answer.status, status, what)
+    if (message instanceof RegExp) assert.match(answer.message, message, what)
+    else if (message) assert.equal(answer.message, message, what)
+  }
+})
+
+test('a body that can’t be read answers 500, and its text stays out of the log', async (t) => {
+  const { call } = await openTestApi(t)
+  const errors = t.mock.method(console, 'error', () => {})
+  for (const body of ['{"content":"my secret', '"my secret"', '']) {
+    const { status, message } = await call('renderer', 'POST /blocks', body)
+    assert.deepEqual(
+      [status, message],
+      body === ''
+        ? [400, 'type: Invalid input: expected string, received undefined']
+        : [500, 'Internal server error'],
+    )
+  }
+  const logged = JSON.stringify(errors.mock.calls.map((call) => call.arguments))
+  assert.equal(errors.mock.callCount(), 2)
+  assert.doesNotMatch(logged, /secret/)
+})
+
+test('pages of other origins get no answer that they could read', async (t) => {
+  const { call } = await openTestApi(t)
+  const warn = t.mock.method(console, 'warn', () => {})
+  const preflight = { 'Access-Control-Request-Private-Network': 'true' }
+  const own = await call(null, 'OPTIONS /blocks', undefined, {
+    ...preflight,
+    Origin: 'chrome-extension://anyid',
+  })
+  assert.equal(own.status, 204)
+  const { headers } = own
+  assert.equal(headers.get('access-control-allow-origin'), 'chrome-extension://anyid')
+  assert.equal(headers.get('access-control-allow-headers'), 'Authorization,Content-Type')
+  assert.equal(headers.get('access-control-allow-private-network'), 'true')
+
+  const foreign = await call(null, 'OPTIONS /blocks', undefined, { Origin: 'https://example.com' })
+  assert.deepEqual([foreign.status, foreign.message], [401, STRANGER])
+  assert.equal(foreign.headers.get('access-control-allow-origin'), null)
+  assert.deepEqual(warn.mock.calls[0].arguments, [
+    '[Brindlewick API] Rejected CORS origin: https://example.com',
+  ])
+})
+
+test('what outside clients get beyond the table of routes', async (t) => {
+  const { call, port } = await openTestApi(t)
+  const history = '/variables/runtime/history'
+  const status = async (client: 'extension' | 'mcp', route: string) =>
+    (await call(client, route, /^(GET|HEAD)/.test(route) ? undefined : {})).status
+
+  updateSettings({ externalAccess: 'read-only' })
+  for (const [client, route, expected] of [
+    ['extension', `DELETE ${history}?name=tone`, 204],
+    ['extension', `DELETE ${history}?name=%20`, 403],
+    ['extension', `DELETE ${history}?name=a&name=b`, 403],
+    ['mcp', `DELETE ${history}?name=tone`, 403],
+    ['mcp', 'GET /workspace/export', 403],
+    ['mcp', 'HEAD /profile', 403],
+    ['mcp', 'POST /prompts/unknown/resolve', 404],
+    ['mcp', 'POST /prompts/unknown/resolve/', 404],
+  ] as const) {
+    assert.equal(await status(client, route), expected, `${client}: ${route}`)
+  }
+
+  // The gate hides what lies outside the API; the window gets the server's plain answer.
+  const outside = (client: 'mcp' | 'renderer') =>
+    ask(port, 'GET /elsewhere', { Authorization: `Bearer ${tokenOf(client)}` })
+  assert.deepEqual(await outside('mcp'), { status: 404, message: 'Not found' })
+  assert.equal((await outside('renderer')).status, 404)
+})
+
+test('the server proves that it is this process’s own, until it has a problem to tell', async (t) => {
+  const { port, call } = await openTestApi(t)
+  const { body } = await call<{ instanceId: string }>(null, 'GET /health')
+  assert.equal(body.instanceId, API_INSTANCE_ID)
+  await assertOwnApiServer(port)
+  await assert.rejects(startDegradedApiServer('', port), { code: 'EADDRINUSE' })
+
+  const { server } = await startDegradedApiServer('The library is newer than this program.', 0)
+  t.after(() => server.close())
+  const other = (server.address() as { port: number }).port
+  await assert.rejects(assertOwnApiServer(other), {
+    name: 'ApiPortConflictError',
+    message: `another process is already serving Brindlewick's API on port ${other}`,
+  })
+  const problem = { status: 500, message: 'The library is newer than this program.' }
+  assert.deepEqual(await ask(other, 'GET /anything', { Host: 'example.com' }), problem)
+  const origin = { Origin: 'null', 'Access-Control-Request-Headers': 'x-any' }
+  assert.equal((await ask(other, 'OPTIONS /anything', origin)).status, 204)
+})
+
+test('the window’s own port serves the same API over TLS, and its problem too', async (t) => {
+  const { api, port } = await openTestApi(t)
+  const certificate = createCertificate()
+  const windowPort = await startWindowApi(api.handler, certificate)
+  const askByTls = async () => {
+    const sent = secureRequest({
+      port: windowPort,
+      host: '127.0.0.1',
+      path: '/api/v1/health',
+      agent: false,
+      ca: certificate.cert,
+      checkServerIdentity: () => undefined,
+    })
+    const [response] = (await once(sent.end(), 'response')) as [IncomingMessage]
+    return JSON.parse(await text(response))
+  }
+  assert.equal((await askByTls()).instanceId, API_INSTANCE_ID)
+  assert.equal(apiPort(), port)
+  api.answerProblem('The disk is full.')
+  assert.equal((await askByTls()).error.message, 'The disk is full.')
+})
+
+/** Sends exactly these headers; `Host: null` leaves out the one that would be added. */
+async function ask(port: number, line: string, headers: Record<string, string | null>) {
+  const [method, path] = line.split(' ')
+  const { Host: host, ...others } = headers
+  const sent = request({
+    port,
+    method,
+    path,
+    agent: false,
+    setHost: host === undefined,
+    headers: { ...(others as Record<string, string>), ...(host && { Host: host }) },
+  })
+  const [response] = (await once(sent.end(), 'response')) as [IncomingMessage]
+  const body = await text(response)
+  const isJson = response.headers['content-type']?.startsWith('application/json')
+  return {
+    status: response.statusCode,
+    message: isJson ? (JSON.parse(body).error?.message as string) : '',
+  }
+}

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { getDb } from '../storage/database.ts'
+import { getSettings } from '../storage/settings.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import {
+  clearAppLockPassword,
+  isAppLockConfigured,
+  setAppLockPassword,
+  verifyAppLockPasswordLimited,
+} from './appLockPassword.ts'
+import { attemptDelayMs, createAttemptLimiter } from './attemptLimiter.ts'
+
+test('a password is set, checked, replaced and removed', async (t) => {
+  openTestLibrary(t)
+  assert.equal(await verifyAppLockPasswordLimited(''), false)
+  setAppLockPassword('first')
+  setAppLockPassword('näxt')
+  assert.deepEqual([isAppLockConfigured(), getSettings().appLockEnabled], [true, true])
+  assert.equal(await verifyAppLockPasswordLimited('first'), false)
+  assert.equal(await verifyAppLockPasswordLimited('näxt'), true)
+
+  assert.throws(() => setAppLockPassword('abc'), {
+    message: 'Password must be at least 4 characters.',
+  })
+  assert.equal(await verifyAppLockPasswordLimited('näxt'), true)
+  clearAppLockPassword()
+  assert.deepEqual([isAppLockConfigured(), getSettings().appLockEnabled], [false, false])
+  assert.equal(await verifyAppLockPasswordLimited('näxt'), false)
+})
+
+test('a password whose hash can’t be stored leaves the old one whole', async (t) => {
+  openTestLibrary(t)
+  setAppLockPassword('first')
+  getDb().exec(`
+    CREATE TRIGGER refuse BEFORE INSERT ON settings WHEN new.key = 'internal:appLockHash'
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END`)
+  assert.throws(() => setAppLockPassword('second'), /disk full/)
+  assert.equal(await verifyAppLockPasswordLimited('first'), true)
+})
+
+test('five failures are free, then each wait doubles up to 30 seconds', () => {
+  assert.deepEqual(
+    [0, 4, 5, 6, 9, 10, 5000].map(attemptDelayMs),
+    [0, 0, 1000, 2000, 16_000, 30_000, 30_000],
+  )
+})
+
+test('attempts wait their turn, counted from the last failure', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 })
+  const settled = () => new Promise(setImmediate)
+  const { attempt } = createAttemptLimiter()
+  const answers: string[] = []
+  const guess = (name: string, right: boolean) =>
+    attempt(() => right).then(() => answers.push(name))
+
+  for (const name of ['1', '2', '3', '4', '5', '6']) guess(name, false)
+  guess('7', true)
+  guess('8', false)
+  await settled()
+  assert.deepEqual(answers, ['1', '2', '3', '4', '5'])
+  t.mock.timers.tick(1000)
+  await settled()
+  assert.deepEqual(answers.at(-1), '6')
+  t.mock.timers.tick(1999)
+  await settled()
+  assert.deepEqual(answers.at(-1), '6')
+  t.mock.timers.tick(1)
+  await settled()
+  assert.deepEqual(answers.slice(-2), ['7', '8'])
+})
+
+test('a check that breaks stops nobody behind it', async () => {
+  const { attempt } = createAttemptLimiter()
+  const broken = attempt(() => {
+    throw new Error('disk')
+  })
+  const next = attempt(() => true)
+  await assert.rejects(broken, /disk/)
+  assert.equal(await next, true)
+})

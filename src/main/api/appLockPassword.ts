@@ -1,0 +1,80 @@
+// The password that unlocks the window. Only a slow, salted hash of it is kept, and
+// every check of a typed one waits its turn behind the failures before it.
+
+import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { AppError } from '../../shared/errors.ts'
+import { logDiagnosticsEvent } from '../diagnostics/log.ts'
+import { getDb } from '../storage/database.ts'
+import { readSetting, writeSetting } from '../storage/settingRows.ts'
+import { withTransaction } from '../storage/transactions.ts'
+import { createAttemptLimiter } from './attemptLimiter.ts'
+
+const SALT_KEY = 'internal:appLockSalt'
+const HASH_KEY = 'internal:appLockHash'
+const SALT_BYTES = 16
+const HASH_BYTES = 64
+const SCRYPT_COST = 16_384
+export const APP_LOCK_MIN_PASSWORD_LENGTH = 4
+
+/** One for the whole back end: guesses on one route slow down those on every other. */
+const unlockAttempts = createAttemptLimiter()
+
+export class AppLockPasswordError extends AppError {
+  constructor() {
+    super(400, `Password must be at least ${APP_LOCK_MIN_PASSWORD_LENGTH} characters.`)
+  }
+}
+
+/** Turns the lock on with this password, or gives it another one. */
+export function setAppLockPassword(password: string) {
+  if (password.length < APP_LOCK_MIN_PASSWORD_LENGTH) throw new AppLockPasswordError()
+  const salt = randomBytes(SALT_BYTES)
+  const hash = hashPassword(password, salt)
+  // A new salt beside the old hash would lock the person out.
+  withTransaction(getDb(), () => {
+    writeSetting(SALT_KEY, salt.toString('base64'))
+    writeSetting(HASH_KEY, hash.toString('base64'))
+    writeSetting('appLockEnabled', true)
+  })
+  resetAppLockAttempts()
+  logDiagnosticsEvent('info', 'lock', 'App Lock password set or changed')
+}
+
+export function clearAppLockPassword() {
+  withTransaction(getDb(), () => {
+    getDb().prepare('DELETE FROM settings WHERE key IN (?, ?)').run(SALT_KEY, HASH_KEY)
+    writeSetting('appLockEnabled', false)
+  })
+  resetAppLockAttempts()
+  logDiagnosticsEvent('info', 'lock', 'App Lock turned off')
+}
+
+export function isAppLockConfigured(): boolean {
+  return readSetting(HASH_KEY) !== null
+}
+
+/** The one check that routes may use: it answers only after the delay that was earned. */
+export async function verifyAppLockPasswordLimited(password: string): Promise<boolean> {
+  const accepted = await unlockAttempts.attempt(() => verifyAppLockPassword(password))
+  if (accepted) logDiagnosticsEvent('info', 'lock', 'App Lock password accepted')
+  else logDiagnosticsEvent('warn', 'lock', 'App Lock password refused')
+  return accepted
+}
+
+export function resetAppLockAttempts() {
+  unlockAttempts.reset()
+}
+
+function verifyAppLockPassword(password: string): boolean {
+  const [salt, stored] = [SALT_KEY, HASH_KEY].map((key) => {
+    const text = readSetting(key)
+    return typeof text === 'string' ? Buffer.from(text, 'base64') : null
+  })
+  if (!salt || !stored) return false
+  const hash = hashPassword(password, salt)
+  return hash.length === stored.length && timingSafeEqual(hash, stored)
+}
+
+function hashPassword(password: string, salt: Buffer): Buffer {
+  return scryptSync(password, salt, HASH_BYTES, { N: SCRYPT_COST, r: 8, p: 1 })
+}

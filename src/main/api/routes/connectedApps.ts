@@ -1,0 +1,21 @@
+import { McpClientIdSchema } from '../../../shared/schemas/routes.ts'
+import { getSettings } from '../../storage/settings.ts'
+import { addClient, getClientsOverview } from '../connectedApps.ts'
+import { HttpError } from '../errors.ts'
+import { apiPort } from '../listeningPort.ts'
+import { notFound } from '../requestHelpers.ts'
+import { route } from '../route.ts'
+
+export const connectedAppRoutes = [
+  route('GET', '/mcp/clients', {}, () => getClientsOverview(apiPort())),
+  route('POST', '/mcp/clients/:client/add', {}, ({ params }) => {
+    const client = McpClientIdSchema.safeParse(params.client).data ?? notFound('Unknown AI agent')
+    if (getSettings().externalAccess === 'off') {
+      throw new HttpError(
+        409,
+        'Connected apps are Off. Choose Full access or Read-only above, then add.',
+      )
+    }
+    return addClient(client, apiPort())
+  }),
+]

@@ -1,0 +1,150 @@
+/** Where the diagnostics report and the redaction read the running application. */
+
+import { statfsSync, statSync } from 'node:fs'
+import * as os from 'node:os'
+import { isPackaged } from '../../platform/packaged.ts'
+import type { McpClientsOverview } from '../../shared/answers.ts'
+import type { IdentityStatus, Library } from '../../shared/items.ts'
+import type { AppSettings } from '../../shared/settings/defaults.ts'
+import { isAppLockConfigured } from '../api/appLockPassword.ts'
+import { getClientsOverview } from '../api/connectedApps.ts'
+import { apiPort } from '../api/listeningPort.ts'
+import { getExtensionApiToken, getExternalApiToken, getRendererApiToken } from '../api/tokens.ts'
+import { dataFolder } from '../dataFolder.ts'
+import type { UpdateDiagnostics } from '../shell/updates/updates.ts'
+import { currentSchemaVersion, getDb, isDbOpen } from '../storage/database.ts'
+import { dbFileSet } from '../storage/files.ts'
+import { getIdentityStatus, getProfile } from '../storage/identity.ts'
+import { listLibraries } from '../storage/libraries.ts'
+import { LATEST_SCHEMA_VERSION } from '../storage/migrations/runMigrations.ts'
+import { getSettings } from '../storage/settings.ts'
+import { APP_VERSION } from '../version.ts'
+import { countLibraries, type LibraryCounts } from './libraryCounts.ts'
+import { diagnosticsLog } from './log.ts'
+import type { LogFileText } from './logFile.ts'
+import type { RedactionInput } from './redaction.ts'
+import { type StartupRecord, startupRecord } from './startupRecord.ts'
+
+/** Each reader may fail: the report then says so in its place. */
+export interface DiagnosticsSources {
+  now(): Date
+  app(): {
+    version: string
+    packaged: boolean
+    updates: UpdateDiagnostics
+    uptimeSeconds: number
+    language: string
+    components: [name: string, version: string | undefined][]
+  }
+  system(): {
+    name: string
+    platform: string
+    release: string
+    architecture: string
+    processors: number
+    totalMemory: number
+    freeMemory: number
+  }
+  startup(): StartupRecord
+  libraryOpen(): boolean
+  dataFolder(): {
+    schemaVersion: number | null
+    newestSchemaVersion: number
+    /** Both in bytes; null when unknown. */
+    databaseSize: number | null
+    freeSpace: number | null
+  }
+  libraries(): Library[]
+  counts(): Map<string, LibraryCounts>
+  identity(): IdentityStatus
+  settings(): AppSettings
+  mcpClients(): Promise<McpClientsOverview>
+  appLockConfigured(): boolean
+  logs(): LogFileText[]
+  redaction(): RedactionInput
+}
+
+export function appDiagnosticsSources(updates: () => UpdateDiagnostics): DiagnosticsSources {
+  return {
+    now: () => new Date(),
+    app: () => ({
+      version: APP_VERSION,
+      packaged: isPackaged(),
+      updates: updates(),
+      uptimeSeconds: process.uptime(),
+      language: systemLanguage(),
+      components: [
+        ['Node', process.versions.node],
+        ['V8', process.versions.v8],
+        ['SQLite', process.versions.sqlite],
+      ],
+    }),
+    system: () => ({
+      name: os.version(),
+      platform: os.platform(),
+      release: os.release(),
+      architecture: os.arch(),
+      processors: os.cpus().length,
+      totalMemory: os.totalmem(),
+      freeMemory: os.freemem(),
+    }),
+    startup: startupRecord,
+    libraryOpen: isDbOpen,
+    dataFolder: () => ({
+      schemaVersion: isDbOpen() ? currentSchemaVersion() : null,
+      newestSchemaVersion: LATEST_SCHEMA_VERSION,
+      databaseSize: orNull(databaseSize),
+      freeSpace: orNull(freeSpace),
+    }),
+    libraries: () => listLibraries(),
+    counts: () => countLibraries(getDb()),
+    identity: getIdentityStatus,
+    settings: getSettings,
+    mcpClients: () => getClientsOverview(apiPort()),
+    appLockConfigured: isAppLockConfigured,
+    logs: () => diagnosticsLog()?.files() ?? [],
+    redaction: appRedaction,
+  }
+}
+
+/** What no log and no report may tell. Whatever can't be read right now is left out. */
+export function appRedaction(): RedactionInput {
+  const profile = isDbOpen() ? orNull(getProfile) : null
+  const libraries = isDbOpen() ? (orNull(listLibraries) ?? []) : []
+  const secrets = [getExternalApiToken, getExtensionApiToken, getRendererApiToken].map(orNull)
+  const names = [
+    orNull(() => os.userInfo().username),
+    orNull(os.hostname),
+    ...libraries.map((library) => library.name),
+    profile?.displayName,
+    profile?.deviceName,
+  ]
+  return {
+    secrets: secrets.filter((secret) => secret !== null),
+    homeDirs: [os.homedir()],
+    names: names.filter((name) => typeof name === 'string'),
+  }
+}
+
+export function systemLanguage(): string {
+  return orNull(() => new Intl.DateTimeFormat().resolvedOptions().locale) ?? 'unknown'
+}
+
+function databaseSize(): number {
+  const [database, ...companions] = dbFileSet()
+  const sizes = companions.map((path) => statSync(path, { throwIfNoEntry: false })?.size ?? 0)
+  return sizes.reduce((sum, size) => sum + size, statSync(database).size)
+}
+
+function freeSpace(): number {
+  const { bavail, bsize } = statfsSync(dataFolder())
+  return bavail * bsize
+}
+
+function orNull<Value>(read: () => Value): Value | null {
+  try {
+    return read()
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,9 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+/** The file in the person's own folder for downloads, or its name alone where there is none. */
+export function inDownloads(fileName: string): string {
+  const folder = join(homedir(), 'Downloads')
+  return existsSync(folder) ? join(folder, fileName) : fileName
+}

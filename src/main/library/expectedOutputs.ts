@@ -1,0 +1,214 @@
+/** What an AI tool gave, or should give, for a block or a prompt. They are never changed in place. */
+
+import { randomUUID } from 'node:crypto'
+import { AppError } from '../../shared/errors.ts'
+import {
+  type EntityType,
+  type ExpectedOutput,
+  type Library,
+  PERSONAL_LIBRARY_ID,
+} from '../../shared/items.ts'
+import type { ExpectedOutputInput } from '../../shared/schemas/expectedOutputs.ts'
+import { getDb } from '../storage/database.ts'
+import { encryptString } from '../storage/encryption.ts'
+import { LibraryRuleError, MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../storage/libraries.ts'
+import { type ExpectedOutputRow, rowToExpectedOutput } from '../storage/records.ts'
+import { onCommit, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { assertCanWrite, teamAttachmentTooLargeMessage } from '../storage/writeRules.ts'
+import {
+  attachmentName,
+  deleteAttachmentFile,
+  readAttachment,
+  writeAttachment,
+} from './attachments.ts'
+import { isLive } from './itemState.ts'
+
+export class AttachmentTooLargeError extends AppError {
+  constructor() {
+    super(400, `Attachment exceeds the ${MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES / 1024 ** 2}MB limit`)
+  }
+}
+
+/** The item's expected outputs, newest first. */
+export function getExpectedOutputs(
+  entityType: EntityType,
+  entityId: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): ExpectedOutput[] {
+  return outputRows(entityType, entityId, libraryId).map(rowToExpectedOutput)
+}
+
+export function getAllExpectedOutputs(
+  entityType: EntityType,
+  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+): ExpectedOutput[] {
+  const scope = scopeSql(libraries)
+  return getDb()
+    .prepare(`
+      SELECT * FROM expected_outputs WHERE entity_type = ? AND ${scope.sql}
+      ORDER BY created_at DESC, rowid DESC`)
+    .all(entityType, ...scope.params)
+    .map(rowToExpectedOutput)
+}
+
+/** Null when the library has no such item, or only a deleted one. */
+export function createExpectedOutput(
+  entityType: EntityType,
+  entityId: string,
+  input: ExpectedOutputInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+): ExpectedOutput | null {
+  const db = getDb()
+  if (!isLive(db, entityType, entityId, libraryId)) return null
+  const row: StoredOutput = {
+    id: randomUUID(),
+    workspace_id: libraryId,
+    entity_type: entityType,
+    entity_id: entityId,
+    content: encryptString(input.content),
+    ai_tool: input.aiTool,
+    ai_model: input.aiModel,
+    ...NO_ATTACHMENT,
+    created_at: new Date().toISOString(),
+  }
+  withTransaction(db, () => {
+    const library = assertCanWrite(db, libraryId)
+    if (input.attachment) {
+      const { filename, mimeType, dataBase64 } = input.attachment
+      const bytes = Buffer.from(dataBase64, 'base64')
+      assertAttachmentFitsLibrary(library, bytes.length)
+      if (bytes.length > MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES) throw new AttachmentTooLargeError()
+      row.attachment_path = attachmentName(row.id, filename)
+      row.attachment_filename = filename
+      row.attachment_mime = mimeType
+      row.attachment_size = bytes.length
+      writeAttachment(row.attachment_path, bytes)
+    }
+    insertOutput(row)
+    stampRow(db, 'expected_outputs', row.id)
+  })
+  return rowToExpectedOutput(row)
+}
+
+/** The attachment as the person added it; null when the output has none or its file is missing. */
+export function getExpectedOutputAttachment(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): { data: Buffer; filename: string; mimeType: string } | null {
+  const row = getDb()
+    .prepare('SELECT * FROM expected_outputs WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId) as StoredOutput | undefined
+  if (!row?.attachment_path || !row.attachment_filename || !row.attachment_mime) return null
+  const data = readAttachment(row.attachment_path)
+  return data && { data, filename: row.attachment_filename, mimeType: row.attachment_mime }
+}
+
+export function deleteExpectedOutput(id: string, libraryId = PERSONAL_LIBRARY_ID) {
+  const db = getDb()
+  const row = db
+    .prepare('SELECT attachment_path FROM expected_outputs WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId)
+  if (!row) return
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare('DELETE FROM expected_outputs WHERE id = ?').run(id)
+    deleteFilesOnCommit([row as StoredFile])
+  })
+}
+
+/** For the removal of an item for good, inside its transaction. */
+export function deleteExpectedOutputsForEntity(entityType: EntityType, entityId: string) {
+  const rows = getDb()
+    .prepare(`
+      DELETE FROM expected_outputs WHERE entity_type = ? AND entity_id = ?
+      RETURNING attachment_path`)
+    .all(entityType, entityId)
+  deleteFilesOnCommit(rows as StoredFile[])
+}
+
+/** For the removal of a library, inside its transaction. */
+export function deleteExpectedOutputsOfLibrary(libraryId: string) {
+  const rows = getDb()
+    .prepare('DELETE FROM expected_outputs WHERE workspace_id = ? RETURNING attachment_path')
+    .all(libraryId)
+  deleteFilesOnCommit(rows as StoredFile[])
+}
+
+/** For the copy of an item, inside its transaction. An attachment whose file is gone is left out. */
+export function copyExpectedOutputs(
+  entityType: EntityType,
+  sourceId: string,
+  copyId: string,
+  libraryId: string,
+  at: string,
+) {
+  for (const source of outputRows(entityType, sourceId, libraryId).reverse()) {
+    const id = randomUUID()
+    const bytes = source.attachment_path === null ? null : readAttachment(source.attachment_path)
+    const copy: StoredOutput = {
+      ...source,
+      id,
+      entity_id: copyId,
+      created_at: at,
+      ...(bytes === null && NO_ATTACHMENT),
+    }
+    if (bytes !== null) {
+      copy.attachment_path = attachmentName(id, source.attachment_filename ?? '')
+      writeAttachment(copy.attachment_path, bytes)
+    }
+    insertOutput(copy)
+  }
+}
+
+/** A team library may allow less than the largest attachment; the personal one has no limit of its own. */
+export function assertAttachmentFitsLibrary(library: Library, bytes: number) {
+  const limit = library.settings.attachmentMaxBytes
+  if (library.kind === 'team' && bytes > limit) {
+    throw new LibraryRuleError(413, teamAttachmentTooLargeMessage(limit), 'ATTACHMENT_TOO_LARGE')
+  }
+}
+
+type StoredFile = { attachment_path: string | null }
+type StoredOutput = ExpectedOutputRow & StoredFile & { workspace_id: string }
+
+const NO_ATTACHMENT = {
+  attachment_filename: null,
+  attachment_mime: null,
+  attachment_size: null,
+  attachment_path: null,
+}
+
+function outputRows(entityType: EntityType, entityId: string, libraryId: string): StoredOutput[] {
+  return getDb()
+    .prepare(`
+      SELECT * FROM expected_outputs WHERE entity_type = ? AND entity_id = ? AND workspace_id = ?
+      ORDER BY created_at DESC, rowid DESC`)
+    .all(entityType, entityId, libraryId) as StoredOutput[]
+}
+
+function insertOutput(row: StoredOutput) {
+  getDb()
+    .prepare(`
+      INSERT INTO expected_outputs (id, workspace_id, entity_type, entity_id, content, ai_tool,
+        ai_model, attachment_filename, attachment_mime, attachment_size, attachment_path, created_at)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
+    .run(
+      row.id,
+      row.workspace_id,
+      row.entity_type,
+      row.entity_id,
+      row.content,
+      row.ai_tool,
+      row.ai_model,
+      row.attachment_filename,
+      row.attachment_mime,
+      row.attachment_size,
+      row.attachment_path,
+      row.created_at,
+    )
+}
+
+function deleteFilesOnCommit(rows: readonly StoredFile[]) {
+  const names = rows.flatMap((row) => row.attachment_path ?? [])
+  if (names.length > 0) onCommit(() => names.forEach(deleteAttachmentFile))
+}

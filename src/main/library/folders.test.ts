@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Folder } from '../../shared/items.ts'
+import type { PromptInput } from '../../shared/schemas/prompts.ts'
+import { getDb } from '../storage/database.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { createBlock, getBlock, setBlockArchived } from './blocks.ts'
+import {
+  collectFolderAndDescendants,
+  createFolder,
+  deleteFolder,
+  FolderCycleError,
+  FolderNotEmptyError,
+  FolderNotFoundError,
+  getFolders,
+  updateFolder,
+} from './folders.ts'
+import { createPrompt, getPrompt } from './prompts.ts'
+import { restoreDeletedItem } from './recentlyDeleted.ts'
+
+const block = { type: 'Intro', name: 'Hello', content: 'Hi' }
+const prompt: PromptInput = { name: 'Greeting', description: '', tags: [], saveMode: 'dynamic' }
+const names = (folders: Folder[]) => folders.map((folder) => folder.name)
+
+for (const [what, folderId, expected] of [
+  ['children before grandchildren', 'a', ['a', 'b', 'c', 'd']],
+  ['nothing below', 'd', ['d']],
+  ['parents in a loop', 'x', ['x', 'y']],
+] as const) {
+  test(`collectFolderAndDescendants: ${what}`, () => {
+    const folders = ['a null', 'd b', 'b a', 'c a', 'x y', 'y x'].map((line) => {
+      const [id = '', parentId = ''] = line.split(' ')
+      return { id, parentId: parentId === 'null' ? null : parentId }
+    })
+    assert.deepEqual(collectFolderAndDescendants(folders, folderId), expected)
+  })
+}
+
+test('a folder moves anywhere but below itself', (t) => {
+  openTestLibrary(t)
+  const work = createFolder({ name: 'Work', parentId: null })
+  const drafts = createFolder({ name: 'Drafts', parentId: work.id })
+  const old = createFolder({ name: 'Old', parentId: drafts.id })
+
+  for (const parentId of [work.id, old.id]) {
+    assert.throws(() => updateFolder(work.id, { parentId }), FolderCycleError)
+  }
+  assert.throws(() => updateFolder(work.id, { parentId: 'gone' }), FolderNotFoundError)
+  assert.throws(() => createFolder({ name: 'New', parentId: 'gone' }), {
+    message: 'Parent folder not found: gone',
+  })
+  const moved = updateFolder(drafts.id, { parentId: null })
+  assert.deepEqual(getFolders(), [work, moved, old])
+})
+
+test('a folder can join a loop that is already stored, and the loop can be deleted', (t) => {
+  openTestLibrary(t)
+  const [a, b, other] = ['a', 'b', 'other'].map((name) => createFolder({ name, parentId: null }))
+  updateFolder(b!.id, { parentId: a!.id })
+  getDb().prepare('UPDATE folders SET parent_id = ? WHERE id = ?').run(b!.id, a!.id)
+
+  updateFolder(other!.id, { parentId: a!.id })
+  deleteFolder(b!.id, { recursive: true })
+  assert.deepEqual(getFolders(), [])
+})
+
+test('archived and embedded items don’t fill a folder: they stay, without it', (t) => {
+  openTestLibrary(t)
+  const folderId = createFolder({ name: 'Work', parentId: null }).id
+  const archived = createBlock({ ...block, folderId })
+  setBlockArchived(archived.id, true)
+  const embedded = createBlock({ ...block, folderId })
+  getDb().prepare("UPDATE blocks SET scoped_to_prompt_id = 'p' WHERE id = ?").run(embedded.id)
+
+  deleteFolder(folderId)
+  assert.deepEqual(getFolders(), [])
+  for (const { id, updatedAt } of [archived, embedded]) {
+    const left = getBlock(id)
+    assert.deepEqual([left?.folderId, left?.updatedAt], [null, updatedAt])
+  }
+})
+
+test('a folder with contents is deleted only with all of them, which can come back', (t) => {
+  openTestLibrary(t)
+  const work = createFolder({ name: 'Work', parentId: null })
+  const drafts = createFolder({ name: 'Drafts', parentId: work.id })
+  createFolder({ name: 'Private', parentId: null })
+  const archived = createBlock({ ...block, folderId: drafts.id })
+  setBlockArchived(archived.id, true)
+  const owner = createPrompt({ ...prompt, folderId: drafts.id })
+  const embedded = createBlock(block)
+  getDb()
+    .prepare('UPDATE blocks SET scoped_to_prompt_id = ? WHERE id = ?')
+    .run(owner.id, embedded.id)
+
+  assert.throws(() => deleteFolder(work.id), FolderNotEmptyError)
+  assert.equal(getFolders().length, 3)
+  deleteFolder(work.id, { recursive: true })
+  assert.deepEqual(names(getFolders()), ['Private'])
+  assert.deepEqual(
+    [getBlock(archived.id), getPrompt(owner.id), getBlock(embedded.id)],
+    [null, null, null],
+  )
+
+  restoreDeletedItem('prompt', owner.id)
+  assert.equal(getPrompt(owner.id)?.folderId, null)
+  assert.equal(getBlock(embedded.id)?.name, 'Hello')
+})

@@ -1,0 +1,214 @@
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import { AppError } from '../../shared/errors.ts'
+import { type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { FolderInput, FolderPatch } from '../../shared/schemas/folders.ts'
+import { getDb } from '../storage/database.ts'
+import { LibraryRuleError } from '../storage/libraries.ts'
+import { rowToFolder } from '../storage/records.ts'
+import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { assertCanWrite } from '../storage/writeRules.ts'
+import { markDeleted, markPromptsDeleted } from './itemState.ts'
+
+export class FolderNotFoundError extends AppError {
+  constructor(parentId: string) {
+    super(400, `Parent folder not found: ${parentId}`)
+  }
+}
+
+export class FolderCycleError extends AppError {
+  constructor() {
+    super(400, 'A folder cannot be moved into itself or one of its own descendants')
+  }
+}
+
+export class FolderNotEmptyError extends AppError {
+  constructor() {
+    super(409, 'Folder is not empty — move or delete its contents first')
+  }
+}
+
+export function getFolders(libraries: string | readonly string[] = PERSONAL_LIBRARY_ID): Folder[] {
+  const scope = scopeSql(libraries)
+  return getDb()
+    .prepare(`SELECT * FROM folders WHERE ${scope.sql} ORDER BY created_at, rowid`)
+    .all(...scope.params)
+    .map(rowToFolder)
+}
+
+export function createFolder(input: FolderInput, libraryId = PERSONAL_LIBRARY_ID): Folder {
+  const db = getDb()
+  const { name, parentId } = input
+  if (parentId !== null) assertParentFolderExists(db, parentId, libraryId)
+  const id = randomUUID()
+  const now = new Date().toISOString()
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare(`
+      INSERT INTO folders (id, workspace_id, name, parent_id, created_at, updated_at)
+      VALUES (?, ?, ?, ?, ?, ?)`).run(id, libraryId, name, parentId, now, now)
+    stampRow(db, 'folders', id)
+  })
+  return { id, libraryId, name, parentId, createdAt: now, updatedAt: now }
+}
+
+export function updateFolder(
+  id: string,
+  patch: FolderPatch,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Folder | null {
+  const db = getDb()
+  const folder = findFolder(db, id, libraryId)
+  if (!folder) return null
+  const { name = folder.name, parentId = folder.parentId } = patch
+  if (patch.parentId != null) {
+    assertParentFolderExists(db, patch.parentId, libraryId)
+    assertNoFolderCycle(db, id, patch.parentId, libraryId)
+  }
+  const updatedAt = new Date().toISOString()
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare('UPDATE folders SET name = ?, parent_id = ?, updated_at = ? WHERE id = ?').run(
+      name,
+      parentId,
+      updatedAt,
+      id,
+    )
+    stampRow(db, 'folders', id)
+  })
+  return { ...folder, name, parentId, updatedAt }
+}
+
+/**
+ * Removes a folder for good. What lies in it is deleted with it only when `recursive` says
+ * so; archived items and deleted ones never hinder, and lose their folder.
+ */
+export function deleteFolder(
+  id: string,
+  { recursive = false }: { recursive?: boolean } = {},
+  libraryId = PERSONAL_LIBRARY_ID,
+) {
+  const db = getDb()
+  if (!findFolder(db, id, libraryId)) return
+  const full = hasContents(db, id, libraryId)
+  if (full && !recursive) throw new FolderNotEmptyError()
+  const folderIds = full ? collectFolderAndDescendants(getFolders(libraryId), id) : [id]
+
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    if (full) deleteItemsIn(db, folderIds, libraryId)
+    const ids = JSON.stringify(folderIds)
+    // Items and subfolders refer to these rows: the items let go first, the rows go together.
+    for (const table of ['blocks', 'prompts']) {
+      db.prepare(`
+        UPDATE ${table} SET folder_id = NULL WHERE workspace_id = ? AND folder_id ${IN_JSON_IDS}`).run(
+        libraryId,
+        ids,
+      )
+    }
+    db.prepare(`DELETE FROM folders WHERE id ${IN_JSON_IDS}`).run(ids)
+  })
+}
+
+/** For every write that puts an item into a folder; an unknown folder is left to `withFolderCheck`. */
+export function assertFolderInLibrary(
+  db: DatabaseSync,
+  folderId: string | null | undefined,
+  libraryId: string,
+) {
+  if (folderId == null) return
+  const folder = db.prepare('SELECT workspace_id FROM folders WHERE id = ?').get(folderId)
+  if (folder && folder.workspace_id !== libraryId) {
+    throw new LibraryRuleError(
+      409,
+      'That folder is in another library. Choose a folder in the same library.',
+      'FOLDER_IN_OTHER_LIBRARY',
+    )
+  }
+}
+
+/**
+ * `withTransaction` for writes of a block's or a prompt's row. Their folder is the only thing
+ * that the database can find missing, and that is the caller's mistake, not a bug.
+ */
+export function withFolderCheck<Result>(db: DatabaseSync, body: () => Result): Result {
+  try {
+    return withTransaction(db, body)
+  } catch (error) {
+    throw isMissingReference(error) ? new AppError(400, 'Folder not found') : error
+  }
+}
+
+export function assertParentFolderExists(db: DatabaseSync, parentId: string, libraryId: string) {
+  if (!findFolder(db, parentId, libraryId)) throw new FolderNotFoundError(parentId)
+}
+
+export function assertNoFolderCycle(
+  db: DatabaseSync,
+  folderId: string,
+  newParentId: string,
+  libraryId: string,
+) {
+  // In a damaged library the parents may form a loop already: each is visited once.
+  const passed = new Set<string>()
+  let current: string | null = newParentId
+  while (current !== null && !passed.has(current)) {
+    if (current === folderId) throw new FolderCycleError()
+    passed.add(current)
+    current = findFolder(db, current, libraryId)?.parentId ?? null
+  }
+}
+
+/** The folder, then all folders below it, level by level. */
+export function collectFolderAndDescendants(
+  folders: readonly Pick<Folder, 'id' | 'parentId'>[],
+  folderId: string,
+): string[] {
+  const children = Map.groupBy(folders, (folder) => folder.parentId)
+  const found = new Set([folderId])
+  // The loop also visits what it adds, and a Set adds nothing twice.
+  for (const id of found) {
+    for (const child of children.get(id) ?? []) found.add(child.id)
+  }
+  return [...found]
+}
+
+function findFolder(db: DatabaseSync, id: string, libraryId: string): Folder | null {
+  const row = db
+    .prepare('SELECT * FROM folders WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId)
+  return row ? rowToFolder(row) : null
+}
+
+function hasContents(db: DatabaseSync, folderId: string, libraryId: string): boolean {
+  const found = db.prepare(`
+    SELECT 1 FROM folders WHERE workspace_id = :libraryId AND parent_id = :folderId
+    UNION ALL
+    SELECT 1 FROM blocks WHERE workspace_id = :libraryId AND folder_id = :folderId
+      AND scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL
+    UNION ALL
+    SELECT 1 FROM prompts WHERE workspace_id = :libraryId AND folder_id = :folderId
+      AND archived_at IS NULL AND deleted_at IS NULL
+    LIMIT 1`)
+  return found.get({ libraryId, folderId }) !== undefined
+}
+
+function deleteItemsIn(db: DatabaseSync, folderIds: readonly string[], libraryId: string) {
+  const now = new Date().toISOString()
+  const idsIn = (table: string) =>
+    db
+      .prepare(`
+        SELECT id FROM ${table}
+        WHERE workspace_id = ? AND folder_id ${IN_JSON_IDS} AND deleted_at IS NULL`)
+      .all(libraryId, JSON.stringify(folderIds))
+      .map((row) => String(row.id))
+  markDeleted(db, 'blocks', idsIn('blocks'), now)
+  markPromptsDeleted(db, idsIn('prompts'), now)
+}
+
+function isMissingReference(error: unknown): boolean {
+  const SQLITE_CONSTRAINT_FOREIGNKEY = 787
+  return (
+    error instanceof Error && 'errcode' in error && error.errcode === SQLITE_CONSTRAINT_FOREIGNKEY
+  )
+}

@@ -1,0 +1,69 @@
+/** The states that blocks and prompts share: live, archived or deleted. A deleted row stays until it is purged. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { EntityType } from '../../shared/items.ts'
+import { getDb } from '../storage/database.ts'
+import { changeStamp } from '../storage/requestContext.ts'
+import { IN_JSON_IDS, stampRow, withTransaction } from '../storage/transactions.ts'
+import { assertCanWrite } from '../storage/writeRules.ts'
+
+export const ITEM_TABLES = { block: 'blocks', prompt: 'prompts' } as const
+type ItemTable = (typeof ITEM_TABLES)[EntityType]
+
+/** Whether the library has the item and it isn't deleted; an archived one counts. */
+export function isLive(
+  db: DatabaseSync,
+  entityType: EntityType,
+  id: string,
+  libraryId: string,
+): boolean {
+  const live = db.prepare(`
+    SELECT 1 FROM ${ITEM_TABLES[entityType]}
+    WHERE id = ? AND workspace_id = ? AND deleted_at IS NULL`)
+  return live.get(id, libraryId) !== undefined
+}
+
+/** Gives whether there was such an item. Archiving an archived one moves its archive time. */
+export function setArchived(
+  entityType: EntityType,
+  id: string,
+  archived: boolean,
+  libraryId: string,
+): boolean {
+  const db = getDb()
+  const table = ITEM_TABLES[entityType]
+  const archivedAt = archived ? new Date().toISOString() : null
+  if (!isLive(db, entityType, id, libraryId)) return false
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare(`UPDATE ${table} SET archived_at = ? WHERE id = ?`).run(archivedAt, id)
+    stampRow(db, table, id)
+  })
+  return true
+}
+
+/** Rows that are deleted already keep the time of their own deletion. */
+export function markDeleted(
+  db: DatabaseSync,
+  table: ItemTable,
+  ids: readonly string[],
+  at: string,
+) {
+  const { by, via } = changeStamp(db)
+  db.prepare(`
+    UPDATE ${table} SET deleted_at = ?, deleted_by = ?, updated_by = ?, updated_via = ?
+    WHERE id ${IN_JSON_IDS} AND deleted_at IS NULL`).run(at, by, by, via, JSON.stringify(ids))
+}
+
+/**
+ * Prompts take the blocks embedded in them along. The shared time is what later tells
+ * these blocks from one that was deleted on its own: only they come back with the prompt.
+ */
+export function markPromptsDeleted(db: DatabaseSync, promptIds: readonly string[], at: string) {
+  markDeleted(db, 'prompts', promptIds, at)
+  const embedded = db
+    .prepare(`SELECT id FROM blocks WHERE scoped_to_prompt_id ${IN_JSON_IDS}`)
+    .all(JSON.stringify(promptIds))
+    .map((row) => String(row.id))
+  markDeleted(db, 'blocks', embedded, at)
+}

@@ -1,0 +1,125 @@
+/** Comments on blocks and prompts. */
+
+import { randomUUID } from 'node:crypto'
+import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { NoteInput, NotePatch } from '../../shared/schemas/notes.ts'
+import { getDb } from '../storage/database.ts'
+import { encryptString } from '../storage/encryption.ts'
+import { rowToNote } from '../storage/records.ts'
+import { scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { assertCanWrite } from '../storage/writeRules.ts'
+import { isLive } from './itemState.ts'
+
+/** The item's comments, oldest first. */
+export function getNotes(
+  entityType: EntityType,
+  entityId: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Note[] {
+  return getDb()
+    .prepare(`
+      SELECT * FROM notes WHERE entity_type = ? AND entity_id = ? AND workspace_id = ?
+      ORDER BY created_at, rowid`)
+    .all(entityType, entityId, libraryId)
+    .map(rowToNote)
+}
+
+export function getAllNotes(
+  entityType: EntityType,
+  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+): Note[] {
+  const scope = scopeSql(libraries)
+  return getDb()
+    .prepare(`
+      SELECT * FROM notes WHERE entity_type = ? AND ${scope.sql} ORDER BY created_at, rowid`)
+    .all(entityType, ...scope.params)
+    .map(rowToNote)
+}
+
+/** Null when the library has no such item, or only a deleted one. */
+export function createNote(
+  entityType: EntityType,
+  entityId: string,
+  input: NoteInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Note | null {
+  const db = getDb()
+  if (!isLive(db, entityType, entityId, libraryId)) return null
+  const now = new Date().toISOString()
+  const note: Note = {
+    id: randomUUID(),
+    entityType,
+    entityId,
+    author: normalizeAuthor(input.author),
+    content: input.content,
+    createdAt: now,
+    updatedAt: now,
+  }
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare(`
+      INSERT INTO notes (id, workspace_id, entity_type, entity_id, author, content, created_at,
+        updated_at)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`).run(
+      note.id,
+      libraryId,
+      entityType,
+      entityId,
+      note.author,
+      encryptString(note.content),
+      now,
+      now,
+    )
+    stampRow(db, 'notes', note.id)
+  })
+  return note
+}
+
+export function updateNote(
+  id: string,
+  patch: NotePatch,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Note | null {
+  const db = getDb()
+  const row = db.prepare('SELECT * FROM notes WHERE id = ? AND workspace_id = ?').get(id, libraryId)
+  if (!row) return null
+  const { libraryId: _library, updatedBy: _device, ...stored } = rowToNote(row)
+  const note: Note = {
+    ...stored,
+    content: patch.content ?? stored.content,
+    author: patch.author === undefined ? stored.author : normalizeAuthor(patch.author),
+    updatedAt: new Date().toISOString(),
+  }
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare('UPDATE notes SET content = ?, author = ?, updated_at = ? WHERE id = ?').run(
+      encryptString(note.content),
+      note.author,
+      note.updatedAt,
+      id,
+    )
+    stampRow(db, 'notes', id)
+  })
+  return note
+}
+
+export function deleteNote(id: string, libraryId = PERSONAL_LIBRARY_ID) {
+  const db = getDb()
+  const found = db.prepare('SELECT 1 FROM notes WHERE id = ? AND workspace_id = ?')
+  if (!found.get(id, libraryId)) return
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    db.prepare('DELETE FROM notes WHERE id = ?').run(id)
+  })
+}
+
+/** For the removal of an item for good, inside its transaction. */
+export function deleteNotesForEntity(entityType: EntityType, entityId: string) {
+  getDb()
+    .prepare('DELETE FROM notes WHERE entity_type = ? AND entity_id = ?')
+    .run(entityType, entityId)
+}
+
+function normalizeAuthor(author: string | null | undefined): string | null {
+  return author?.trim() || null
+}

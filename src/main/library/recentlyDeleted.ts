@@ -1,0 +1,172 @@
+/**
+ * Deleted blocks and prompts: they can be restored for 30 days, then the next start removes
+ * them for good. A removal is never shared. Other computers were told of the deletion and drop
+ * their own rows, so an item stays until that message is out.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { PurgeResult, RecentlyDeletedItem } from '../../shared/answers.ts'
+import {
+  type Block,
+  type EntityType,
+  PERSONAL_LIBRARY_ID,
+  type Prompt,
+} from '../../shared/items.ts'
+import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
+import { getDb } from '../storage/database.ts'
+import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
+import { parseBlockRefs } from '../storage/records.ts'
+import { scopeSql, stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
+import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
+import { deleteBlockCascade, getBlock } from './blocks.ts'
+import { ITEM_TABLES } from './itemState.ts'
+import { assertNoCrossLibraryRefs } from './moves.ts'
+import { deletePromptCascade, getPrompt } from './prompts.ts'
+
+const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
+
+/** Embedded blocks come back only with their prompt, so they are no items of their own here. */
+const DELETED = {
+  block: 'deleted_at IS NOT NULL AND scoped_to_prompt_id IS NULL',
+  prompt: 'deleted_at IS NOT NULL',
+}
+
+/** The last deleted first; at the same instant blocks before prompts. */
+export function getRecentlyDeleted(
+  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+): RecentlyDeletedItem[] {
+  const scope = scopeSql(libraries)
+  const columns = `id, workspace_id AS libraryId, name, deleted_at AS deletedAt,
+    deleted_by AS deletedBy`
+  const rows = getDb()
+    .prepare(`
+      SELECT 'block' AS entityType, ${columns} FROM blocks WHERE ${scope.sql} AND ${DELETED.block}
+      UNION ALL
+      SELECT 'prompt', ${columns} FROM prompts WHERE ${scope.sql} AND ${DELETED.prompt}
+      ORDER BY deletedAt DESC, entityType`)
+    .all(...scope.params, ...scope.params) as Omit<RecentlyDeletedItem, 'purgeAt'>[]
+  return rows.map((row) => ({ ...row, purgeAt: purgeAt(row.deletedAt) }))
+}
+
+export function purgeAt(deletedAt: string): string {
+  return new Date(Date.parse(deletedAt) + RETENTION_MS).toISOString()
+}
+
+/** Null when there is nothing to restore. The item comes back where it was, as it was. */
+export function restoreDeletedItem(entityType: EntityType, id: string): Block | Prompt | null {
+  const db = getDb()
+  const item = findDeleted(db, entityType, id)
+  if (!item) return null
+  const { workspace_id: libraryId, deleted_at: deletedAt, block_ids: blockIds = null } = item
+  withTransaction(db, () => {
+    assertOwner(db, libraryId, LIBRARY_MESSAGES.ownerOnlyRestore)
+    assertCanWrite(db, libraryId)
+    assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(blockIds) ?? [])
+    const table = ITEM_TABLES[entityType]
+    db.prepare(`
+      UPDATE ${table} SET deleted_at = NULL, deleted_by = NULL, folder_id = (
+        SELECT id FROM folders WHERE id = folder_id AND workspace_id = ${table}.workspace_id)
+      WHERE id = ?`).run(id)
+    stampRow(db, table, id)
+    // Only those deleted together with the prompt, which share its time to the millisecond.
+    db.prepare(`
+      UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
+      WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
+  })
+  return entityType === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
+}
+
+/** Removes the chosen items for good, and tells which have to stay. */
+export function purgeDeletedItems(
+  items: readonly { entityType: EntityType; id: string }[],
+): PurgeResult {
+  const db = getDb()
+  const chosen = new Map(items.map((item) => [`${item.entityType} ${item.id}`, item])).values()
+  return withoutSyncCapture(db, () => {
+    const isWaiting = outboxCheck(db)
+    const result: PurgeResult = { purged: 0, skipped: [] }
+    for (const { entityType, id } of chosen) {
+      const libraryId = findDeleted(db, entityType, id)?.workspace_id
+      if (libraryId === undefined || !isLibraryVisible(libraryId, db)) continue
+      if (requireLibrary(db, libraryId).role !== 'owner') {
+        result.skipped.push({ entityType, id, reason: 'owner-only' })
+      } else if (isWaiting(libraryId, id)) {
+        result.skipped.push({ entityType, id, reason: 'still-sharing' })
+      } else {
+        if (entityType === 'block') removeBlockForGood(db, id)
+        else removePromptForGood(db, id)
+        result.purged += 1
+      }
+    }
+    return result
+  })
+}
+
+/** Runs at every start. What has to stay is left to a later one. */
+export function purgeExpiredDeletions(now = new Date()): { blocks: number; prompts: number } {
+  const db = getDb()
+  const cutOff = new Date(now.getTime() - RETENTION_MS).toISOString()
+  return withoutSyncCapture(db, () => {
+    const isWaiting = outboxCheck(db)
+    /** `waitsWith`: the item whose sharing decides; embedded blocks go and stay with their prompt. */
+    const expired = (table: string, waitsWith: string) =>
+      db
+        .prepare(`
+          SELECT id, workspace_id AS libraryId, ${waitsWith} AS waitsWith FROM ${table}
+          WHERE deleted_at < ?`)
+        .all(cutOff)
+        .filter((row) => !isWaiting(String(row.libraryId), String(row.waitsWith)))
+        .map((row) => String(row.id))
+
+    const removed = { blocks: 0, prompts: 0 }
+    for (const id of expired('prompts', 'id')) {
+      removed.blocks += removePromptForGood(db, id)
+      removed.prompts += 1
+    }
+    for (const id of expired('blocks', 'coalesce(scoped_to_prompt_id, id)')) {
+      removeBlockForGood(db, id)
+      removed.blocks += 1
+    }
+    return removed
+  })
+}
+
+/** Gives how many blocks were embedded in the prompt and went with it. */
+export function removePromptForGood(db: DatabaseSync, id: string): number {
+  const embedded = db.prepare('SELECT id FROM blocks WHERE scoped_to_prompt_id = ?').all(id)
+  for (const block of embedded) deleteRatings(db, 'block', String(block.id))
+  deletePromptCascade(db, id)
+  deleteRatings(db, 'prompt', id)
+  return embedded.length
+}
+
+export function removeBlockForGood(db: DatabaseSync, id: string) {
+  deleteBlockCascade(db, id)
+  deleteRatings(db, 'block', id)
+}
+
+function deleteRatings(db: DatabaseSync, entityType: EntityType, id: string) {
+  db.prepare('DELETE FROM item_ratings WHERE entity_type = ? AND entity_id = ?').run(entityType, id)
+}
+
+type DeletedRow = { workspace_id: string; deleted_at: string; block_ids?: string | null }
+
+function findDeleted(db: DatabaseSync, entityType: EntityType, id: string): DeletedRow | null {
+  const row = db
+    .prepare(`SELECT * FROM ${ITEM_TABLES[entityType]} WHERE id = ? AND ${DELETED[entityType]}`)
+    .get(id)
+  return (row as DeletedRow | undefined) ?? null
+}
+
+/** Tells whether a change of the item, or of a block embedded in it, is still to be shared. */
+function outboxCheck(db: DatabaseSync): (libraryId: string, id: string) => boolean {
+  const rows = db
+    .prepare(`
+      SELECT library_id, item_id FROM sync_outbox WHERE kind IN ('block', 'prompt')
+      UNION
+      SELECT library_id, scoped_to_prompt_id FROM sync_outbox JOIN blocks ON blocks.id = item_id
+      WHERE kind = 'block' AND scoped_to_prompt_id IS NOT NULL`)
+    .all()
+  const waiting = new Set(rows.map((row) => `${row.library_id} ${row.item_id}`))
+  return (libraryId, id) => waiting.has(`${libraryId} ${id}`)
+}

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
+import { test } from 'node:test'
+import { getDb } from '../storage/database.ts'
+import { attachmentsDir } from '../storage/files.ts'
+import { applyLibraryRecord, createLibrary, getLibrary } from '../storage/libraries.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { createBlock, deleteBlock } from './blocks.ts'
+import { createExpectedOutput } from './expectedOutputs.ts'
+import { createFolder } from './folders.ts'
+import { createNote } from './notes.ts'
+import { createPrompt, getPrompts } from './prompts.ts'
+import { removeLibraryFromThisPc } from './removeLibrary.ts'
+
+test('a reader takes a team library off this computer, without a trace or a word to others', (t) => {
+  const folder = openTestLibrary(t)
+  const library = createLibrary({ name: 'Team' })
+  const db = getDb()
+  const before = everyRow()
+
+  const folderId = createFolder({ name: 'Work', parentId: null }, library.id).id
+  createFolder({ name: 'Drafts', parentId: folderId }, library.id)
+  const input = { type: 'Intro', name: 'Hello', content: 'Hi', folderId }
+  const { id } = createBlock(input, library.id)
+  deleteBlock(createBlock(input, library.id).id, library.id)
+  const attachment = { filename: 'a', mimeType: 'text/plain', dataBase64: 'aGk=' }
+  const output = { content: '', aiTool: 'chat', aiModel: 'm', attachment }
+  createExpectedOutput('block', id, output, library.id)
+  createNote('block', id, { content: 'Mine' }, library.id)
+  const prompt = { name: 'Greeting', description: '', tags: [], folderId }
+  const files = [{ path: 'a.md', text: 'More' }]
+  createPrompt({ ...prompt, kind: 'skill', saveMode: 'static', files }, library.id)
+  const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+  const personal = createPrompt({ ...prompt, folderId: null, saveMode: 'dynamic', blockRefs })
+  db.prepare('UPDATE libraries SET location = ?').run(folder)
+  applyLibraryRecord(library.id, { ...library, role: 'reader' })
+
+  removeLibraryFromThisPc(library.id)
+  assert.equal(getLibrary(library.id), null)
+  assert.deepEqual(getPrompts(), [personal])
+  assert.deepEqual(readdirSync(attachmentsDir()), [])
+  const added = { prompts: 1, prompt_versions: 1, libraries: -1 }
+  for (const [table, count] of Object.entries(everyRow())) {
+    assert.equal(count, (before[table] ?? 0) + (added[table as keyof typeof added] ?? 0), table)
+  }
+  assert.throws(() => removeLibraryFromThisPc(library.id), { status: 404 })
+})
+
+test('the personal library stays', (t) => {
+  openTestLibrary(t)
+  assert.throws(() => removeLibraryFromThisPc('local'), { status: 409, code: 'PERSONAL_LIBRARY' })
+  assert.notEqual(getLibrary('local'), null)
+})
+
+/** How many rows each table has, apart from the feed that records changes. */
+function everyRow(): Record<string, number> {
+  const db = getDb()
+  const tables = db
+    .prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'list_change%'")
+    .all()
+    .map((row) => String(row.name))
+  return Object.fromEntries(
+    tables.map((name) => [name, Number(db.prepare(`SELECT count(*) AS n FROM ${name}`).get()?.n)]),
+  )
+}

@@ -1,0 +1,24 @@
+import { mkdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { FileDialogs } from '../../platform/dialogs.ts'
+import type { ChooseDownloadPath } from '../../platform/downloads.ts'
+import { inDownloads } from '../downloadsFolder.ts'
+
+/** A folder that takes every download without asking; also heeded once installed. */
+const TEST_DOWNLOADS_DIR_ENV = 'BRINDLEWICK_TEST_DOWNLOADS_DIR'
+
+/** Where a download of the window or of a web tab goes. */
+export function askForDownloads(
+  dialogs: FileDialogs,
+  env: NodeJS.ProcessEnv = process.env,
+): ChooseDownloadPath {
+  return async (suggestedName) => {
+    const fileName = basename(suggestedName)
+    const folder = env[TEST_DOWNLOADS_DIR_ENV]
+    if (!folder) {
+      return dialogs.chooseSavePath({ title: fileName, startPath: inDownloads(fileName) })
+    }
+    mkdirSync(folder, { recursive: true })
+    return join(folder, fileName)
+  }
+}

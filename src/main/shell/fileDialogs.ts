@@ -1,0 +1,73 @@
+/** What the window's page can't do itself: ask for folders and files, and take the focus back. */
+
+import { writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import {
+  PICK_FOLDER_CHANNEL,
+  REFOCUS_WINDOW_CHANNEL,
+  SAVE_FILE_CHANNEL,
+} from '../../bridge/channels.ts'
+import type { AppWindow } from '../../platform/appWindow.ts'
+import type { BridgeHost } from '../../platform/bridgeHost.ts'
+import type { FileDialogs } from '../../platform/dialogs.ts'
+import { newFolderIn } from '../backup/newFolder.ts'
+
+const SAVE_FILE_FILTERS = {
+  json: { name: 'Brindlewick file', extension: 'json' },
+  markdown: { name: 'Markdown document', extension: 'md' },
+}
+
+interface FileDialogOptions {
+  bridge: BridgeHost
+  dialogs: FileDialogs
+  getMainWindow: () => AppWindow | null
+}
+
+interface PickFolderRequest {
+  title?: string
+  /** The name of a folder that the application will make in the chosen one. */
+  makes?: string
+}
+
+interface SaveFileRequest {
+  title?: string
+  defaultName?: string
+  contents: string
+  fileType?: string
+}
+
+export function installFileDialogs({ bridge, dialogs, getMainWindow }: FileDialogOptions) {
+  /** Where the person last chose something in this run. */
+  let lastFolder: string | undefined
+
+  bridge.handle(PICK_FOLDER_CHANNEL, async (request) => {
+    const { title, makes } = request as PickFolderRequest
+    const chosen = await dialogs.chooseFolder({
+      title: title || 'Choose a folder',
+      startFolder: lastFolder,
+    })
+    if (chosen === null) return null
+    lastFolder = dirname(chosen)
+    return makes ? newFolderIn(chosen, makes) : chosen
+  })
+
+  bridge.handle(SAVE_FILE_CHANNEL, async (request) => {
+    const { title, defaultName, contents, fileType } = request as SaveFileRequest
+    const filter = SAVE_FILE_FILTERS[fileType === 'markdown' ? 'markdown' : 'json']
+    const name = defaultName || `file.${filter.extension}`
+    const path = await dialogs.chooseSavePath({
+      title: title || 'Save',
+      startPath: lastFolder ? join(lastFolder, name) : name,
+      fileType: filter,
+    })
+    if (path === null) return null
+    lastFolder = dirname(path)
+    writeFileSync(path, String(contents))
+    return { path }
+  })
+
+  bridge.handle(REFOCUS_WINDOW_CHANNEL, async () => {
+    const window = getMainWindow()
+    if (window?.hasFocus()) await window.focus()
+  })
+}

@@ -1,0 +1,82 @@
+/** The application's one window: what it may do, and who hears of what happens in it. */
+
+import { DEEP_LINK_IPC_CHANNEL } from '../../bridge/channels.ts'
+import type { DeepLinkTarget } from '../../bridge/types.ts'
+import type { AppWindow, WindowSettings } from '../../platform/appWindow.ts'
+import type { Desktop } from '../../platform/desktop.ts'
+import type { ConsoleMessage } from '../../platform/pageConsole.ts'
+import type { Spelling } from '../../platform/spelling.ts'
+import { logDiagnosticsEvent } from '../diagnostics/log.ts'
+import { buildContextMenu } from './contextMenu.ts'
+import { findDeepLinkArg, parseDeepLink } from './deepLinks.ts'
+import { openExternalLink } from './links.ts'
+
+export interface MainWindowOptions
+  extends Pick<WindowSettings, 'rendererToken' | 'apiPort' | 'secureApiPorts' | 'bridge'> {
+  desktop: Pick<Desktop, 'openWindow'>
+  spelling: Spelling
+  onClosed(): void
+}
+
+let mainWindow: AppWindow | null = null
+/** How the window was opened; null before the first time. */
+let openedWith: MainWindowOptions | null = null
+let isOpening = false
+/** An item to show once there is a window; a newer one takes its place. */
+let pendingDeepLinkTarget: DeepLinkTarget | null = null
+
+/** The window with its page loaded; null before that, and once it is closed. */
+export function getMainWindow(): AppWindow | null {
+  return mainWindow?.isClosed() ? null : mainWindow
+}
+
+export async function createWindow(options: MainWindowOptions) {
+  const { desktop, onClosed, ...settings } = options
+  isOpening = true
+  try {
+    const window = await desktop.openWindow({
+      ...settings,
+      openLink: (address) => openExternalLink(address),
+      contextMenu: (page, params) => buildContextMenu(page, params, settings.spelling),
+      onConsole: logPageMessage,
+    })
+    window.on('crashed', () => logDiagnosticsEvent('error', 'app', 'The app window stopped (crashed)'))
+    window.on('closed', onClosed)
+    mainWindow = window
+    openedWith = options
+  } finally {
+    isOpening = false
+  }
+  if (pendingDeepLinkTarget) mainWindow.push(DEEP_LINK_IPC_CHANNEL, pendingDeepLinkTarget)
+  pendingDeepLinkTarget = null
+}
+
+/** Follows a link to one of our items; any other text is ignored. */
+export async function handleDeepLink(rawUrl: string) {
+  const target = parseDeepLink(rawUrl)
+  if (!target) return
+  const window = getMainWindow()
+  if (window) window.push(DEEP_LINK_IPC_CHANNEL, target)
+  else pendingDeepLinkTarget = target
+  await showWindow()
+}
+
+/** The program was started once more: the person wants its window, perhaps with an item in it. */
+export async function handleSecondStart(args: readonly string[]) {
+  const link = findDeepLinkArg(args)
+  if (link) await handleDeepLink(link)
+  else await showWindow()
+}
+
+/** Brings the window to the front, or opens it again on systems where closing it doesn't quit. */
+async function showWindow() {
+  const window = getMainWindow()
+  if (window) await window.focus()
+  else if (openedWith && !isOpening) await createWindow(openedWith)
+}
+
+function logPageMessage({ level, text, script, line }: ConsoleMessage) {
+  const file = script?.split(/[/\\]/).at(-1)
+  const place = file ? ` (${file}:${line})` : ''
+  logDiagnosticsEvent(level === 'error' ? 'error' : 'warn', 'page', text + place)
+}

@@ -1,0 +1,69 @@
+/** The file of an update: nothing of it is unpacked before its digest is right. */
+
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { createReadStream, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { promisify } from 'node:util'
+import type { Update } from './feed.ts'
+
+/** Downloads an update into a file. What an interrupted download left there is not loaded again. */
+export async function downloadUpdate(
+  { address, bytes, sha256 }: Update,
+  file: string,
+  onProgress: (percent: number) => void,
+) {
+  mkdirSync(dirname(file), { recursive: true })
+  let loaded = existsSync(file) ? statSync(file).size : 0
+  if (loaded < bytes) {
+    const response = await fetch(
+      address,
+      loaded > 0 ? { headers: { Range: `bytes=${loaded}-` } } : {},
+    )
+    if (!response.ok || !response.body) {
+      throw new Error(`The update could not be downloaded: status ${response.status}`)
+    }
+    const continues = response.status === 206
+    if (!continues) loaded = 0
+    await using target = await open(file, continues ? 'a' : 'w')
+    for await (const piece of response.body) {
+      loaded += piece.length
+      if (loaded > bytes) throw new Error('The update is bigger than the feed says')
+      await target.writeFile(piece)
+      onProgress((loaded / bytes) * 100)
+    }
+  }
+  await assertDigest(file, sha256)
+}
+
+/** Puts the archive's content in the place of a folder, which stays as it is when anything fails. */
+export async function installUpdate(archive: string, sha256: string, folder: string) {
+  // It has lain on the disk since it was downloaded.
+  await assertDigest(archive, sha256)
+  const [fresh, former] = [`${folder}.new`, `${folder}.former`]
+  rmSync(fresh, { recursive: true, force: true })
+  mkdirSync(fresh, { recursive: true })
+  // Every system that we run on has this program.
+  await promisify(execFile)('tar', ['-xzf', archive, '-C', fresh])
+
+  rmSync(former, { recursive: true, force: true })
+  if (existsSync(folder)) renameSync(folder, former)
+  try {
+    renameSync(fresh, folder)
+  } catch (error) {
+    if (existsSync(former)) renameSync(former, folder)
+    throw error
+  }
+  rmSync(former, { recursive: true, force: true })
+  rmSync(archive)
+}
+
+async function assertDigest(file: string, sha256: string) {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(file), hash)
+  if (hash.digest('hex') === sha256) return
+  rmSync(file)
+  throw new Error('The downloaded update is not the file that the feed names')
+}

@@ -1,0 +1,396 @@
+/**
+ * Rows of the library's tables as the records that the back end hands out. Whoever needs the
+ * text of only some rows selects the item columns and passes the decrypted text in.
+ */
+
+import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
+import { isRecord } from '../../shared/isRecord.ts'
+import type {
+  AiMarker,
+  Block,
+  BlockRef,
+  BlockVersion,
+  EntityType,
+  ExpectedOutput,
+  Folder,
+  Note,
+  Prompt,
+  PromptFormat,
+  PromptSetStep,
+  PromptVersion,
+  SaveMode,
+  SkillFields,
+  SkillFileSnapshot,
+  Variable,
+} from '../../shared/items.ts'
+import { deriveCategory, promptItemKind } from '../../shared/text/categories.ts'
+import { type ChoiceList, parseStoredChoiceList } from '../../shared/text/choices.ts'
+import { decryptNullable, decryptString, encryptString } from './encryption.ts'
+import { parseJson } from './parseJson.ts'
+import { parsePromptSteps } from './setSteps.ts'
+import { countFiles } from './skillFileStore.ts'
+
+/** A row as the database gives it. The schema vouches for the types that a mapper reads it as. */
+export type Row = Record<string, SQLOutputValue>
+
+/** What a `Block` needs but its text. */
+export const BLOCK_ITEM_COLUMNS = `id, workspace_id, type, name, tags, folder_id, archived_at, rating,
+  favorite, scoped_to_prompt_id, created_at, updated_at`
+
+const SKILL_FILE_COUNT = `(SELECT count(*) FROM prompt_files WHERE prompt_files.prompt_id = prompts.id)
+  AS skill_file_count`
+
+/** What a `Prompt` needs but its text, selected from `prompts` under that name. */
+export const PROMPT_ITEM_COLUMNS = `id, workspace_id, name, description, prompt_type, category, tags,
+  save_mode, format, block_ids, prompt_ids, skill, folder_id, archived_at, max_char_count, rating,
+  favorite, created_at, updated_at, ${SKILL_FILE_COUNT}`
+
+export const PROMPT_WITH_FILE_COUNT = `prompts.*, ${SKILL_FILE_COUNT}`
+
+type ItemRow = { id: string; workspace_id: string; created_at: string; updated_at: string }
+
+type ListedItemRow = ItemRow & {
+  name: string
+  tags: string
+  folder_id: string | null
+  archived_at: string | null
+  rating: number | null
+  favorite: number
+}
+
+export type BlockRow = ListedItemRow & {
+  type: string
+  content: string
+  scoped_to_prompt_id: string | null
+}
+
+export function rowToBlock(row: Row): Block {
+  return blockFromRow(row, decryptString((row as BlockRow).content))
+}
+
+export function blockFromRow(stored: Row, content: string): Block {
+  const row = stored as BlockRow
+  return {
+    id: row.id,
+    libraryId: row.workspace_id,
+    type: row.type,
+    name: row.name,
+    content,
+    tags: JSON.parse(row.tags),
+    folderId: row.folder_id,
+    archivedAt: row.archived_at,
+    rating: row.rating,
+    favorite: row.favorite !== 0,
+    scopedToPromptId: row.scoped_to_prompt_id,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  }
+}
+
+export type PromptRow = ListedItemRow & {
+  description: string
+  prompt_type: string
+  category: string | null
+  save_mode: SaveMode
+  format: string
+  static_text: string | null
+  block_ids: string | null
+  prompt_ids: string | null
+  skill: string | null
+  max_char_count: number | null
+  skill_file_count?: number
+}
+
+export function rowToPrompt(row: Row): Prompt {
+  return promptFromRow(row, decryptNullable((row as PromptRow).static_text))
+}
+
+export function promptFromRow(stored: Row, staticText: string | null): Prompt {
+  const row = stored as PromptRow
+  const format = rowFormat(row)
+  const blockRefs = parseBlockRefs(row.block_ids)
+  const skill = readSkill(row.skill)
+  return {
+    id: row.id,
+    libraryId: row.workspace_id,
+    name: row.name,
+    description: row.description,
+    promptType: row.prompt_type,
+    category: rowCategory(row),
+    kind: promptItemKind(format, row.prompt_type),
+    tags: JSON.parse(row.tags),
+    saveMode: row.save_mode,
+    format,
+    ...(staticText !== null && { staticText }),
+    ...(blockRefs && { blockRefs }),
+    ...promptIdsField(row),
+    ...(skill && { skill }),
+    ...(row.skill_file_count && { skillFileCount: row.skill_file_count }),
+    folderId: row.folder_id,
+    archivedAt: row.archived_at,
+    maxCharCount: row.max_char_count,
+    rating: row.rating,
+    favorite: row.favorite !== 0,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  }
+}
+
+export function rowFormat({ format }: Pick<PromptRow, 'format'>): PromptFormat {
+  return format === 'markdown' || format === 'set' ? format : 'standard'
+}
+
+/** Rows from before there were categories kept theirs in the prompt type. */
+export function rowCategory(row: Pick<PromptRow, 'format' | 'prompt_type' | 'category'>): string {
+  return row.category ?? deriveCategory(rowFormat(row), row.prompt_type)
+}
+
+/** Null when there is no list. Older rows hold bare block ids. */
+export function parseBlockRefs(stored: string | null): BlockRef[] | null {
+  if (!stored) return null
+  const list: (string | BlockRef)[] = JSON.parse(stored)
+  return list.map((entry) =>
+    typeof entry === 'string' ? { blockId: entry, includeName: false, includeType: false } : entry,
+  )
+}
+
+type StepsField = { promptIds?: string[]; promptSteps?: PromptSetStep[] }
+
+export function promptIdsField(row: Pick<PromptRow, 'format' | 'prompt_ids'>): StepsField {
+  return row.format === 'set' ? promptVersionStepsField(row.prompt_ids) : {}
+}
+
+export function promptVersionStepsField(stored: string | null): StepsField {
+  const promptSteps = parsePromptSteps(stored) ?? []
+  return { promptIds: promptSteps.map((step) => step.promptId), promptSteps }
+}
+
+/** Null also for a value that can't be read: the prompt itself stays usable. */
+export function readSkill(stored: string | null): SkillFields | null {
+  if (stored === null) return null
+  try {
+    const fields = parseJson(decryptString(stored))
+    return isRecord(fields) && typeof fields.name === 'string' ? (fields as SkillFields) : null
+  } catch {
+    return null
+  }
+}
+
+/** The Skill fields as the `skill` column holds them, before encryption. */
+export function skillJson(fields: SkillFields | null | undefined): string | null {
+  if (!fields) return null
+  const { name, license, compatibility, metadata, allowedTools, extra } = fields
+  return JSON.stringify({ name, license, compatibility, metadata, allowedTools, extra })
+}
+
+export function plainSkillJson(row: Pick<PromptRow, 'skill'>): string | null {
+  return decryptNullable(row.skill)
+}
+
+/** For a prompt that was just written, so that it reads like a listed one. */
+export function fileCountField(db: DatabaseSync, promptId: string): { skillFileCount?: number } {
+  const skillFileCount = countFiles(db, promptId)
+  return skillFileCount > 0 ? { skillFileCount } : {}
+}
+
+type VersionRow = {
+  id: string
+  name: string
+  tags: string
+  ai_run_id: string | null
+  ai_provider: string | null
+  ai_model: string | null
+  author_id: string | null
+  via: string | null
+  created_at: string
+}
+
+export type BlockVersionRow = VersionRow & { block_id: string; type: string; content: string }
+
+export function rowToBlockVersion(stored: Row): BlockVersion {
+  const row = stored as BlockVersionRow
+  return {
+    id: row.id,
+    blockId: row.block_id,
+    name: row.name,
+    type: row.type,
+    content: decryptString(row.content),
+    tags: JSON.parse(row.tags),
+    ...versionOrigin(row),
+  }
+}
+
+export type PromptVersionRow = VersionRow & {
+  prompt_id: string
+  prompt_type: string
+  category: string | null
+  save_mode: SaveMode
+  static_text: string | null
+  block_ids: string | null
+  prompt_ids: string | null
+  skill: string | null
+  files: string | null
+  embedded_blocks: string | null
+  /** The prompt's own, as it is now: versions keep none. */
+  format: string
+}
+
+/** Takes the version's row with the `format` of its prompt. */
+export function rowToPromptVersion(stored: Row): PromptVersion {
+  const row = stored as PromptVersionRow
+  const staticText = decryptNullable(row.static_text)
+  const blockRefs = parseBlockRefs(row.block_ids)
+  const skill = plainSkillJson(row)
+  const embeddedBlocks = decryptNullable(row.embedded_blocks)
+  return {
+    id: row.id,
+    promptId: row.prompt_id,
+    name: row.name,
+    promptType: row.prompt_type,
+    category: rowCategory(row),
+    saveMode: row.save_mode,
+    ...(staticText !== null && { staticText }),
+    ...(blockRefs && { blockRefs }),
+    ...(row.prompt_ids !== null && promptVersionStepsField(row.prompt_ids)),
+    tags: JSON.parse(row.tags),
+    ...(skill !== null && { skill: JSON.parse(skill) }),
+    ...versionFilesField(row.files),
+    embeddedBlocks: embeddedBlocks === null ? null : JSON.parse(embeddedBlocks),
+    ...versionOrigin(row),
+  }
+}
+
+function versionOrigin(row: VersionRow) {
+  return {
+    aiAssist: rowToAiMarker(row),
+    authorId: row.author_id,
+    viaAiApp: row.via === 'ai-app',
+    createdAt: row.created_at,
+  }
+}
+
+export function rowToAiMarker(
+  row: Pick<VersionRow, 'ai_run_id' | 'ai_provider' | 'ai_model'>,
+): AiMarker | null {
+  const { ai_run_id: runId, ai_provider: provider, ai_model: model } = row
+  return provider && model ? { runId, provider, model } : null
+}
+
+/** The `skill` column of a version, which keeps the prompt's description too. */
+export function versionSkill(description: string, plainSkill: string | null): string | null {
+  if (plainSkill === null) return null
+  return encryptString(JSON.stringify({ description, fields: JSON.parse(plainSkill) }))
+}
+
+export function versionFilesField(stored: string | null): { files?: SkillFileSnapshot[] } {
+  const files: SkillFileSnapshot[] = stored === null ? [] : JSON.parse(decryptString(stored))
+  return files.length > 0 ? { files } : {}
+}
+
+export type FolderRow = ItemRow & { name: string; parent_id: string | null }
+
+export function rowToFolder(stored: Row): Folder {
+  const row = stored as FolderRow
+  return {
+    id: row.id,
+    libraryId: row.workspace_id,
+    name: row.name,
+    parentId: row.parent_id,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  }
+}
+
+export type VariableRow = ItemRow & {
+  name: string
+  value: string
+  description: string
+  runtime: number
+  has_default: number
+  has_choices: number
+  choices: string
+  choice_labels: string | null
+  choices_only: number
+}
+
+export function rowToVariable(stored: Row): Variable {
+  const row = stored as VariableRow
+  return {
+    id: row.id,
+    name: row.name,
+    value: decryptString(row.value),
+    description: row.description,
+    runtime: row.runtime === 1,
+    hasDefault: row.has_default === 1,
+    hasChoices: row.has_choices === 1,
+    ...storedChoiceList(row),
+    choicesOnly: row.choices_only === 1,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  }
+}
+
+export function storedChoiceList(row: Pick<VariableRow, 'choices' | 'choice_labels'>): ChoiceList {
+  return parseStoredChoiceList(decryptString(row.choices), decryptNullable(row.choice_labels))
+}
+
+type AttachedRow = Pick<ItemRow, 'id' | 'created_at'> & {
+  entity_type: EntityType
+  entity_id: string
+  content: string
+}
+
+export type NoteRow = AttachedRow & {
+  author: string | null
+  updated_at: string
+  workspace_id?: string
+  updated_by?: string | null
+}
+
+export function rowToNote(stored: Row): Note {
+  const row = stored as NoteRow
+  return {
+    id: row.id,
+    entityType: row.entity_type,
+    entityId: row.entity_id,
+    author: row.author,
+    content: decryptString(row.content),
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+    ...(row.workspace_id !== undefined && { libraryId: row.workspace_id }),
+    ...(row.updated_by !== undefined && { updatedBy: row.updated_by }),
+  }
+}
+
+export type ExpectedOutputRow = AttachedRow & {
+  ai_tool: string
+  ai_model: string
+  attachment_filename: string | null
+  attachment_mime: string | null
+  attachment_size: number | null
+}
+
+export function rowToExpectedOutput(stored: Row): ExpectedOutput {
+  const row = stored as ExpectedOutputRow
+  const { attachment_filename: filename, attachment_mime: mimeType, attachment_size: size } = row
+  return {
+    id: row.id,
+    entityType: row.entity_type,
+    entityId: row.entity_id,
+    content: decryptString(row.content),
+    aiTool: row.ai_tool,
+    aiModel: row.ai_model,
+    attachment: filename && mimeType && size !== null ? { filename, mimeType, size } : null,
+    createdAt: row.created_at,
+  }
+}
+
+export function normalizeMaxCharCount(count: number | null | undefined): number | null {
+  if (count == null || !Number.isFinite(count) || count < 1) return null
+  return Math.floor(count)
+}
+
+export function normalizeRating(rating: number | null | undefined): number | null {
+  if (rating == null || !(rating >= 1 && rating <= 5)) return null
+  return Math.round(rating)
+}

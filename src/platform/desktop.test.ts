@@ -1,0 +1,230 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { fileURLToPath } from 'node:url'
+import { build } from 'vite'
+import type { AppWindow, WindowSettings } from './appWindow.ts'
+import { BridgeHost } from './bridgeHost.ts'
+import { createCertificate } from './certificate.ts'
+import { type Desktop, startDesktop } from './desktop.ts'
+import type { Guest } from './guest.ts'
+import { Spelling } from './spelling.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
+const certificate = createCertificate()
+const opened: string[] = []
+const bridge = new BridgeHost()
+let site: Server
+let api: Server
+let desktop: Desktop
+let window: AppWindow
+
+before(async () => {
+  await build({
+    configFile: false,
+    root: fileURLToPath(new URL('./testPages', import.meta.url)),
+    logLevel: 'error',
+    build: { outDir: join(folder, 'pages') },
+  })
+  site = createServer((request, response) => {
+    response.setHeader('Content-Type', 'text/html')
+    response.setHeader('X-Frame-Options', 'DENY')
+    if (request.url === '/')
+      response.setHeader('Set-Cookie', 'seen=yes; SameSite=Strict; Max-Age=999')
+    response.end(`<title>${request.headers.cookie ?? 'new here'}</title><input autofocus>`)
+  })
+  api = createSecureServer(certificate, (request, response) => {
+    response.setHeader('Access-Control-Allow-Origin', request.headers.origin ?? '')
+    response.end('answer')
+  })
+  await Promise.all([site, api].map((server) => once(server.listen(0, '127.0.0.1'), 'listening')))
+  await start()
+})
+
+after(async () => {
+  await desktop?.close()
+  site.close()
+  api.close()
+  rmSync(folder, { recursive: true })
+})
+
+async function start() {
+  desktop = await startDesktop({
+    profileFolder: join(folder, 'profile'),
+    pagesFolder: join(folder, 'pages'),
+    trustedKey: certificate.fingerprint,
+    chooseDownloadPath: async (name) => join(folder, name),
+    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' },
+  })
+  const port = portOf(api)
+  const spelling = new Spelling(join(folder, 'words'))
+  const settings: WindowSettings = {
+    rendererToken: 'secret',
+    apiPort: 1,
+    secureApiPorts: { calls: port, streams: port },
+    bridge,
+    openLink: (address) => opened.push(address),
+    spelling,
+    contextMenu: (page, { misspelledWord, dictionarySuggestions: [word] }) =>
+      misspelledWord ? [{ label: word, choose: () => page.replaceMisspelling(word) }] : [],
+  }
+  window = await desktop.openWindow(settings)
+}
+
+test('only the page itself gets the token: no frame in it, and no web tab', async () => {
+  assert.equal(await window.evaluate('brindleWick.rendererToken'), 'secret')
+
+  const traces = `Object.getOwnPropertyNames(self).filter((name) => /brindle/i.test(name)).join()`
+  const inFrame = `new Promise((resolve) => {
+    const frame = document.body.appendChild(document.createElement('iframe'))
+    frame.onload = () => resolve([frame.contentDocument.title, 'brindleWick' in frame.contentWindow])
+    frame.src = '/inner.html'
+  })`
+  assert.deepEqual(await window.evaluate(inFrame), ["A frame inside the window's page", false])
+
+  const tab = await openSite('/')
+  assert.equal(await tab.evaluate(traces), '')
+})
+
+test('the page calls the API over TLS and the back end over the bridge', async () => {
+  assert.equal(
+    await window.evaluate('fetch(brindleWick.apiOrigins.calls).then((answer) => answer.text())'),
+    'answer',
+  )
+  bridge.handle('brindlewick:pick-folder', async (request) => request)
+  assert.deepEqual(await window.evaluate(`brindleWick.pickFolder('Where?')`), { title: 'Where?' })
+  bridge.handle('brindlewick:save-file', async () => {
+    throw new Error('The disk is full.')
+  })
+  await assert.rejects(() => window.evaluate(`brindleWick.saveFile()`), /The disk is full\./)
+
+  await window.evaluate(`window.heard = []
+    const stop = brindleWick.onDeepLink((target) => heard.push(target.id))
+    brindleWick.updates.onState((state) => heard.push(state.status))
+    brindleWick.onSettingsSynced(() => { heard.push('synced'); stop() })`)
+  window.push('brindlewick:deep-link', { kind: 'prompt', id: 'a "b"' })
+  window.push('brindlewick:update-state', { status: 'ready', version: '2' })
+  window.push('brindlewick:update-state', { status: 'idle' })
+  window.push('brindlewick:settings-synced')
+  window.push('brindlewick:deep-link', { kind: 'prompt', id: 'too late' })
+  assert.deepEqual(await window.evaluate('heard'), ['a "b"', 'idle', 'synced'])
+})
+
+test('nothing leads out of the page', async () => {
+  for (const [way, address] of [
+    [`document.getElementById('away').click()`, 'https://elsewhere.example/'],
+    [`document.getElementById('new').click()`, 'https://elsewhere.example/new'],
+    [`location.href = 'file:///etc/passwd'`, 'file:///etc/passwd'],
+    [`window.open('mailto:ana@a.example')`, 'mailto:ana@a.example'],
+  ]) {
+    opened.length = 0
+    await window.evaluate(`${way}; undefined`)
+    assert.deepEqual(opened, [address])
+  }
+  await window.evaluate(`location.hash = 'part'`)
+  assert.equal(
+    await window.evaluate('location.pathname + location.hash + document.title'),
+    '/#partTest pages',
+  )
+})
+
+test('a misspelled word is replaced from the right-click menu', async () => {
+  await window.evaluate(`{
+    const { left, top, height } = document.getElementById('field').getBoundingClientRect()
+    const place = { clientX: left + 25, clientY: top + height / 2, bubbles: true, cancelable: true }
+    document.getElementById('field').dispatchEvent(new MouseEvent('contextmenu', place))
+  }`)
+  await until(window, `document.querySelector(':popover-open') !== null`)
+  await window.evaluate(`for (const key of ['ArrowDown', 'Enter']) {
+    window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+  }`)
+  await until(window, `document.getElementById('field').value === 'I receive it'`)
+})
+
+test('a download lands where the person wants it', async () => {
+  await window.evaluate(`{
+    const link = document.createElement('a')
+    link.href = URL.createObjectURL(new Blob(['content']))
+    link.download = 'my file.txt'
+    link.click()
+  }`)
+  const path = join(folder, 'my file.txt')
+  while (!existsSync(path)) await new Promise(setImmediate)
+  assert.equal(readFileSync(path, 'utf8'), 'content')
+})
+
+test('text goes into the focused field of a web tab, and the clipboard keeps it', async () => {
+  const tab = await openSite('/')
+  await window.copyText('from the clipboard')
+  await tab.focus()
+  assert.equal(await tab.focusedFieldTakesText(), true)
+  await tab.insertText('typed ')
+  await tab.edit('paste')
+  await until(tab, `document.querySelector('input').value === 'typed from the clipboard'`)
+  await tab.evaluate(`document.querySelector('input').type = 'password'`)
+  assert.equal(await tab.focusedFieldTakesText(), false)
+})
+
+test('pages of web tabs open popups and tabs, and lead nowhere else', async () => {
+  const tab = await openSite('/')
+  await tab.evaluate(`popup = open('/popup', '', 'width=5000,height=20')`)
+  await told('popup', 'address', `${siteAddress()}/popup`)
+  await told('tab', 'popup', 1200, 240)
+  assert.equal(await tab.evaluate('popup.opener === window'), true)
+  await tab.evaluate('popup.close()')
+  await told('popup', 'closed')
+
+  await tab.evaluate(`open('/other', '_blank'); undefined`)
+  await told('tab', 'open tab', `${siteAddress()}/other`)
+
+  opened.length = 0
+  await tab.evaluate(`location.href = 'mailto:ana@a.example'; undefined`)
+  await until(window, 'true')
+  assert.deepEqual(opened, ['mailto:ana@a.example'])
+  assert.equal(await tab.evaluate('location.pathname'), '/')
+})
+
+test('a site that refuses frames shows in a web tab, and knows it again after a restart', async () => {
+  await openSite('/')
+  await window.evaluate(`localStorage.setItem('kept', 'too')`)
+  await desktop.close()
+  await start()
+  await openSite('/')
+  await told('tab', 'looks', 'seen=yes', `${siteAddress()}/favicon.ico`)
+  assert.equal(await window.evaluate(`localStorage.getItem('kept')`), 'too')
+
+  await window.clearWebData()
+  await openSite('/again')
+  await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
+})
+
+async function openSite(path: string): Promise<Guest> {
+  const address = siteAddress() + path
+  await window.evaluate(`told.length = 0; tab.go(${JSON.stringify(address)})`)
+  await told('tab', 'address', address)
+  return window.webTabs()[0]
+}
+
+/** Waits until the test page was told of something. */
+async function told(...event: unknown[]) {
+  const wanted = JSON.stringify(JSON.stringify(event))
+  await until(window, `told.some((event) => JSON.stringify(event) === ${wanted})`)
+}
+
+async function until(page: Pick<AppWindow, 'evaluate'>, condition: string) {
+  while (!(await page.evaluate(condition))) await new Promise(setImmediate)
+}
+
+function portOf(server: Server) {
+  return (server.address() as AddressInfo).port
+}
+
+function siteAddress() {
+  return `http://127.0.0.1:${portOf(site)}`
+}

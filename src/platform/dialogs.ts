@@ -1,0 +1,156 @@
+/**
+ * The system's own folder and save dialogs, shown by the programs that each system has for it.
+ * Texts travel as arguments or in the environment, never inside a script. Only Linux with zenity
+ * has been tried.
+ */
+
+import { execFile } from 'node:child_process'
+import { basename, dirname, sep } from 'node:path'
+import { hasScreen } from './screen.ts'
+
+export interface FileDialogs {
+  /** Each answers the chosen path, or null when the person cancelled. */
+  chooseFolder(request: { title: string; startFolder?: string }): Promise<string | null>
+  chooseSavePath(request: SaveRequest): Promise<string | null>
+}
+
+export interface SaveRequest {
+  title: string
+  /** The suggested name, alone or in the folder to start in. */
+  startPath: string
+  fileType?: { name: string; extension: string }
+}
+
+export function systemDialogs(env: NodeJS.ProcessEnv = process.env): FileDialogs {
+  if (process.platform === 'darwin') return macDialogs
+  if (process.platform === 'win32') return windowsDialogs
+  return linuxDialogs(env)
+}
+
+function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {
+  const choose = async (zenity: string[], kdialog: string[]) => {
+    if (!hasScreen(env)) throw new Error('There is no screen to show a file dialog on.')
+    for (const [program, args] of [
+      ['zenity', zenity],
+      ['kdialog', kdialog],
+    ] as const) {
+      const answer = await run(program, args, env)
+      if (answer) return answer.code === 0 ? withoutLineEnd(answer.output) : null
+    }
+    throw new Error(
+      'Brindlewick needs the program “zenity” to ask for files. Install it and try again.',
+    )
+  }
+  return {
+    chooseFolder({ title, startFolder }) {
+      // zenity starts inside a folder only when its name ends with a slash.
+      const start = startFolder ? [`--filename=${startFolder}${sep}`] : []
+      return choose(
+        ['--file-selection', '--directory', `--title=${title}`, ...start],
+        ['--title', title, '--getexistingdirectory', startFolder ?? '.'],
+      )
+    },
+    chooseSavePath({ title, startPath, fileType }) {
+      const { name, extension } = fileType ?? { name: '', extension: '*' }
+      const filter = fileType ? [`--file-filter=${name} | *.${extension}`] : []
+      const options = [
+        '--save',
+        '--confirm-overwrite',
+        `--title=${title}`,
+        `--filename=${startPath}`,
+      ]
+      return choose(
+        ['--file-selection', ...options, ...filter],
+        ['--title', title, '--getsavefilename', startPath, `*.${extension}|${name}`],
+      )
+    },
+  }
+}
+
+const macDialogs: FileDialogs = {
+  chooseFolder({ title, startFolder }) {
+    return runMacScript(
+      startFolder
+        ? 'choose folder with prompt (item 1 of argv) default location (POSIX file (item 2 of argv))'
+        : 'choose folder with prompt (item 1 of argv)',
+      [title, startFolder ?? ''],
+    )
+  },
+  chooseSavePath({ title, startPath }) {
+    const folder = dirname(startPath)
+    const command = 'choose file name with prompt (item 1 of argv) default name (item 2 of argv)'
+    return runMacScript(
+      folder === '.' ? command : `${command} default location (POSIX file (item 3 of argv))`,
+      [title, basename(startPath), folder],
+    )
+  },
+}
+
+async function runMacScript(choice: string, args: string[]): Promise<string | null> {
+  const script = ['on run argv', `POSIX path of (${choice})`, 'end run']
+  const lines = script.flatMap((line) => ['-e', line])
+  const answer = await run('osascript', [...lines, ...args], process.env)
+  if (answer?.code === 0) return withoutLineEnd(answer.output).replace(/(?<=.)\/$/, '')
+  if (answer?.problem.includes('-128')) return null // cancelled
+  throw new Error(`The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
+}
+
+const windowsDialogs: FileDialogs = {
+  chooseFolder({ title, startFolder = '' }) {
+    const script = `
+      $dialog = New-Object System.Windows.Forms.FolderBrowserDialog
+      $dialog.Description = $env:DIALOG_TITLE
+      $dialog.SelectedPath = $env:DIALOG_FOLDER
+      if ($dialog.ShowDialog() -eq 'OK') { [Console]::Write($dialog.SelectedPath) }`
+    return runWindowsScript(script, { DIALOG_TITLE: title, DIALOG_FOLDER: startFolder })
+  },
+  chooseSavePath({ title, startPath, fileType }) {
+    const folder = dirname(startPath)
+    const script = `
+      $dialog = New-Object System.Windows.Forms.SaveFileDialog
+      $dialog.Title = $env:DIALOG_TITLE
+      $dialog.InitialDirectory = $env:DIALOG_FOLDER
+      $dialog.FileName = $env:DIALOG_NAME
+      $dialog.Filter = $env:DIALOG_FILTER
+      if ($dialog.ShowDialog() -eq 'OK') { [Console]::Write($dialog.FileName) }`
+    return runWindowsScript(script, {
+      DIALOG_TITLE: title,
+      DIALOG_FOLDER: folder === '.' ? '' : folder,
+      DIALOG_NAME: basename(startPath),
+      DIALOG_FILTER: fileType ? `${fileType.name}|*.${fileType.extension}` : '',
+    })
+  },
+}
+
+async function runWindowsScript(script: string, texts: Record<string, string>) {
+  const whole = `
+    $ErrorActionPreference = 'Stop'
+    [Console]::OutputEncoding = [Text.Encoding]::UTF8
+    Add-Type -AssemblyName System.Windows.Forms
+    ${script}`
+  const args = ['-NoProfile', '-STA', '-Command', whole]
+  const answer = await run('powershell.exe', args, { ...process.env, ...texts })
+  if (answer?.code === 0) return answer.output || null
+  throw new Error(`The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
+}
+
+interface Answer {
+  code: number
+  output: string
+  problem: string
+}
+
+/** Null when the computer has no such program. */
+function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<Answer | null> {
+  return new Promise((resolve) => {
+    execFile(program, args, { env }, (error, output, problem) => {
+      if (error?.code === 'ENOENT') resolve(null)
+      else resolve({ code: error ? Number(error.code ?? 1) : 0, output, problem })
+    })
+  })
+}
+
+/** A path may itself end with a line break. */
+function withoutLineEnd(output: string) {
+  return output.replace(/\n$/, '')
+}

@@ -1,0 +1,222 @@
+/** One page inside the window: what the back end sees of a web tab, and what it can do to it. */
+
+import type { HistorySteps } from '../bridge/types.ts'
+import type { Push } from './bridgeHost.ts'
+import { Listeners } from './listeners.ts'
+import type { EditCommand, PageContents } from './menus.ts'
+import { pageContents } from './pageContents.ts'
+import type { Session } from './protocol.ts'
+
+export interface Guest extends PageContents {
+  readonly id: number
+  readonly isPopup: boolean
+  address(): string
+  title(): string
+  isClosed(): boolean
+  /** Whether typed text would go into a field of the page. */
+  focusedFieldTakesText(): Promise<boolean>
+  insertText(text: string): Promise<void>
+  focus(): Promise<void>
+  historySteps(): Promise<HistorySteps>
+  back(): Promise<void>
+  forward(): Promise<void>
+  reload(): Promise<void>
+  /** Loads a small file with the site's cookies; null when it fails, is too big or takes too long. */
+  fetchFile(address: string, maxBytes: number): Promise<FetchedFile | null>
+  on(event: GuestEvent, listener: () => void): () => void
+  /** Runs an expression in the page, for tests. */
+  evaluate(expression: string): Promise<unknown>
+}
+
+export interface FetchedFile {
+  contentType: string
+  body: Buffer
+}
+
+/** `navigated` is a new page, `moved` a new address of the same one, `loaded` its completed load. */
+export type GuestEvent = 'navigated' | 'moved' | 'loaded' | 'titled' | 'closed'
+
+export interface GuestPlace {
+  id: number
+  targetId: string
+  isPopup: boolean
+  session: Session
+  evaluateInWindow(expression: string): Promise<unknown>
+}
+
+export class WebGuest implements Guest {
+  readonly id: number
+  readonly targetId: string
+  readonly isPopup: boolean
+  readonly #session: Session
+  readonly #evaluateInWindow: GuestPlace['evaluateInWindow']
+  readonly #listeners = new Listeners<GuestEvent>()
+  #contents: PageContents | null = null
+  #address = ''
+  #title = ''
+  #closed = false
+
+  constructor({ id, targetId, isPopup, session, evaluateInWindow }: GuestPlace) {
+    this.id = id
+    this.targetId = targetId
+    this.isPopup = isPopup
+    this.#session = session
+    this.#evaluateInWindow = evaluateInWindow
+  }
+
+  follow(push: Push) {
+    const session = this.#session
+    this.#contents = pageContents(session, push)
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== this.targetId) return
+      this.#noteAddress(frame.url + (frame.urlFragment ?? ''), 'navigated')
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.targetId) this.#noteAddress(url, 'moved')
+    })
+    // "Back" must not lead to the empty page that the tab began with.
+    const stop = session.on('Page.domContentEventFired', () => {
+      if (this.#address === '') return
+      stop()
+      session.send('Page.resetNavigationHistory').catch(() => {})
+    })
+    session.on('Page.loadEventFired', () => this.#listeners.emit('loaded'))
+  }
+
+  #noteAddress(address: string, event: GuestEvent) {
+    this.#address = address
+    this.#listeners.emit(event)
+  }
+
+  noteTitle(title: string) {
+    if (title === this.#title) return
+    this.#title = title
+    this.#listeners.emit('titled')
+  }
+
+  noteClosed() {
+    this.#closed = true
+    this.#listeners.emit('closed')
+  }
+
+  address() {
+    return this.#address
+  }
+
+  title() {
+    return this.#title
+  }
+
+  isClosed() {
+    return this.#closed
+  }
+
+  on(event: GuestEvent, listener: () => void) {
+    return this.#listeners.on(event, listener)
+  }
+
+  async edit(command: EditCommand) {
+    await this.#contents?.edit(command)
+  }
+
+  async replaceMisspelling(word: string) {
+    await this.#contents?.replaceMisspelling(word)
+  }
+
+  async focusedFieldTakesText() {
+    // In a world of its own, where the page's scripts can't change the answer.
+    const { executionContextId: contextId } = await this.#session.send('Page.createIsolatedWorld', {
+      frameId: this.targetId,
+      worldName: 'brindlewick-focus',
+    })
+    const expression = `(${focusTakesText})()`
+    const { result } = await this.#session.send('Runtime.evaluate', { expression, contextId })
+    return result.value === true
+  }
+
+  async insertText(text: string) {
+    await this.#session.send('Input.insertText', { text })
+  }
+
+  async focus() {
+    await this.#askFrame('focus()')
+  }
+
+  async historySteps() {
+    const { currentIndex, entries } = await this.#session.send('Page.getNavigationHistory')
+    return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 }
+  }
+
+  async back() {
+    await this.#askFrame('back()')
+  }
+
+  async forward() {
+    await this.#askFrame('forward()')
+  }
+
+  async reload() {
+    await this.#askFrame('reload()')
+  }
+
+  /** Some things only the element that holds the page can do; asked of the page, they hit the window. */
+  #askFrame(call: string): Promise<unknown> {
+    const frame = `document.querySelector('controlledframe[data-web-contents="${this.id}"]')`
+    return this.#evaluateInWindow(`${frame}?.${call}`)
+  }
+
+  async evaluate(expression: string) {
+    const options = { userGesture: true, returnByValue: true }
+    return (await this.#session.send('Runtime.evaluate', { expression, ...options })).result.value
+  }
+
+  async fetchFile(address: string, maxBytes: number) {
+    return fetchThrough(this.#session, this.targetId, address, maxBytes)
+  }
+}
+
+/** Runs inside a web page. */
+function focusTakesText(): boolean {
+  const focused = document.activeElement
+  if (!focused || focused === document.body || focused === document.documentElement) return false
+  if (focused instanceof HTMLIFrameElement) return true
+  if (focused instanceof HTMLElement && focused.isContentEditable) return true
+  if (focused instanceof HTMLTextAreaElement) return !focused.readOnly && !focused.disabled
+  if (!(focused instanceof HTMLInputElement)) return false
+  const type = (focused.getAttribute('type') ?? 'text').toLowerCase()
+  const takesText = ['text', 'search', 'url', 'email', 'tel'].includes(type)
+  return takesText && !focused.readOnly && !focused.disabled
+}
+
+const FETCH_LIMIT_MS = 5000
+
+async function fetchThrough(
+  session: Session,
+  frameId: string,
+  url: string,
+  maxBytes: number,
+): Promise<FetchedFile | null> {
+  const options = { disableCache: false, includeCredentials: true }
+  const answer = session.send('Network.loadNetworkResource', { frameId, url, options })
+  const tooLate = new Promise<null>((resolve) => {
+    setTimeout(resolve, FETCH_LIMIT_MS, null).unref()
+  })
+  const resource = (await Promise.race([answer, tooLate]))?.resource
+  if (!resource?.stream) return null
+  const { stream: handle, httpStatusCode: status = 0, headers = {} } = resource
+  const header = new Headers(headers as Record<string, string>)
+  const pieces: Buffer[] = []
+  let size = 0
+  if (status >= 200 && status < 300 && Number(header.get('content-length') ?? 0) <= maxBytes) {
+    for (let end = false; !end && size <= maxBytes; ) {
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle })
+      const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8')
+      pieces.push(piece)
+      size += piece.length
+      end = eof
+    }
+  }
+  await session.send('IO.close', { handle })
+  if (size === 0 || size > maxBytes) return null
+  return { contentType: header.get('content-type') ?? '', body: Buffer.concat(pieces) }
+}

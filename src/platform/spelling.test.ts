@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { Spelling } from './spelling.ts'
+
+test('misspelled words get suggestions, until the person adds them', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'spelling-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const file = join(folder, 'words')
+  const spelling = new Spelling(file)
+
+  assert.ok((await spelling.suggestionsFor('recieve'))?.includes('receive'))
+  for (const right of ['Receive', 'don’t', 'x1', '{{name}}', '']) {
+    assert.equal(await spelling.suggestionsFor(right), null, right)
+  }
+
+  await spelling.learn('brindlewick')
+  assert.equal(await new Spelling(file).suggestionsFor('brindlewick'), null)
+
+  spelling.enabled = false
+  assert.equal(await spelling.suggestionsFor('recieve'), null)
+})

@@ -1,0 +1,130 @@
+/**
+ * The pages inside the window: web tabs, and the popups that their pages open. Each one gets our
+ * script before it shows anything of a site; it never gets the bridge or the interface's token.
+ */
+
+import type { Protocol } from 'devtools-protocol'
+import {
+  CONTEXT_MENU_CHANNEL,
+  FOCUS_CHANNEL,
+  OPEN_LINK_CHANNEL,
+  PAGE_LOOKS_CHANNEL,
+  WEB_LOOKS_CHANNEL,
+} from '../bridge/channels.ts'
+import type { ClickedPlace } from '../bridge/contextMenu.ts'
+import { guestScript } from '../bridge/guestScript.ts'
+import type { WebPageLooks } from '../bridge/types.ts'
+import { connectScript, type Push } from './bridgeHost.ts'
+import { type Guest, WebGuest } from './guest.ts'
+import type { ContextMenuParams, ContextMenus, Menu } from './menus.ts'
+import type { Connection } from './protocol.ts'
+
+export interface WebTabSettings {
+  webContextMenu?(guest: Guest, params: ContextMenuParams): Menu
+  openLink(address: string): void
+  onWebTab?(guest: Guest): void
+}
+
+export interface WebTabsPlace {
+  connection: Connection
+  settings: WebTabSettings
+  pushToWindow: Push
+  evaluateInWindow(expression: string): Promise<unknown>
+  menus: ContextMenus
+  onFocus(focused: boolean): void
+}
+
+export class WebTabs {
+  readonly #place: WebTabsPlace
+  readonly #targets = new Map<string, Protocol.Target.TargetInfo>()
+  readonly #guests = new Map<number, WebGuest>()
+  #lastId = 0
+
+  constructor(place: WebTabsPlace) {
+    this.#place = place
+    const { browser } = place.connection
+    const note = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
+      this.#targets.set(targetInfo.targetId, targetInfo)
+    }
+    browser.on('Target.targetCreated', note)
+    browser.on('Target.targetInfoChanged', note)
+    browser.on('Target.targetDestroyed', ({ targetId }) => {
+      this.#targets.delete(targetId)
+      const guest = this.guests().find((guest) => guest.targetId === targetId)
+      if (!guest) return
+      this.#guests.delete(guest.id)
+      guest.noteClosed()
+    })
+  }
+
+  guests(): WebGuest[] {
+    return [...this.#guests.values()]
+  }
+
+  guest(id: number): Guest | null {
+    return this.#guests.get(id) ?? null
+  }
+
+  /** Takes over a web tab while it still shows the empty page `about:blank#name`. */
+  async attach(name: string): Promise<number> {
+    const isNamed = ({ type, url }: Protocol.Target.TargetInfo) =>
+      type === 'webview' && url === `about:blank#${name}`
+    return this.#takeOver(await this.#target(isNamed), false)
+  }
+
+  /** Takes over the oldest new window of a guest that nobody has taken over yet. */
+  async attachPopup(openerId: number): Promise<number> {
+    const opener = this.#guests.get(openerId)
+    if (!opener) throw new Error('That tab is closed.')
+    const isTaken = new Set(this.guests().map((guest) => guest.targetId))
+    const isPopup = (target: Protocol.Target.TargetInfo) =>
+      target.openerId === opener.targetId && !isTaken.has(target.targetId)
+    return this.#takeOver(await this.#target(isPopup), true)
+  }
+
+  async #target(test: (target: Protocol.Target.TargetInfo) => boolean): Promise<string> {
+    const known = [...this.#targets.values()].find(test)
+    if (known) return known.targetId
+    const { browser } = this.#place.connection
+    const { targetInfo } = await Promise.race([
+      browser.next('Target.targetCreated', ({ targetInfo }) => test(targetInfo)),
+      browser.next('Target.targetInfoChanged', ({ targetInfo }) => test(targetInfo)),
+    ])
+    return targetInfo.targetId
+  }
+
+  async #takeOver(targetId: string, isPopup: boolean): Promise<number> {
+    const { connection, settings, menus, pushToWindow, evaluateInWindow, onFocus } = this.#place
+    const id = ++this.#lastId
+    const session = await connection.attach(targetId)
+    const guest = new WebGuest({ id, targetId, isPopup, session, evaluateInWindow })
+    this.#guests.set(id, guest)
+
+    const answers: Record<string, (...args: never[]) => unknown> = {
+      [OPEN_LINK_CHANNEL]: (address: string) => settings.openLink(address),
+      [FOCUS_CHANNEL]: (focused: boolean) => onFocus(focused),
+      [CONTEXT_MENU_CHANNEL]: (place: ClickedPlace) =>
+        menus.open(place, (params) => settings.webContextMenu?.(guest, params) ?? [], id),
+      [PAGE_LOOKS_CHANNEL]: (title: string, icon: string) => {
+        guest.noteTitle(title)
+        const looks: WebPageLooks = { webContentsId: id, title, icon }
+        pushToWindow(WEB_LOOKS_CHANNEL, looks)
+      },
+    }
+    const { push, ready } = connectScript({
+      session,
+      frameId: targetId,
+      script: guestScript(),
+      world: 'brindlewick',
+      async answer(channel, args) {
+        return answers[channel]?.(...(args as never[]))
+      },
+    })
+    guest.follow(push)
+    // A window that a page asked for takes its orders only once it is shown.
+    if (isPopup) ready.catch(() => {})
+    else await ready
+    settings.onWebTab?.(guest)
+    return id
+  }
+}

@@ -1,0 +1,21 @@
+import { useState } from 'react'
+import { problemSentence } from './api/problemSentence.ts'
+
+/** Runs a request and keeps the sentence to show when it fails. */
+export function useRequest() {
+  const [running, setRunning] = useState(false)
+  const [problem, setProblem] = useState('')
+
+  async function run(request: () => Promise<void>) {
+    setRunning(true)
+    setProblem('')
+    try {
+      await request()
+    } catch (error) {
+      setProblem(problemSentence(error))
+    } finally {
+      setRunning(false)
+    }
+  }
+  return { run, running, problem }
+}

@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { Agent, type IncomingMessage, request as sendRequest } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { ROUTES } from '../../src/main/api/routes/all.ts'
+import { startApiServer } from '../../src/main/api/server.ts'
+import { tokenOf } from '../../src/main/api/testApi.ts'
+import { initApiToken } from '../../src/main/api/tokens.ts'
+import { setDataFolder } from '../../src/main/dataFolder.ts'
+import { createBlock } from '../../src/main/library/blocks.ts'
+import { createPrompt } from '../../src/main/library/prompts.ts'
+import { closeDb, getDb } from '../../src/main/storage/database.ts'
+import { forgetContentKey, initContentKey } from '../../src/main/storage/encryption.ts'
+import { updateSettings } from '../../src/main/storage/settings.ts'
+import { testKeystore } from '../../src/main/storage/testLibrary.ts'
+import {
+  BROKEN_HTTP,
+  chance,
+  type HostileRequest,
+  hostileRequest,
+  pick,
+} from './hostileRequests.ts'
+
+const CONNECTIONS = 8
+/** Each round has a library of its own, since the requests fill it with rubbish. */
+const ROUND = 2500
+const SECRET = 'nobody without a token reads this'
+/** For each request of the whole run; one kept request would be many times as much. */
+const MOST_GROWTH_BYTES = 50
+
+/**
+ * Sends broken and hostile requests over several connections. None may crash the API,
+ * fail in a way that isn't meant, or get what its token doesn't give; and the memory
+ * in use must be the same at the end.
+ */
+export async function proveHostile(requests: number) {
+  const { warn, error } = console
+  Object.assign(console, { warn() {}, error() {} }) // the API reports what it refuses
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-hostile-'))
+  setDataFolder(folder)
+  initApiToken()
+  const { server } = await startApiServer(0)
+  const { port } = server.address() as AddressInfo
+  const agent = new Agent({ keepAlive: true, maxSockets: CONNECTIONS })
+  const memory: number[] = []
+  try {
+    for (let sent = 0; sent < requests; sent += ROUND) {
+      const size = Math.min(ROUND, requests - sent)
+      // Outside clients may only read in every other round.
+      await inFreshLibrary(folder, sent % (2 * ROUND) === 0, (next) =>
+        sendAll(size, agent, port, next),
+      )
+      memory.push(usedMemory())
+    }
+    assertSteady(memory)
+  } finally {
+    agent.destroy()
+    server.close()
+    server.closeAllConnections()
+    rmSync(folder, { recursive: true })
+    Object.assign(console, { warn, error })
+  }
+}
+
+async function inFreshLibrary(
+  folder: string,
+  readOnly: boolean,
+  attack: (next: () => HostileRequest) => Promise<void>,
+) {
+  setDataFolder(mkdtempSync(join(folder, 'library-')))
+  initContentKey(testKeystore)
+  try {
+    const block = createBlock({ type: 'Role', name: 'a', content: SECRET })
+    const prompt = createPrompt({
+      name: 'b',
+      description: '',
+      tags: [],
+      saveMode: 'dynamic',
+      blockRefs: [{ blockId: block.id, includeName: true, includeType: true }],
+    })
+    updateSettings({ externalAccess: readOnly ? 'read-only' : 'full' })
+    const ids = [block.id, prompt.id]
+    const outside = [null, 'extension', 'mcp'] as const
+    if (!readOnly) {
+      await attack(() => hostileRequest(WINDOW_ROUTES, [...outside, 'renderer'], ids))
+      return
+    }
+    const before = libraryContent()
+    await attack(() => hostileRequest(ROUTES, outside, ids))
+    assert.deepEqual(
+      libraryContent(),
+      before,
+      'a client that may only read has changed the library',
+    )
+  } finally {
+    closeDb()
+    forgetContentKey()
+  }
+}
+
+/** Wrong app-lock passwords would only make everybody wait. */
+const WINDOW_ROUTES = ROUTES.filter(({ path }) => !/^\/(app-lock|mcp)\//.test(path))
+
+async function sendAll(count: number, agent: Agent, port: number, next: () => HostileRequest) {
+  let left = count
+  async function connection() {
+    while (left-- > 0) {
+      if (chance(0.01)) await sendBrokenHttp(port, pick(BROKEN_HTTP))
+      else await sendAndCheck(agent, port, next())
+    }
+  }
+  await Promise.all(Array.from({ length: CONNECTIONS }, connection))
+}
+
+async function sendAndCheck(agent: Agent, port: number, request: HostileRequest) {
+  const { client, method, path, headers, body, unreadable } = request
+  const sent = sendRequest({ agent, port, method, path, headers })
+  // Node names the length by itself only for methods that usually have a body.
+  if (body !== undefined) sent.setHeader('Content-Length', Buffer.byteLength(body))
+  sent.end(body)
+  const asked = JSON.stringify(request).slice(0, 2000)
+  const [response]: IncomingMessage[] = await once(sent, 'response').catch((cause) => {
+    throw new Error(`no answer to ${asked}`, { cause })
+  })
+  const answer = await text(response)
+  const status = response.statusCode ?? 0
+
+  const shown = () => `${status} ${answer.slice(0, 300)}\n${asked}`
+  if (status >= 500) assert.ok(unreadable && status === 500, `a failure: ${shown()}`)
+  if (client === 'renderer') return
+  for (const kind of ['renderer', 'extension', 'mcp'] as const) {
+    assert.ok(!answer.includes(tokenOf(kind)), `a token in the answer: ${shown()}`)
+  }
+  if (client !== null) return
+  const isPublic = method === 'OPTIONS' || path.includes('/health')
+  assert.ok(status >= 400 || isPublic, `an answer without a token: ${shown()}`)
+  assert.ok(!answer.includes(SECRET), `the library without a token: ${shown()}`)
+}
+
+/** The server may answer or hang up; it must only go on. */
+async function sendBrokenHttp(port: number, bytes: string) {
+  const socket = connect(port, '127.0.0.1')
+  socket.on('error', () => {})
+  socket.end(bytes.replace('TOKEN', `Bearer ${tokenOf('mcp')}`)).resume()
+  await once(socket, 'close')
+}
+
+/** A digest of each table that an outside client with read-only access must leave as it is. */
+function libraryContent(): Map<string, string> {
+  const free = ['settings', 'runtime_variable_history', 'sqlite_sequence']
+  const tables = getDb().prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
+  const names = tables.map(({ name }) => String(name)).filter((name) => !free.includes(name))
+  return new Map(
+    names.map((name) => {
+      const rows = JSON.stringify(getDb().prepare(`SELECT * FROM "${name}"`).all())
+      return [name, createHash('sha256').update(rows).digest('hex')]
+    }),
+  )
+}
+
+setFlagsFromString('--expose_gc')
+const collectGarbage: () => void = runInNewContext('gc')
+
+function usedMemory(): number {
+  collectGarbage()
+  const { heapUsed, external } = process.memoryUsage()
+  return heapUsed + external
+}
+
+/** The first rounds still fill caches. */
+function assertSteady(memory: readonly number[]) {
+  if (memory.length < 10) return
+  const growth = memory[memory.length - 1] - memory[4]
+  const limit = MOST_GROWTH_BYTES * ROUND * (memory.length - 5)
+  assert.ok(growth < limit, `memory grew by ${growth} bytes: ${memory.join(', ')}`)
+}

@@ -1,0 +1,217 @@
+/** Requests as a broken or a hostile program might send them, each put together at random. */
+
+import { tokenOf } from '../../src/main/api/testApi.ts'
+import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
+import { API_BASE_PATH } from '../../src/shared/apiAddress.ts'
+
+export type HostileRequest = {
+  client: ApiClientKind | null
+  method: string
+  path: string
+  headers: Record<string, string>
+  body?: string
+  /** Its body or path can't be read, which the API answers with 500. */
+  unreadable: boolean
+}
+
+const ODD_TEXTS = [
+  '',
+  ' ',
+  '\0',
+  '\ud800',
+  '💥',
+  'a'.repeat(70_000),
+  '{{x}}',
+  '{{',
+  '__proto__',
+  'constructor',
+  '../../../etc/passwd',
+  "'; DROP TABLE blocks; --",
+  '<script>alert(1)</script>',
+  '[[block:unknown]]',
+  'null',
+  '---\nname: [',
+]
+const ODD_VALUES = [...ODD_TEXTS, null, true, -1, 0.5, 1e308, [], [null], [[]], {}, { id: {} }]
+
+const SEGMENTS = [
+  ...ODD_TEXTS.filter((text) => text.length < 100 && text !== ''),
+  'unknown',
+  'block',
+  'a'.repeat(3000),
+].map((text) => encodeURIComponent(text.toWellFormed()))
+const UNDECODABLE = '%E0%A4%A'
+/** Ways of writing a path that a careless check could take for another. */
+const DISGUISES: ((path: string) => string)[] = [
+  (path) => `${path}/`,
+  (path) => path.replace('/api', '//api'),
+  (path) => path.replace('/v1/', '/v1//'),
+  (path) => path.replace('/v1/', '/v1/./'),
+  (path) => path.replace('/v1/', '/v1/blocks/../'),
+  (path) => path.replace('/v1/', '/v1/blocks/%2e%2e/'),
+  (path) => path.replace('/v1/', '/v1\\'),
+  (path) => path.replace('/v1/', '/V1/'),
+  (path) => path.replace(/[a-z]([^/]*)$/, '%61$1'),
+  (path) => `${path}#/../health`,
+  (path) => `${path};/health`,
+  (path) => `http://127.0.0.1${path}`,
+  (path) => `http://a@b:c@${path}`,
+]
+
+const QUERIES = [
+  'libraryId=unknown',
+  'libraryId=',
+  'libraryId=a&libraryId=b',
+  `since=${'x'.repeat(201)}`,
+  'since=%00',
+  'since=1',
+  'archived=true',
+  'embedded=true',
+  'name=tone',
+  'name[]=a',
+  '__proto__=1&constructor=2',
+  'query=%E0%A4%A&limit=1e9',
+  'query=%25_%22*(&entityType=prompt&tags=a&tags=b',
+  'recursive=true',
+  'withText=1&preview=1',
+]
+
+const HEADERS: Record<string, string>[] = [
+  { Host: 'example.com' },
+  { Host: '127.0.0.1.example.com' },
+  { Origin: 'https://example.com' },
+  { Origin: 'null' },
+  { 'X-Brindlewick-Mcp-Client': '__proto__' },
+  { 'X-Brindlewick-Mcp-Client': 'é"\t<b>'.repeat(100), 'X-Brindlewick-Mcp-Tools': 'old' },
+  { 'X-Brindlewick-Own-Call': 'x' },
+  { 'X-Forwarded-For': '127.0.0.1', 'X-HTTP-Method-Override': 'DELETE' },
+  { 'If-None-Match': '*', Range: 'bytes=0-1' },
+]
+
+/** None of them is a body that the API's parser accepts. */
+const UNREADABLE_BODIES: { body: string; headers?: Record<string, string> }[] = [
+  { body: '{' },
+  { body: '{"name":"a"}}' },
+  { body: 'null' },
+  { body: '"text"' },
+  { body: "{'name': 1}" },
+  { body: '['.repeat(100_000) },
+  { body: '{}', headers: { 'Content-Encoding': 'gzip' } },
+  { body: '{}', headers: { 'Content-Encoding': 'unknown' } },
+  { body: '{}', headers: { 'Content-Type': 'application/json; charset=unknown' } },
+]
+
+const CODE = JSON.stringify({
+  brindlewickFormat: 'blocks/v1',
+  blocks: [{ name: 'a', type: 'Role', content: '{{tone}}', saveToBlocksLibrary: true }],
+})
+const text = { name: 'a', description: '', tags: ['t'] }
+/** Bodies that each route accepts; most are sent with one field spoilt. */
+const GOOD_BODIES: Record<string, Record<string, unknown>> = {
+  'PATCH /config': { blockTypes: ['Mine'] },
+  'POST /blocks': { type: 'Role', name: 'a', content: '{{tone}}', tags: [], folderId: null },
+  'PATCH /blocks/:id': { content: 'b', rating: 3, favorite: true, tags: ['t'], folderId: null },
+  'POST /blocks/:id/copy': { folderId: null, name: 'copy' },
+  'POST /blocks/:id/move': { libraryId: 'local', folderId: null },
+  'POST /blocks/:id/notes': { content: 'a', author: null },
+  'POST /blocks/:id/expected-outputs': {
+    content: 'a',
+    aiTool: 'a',
+    aiModel: 'a',
+    attachment: { filename: 'a.txt', mimeType: 'text/plain', dataBase64: 'YQ==' },
+  },
+  'POST /prompts': { ...text, saveMode: 'static', staticText: 'a {{tone}}', maxCharCount: 1 },
+  'POST /prompts/from-code': { ...text, saveMode: 'dynamic', code: CODE },
+  'PATCH /prompts/:id/from-code': { ...text, saveMode: 'static', code: CODE },
+  'PATCH /prompts/:id': { ...text, staticText: 'c', category: 'a', blockRefs: [] },
+  'POST /prompts/:id/resolve': { values: { tone: 'kind' }, useDefaults: true },
+  'POST /skills': { skillMd: '---\nname: a\ndescription: b\n---\nc', tags: [], files: [] },
+  'PUT /skills/:id': { skillMd: '---\nname: a\ndescription: b\n---\nc' },
+  'POST /skills/:id/zip': { values: { tone: 'kind' } },
+  'PATCH /notes/:id': { content: 'b' },
+  'POST /folders': { name: 'a', parentId: null },
+  'PATCH /folders/:id': { name: 'b', parentId: null },
+  'POST /variables': { name: 'tone', value: 'a', choices: ['a'], choiceLabels: ['A'] },
+  'PATCH /variables/:id': { value: '{{tone}}', runtime: true },
+  'POST /variables/runtime/history': { entries: [{ name: 'tone', value: 'a' }] },
+  'PATCH /settings': { theme: 'dark', recentDays: 3, features: {}, quickLaunchLayouts: {} },
+  'POST /libraries': { name: 'a' },
+  'PATCH /libraries/:id': { name: 'a', settings: { aiAppAccess: 'full' } },
+  'PATCH /profile': { displayName: 'a', deviceName: 'b' },
+  'POST /recently-deleted/purge': { items: [{ entityType: 'block', id: 'a' }] },
+}
+
+type Target = { method: string; path: string }
+
+/** `ids` are those of items that exist. */
+export function hostileRequest(
+  routes: readonly Target[],
+  clients: readonly (ApiClientKind | null)[],
+  ids: readonly string[],
+): HostileRequest {
+  const route = pick(routes)
+  const client = pick(clients)
+  const method = chance(0.05) ? pick(['GET', 'HEAD', 'OPTIONS', 'POST', 'DELETE']) : route.method
+  const undecodable = route.path.includes(':') && chance(0.02)
+  const request: HostileRequest = {
+    client,
+    method,
+    path: API_BASE_PATH + route.path.replaceAll(/:\w+/g, () => segment(undecodable, ids)),
+    headers: { ...authorization(client), ...(chance(0.2) && pick(HEADERS)) },
+    unreadable: undecodable,
+  }
+  if (chance(0.3)) request.path += `?${pick(QUERIES)}`
+  if (chance(0.05)) request.path = pick(DISGUISES)(request.path)
+  if (method !== 'GET' && method !== 'HEAD')
+    addBody(request, GOOD_BODIES[`${method} ${route.path}`])
+  return request
+}
+
+function segment(undecodable: boolean, ids: readonly string[]): string {
+  if (undecodable) return UNDECODABLE
+  return chance(0.5) ? pick(ids) : pick(SEGMENTS)
+}
+
+function authorization(client: ApiClientKind | null): Record<string, string> {
+  if (client !== null) return { Authorization: `Bearer ${tokenOf(client)}` }
+  const token = tokenOf('renderer')
+  const wrong = ['', 'Bearer ', 'Bearer undefined', `Bearer ${token.slice(1)}`, `Basic ${token}`]
+  return { Authorization: pick([...wrong, `bearer ${token}`, `Bearer ${token}, Bearer ${token}`]) }
+}
+
+function addBody(request: HostileRequest, good: Record<string, unknown> = {}) {
+  request.headers['Content-Type'] = 'application/json'
+  if (chance(0.1)) {
+    const { body, headers } = pick(UNREADABLE_BODIES)
+    Object.assign(request.headers, headers)
+    request.body = body
+    request.unreadable = true
+    return
+  }
+  const body = { ...good }
+  if (chance(0.7)) body[pick([...Object.keys(good), 'other', '__proto__'])] = pick(ODD_VALUES)
+  request.body = JSON.stringify(body)
+}
+
+/** What no HTTP client would send. */
+export const BROKEN_HTTP = [
+  'GET\r\n\r\n',
+  '\r\n\r\n\0\0\0',
+  'GET /api/v1/blocks HTTP/9.9\r\n\r\n',
+  'GET /api/v1/health HTTP/1.1\r\nHost localhost\r\n\r\n',
+  `GET /api/v1/health HTTP/1.1\r\nHost: localhost\r\nX: ${'a'.repeat(40_000)}\r\n\r\n`,
+  `GET /${'a'.repeat(40_000)} HTTP/1.1\r\nHost: localhost\r\n\r\n`,
+  'POST /api/v1/blocks HTTP/1.1\r\nHost: localhost\r\nContent-Length: -1\r\n\r\n',
+  'POST /api/v1/blocks HTTP/1.1\r\nHost: localhost\r\nContent-Length: 2\r\nTransfer-Encoding: chunked\r\n\r\n{}',
+  // These two begin well and never end.
+  'POST /api/v1/blocks HTTP/1.1\r\nHost: localhost\r\nAuthorization: TOKEN\r\nContent-Type: application/json\r\nContent-Length: 999\r\n\r\n{"a',
+  'POST /api/v1/blocks HTTP/1.1\r\nHost: localhost\r\nAuthorization: TOKEN\r\nContent-Type: application/json\r\nTransfer-Encoding: chunked\r\n\r\nzz\r\n{}',
+]
+
+export function pick<Item>(items: readonly Item[]): Item {
+  return items[Math.floor(Math.random() * items.length)]
+}
+
+export function chance(share: number): boolean {
+  return Math.random() < share
+}
