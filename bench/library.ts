@@ -5,21 +5,18 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setDataFolder } from '../src/main/dataFolder.ts'
 import { createBlock, updateBlock } from '../src/main/library/blocks.ts'
+import { blocksSince, listBlocks, listPrompts } from '../src/main/library/listReads.ts'
 import { createPrompt } from '../src/main/library/prompts.ts'
 import { resolvePromptText } from '../src/main/library/resolve.ts'
 import { searchLibrary } from '../src/main/library/search.ts'
+import { clearVariableNamesCache } from '../src/main/library/variableNamesCache.ts'
 import {
-  createVariable,
   getUnresolvedVariables,
-} from '../src/main/library/variables.ts'
+  getVariablesWithUsedBy,
+} from '../src/main/library/variableReports.ts'
+import { createVariable } from '../src/main/library/variables.ts'
 import { closeDb, getDb } from '../src/main/storage/database.ts'
 import { decryptString, encryptString, initContentKey } from '../src/main/storage/encryption.ts'
-import {
-  blocksSince,
-  listBlocks,
-  listPrompts,
-  listVariables,
-} from '../src/main/storage/listReads.ts'
 import { testKeystore } from '../src/main/storage/testLibrary.ts'
 import { withTransaction } from '../src/main/storage/transactions.ts'
 import type { BlockRef } from '../src/shared/items.ts'
@@ -60,7 +57,7 @@ async function benchLists(report: Report) {
   )
   await report(
     'list 500 variables with their uses',
-    () => listVariables(LIBRARY),
+    () => getVariablesWithUsedBy(LIBRARY),
     () => [readRows('variables', 'value'), readRows('blocks', 'content')],
     'the bare rows of variables and blocks, decrypted',
   )
@@ -83,7 +80,16 @@ async function benchReads(report: Report, bigPromptId: string) {
     'the bare rows, decrypted',
   )
   await report(
-    'report the unresolved variables of the library',
+    'report the unresolved variables, the first time',
+    () => {
+      clearVariableNamesCache()
+      return getUnresolvedVariables(LIBRARY)
+    },
+    readAllTexts,
+    'the bare rows, decrypted',
+  )
+  await report(
+    'report the unresolved variables again',
     () => getUnresolvedVariables(LIBRARY),
     readAllTexts,
     'the bare rows, decrypted',

@@ -1,5 +1,6 @@
 // npm run bench: what our work costs beside the bare work that it can't go below.
 
+import { benchLibrary } from './library.ts'
 import { benchText } from './text.ts'
 
 const MEASURE_MS = 500
@@ -28,3 +29,4 @@ function format(ms: number): string {
 }
 
 await benchText(report)
+await benchLibrary(report)

@@ -2,7 +2,7 @@ import type { Variable } from '../src/shared/items.ts'
 import { resolveVariables, VARIABLE_TOKEN_RE } from '../src/shared/text/variables.ts'
 import { computeUnresolvedVariables, type UsageBlock } from '../src/shared/text/variableUsage.ts'
 
-type Report = (
+export type Report = (
   name: string,
   ours: () => unknown,
   bare: () => unknown,

@@ -3,7 +3,7 @@
  * own menu, with its developer tools, never shows. Travels as text: see `pageScript.ts`.
  */
 
-import { CONTEXT_MENU_CHANNEL, SELECT_WORD_CHANNEL } from './channels.ts'
+import { CONTEXT_MENU_CHANNEL, REPLACE_WORD_CHANNEL } from './channels.ts'
 import type { Line } from './line.ts'
 
 export interface ClickedPlace {
@@ -53,7 +53,11 @@ export function tellOfContextMenu({ tell, listen }: Line) {
     }
     tell(CONTEXT_MENU_CHANNEL, place)
   })
-  listen(SELECT_WORD_CHANNEL, () => selectWord())
+  listen(REPLACE_WORD_CHANNEL, (word) => {
+    selectWord()
+    // Old, and the only way that the page's own "undo" and its editors take part in.
+    document.execCommand('insertText', false, String(word))
+  })
 }
 
 export function wordAt(x: number, y: number): { word: string; select(): void } | null {

@@ -21,13 +21,17 @@ export function openLine(): Line {
   delete global[SEND_FUNCTION]
   const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<(value: unknown) => void>>()
+  /** The last event of each channel that nobody listened to: a page is loaded before it is ready. */
+  const unheard = new Map<string, unknown>()
   let lastId = 0
 
   Object.defineProperty(globalThis, RECEIVE_FUNCTION, {
     value(text: string) {
       const message: BackEndMessage = JSON.parse(text)
       if ('channel' in message) {
-        for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(message.value)
+        const heardBy = [...(listeners.get(message.channel) ?? [])]
+        for (const listener of heardBy) listener(message.value)
+        if (heardBy.length === 0) unheard.set(message.channel, message.value)
         return
       }
       const call = waiting.get(message.id)
@@ -52,6 +56,11 @@ export function openLine(): Line {
       const own = (value: unknown) => listener(value)
       const others = listeners.get(channel) ?? new Set()
       listeners.set(channel, others.add(own))
+      if (unheard.has(channel)) {
+        const value = unheard.get(channel)
+        unheard.delete(channel)
+        own(value)
+      }
       return () => others.delete(own)
     },
   }

@@ -67,10 +67,14 @@ export function drawMenu(menu: ShownMenu, choose: (index: number) => void): () =
     current = item
     current?.classList.add('current')
   }
+  const frame = document.querySelector<HTMLElement>(
+    `controlledframe[data-web-contents="${menu.webContentsId}"]`,
+  )
   const close = () => {
     window.removeEventListener('keydown', onKey, true)
     window.removeEventListener('blur', close)
     cover.remove()
+    frame?.focus()
   }
   const pick = (item: HTMLElement | undefined) => {
     const index = item && items.get(item)
@@ -89,8 +93,6 @@ export function drawMenu(menu: ShownMenu, choose: (index: number) => void): () =
     else if (event.key === 'Escape' || event.key === 'Tab') close()
   }
 
-  window.addEventListener('keydown', onKey, true)
-  window.addEventListener('blur', close)
   list.addEventListener('pointermove', (event) => {
     const item = (event.target as Element).closest<HTMLElement>('[role=menuitem]')
     mark(item && items.has(item) ? item : undefined)
@@ -107,7 +109,14 @@ export function drawMenu(menu: ShownMenu, choose: (index: number) => void): () =
 
   document.documentElement.append(cover)
   cover.showPopover()
-  const frame = document.querySelector(`controlledframe[data-web-contents="${menu.webContentsId}"]`)
+  if (frame) {
+    // While a web tab has the focus, keys never reach this page.
+    cover.tabIndex = -1
+    cover.focus()
+  }
+  window.addEventListener('keydown', onKey, true)
+  window.addEventListener('blur', close)
+
   const corner = frame?.getBoundingClientRect() ?? { left: 0, top: 0 }
   const { offsetWidth, offsetHeight } = list
   list.style.left = `${Math.max(0, Math.min(corner.left + menu.x, innerWidth - offsetWidth - 4))}px`

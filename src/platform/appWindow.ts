@@ -157,7 +157,7 @@ class BrowserWindow implements AppWindow {
   constructor(place: WindowPlace, session: Session) {
     this.#place = place
     this.#session = session
-    this.#contents = pageContents(session, (channel) => this.push(channel))
+    this.#contents = pageContents(session, (channel, value) => this.push(channel, value))
     const { browser, ended } = place.connection
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === place.targetId) this.#noteClosed()

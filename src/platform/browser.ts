@@ -4,8 +4,10 @@ import { execFile, spawn } from 'node:child_process'
 import { accessSync, constants, mkdirSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Duplex } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
-import { Connection } from './protocol.ts'
+import { buildChromeUserAgent } from '../shared/web/webTabs.ts'
+import { BrowserEndedError, Connection } from './protocol.ts'
 import { hasScreen } from './screen.ts'
 
 export const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
@@ -19,6 +21,8 @@ export interface BrowserOptions {
   trustedKey?: string
   /** The page whose window a `plain` browser opens with. */
   opens?: string
+  /** Width and height of new windows. */
+  windowSize?: readonly [number, number]
   env?: NodeJS.ProcessEnv
 }
 
@@ -53,43 +57,73 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   if (!program) throw new NoBrowserError()
   const headless = !hasScreen(env)
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
-
   const flags = browserFlags(options)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
+
+  const start = async () => {
+    const { connection, ended, end } = await launch(program, flags, options.profileFolder, env)
+    return { connection, ended, end, kind: options.kind, headless }
+  }
+  for (const deadline = Date.now() + PROFILE_IN_USE_MS; ; await wait(100)) {
+    try {
+      return await start()
+    } catch (error) {
+      // The browser of a back end that was killed a moment ago may still be ending.
+      if (!(error instanceof BrowserEndedError) || Date.now() > deadline) throw error
+    }
+  }
+}
+
+const PROFILE_IN_USE_MS = 5000
+const FIRST_ANSWER_MS = 20_000
+const CLOSING_MS = 5000
+
+async function launch(
+  program: string,
+  flags: string[],
+  profileFolder: string,
+  env: NodeJS.ProcessEnv,
+): Promise<Pick<Browser, 'connection' | 'ended' | 'end'>> {
   const child = spawn(program, flags, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Installing our page as an application also writes a menu entry that would start the
     // browser without its back end: this keeps it out of the person's menu.
-    env: { ...env, XDG_DATA_HOME: join(options.profileFolder, 'menu') },
+    env: { ...env, XDG_DATA_HOME: join(profileFolder, 'menu') },
   })
-  const failed = new Promise<never>((_, reject) => child.once('error', reject))
   const connection = new Connection(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
-
-  const end = async () => {
-    connection.browser.send('Browser.close').catch(() => {})
-    const killer = setTimeout(() => child.kill('SIGKILL'), 5000)
-    await ended
-    clearTimeout(killer)
-  }
+  const failed = new Promise<never>((_, reject) => child.once('error', reject))
+  const tooLate = wait(FIRST_ANSWER_MS, null, { ref: false }).then(() => {
+    throw new Error('The browser does not answer.')
+  })
   try {
-    // A second browser on a profile in use never answers.
-    await Promise.race([connection.browser.send('Browser.getVersion'), failed, timeLimit(20_000)])
+    const answer = connection.browser.send('Target.setDiscoverTargets', { discover: true })
+    await Promise.race([answer, failed, tooLate])
   } catch (error) {
     child.kill('SIGKILL')
     throw error
   }
-  return { connection, kind: options.kind, headless, ended, end }
+  return {
+    connection,
+    ended,
+    async end() {
+      connection.browser.send('Browser.close').catch(() => {})
+      const killer = setTimeout(() => child.kill('SIGKILL'), CLOSING_MS)
+      await ended
+      clearTimeout(killer)
+    },
+  }
 }
 
-function browserFlags({ profileFolder, kind, trustedKey, opens }: BrowserOptions): string[] {
+function browserFlags(options: BrowserOptions): string[] {
+  const { profileFolder, kind, trustedKey, opens, windowSize = [1200, 800] } = options
   const flags = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder}`,
     opens ? `--app=${opens}` : '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
-    '--window-size=1200,800',
+    `--window-size=${windowSize.join(',')}`,
     '--deny-permission-prompts',
     // Without a graphics card, only this gives a page WebGL.
     '--enable-unsafe-swiftshader',
@@ -110,8 +144,7 @@ function browserFlags({ profileFolder, kind, trustedKey, opens }: BrowserOptions
 /** A browser without a screen names itself so, and sites treat it as a robot. */
 async function userAgentWithScreen(program: string) {
   const { stdout } = await promisify(execFile)(program, ['--version'])
-  const major = /(\d+)\./.exec(stdout)?.[1] ?? '0'
-  return `Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Safari/537.36`
+  return buildChromeUserAgent(process.platform, /[\d.]+/.exec(stdout)?.[0] ?? '')
 }
 
 /** Every place where such a browser usually lies, the likeliest first. Only Linux has been tried. */
@@ -154,11 +187,4 @@ function isProgram(path: string) {
   } catch {
     return false
   }
-}
-
-function timeLimit(milliseconds: number) {
-  return new Promise<never>((_, reject) => {
-    const message = 'The browser does not answer. Perhaps another one uses the same profile.'
-    setTimeout(() => reject(new Error(message)), milliseconds).unref()
-  })
 }

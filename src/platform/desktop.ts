@@ -11,6 +11,7 @@ import { type Browser, startBrowser } from './browser.ts'
 import { type ChooseDownloadPath, watchDownloads } from './downloads.ts'
 import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
 import type { Connection } from './protocol.ts'
+import { hasScreen } from './screen.ts'
 
 export interface DesktopOptions {
   /** Where the browser keeps its things: sign-ins of web tabs, the interface's own storage. */
@@ -24,6 +25,8 @@ export interface DesktopOptions {
 }
 
 export interface Desktop {
+  /** The browser's name and version. */
+  readonly browserVersion: string
   /** The origin that the window's page calls the API from. */
   readonly origin: string
   /** Whether the window can embed web tabs. */
@@ -45,19 +48,25 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const pages = await servePagesAgain(options.pagesFolder, readPort(portFile))
   try {
     const browser = await startBrowser({ ...options, kind: 'isolated' })
-    if (await installApp(browser, pages, portFile)) {
+    const { product } = await browser.connection.browser.send('Browser.getVersion')
+    const installed = await installApp(browser, pages, readPort(portFile) !== pages.port)
+    writeFileSync(portFile, String(pages.port))
+    if (installed) {
       await prepare(browser, options)
-      return isolatedDesktop(browser, pages)
+      return isolatedDesktop(browser, pages, product)
     }
     await browser.end()
-    return plainDesktop(options, pages)
+    return plainDesktop(options, pages, product)
   } catch (error) {
     pages.close()
     throw error
   }
 }
 
-/** The browser keeps the port of its installed app, so each start takes the same one if it can. */
+/**
+ * The browser remembers the port from which it installed the app, and keeps what the page stores
+ * by it: so each start takes the same one if it can.
+ */
 async function servePagesAgain(folder: string, port: number): Promise<PageServer> {
   try {
     return await servePages(folder, port)
@@ -71,10 +80,10 @@ function readPort(portFile: string): number {
   return existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0
 }
 
-async function installApp({ connection }: Browser, pages: PageServer, portFile: string) {
+async function installApp({ connection }: Browser, pages: PageServer, hasMoved: boolean) {
   const { browser } = connection
-  if (readPort(portFile) !== pages.port) {
-    // An app that was installed from another port would look for its pages there.
+  if (hasMoved) {
+    // It would go on looking for its pages at the old port.
     await browser.send('PWA.uninstall', { manifestId: MANIFEST_ID }).catch(() => {})
   }
   try {
@@ -82,18 +91,16 @@ async function installApp({ connection }: Browser, pages: PageServer, portFile: 
       manifestId: MANIFEST_ID,
       installUrlOrBundleUrl: pages.address,
     })
+    return true
   } catch (error) {
-    if (!String(error).includes('already installed')) {
-      console.warn('[window] This browser embeds no web tabs:', error)
-      return false
-    }
+    const { message } = error as Error
+    if (message.includes('already installed')) return true
+    console.warn(`[window] This browser embeds no web tabs: ${message}`)
+    return false
   }
-  writeFileSync(portFile, String(pages.port))
-  return true
 }
 
 async function prepare({ connection: { browser } }: Browser, options: DesktopOptions) {
-  await browser.send('Target.setDiscoverTargets', { discover: true })
   // The pages of web tabs may write to the clipboard; all else that asks is refused by a flag.
   await browser.send('Browser.setPermission', {
     permission: { name: 'clipboard-write' },
@@ -103,19 +110,16 @@ async function prepare({ connection: { browser } }: Browser, options: DesktopOpt
   await watchDownloads(browser, folder, options.chooseDownloadPath)
 }
 
-function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
+function isolatedDesktop(browser: Browser, pages: PageServer, browserVersion: string): Desktop {
   const { connection, headless } = browser
   return {
+    browserVersion,
     origin: APP_ORIGIN,
     embedsWebTabs: true,
     headless,
     async openWindow(settings) {
-      const opened = connection.browser.next(
-        'Target.targetInfoChanged',
-        ({ targetInfo }) => targetInfo.type === 'app',
-      )
       await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
-      const { targetId } = (await opened).targetInfo
+      const { targetId } = await connection.findTarget(({ type }) => type === 'app')
       const place = { connection, targetId, page: MANIFEST_ID, servedFrom: `${pages.address}/` }
       const window = await fillWindow(place, settings)
       closeOtherWindows(connection, window, settings)
@@ -129,23 +133,20 @@ function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
 }
 
 /** Such a window only opens with its browser, so each one starts a browser of its own. */
-function plainDesktop(options: DesktopOptions, pages: PageServer): Desktop {
+function plainDesktop(options: DesktopOptions, pages: PageServer, browserVersion: string): Desktop {
   const startPage = pages.address + START_PAGE
   let browser: Browser | null = null
   return {
+    browserVersion,
     origin: pages.address,
     embedsWebTabs: false,
-    headless: false,
+    headless: !hasScreen(options.env),
     async openWindow(settings) {
       await browser?.end()
       browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
       const { connection } = browser
-      const opened = connection.browser.next(
-        'Target.targetCreated',
-        ({ targetInfo }) => targetInfo.url === startPage,
-      )
       await prepare(browser, options)
-      const { targetId } = (await opened).targetInfo
+      const { targetId } = await connection.findTarget(({ url }) => url === startPage)
       const page = `${pages.address}/`
       const window = await fillWindow({ connection, targetId, page, servedFrom: page }, settings)
       closeOtherWindows(connection, window, settings)

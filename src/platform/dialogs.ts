@@ -5,6 +5,7 @@
  */
 
 import { execFile } from 'node:child_process'
+import { homedir } from 'node:os'
 import { basename, dirname, sep } from 'node:path'
 import { hasScreen } from './screen.ts'
 
@@ -143,7 +144,7 @@ interface Answer {
 /** Null when the computer has no such program. */
 function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<Answer | null> {
   return new Promise((resolve) => {
-    execFile(program, args, { env }, (error, output, problem) => {
+    execFile(program, args, { env, cwd: homedir() }, (error, output, problem) => {
       if (error?.code === 'ENOENT') resolve(null)
       else resolve({ code: error ? Number(error.code ?? 1) : 0, output, problem })
     })

@@ -1,6 +1,6 @@
 /** What can be done to a page from outside as if by the person: the window's own or a web tab's. */
 
-import { SELECT_WORD_CHANNEL } from '../bridge/channels.ts'
+import { REPLACE_WORD_CHANNEL } from '../bridge/channels.ts'
 import type { Push } from './bridgeHost.ts'
 import type { EditCommand, PageContents } from './menus.ts'
 import type { Session } from './protocol.ts'
@@ -12,8 +12,7 @@ export function pageContents(session: Session, push: Push): PageContents {
       await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
     },
     async replaceMisspelling(word) {
-      push(SELECT_WORD_CHANNEL)
-      await session.send('Input.insertText', { text: word })
+      push(REPLACE_WORD_CHANNEL, word)
     },
   }
 }

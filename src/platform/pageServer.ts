@@ -15,6 +15,7 @@ export interface PageServer {
 /** The empty page that a new window shows first, in the colours of the interface. */
 export const START_PAGE = '/start.html'
 
+const ICON_FILE = '/app-icon.svg'
 const LIGHT = '#f5f7f6'
 const DARK = '#101312'
 
@@ -31,7 +32,7 @@ export async function servePages(folder: string, port = 0): Promise<PageServer> 
   app.get('/.well-known/manifest.webmanifest', (_request, response) => {
     response.type('application/manifest+json').send(JSON.stringify(MANIFEST))
   })
-  app.get('/app-icon.svg', (_request, response) => {
+  app.get([ICON_FILE, '/favicon.ico'], (_request, response) => {
     response.type('svg').send(ICON)
   })
   app.get(START_PAGE, (_request, response) => {
@@ -63,7 +64,7 @@ const MANIFEST = {
   display: 'standalone',
   background_color: LIGHT,
   theme_color: LIGHT,
-  icons: [{ src: '/app-icon.svg', sizes: '256x256', type: 'image/svg+xml', purpose: 'any' }],
+  icons: [{ src: ICON_FILE, sizes: '256x256', type: 'image/svg+xml', purpose: 'any' }],
   permissions_policy: {
     'cross-origin-isolated': ['self'],
     'controlled-frame': ['self'],

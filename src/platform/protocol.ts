@@ -1,10 +1,12 @@
 /** A client of the browser's DevTools protocol over a pipe: JSON messages, each ended by a zero byte. */
 
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
+type TargetInfo = Protocol.Target.TargetInfo
 type EventListener<E extends keyof Events> = (event: Events[E][0]) => void
 
 export class Connection {
@@ -40,6 +42,26 @@ export class Connection {
       flatten: true,
     })
     return this.session(sessionId)
+  }
+
+  /** The first page, open already or to come, that passes the test. */
+  findTarget(test: (target: TargetInfo) => boolean): Promise<TargetInfo> {
+    const { browser } = this
+    return new Promise((resolve, reject) => {
+      const check = ({ targetInfo }: { targetInfo: TargetInfo }) => {
+        if (!test(targetInfo)) return
+        for (const stop of stops) stop()
+        resolve(targetInfo)
+      }
+      const stops = [
+        browser.on('Target.targetCreated', check),
+        browser.on('Target.targetInfoChanged', check),
+      ]
+      browser.send('Target.getTargets').then(({ targetInfos }) => {
+        for (const targetInfo of targetInfos) check({ targetInfo })
+      }, reject)
+      this.ended.then(() => reject(new BrowserEndedError()))
+    })
   }
 
   session(sessionId: string): Session {

@@ -2,5 +2,12 @@ import './foundation/trustedTypes.ts'
 import './foundation/theme.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { Application } from './shell/Application.tsx'
+import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
 
-createRoot(document.getElementById('root')!).render(<StrictMode />)
+refocusAfterNativeDialogs()
+createRoot(document.getElementById('root')!).render(
+  <StrictMode>
+    <Application />
+  </StrictMode>,
+)

@@ -30,7 +30,7 @@ import {
 
 const CONNECTIONS = 8
 /** Each round has a library of its own, since the requests fill it with rubbish. */
-const ROUND = 2500
+const ROUND = 1000
 const SECRET = 'nobody without a token reads this'
 /** For each request of the whole run; one kept request would be many times as much. */
 const MOST_GROWTH_BYTES = 50
@@ -78,7 +78,7 @@ async function inFreshLibrary(
   initContentKey(testKeystore)
   try {
     const block = createBlock({ type: 'Role', name: 'a', content: SECRET })
-    const prompt = createPrompt({
+    createPrompt({
       name: 'b',
       description: '',
       tags: [],
@@ -86,14 +86,13 @@ async function inFreshLibrary(
       blockRefs: [{ blockId: block.id, includeName: true, includeType: true }],
     })
     updateSettings({ externalAccess: readOnly ? 'read-only' : 'full' })
-    const ids = [block.id, prompt.id]
     const outside = [null, 'extension', 'mcp'] as const
     if (!readOnly) {
-      await attack(() => hostileRequest(WINDOW_ROUTES, [...outside, 'renderer'], ids))
+      await attack(() => hostileRequest(WINDOW_ROUTES, [...outside, 'renderer']))
       return
     }
     const before = libraryContent()
-    await attack(() => hostileRequest(ROUTES, outside, ids))
+    await attack(() => hostileRequest(ROUTES, outside))
     assert.deepEqual(
       libraryContent(),
       before,

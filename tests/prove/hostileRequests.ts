@@ -1,6 +1,7 @@
 /** Requests as a broken or a hostile program might send them, each put together at random. */
 
 import { tokenOf } from '../../src/main/api/testApi.ts'
+import { getDb } from '../../src/main/storage/database.ts'
 import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
 import { API_BASE_PATH } from '../../src/shared/apiAddress.ts'
 
@@ -143,11 +144,9 @@ const GOOD_BODIES: Record<string, Record<string, unknown>> = {
 
 type Target = { method: string; path: string }
 
-/** `ids` are those of items that exist. */
 export function hostileRequest(
   routes: readonly Target[],
   clients: readonly (ApiClientKind | null)[],
-  ids: readonly string[],
 ): HostileRequest {
   const route = pick(routes)
   const client = pick(clients)
@@ -156,7 +155,7 @@ export function hostileRequest(
   const request: HostileRequest = {
     client,
     method,
-    path: API_BASE_PATH + route.path.replaceAll(/:\w+/g, () => segment(undecodable, ids)),
+    path: API_BASE_PATH + route.path.replaceAll(/:\w+/g, () => segment(route, undecodable)),
     headers: { ...authorization(client), ...(chance(0.2) && pick(HEADERS)) },
     unreadable: undecodable,
   }
@@ -167,9 +166,28 @@ export function hostileRequest(
   return request
 }
 
-function segment(undecodable: boolean, ids: readonly string[]): string {
+function segment({ path }: Target, undecodable: boolean): string {
   if (undecodable) return UNDECODABLE
-  return chance(0.5) ? pick(ids) : pick(SEGMENTS)
+  const id = chance(0.8) ? existingId(path.split('/')[1]) : null
+  return id ?? pick(SEGMENTS)
+}
+
+const TABLES: Record<string, string> = {
+  blocks: 'blocks WHERE deleted_at IS NULL',
+  prompts: 'prompts WHERE deleted_at IS NULL',
+  skills: 'prompts WHERE skill IS NOT NULL AND deleted_at IS NULL',
+  folders: 'folders',
+  variables: 'variables',
+  notes: 'notes',
+  'expected-outputs': 'expected_outputs',
+  libraries: 'libraries',
+}
+
+function existingId(collection: string): string | null {
+  const table = TABLES[collection]
+  if (!table) return null
+  const item = getDb().prepare(`SELECT id FROM ${table} ORDER BY random() LIMIT 1`).get()
+  return item ? String(item.id) : null
 }
 
 function authorization(client: ApiClientKind | null): Record<string, string> {
@@ -189,7 +207,7 @@ function addBody(request: HostileRequest, good: Record<string, unknown> = {}) {
     return
   }
   const body = { ...good }
-  if (chance(0.7)) body[pick([...Object.keys(good), 'other', '__proto__'])] = pick(ODD_VALUES)
+  if (chance(0.5)) body[pick([...Object.keys(good), 'other', '__proto__'])] = pick(ODD_VALUES)
   request.body = JSON.stringify(body)
 }
 

@@ -161,19 +161,7 @@ test('a refusal across libraries names the items at fault', async (t) => {
 test('only the window may say which AI run wrote a text', async (t) => {
   const api = await openTestApi(t)
   updateSettings({ externalAccess: 'full' })
-  const run = recordAiRun({
-    provider: 'openai',
-    model: 'm',
-    target: 'block',
-    itemId: null,
-    outcome: 'accepted',
-    errorMessage: null,
-    inputTokens: 1,
-    outputTokens: 1,
-    reasoningTokens: null,
-    tokensEstimated: false,
-    durationMs: 1,
-  })
+  const run = acceptedRun()
   for (const [client, runId, expected] of [
     ['renderer', run.id, run.id],
     ['renderer', '', undefined],
@@ -190,7 +178,8 @@ test('only the window may say which AI run wrote a text', async (t) => {
   }
 
   const code = { ...PROMPT, staticText: undefined, saveMode: 'dynamic', code: NEW_BLOCKS_CODE }
-  const listed = [-1, 1.5, '1', 1].map((index) => ({ index, runId: run.id }))
+  const other = acceptedRun()
+  const listed = [-1, 1.5, '1', 1].map((index) => ({ index, runId: other.id }))
   const { blockRefs = [] } = await create<Prompt>(api, '/prompts/from-code', {
     ...code,
     aiNewBlockRuns: [null, { index: 0, runId: '' }, ...listed],
@@ -204,9 +193,25 @@ test('only the window may say which AI run wrote a text', async (t) => {
   assert.deepEqual(marked, [false, true])
 })
 
+function acceptedRun() {
+  return recordAiRun({
+    provider: 'openai',
+    model: 'm',
+    target: 'block',
+    itemId: null,
+    outcome: 'accepted',
+    errorMessage: null,
+    inputTokens: 1,
+    outputTokens: 1,
+    reasoningTokens: null,
+    tokensEstimated: false,
+    durationMs: 1,
+  })
+}
+
 const NEW_BLOCKS_CODE = JSON.stringify({
   brindlewickFormat: 'blocks/v1',
-  blocks: [BLOCK, { ...BLOCK, name: 'Writer' }],
+  blocks: ['Reader', 'Writer'].map((name) => ({ ...BLOCK, name, saveToBlocksLibrary: true })),
 })
 
 test('files go out under names that fit a header', async (t) => {

@@ -70,6 +70,7 @@ export async function startWindowApi(
   certificate: Pick<ServerOptions, 'key' | 'cert'>,
 ): Promise<number> {
   const server = createSecureServer({ ...SERVER_OPTIONS, ...certificate }, handler)
+  server.unref() // it ends with the API that it serves once more
   return listen(server, 0)
 }
 

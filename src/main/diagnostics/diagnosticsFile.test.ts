@@ -19,7 +19,10 @@ import { formatDuration, formatSize } from './reportSections.ts'
 import { appDiagnosticsSources } from './sources.ts'
 import { apiStateText } from './startupRecord.ts'
 
-const sources = appDiagnosticsSources(() => ({ channel: 'latest', status: 'off', lastCheck: null }))
+const sources = appDiagnosticsSources({
+  updates: () => ({ channel: 'latest', status: 'off', lastCheck: null }),
+  browserVersion: () => undefined,
+})
 
 async function reportOf(given: typeof sources) {
   const { files } = await buildDiagnosticsFiles(given)
@@ -88,8 +91,8 @@ test('the page saves the file, shows it and writes to support', async (t) => {
   assert.equal(await ask(DIAGNOSTICS_SHOW_CHANNEL), false)
 
   assert.deepEqual(await ask(DIAGNOSTICS_SAVE_CHANNEL), { path, fileName: 'saved.zip' })
-  const names = (await readZip(readFileSync(path))).map((entry) => entry.path)
-  assert.equal(names[0], 'report.txt')
+  const { files } = await readZip(readFileSync(path))
+  assert.equal(files[0].path, 'report.txt')
   assert.equal(await ask(DIAGNOSTICS_SHOW_CHANNEL), true)
   assert.deepEqual(opened(), { action: 'showItemInFolder', target: path })
   rmSync(path)

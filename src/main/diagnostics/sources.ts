@@ -19,6 +19,7 @@ import { listLibraries } from '../storage/libraries.ts'
 import { LATEST_SCHEMA_VERSION } from '../storage/migrations/runMigrations.ts'
 import { getSettings } from '../storage/settings.ts'
 import { APP_VERSION } from '../version.ts'
+import { accountRedaction } from './accountRedaction.ts'
 import { countLibraries, type LibraryCounts } from './libraryCounts.ts'
 import { diagnosticsLog } from './log.ts'
 import type { LogFileText } from './logFile.ts'
@@ -64,23 +65,27 @@ export interface DiagnosticsSources {
   redaction(): RedactionInput
 }
 
-export function appDiagnosticsSources(updates: () => UpdateDiagnostics): DiagnosticsSources {
+export function appDiagnosticsSources(shell: {
+  updates(): UpdateDiagnostics
+  /** None as long as there is no window. */
+  browserVersion(): string | undefined
+}): DiagnosticsSources {
   return {
     now: () => new Date(),
     app: () => ({
       version: APP_VERSION,
       packaged: isPackaged(),
-      updates: updates(),
+      updates: shell.updates(),
       uptimeSeconds: process.uptime(),
       language: systemLanguage(),
       components: [
+        ['Browser', shell.browserVersion()],
         ['Node', process.versions.node],
-        ['V8', process.versions.v8],
         ['SQLite', process.versions.sqlite],
       ],
     }),
     system: () => ({
-      name: os.version(),
+      name: os.platform() === 'win32' ? os.version() : os.type(),
       platform: os.platform(),
       release: os.release(),
       architecture: os.arch(),
@@ -109,21 +114,23 @@ export function appDiagnosticsSources(updates: () => UpdateDiagnostics): Diagnos
 
 /** What no log and no report may tell. Whatever can't be read right now is left out. */
 export function appRedaction(): RedactionInput {
-  const profile = isDbOpen() ? orNull(getProfile) : null
-  const libraries = isDbOpen() ? (orNull(listLibraries) ?? []) : []
+  const account = accountRedaction()
   const secrets = [getExternalApiToken, getExtensionApiToken, getRendererApiToken].map(orNull)
-  const names = [
-    orNull(() => os.userInfo().username),
-    orNull(os.hostname),
-    ...libraries.map((library) => library.name),
-    profile?.displayName,
-    profile?.deviceName,
-  ]
+  const names = isDbOpen() ? libraryNames() : []
   return {
+    ...account,
     secrets: secrets.filter((secret) => secret !== null),
-    homeDirs: [os.homedir()],
-    names: names.filter((name) => typeof name === 'string'),
+    names: [...account.names, ...names],
   }
+}
+
+function libraryNames(): string[] {
+  const profile = orNull(getProfile)
+  const libraries = orNull(listLibraries) ?? []
+  return [
+    ...libraries.map(({ name }) => name),
+    ...(profile ? [profile.displayName, profile.deviceName] : []),
+  ]
 }
 
 export function systemLanguage(): string {

@@ -9,10 +9,11 @@ import type {
   BlocksCodeNewBlock,
   BlocksCodeReference,
 } from '../../shared/text/blocksCode.ts'
-import { isLibraryVisible, isPersonalLibrary } from '../storage/libraries.ts'
+import { isLibraryVisible } from '../storage/libraries.ts'
 import { rowToBlock } from '../storage/records.ts'
 import { stampRow } from '../storage/transactions.ts'
 import { addBlock, wordsChanged } from './blockRows.ts'
+import { canUseBlocksOf } from './crossLibrary.ts'
 import { newEmbeddedBlock, updateEmbeddedBlock } from './embeddedBlocks.ts'
 import type { StoredPrompt } from './promptRows.ts'
 
@@ -119,13 +120,11 @@ function applyReference(
   return { block, wroteBlock, embeddedContentChanged }
 }
 
-/** A personal prompt may use blocks of every library that the request may see, others only their own. */
 function findUsableBlock(db: DatabaseSync, id: string, libraryId: string): Block {
   const row = db.prepare('SELECT * FROM blocks WHERE id = ? AND deleted_at IS NULL').get(id)
   const block = row && rowToBlock(row)
   const isUsable =
-    block?.libraryId === libraryId ||
-    (block && isPersonalLibrary(libraryId) && isLibraryVisible(block.libraryId, db))
+    block && canUseBlocksOf(libraryId, block.libraryId) && isLibraryVisible(block.libraryId, db)
   if (!isUsable) throw new BlocksCodeError(`No block found with id "${id}".`)
   return block
 }

@@ -30,7 +30,9 @@ export function withBlockLibraryFields<Item extends Block>(
 export function withPromptLibraryFields(prompts: readonly Prompt[]): ListedPrompt[] {
   const db = getDb()
   const fieldsOf = libraryFields(db, 'prompt', prompts)
-  const blockRatings = teamRatings(db, 'block', referencedBlocks(db, prompts))
+  const blocks = ratedBlocks(db, prompts)
+  const ratingOf = teamRatings(db, 'block', blocks)
+  const blockRatings = new Map(blocks.map((block) => [block.id, ratingOf(block)]))
   return prompts.map((prompt) => ({
     ...prompt,
     ...fieldsOf(prompt),
@@ -38,85 +40,87 @@ export function withPromptLibraryFields(prompts: readonly Prompt[]): ListedPromp
   }))
 }
 
+function libraryFields(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+  const ratingOf = teamRatings(db, entityType, items)
+  const changed = lastChanges(db, entityType, items)
+  const created = firstVersions(db, entityType, items)
+  return (item: RatedItem): LibraryFields => {
+    const changer = changed.get(item.id)
+    const creator = created.get(item.id)
+    return {
+      teamRating: ratingOf(item),
+      updatedBy: changer?.by ?? null,
+      updatedViaAiApp: changer?.via === 'ai-app',
+      createdBy: creator?.by ?? null,
+      createdViaAiApp: creator?.via === 'ai-app',
+    }
+  }
+}
+
 /** The own rating and those of the other members, who each rate on their own computer. */
-export function teamRatings(
-  db: DatabaseSync,
-  entityType: EntityType,
-  items: readonly RatedItem[],
-): Map<string, TeamRating | null> {
+function teamRatings(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
   const rows = db
     .prepare(`
       SELECT entity_id AS id, sum(rating) AS sum, count(*) AS count FROM item_ratings
       WHERE entity_type = ? AND entity_id ${IN_JSON_IDS} GROUP BY entity_id`)
     .all(entityType, idsJson(items)) as { id: string; sum: number; count: number }[]
   const others = new Map(rows.map((row) => [row.id, row]))
-  return new Map(
-    items.map(({ id, rating }) => {
-      const sum = (others.get(id)?.sum ?? 0) + (rating ?? 0)
-      const count = (others.get(id)?.count ?? 0) + (rating === null ? 0 : 1)
-      return [id, count > 0 ? { average: sum / count, count } : null]
-    }),
+  return ({ id, rating }: RatedItem): TeamRating | null => {
+    const { sum, count } = others.get(id) ?? { sum: 0, count: 0 }
+    if (rating !== null) return { average: (sum + rating) / (count + 1), count: count + 1 }
+    return count > 0 ? { average: sum / count, count } : null
+  }
+}
+
+type Stamp = { by: string | null; via: string | null }
+
+function lastChanges(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+  return readStamps(
+    db,
+    `SELECT updated_by AS "by", updated_via AS via, json_group_array(id) AS ids
+     FROM ${ITEM_TABLES[entityType]} WHERE id ${IN_JSON_IDS} GROUP BY updated_by, updated_via`,
+    items,
   )
-}
-
-type Authorship = Omit<LibraryFields, 'teamRating'>
-
-const NOBODY: Authorship = {
-  updatedBy: null,
-  updatedViaAiApp: false,
-  createdBy: null,
-  createdViaAiApp: false,
-}
-
-function libraryFields(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
-  const ratings = teamRatings(db, entityType, items)
-  const authors = authorship(db, entityType, items)
-  return ({ id }: RatedItem): LibraryFields => ({
-    teamRating: ratings.get(id) ?? null,
-    ...(authors.get(id) ?? NOBODY),
-  })
 }
 
 /** The creator is whoever saved the first version: the row itself knows only its last change. */
-function authorship(
-  db: DatabaseSync,
-  entityType: EntityType,
-  items: readonly RatedItem[],
-): Map<string, Authorship> {
-  const rows = db
-    .prepare(`
-      SELECT item.id, item.updated_by, item.updated_via, first.author_id, first.via
-      FROM json_each(?) AS asked JOIN ${ITEM_TABLES[entityType]} AS item ON item.id = asked.value
-      LEFT JOIN ${entityType}_versions AS first ON first.rowid = (
-        SELECT rowid FROM ${entityType}_versions WHERE ${entityType}_id = item.id
-        ORDER BY created_at, rowid LIMIT 1)`)
-    .all(idsJson(items)) as AuthorshipRow[]
-  return new Map(
-    rows.map((row) => [
-      row.id,
-      {
-        updatedBy: row.updated_by,
-        updatedViaAiApp: row.updated_via === 'ai-app',
-        createdBy: row.author_id,
-        createdViaAiApp: row.via === 'ai-app',
-      },
-    ]),
+function firstVersions(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+  const [versions, itemId] = [`${entityType}_versions`, `${entityType}_id`]
+  return readStamps(
+    db,
+    `SELECT author_id AS "by", via, json_group_array(${itemId}) AS ids
+     FROM ${versions} WHERE rowid IN (
+       SELECT (SELECT rowid FROM ${versions} WHERE ${itemId} = item.value
+         ORDER BY created_at, rowid LIMIT 1)
+       FROM json_each(?) AS item)
+     GROUP BY author_id, via`,
+    items,
   )
 }
 
-type AuthorshipRow = {
-  id: string
-  updated_by: string | null
-  updated_via: string | null
-  author_id: string | null
-  via: string | null
+/** People are few and items many: a row for each person is much faster to read than one for each item. */
+function readStamps(
+  db: DatabaseSync,
+  select: string,
+  items: readonly RatedItem[],
+): Map<string, Stamp> {
+  const rows = db.prepare(select).all(idsJson(items)) as (Stamp & { ids: string })[]
+  const stamps = new Map<string, Stamp>()
+  for (const { by, via, ids } of rows) {
+    const stamp = { by, via }
+    for (const id of JSON.parse(ids)) stamps.set(id, stamp)
+  }
+  return stamps
 }
 
-/** Of any library and archived ones too, but none that was deleted. */
-function referencedBlocks(db: DatabaseSync, prompts: readonly Prompt[]): RatedItem[] {
+/** Those that the prompts are built from: of any library and archived ones too, but none that was deleted. */
+function ratedBlocks(db: DatabaseSync, prompts: readonly Prompt[]): RatedItem[] {
   const ids = new Set(prompts.flatMap(({ blockRefs = [] }) => blockRefs.map((ref) => ref.blockId)))
   return db
-    .prepare(`SELECT id, rating FROM blocks WHERE id ${IN_JSON_IDS} AND deleted_at IS NULL`)
+    .prepare(`
+      SELECT id, rating FROM blocks WHERE id ${IN_JSON_IDS} AND deleted_at IS NULL
+        AND (rating IS NOT NULL
+          OR id IN (SELECT entity_id FROM item_ratings WHERE entity_type = 'block'))`)
     .all(JSON.stringify([...ids])) as RatedItem[]
 }
 

@@ -90,10 +90,12 @@ test('a person’s life with a library', (t) => {
     getPrompts().map((prompt) => prompt.name),
     ['Letter'],
   )
-  const found = searchLibrary({ query: 'kindly' })
   assert.deepEqual(
-    found.results.map((result) => [result.entityType, result.name]),
-    [['block', 'Writer']],
+    searchLibrary({ query: 'kindly' }).results.map((result) => [result.name, result.matchedIn]),
+    [
+      ['Writer', ['content']],
+      ['Letter', ['content']],
+    ],
   )
 
   // Move to a team: a prompt there uses only blocks of its own library.
@@ -125,13 +127,12 @@ test('a person’s life with a library', (t) => {
   const gone = { entityType: 'prompt', id: letter.id } as const
   assert.deepEqual(purgeDeletedItems([gone]), { purged: 1, skipped: [] })
   assert.deepEqual([getRecentlyDeleted(team), restoreDeletedItem('prompt', letter.id)], [[], null])
-  for (const table of ['notes', 'expected_outputs']) {
-    const left = getDb().prepare(`SELECT entity_id FROM ${table}`).all()
-    assert.deepEqual(
-      left.map((row) => row.entity_id),
-      table === 'notes' ? [] : [copy.id],
-    )
-  }
+  const attached = getDb().prepare(`
+    SELECT entity_id FROM notes UNION ALL SELECT entity_id FROM expected_outputs`)
+  assert.deepEqual(
+    attached.all().map((row) => row.entity_id),
+    [copy.id],
+  )
   assert.equal(getBlock(role.id, team)?.name, 'Writer')
   deleteFolder(letters.id)
   assert.deepEqual(getFolders(), [])

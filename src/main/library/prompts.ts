@@ -28,11 +28,11 @@ import {
 import { scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { deleteBlockCascade } from './blocks.ts'
+import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { copyEmbeddedBlocks } from './embeddedBlocks.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntity } from './expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
 import { isLive, markPromptsDeleted, setArchived } from './itemState.ts'
-import { assertNoCrossLibraryRefs } from './moves.ts'
 import { deleteNotesForEntity } from './notes.ts'
 import {
   blockRefsJson,

@@ -19,8 +19,8 @@ import { parseBlockRefs } from '../storage/records.ts'
 import { scopeSql, stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { deleteBlockCascade, getBlock } from './blocks.ts'
+import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { ITEM_TABLES } from './itemState.ts'
-import { assertNoCrossLibraryRefs } from './moves.ts'
 import { deletePromptCascade, getPrompt } from './prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000

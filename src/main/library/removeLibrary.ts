@@ -2,6 +2,7 @@ import { getDb } from '../storage/database.ts'
 import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../storage/libraries.ts'
 import { onCommit, SYNC_STATE_TABLES, withoutSyncCapture } from '../storage/transactions.ts'
 import { deleteExpectedOutputsOfLibrary } from './expectedOutputs.ts'
+import { clearVariableNamesCache } from './variableNamesCache.ts'
 
 /** In the order of their references: an item before its folder. Versions go with their item. */
 const ITEM_TABLES = [

@@ -7,7 +7,14 @@ import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createFolder } from './folders.ts'
 import { createPrompt, deletePrompt, getPrompt, getPrompts, updatePrompt } from './prompts.ts'
 import { createPromptFromCode } from './saveFromCode.ts'
-import { DYNAMIC_SKILL, getSkill, getSkillZip, NOT_A_SKILL, saveSkill, updateSkill } from './skills.ts'
+import {
+  DYNAMIC_SKILL,
+  getSkill,
+  getSkillZip,
+  NOT_A_SKILL,
+  saveSkill,
+  updateSkill,
+} from './skills.ts'
 import { createVariable } from './variables.ts'
 
 const skillMd = (name: string, instructions: string) =>
@@ -22,7 +29,10 @@ test('a Skill is saved from its SKILL.md, and read back as it was sent', (t) => 
     folderId: folder.id,
     tags: ['pdf'],
   })
-  assert.deepEqual([saved.name, saved.skillName, saved.files], ['Reading PDFs', 'pdf-processing', 1])
+  assert.deepEqual(
+    [saved.name, saved.skillName, saved.files],
+    ['Reading PDFs', 'pdf-processing', 1],
+  )
   assert.match(saved.fixes[0]!, /was changed to ‘pdf-processing’/)
   const prompt = getPrompt(saved.id)!
   assert.deepEqual([prompt.kind, prompt.folderId, prompt.tags], ['skill', folder.id, ['pdf']])
@@ -42,7 +52,9 @@ test('a Skill is saved from its SKILL.md, and read back as it was sent', (t) => 
 
 test('what is no Skill is refused before its new text is read', (t) => {
   openTestLibrary(t)
-  assert.throws(() => saveSkill({ skillMd: '---\nname: pdf\n---\n' }), { message: DESCRIPTION_NEEDED })
+  assert.throws(() => saveSkill({ skillMd: '---\nname: pdf\n---\n' }), {
+    message: DESCRIPTION_NEEDED,
+  })
   assert.deepEqual(getPrompts(), [])
 
   const base = { name: 'Letter', description: '', tags: [], saveMode: 'static' as const }
@@ -59,7 +71,9 @@ test('what is no Skill is refused before its new text is read', (t) => {
 
 test('a Skill built from blocks is read with its blocks', (t) => {
   openTestLibrary(t)
-  const blocks = [{ name: 'Steps', type: 'Task', content: 'Ask {{who}}. {{! Mine }}', includeName: true }]
+  const blocks = [
+    { name: 'Steps', type: 'Task', content: 'Ask {{who}}. {{! Mine }}', includeName: true },
+  ]
   const { id } = createPromptFromCode({
     name: 'Asking',
     description: 'Asks',
@@ -84,7 +98,10 @@ test('a download holds the finished Skill, always the same bytes', async (t) => 
   assert.deepEqual(getSkillZip(id, 'local', { values: { who: 'Ada' } }), zip)
   const { files: entries } = await readZip(zip.bytes)
   const texts = entries.map(({ path, data }) => [path, new TextDecoder().decode(data)])
-  assert.deepEqual(texts.map(([path]) => path), ['pdf/SKILL.md', 'pdf/refs/a.md'])
+  assert.deepEqual(
+    texts.map(([path]) => path),
+    ['pdf/SKILL.md', 'pdf/refs/a.md'],
+  )
   assert.match(texts[0]![1]!, /\nFor Ada\.\n$/)
 })
 

@@ -5,18 +5,14 @@ import type { SkillFileWithText, SkillSaveResult } from '../../shared/answers.ts
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../shared/items.ts'
 import type { SkillSaveInput, SkillUpdateInput } from '../../shared/schemas/skills.ts'
 import { readSkillMd, refuse, type SkillMdReading } from '../../shared/skills/readSkill.ts'
-import {
-  buildSkillMd,
-  type SkillBuild,
-  type SkillMessage,
-  skillBlockNotes,
-} from '../../shared/skills/writeSkill.ts'
+import { buildSkillMd, type SkillBuild, type SkillMessage } from '../../shared/skills/writeSkill.ts'
 import { buildSkillZip, skillZipFileName } from '../../shared/skills/zip.ts'
 import { SKILL_PROMPT_TYPE } from '../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../shared/text/variables.ts'
 import { skillFileChecks } from '../storage/skillFileStore.ts'
+import { composeDynamicBlocks, skillBuildInput } from './composition.ts'
 import { createPrompt, getPrompt, getPromptFilesWithText, updatePrompt } from './prompts.ts'
-import { composeDynamicBlocks, resolvePromptText } from './resolve.ts'
+import { resolvePromptText } from './resolve.ts'
 
 export const NOT_A_SKILL =
   "That isn't a Skill. Use update_prompt for prompts, or save_skill to save a new Skill."
@@ -153,18 +149,8 @@ function assertIsSkill({ kind }: Prompt) {
 }
 
 function buildStored(prompt: Prompt, libraryId: string): SkillBuild {
-  const { name, description, skill: fields = { name: '' }, maxCharCount, staticText } = prompt
   const composed = prompt.saveMode === 'dynamic' ? composeDynamicBlocks(prompt, libraryId) : null
-  return buildSkillMd({
-    mode: 'stored',
-    itemName: name,
-    fields,
-    description,
-    maxDescription: maxCharCount,
-    ...(composed
-      ? { form: 'dynamic', blocks: composed.blocks, notes: skillBlockNotes(composed) }
-      : { form: 'static', instructions: staticText }),
-  })
+  return buildSkillMd({ ...skillBuildInput(prompt, composed), mode: 'stored' })
 }
 
 function messages(list: readonly SkillMessage[]): string[] {

@@ -4,6 +4,7 @@ import { DEEP_LINK_IPC_CHANNEL } from '../../bridge/channels.ts'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
 import type { AppWindow, WindowSettings } from '../../platform/appWindow.ts'
 import type { Desktop } from '../../platform/desktop.ts'
+import { isPackaged } from '../../platform/packaged.ts'
 import type { ConsoleMessage } from '../../platform/pageConsole.ts'
 import type { Spelling } from '../../platform/spelling.ts'
 import { logDiagnosticsEvent } from '../diagnostics/log.ts'
@@ -36,11 +37,14 @@ export async function createWindow(options: MainWindowOptions) {
   try {
     const window = await desktop.openWindow({
       ...settings,
+      developerTools: devToolsAllowed(isPackaged(), process.env),
       openLink: (address) => openExternalLink(address),
       contextMenu: (page, params) => buildContextMenu(page, params, settings.spelling),
       onConsole: logPageMessage,
     })
-    window.on('crashed', () => logDiagnosticsEvent('error', 'app', 'The app window stopped (crashed)'))
+    window.on('crashed', () =>
+      logDiagnosticsEvent('error', 'app', 'The app window stopped (crashed)'),
+    )
     window.on('closed', onClosed)
     mainWindow = window
     openedWith = options
@@ -73,6 +77,11 @@ async function showWindow() {
   const window = getMainWindow()
   if (window) await window.focus()
   else if (openedWith && !isOpening) await createWindow(openedWith)
+}
+
+/** They would show the page's token to whoever sits at the computer. */
+export function devToolsAllowed(packaged: boolean, env: NodeJS.ProcessEnv): boolean {
+  return !packaged || env.BRINDLEWICK_DEVTOOLS === '1'
 }
 
 function logPageMessage({ level, text, script, line }: ConsoleMessage) {

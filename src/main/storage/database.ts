@@ -17,6 +17,8 @@ import {
 } from './migrations/runMigrations.ts'
 
 const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
+/** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
+const PAGE_CACHE_KIB = 64 * 1024
 const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
 
 /** A read-only connection that keeps seeing the library as it was when the snapshot was taken. */
@@ -106,6 +108,7 @@ function applyPragmas(db: DatabaseSync) {
     PRAGMA journal_mode = WAL;
     PRAGMA synchronous = NORMAL;
     PRAGMA journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES};
+    PRAGMA cache_size = -${PAGE_CACHE_KIB};
   `)
 }
 

@@ -14,12 +14,8 @@ import {
   updateBlock,
 } from '../../library/blocks.ts'
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
-import {
-  blocksSince,
-  listBlocks,
-  listVersionCounts,
-  versionCountsSince,
-} from '../../storage/listReads.ts'
+import { blocksSince, listBlocks, versionCountsSince } from '../../library/listReads.ts'
+import { getVersionCounts } from '../../library/promptVersions.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
 import { itemToEvaluate } from '../evaluation.ts'
 import {
@@ -96,6 +92,6 @@ export const blockRoutes = [
   route('GET', '/version-counts', {}, (call) => {
     const scope = listScope(call)
     const since = sinceParam(call)
-    return since === null ? listVersionCounts(scope) : versionCountsSince(scope, since)
+    return since === null ? getVersionCounts(scope) : versionCountsSince(scope, since)
   }),
 ]

@@ -1,6 +1,6 @@
 import { FolderInputSchema, FolderPatchSchema } from '../../../shared/schemas/folders.ts'
-import { createFolder, deleteFolder, updateFolder } from '../../library/folders.ts'
-import { foldersSince, listFolders } from '../../storage/listReads.ts'
+import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { foldersSince } from '../../library/listReads.ts'
 import {
   libraryOf,
   listScope,
@@ -15,7 +15,7 @@ export const folderRoutes = [
   route('GET', '/folders', {}, (call) => {
     const scope = listScope(call)
     const since = sinceParam(call)
-    return since === null ? listFolders(scope) : foldersSince(scope, since)
+    return since === null ? getFolders(scope) : foldersSince(scope, since)
   }),
   route('POST', '/folders', { body: FolderInputSchema, status: 201 }, (call) =>
     createFolder(call.body, targetLibrary(call)),

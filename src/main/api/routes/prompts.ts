@@ -6,6 +6,7 @@ import {
 } from '../../../shared/schemas/prompts.ts'
 import { ResolveValuesSchema } from '../../../shared/schemas/routes.ts'
 import { withPromptLibraryFields } from '../../library/libraryFields.ts'
+import { listPrompts, promptsSince } from '../../library/listReads.ts'
 import {
   copyPrompt,
   createPrompt,
@@ -20,7 +21,6 @@ import {
 import { getPromptVersions, restorePromptVersion } from '../../library/promptVersions.ts'
 import { getPromptSetSteps, resolvePromptText } from '../../library/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from '../../library/saveFromCode.ts'
-import { listPrompts, promptsSince } from '../../storage/listReads.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
 import { itemToEvaluate } from '../evaluation.ts'
 import {

@@ -10,6 +10,7 @@ export const searchRoutes = [
     const { libraryId: _, ...query } = call.query
     const parsed = SearchQuerySchema.safeParse(query)
     if (parsed.error) throw new HttpError(400, firstProblem(parsed.error, '(query)'))
-    return searchLibrary(parsed.data, scope)
+    const { folderId } = parsed.data
+    return searchLibrary({ ...parsed.data, folderId: folderId === 'null' ? null : folderId }, scope)
   }),
 ]

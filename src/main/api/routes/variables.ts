@@ -1,13 +1,12 @@
 import { RuntimeHistoryInputSchema } from '../../../shared/schemas/routes.ts'
 import { VariableInputSchema, VariablePatchSchema } from '../../../shared/schemas/variables.ts'
+import { variablesSince } from '../../library/listReads.ts'
 import {
-  createVariable,
-  deleteVariable,
   getUnresolvedVariables,
+  getVariablesWithUsedBy,
   getVariableWithUsedBy,
-  updateVariable,
-} from '../../library/variables.ts'
-import { listVariables, variablesSince } from '../../storage/listReads.ts'
+} from '../../library/variableReports.ts'
+import { createVariable, deleteVariable, updateVariable } from '../../library/variables.ts'
 import {
   clearRuntimeValueHistory,
   getRuntimeValueHistory,
@@ -49,7 +48,7 @@ export const variableRoutes = [
   route('GET', '/variables', {}, (call) => {
     const scope = listScope(call)
     const since = sinceParam(call)
-    return since === null ? listVariables(scope) : variablesSince(scope, since)
+    return since === null ? getVariablesWithUsedBy(scope) : variablesSince(scope, since)
   }),
   route('GET', '/variables/:id', {}, ({ id }) => {
     const libraryId = requireLibraryOf('variable', id, NOT_FOUND)

@@ -61,30 +61,29 @@ export function DialogContent({
     opener?.focus()
   }
   return (
-    <>
-      <Primitive.Portal>
-        <Primitive.Overlay className="fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-dialog-out" />
-      </Primitive.Portal>
-      <Primitive.Portal forceMount={waits || undefined}>
-        <Primitive.Content
-          hidden={waits}
-          onFocusCapture={noteFocus}
-          onCloseAutoFocus={giveFocusBack}
-          className={cn(
-            'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none',
-            PLACES[place],
-            className,
-          )}
-          {...props}
-        >
-          {children}
-          <Primitive.Close className="absolute top-3 right-3 flex size-7 items-center justify-center rounded-row text-text-3 hover:bg-hover hover:text-text">
-            <X aria-hidden />
-            <span className="sr-only">Close</span>
-          </Primitive.Close>
-        </Primitive.Content>
-      </Primitive.Portal>
-    </>
+    <Primitive.Portal forceMount={waits || undefined}>
+      <Primitive.Overlay
+        hidden={waits}
+        className="fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-dialog-out"
+      />
+      <Primitive.Content
+        hidden={waits}
+        onFocusCapture={noteFocus}
+        onCloseAutoFocus={giveFocusBack}
+        className={cn(
+          'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none',
+          PLACES[place],
+          className,
+        )}
+        {...props}
+      >
+        {children}
+        <Primitive.Close className="absolute top-3 right-3 flex size-7 items-center justify-center rounded-row text-text-3 hover:bg-hover hover:text-text">
+          <X aria-hidden />
+          <span className="sr-only">Close</span>
+        </Primitive.Close>
+      </Primitive.Content>
+    </Primitive.Portal>
   )
 }
 

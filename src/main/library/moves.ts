@@ -1,0 +1,276 @@
+/**
+ * Moves between libraries. What belongs to an item goes with it: comments, expected outputs,
+ * ratings, versions, files and the blocks embedded in a prompt. A move that would leave
+ * something composed across libraries is refused as a whole.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { Block, EntityType, Library, Prompt } from '../../shared/items.ts'
+import { getDb } from '../storage/database.ts'
+import { LibraryRuleError } from '../storage/libraries.ts'
+import { parseBlockRefs, rowToBlock } from '../storage/records.ts'
+import { assertPromptSetLinksStay, quotedNames } from '../storage/setSteps.ts'
+import { linkedDocumentNames, linkingPromptNames, moveFiles } from '../storage/skillFileStore.ts'
+import { IN_JSON_IDS, stampRow } from '../storage/transactions.ts'
+import { assertCanWrite } from '../storage/writeRules.ts'
+import { captureBlockVersion } from './blockRows.ts'
+import { getBlock } from './blocks.ts'
+import {
+  crossLibraryBlocks,
+  type ItemSummary,
+  namesOf,
+  promptsBrokenByBlockMove,
+  refuseCrossLibrary,
+} from './crossLibrary.ts'
+import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
+import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
+import { findStoredPrompt, type StoredPrompt } from './promptRows.ts'
+import { getPrompt } from './prompts.ts'
+import { capturePromptVersion } from './promptVersionCapture.ts'
+
+const ITEMS_OF_KIND = {
+  block: 'blocks WHERE deleted_at IS NULL AND',
+  prompt: 'prompts WHERE deleted_at IS NULL AND',
+  folder: 'folders WHERE',
+  variable: 'variables WHERE',
+  note: 'notes WHERE',
+  expectedOutput: 'expected_outputs WHERE',
+}
+export type ItemKind = keyof typeof ITEMS_OF_KIND
+
+/** The library that holds an item, whoever may see it; null when there is no such item. */
+export function libraryOfItem(kind: ItemKind, id: string): string | null {
+  const row = getDb().prepare(`SELECT workspace_id FROM ${ITEMS_OF_KIND[kind]} id = ?`).get(id)
+  return row ? String(row.workspace_id) : null
+}
+
+/** Null when there is no such block. */
+export function moveBlock(
+  id: string,
+  targetId: string,
+  folderId: string | null = null,
+): Block | null {
+  const db = getDb()
+  const sourceId = libraryOfItem('block', id)
+  const block = sourceId === null ? null : getBlock(id, sourceId)
+  if (!block) return null
+  if (block.scopedToPromptId !== null) {
+    throw new LibraryRuleError(
+      409,
+      'This block is part of a prompt. Move the prompt and the block goes with it.',
+      'EMBEDDED_BLOCK',
+    )
+  }
+  const now = new Date().toISOString()
+
+  withFolderCheck(db, () => {
+    const target = openTarget(db, 'block', block.libraryId, targetId, folderId)
+    assertPromptsKeepBlock(db, block, targetId)
+    assertAttachmentsFitLibrary(db, target, { block: [id] })
+    moveBlockRow(db, id, targetId, folderId, now)
+    captureBlockVersion(db, id, block, now)
+  })
+  return getBlock(id, targetId)
+}
+
+export type PromptMove = { prompt: Prompt; movedBlocks: { id: string; name: string }[] }
+
+/**
+ * Null when there is no such prompt. `includeBlocks` takes along the blocks that the prompt
+ * could not use from its new library.
+ */
+export function movePrompt(
+  id: string,
+  targetId: string,
+  folderId: string | null = null,
+  includeBlocks = false,
+): PromptMove | null {
+  const db = getDb()
+  const sourceId = libraryOfItem('prompt', id)
+  const prompt = sourceId === null ? null : findStoredPrompt(db, id, sourceId)
+  if (!prompt) return null
+  const now = new Date().toISOString()
+
+  return withFolderCheck(db, () => {
+    const target = openTarget(db, 'prompt', prompt.libraryId, targetId, folderId)
+    assertSkillLinksStay(db, id, prompt.name)
+    assertPromptSetLinksStay(db, {
+      ...prompt,
+      workspace_id: prompt.libraryId,
+      prompt_ids: prompt.stepsJson,
+    })
+    const embedded = embeddedBlockIds(db, id)
+    const taken = blocksToTakeAlong(db, prompt, embedded, target, includeBlocks)
+    const blockIds = [...embedded, ...taken.map((block) => block.id)]
+    assertAttachmentsFitLibrary(db, target, { prompt: [id], block: blockIds })
+
+    for (const block of taken) {
+      const row = moveBlockRow(db, block.id, targetId, null, now)
+      captureBlockVersion(db, block.id, row, now)
+    }
+    for (const blockId of embedded) moveBlockRow(db, blockId, targetId, folderId, now)
+    movePromptRow(db, id, targetId, folderId, now)
+    capturePromptVersion(db, id, prompt, now)
+    return {
+      prompt: getPrompt(id, targetId)!,
+      movedBlocks: taken.map(({ id, name }) => ({ id, name })),
+    }
+  })
+}
+
+/** The checks that every move begins with, in the order in which their refusals are told. */
+function openTarget(
+  db: DatabaseSync,
+  kind: EntityType,
+  sourceId: string,
+  targetId: string,
+  folderId: string | null,
+): Library {
+  assertCanWrite(db, sourceId)
+  const target = assertCanWrite(db, targetId)
+  assertFolderInLibrary(db, folderId, targetId)
+  if (sourceId === targetId) {
+    throw new LibraryRuleError(409, `This ${kind} is already in that library.`, 'SAME_LIBRARY')
+  }
+  return target
+}
+
+/** `movedPromptId`: the prompt that takes the block along. */
+function assertPromptsKeepBlock(
+  db: DatabaseSync,
+  { id, name, libraryId }: ItemSummary,
+  targetId: string,
+  movedPromptId: string | null = null,
+) {
+  const prompts = promptsBrokenByBlockMove(db, id, targetId, movedPromptId)
+  if (prompts.length === 0) return
+  const one = prompts.length === 1
+  const [aPrompt, its, that] = one
+    ? ['a prompt', 'its', 'that prompt']
+    : ['prompts', 'their', 'those prompts']
+  const [used, orMove] =
+    movedPromptId === null ? ['used', `, or move ${that} too`] : ['also used', '']
+  refuseCrossLibrary(
+    db,
+    `"${name}" is ${used} by ${aPrompt} that can only use blocks from ${its} own library: ${namesOf(prompts)}. Take it out of ${that} first${orMove}.`,
+    [{ id, name, libraryId }],
+    prompts,
+  )
+}
+
+/** The prompt's blocks that have to come with it, each checked. */
+function blocksToTakeAlong(
+  db: DatabaseSync,
+  prompt: StoredPrompt,
+  embedded: readonly string[],
+  target: Library,
+  includeBlocks: boolean,
+): ItemSummary[] {
+  const refs = parseBlockRefs(prompt.blocksJson) ?? []
+  const shared = refs.filter((ref) => !embedded.includes(ref.blockId))
+  const blocks = crossLibraryBlocks(db, target.id, shared)
+  if (blocks.length > 0 && !includeBlocks) {
+    const [aBlock, that, it] =
+      blocks.length === 1 ? ['a block', 'that block', 'it'] : ['blocks', 'those blocks', 'them']
+    refuseCrossLibrary(
+      db,
+      `This prompt uses ${aBlock} from another library: ${namesOf(blocks)}. A prompt in "${target.name}" can only use blocks from "${target.name}". Move ${that} too, or take ${it} out of the prompt first.`,
+      blocks,
+    )
+  }
+  for (const block of blocks) {
+    assertPromptsKeepBlock(db, block, target.id, prompt.id)
+    assertCanWrite(db, block.libraryId)
+  }
+  return blocks
+}
+
+/** A Skill and the documents that its files link to live in one library. */
+function assertSkillLinksStay(db: DatabaseSync, promptId: string, name: string) {
+  const documents = linkedDocumentNames(db, promptId)
+  if (documents.length > 0) {
+    const [ofDocuments, links] =
+      documents.length === 1 ? ['a document', 'the link'] : ['documents', 'the links']
+    throw skillLinkError(
+      `"${name}" links to ${ofDocuments} in its library: ${quotedNames(documents)}. A Skill can only link to documents in its own library. Take ${links} out of the Skill first.`,
+    )
+  }
+  const skills = linkingPromptNames(db, promptId)
+  if (skills.length > 0) {
+    const [fromSkills, those] =
+      skills.length === 1 ? ['a Skill', 'that Skill'] : ['Skills', 'those Skills']
+    throw skillLinkError(
+      `"${name}" is linked from ${fromSkills}: ${quotedNames(skills)}. A Skill can only link to documents in its own library. Take the link out of ${those} first.`,
+    )
+  }
+}
+
+function skillLinkError(message: string): LibraryRuleError {
+  return new LibraryRuleError(409, message, 'SKILL_FILE_LINK')
+}
+
+/** The largest attachment decides. */
+function assertAttachmentsFitLibrary(
+  db: DatabaseSync,
+  target: Library,
+  items: Partial<Record<EntityType, readonly string[]>>,
+) {
+  const largest = db.prepare(`
+    SELECT max(attachment_size) AS bytes FROM expected_outputs
+    WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}`)
+  for (const [kind, ids] of Object.entries(items)) {
+    assertAttachmentFitsLibrary(target, Number(largest.get(kind, JSON.stringify(ids))?.bytes))
+  }
+}
+
+function embeddedBlockIds(db: DatabaseSync, promptId: string): string[] {
+  const rows = db.prepare('SELECT id FROM blocks WHERE scoped_to_prompt_id = ?').all(promptId)
+  return rows.map((row) => String(row.id))
+}
+
+/** Gives the block as it was moved. A favourite is a mark of the library that it leaves. */
+function moveBlockRow(
+  db: DatabaseSync,
+  id: string,
+  targetId: string,
+  folderId: string | null,
+  now: string,
+): Block {
+  const row = db
+    .prepare(`
+      UPDATE blocks SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ? WHERE id = ?
+      RETURNING *`)
+    .get(targetId, folderId, now, id)
+  moveItemDependents(db, 'block', id, targetId)
+  stampRow(db, 'blocks', id)
+  return rowToBlock(row!)
+}
+
+function movePromptRow(
+  db: DatabaseSync,
+  id: string,
+  targetId: string,
+  folderId: string | null,
+  now: string,
+) {
+  db.prepare(`
+    UPDATE prompts SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ?
+    WHERE id = ?`).run(targetId, folderId, now, id)
+  moveItemDependents(db, 'prompt', id, targetId)
+  moveFiles(db, id, targetId)
+  stampRow(db, 'prompts', id)
+}
+
+function moveItemDependents(db: DatabaseSync, kind: EntityType, id: string, targetId: string) {
+  for (const [table, column] of [
+    ['notes', 'workspace_id'],
+    ['expected_outputs', 'workspace_id'],
+    ['item_ratings', 'library_id'],
+  ]) {
+    db.prepare(`UPDATE ${table} SET ${column} = ? WHERE entity_type = ? AND entity_id = ?`).run(
+      targetId,
+      kind,
+      id,
+    )
+  }
+}

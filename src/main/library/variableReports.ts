@@ -1,0 +1,205 @@
+/**
+ * Where variables are used, and which names no variable answers. Both read every text of the
+ * libraries; what names a text holds is remembered, so that only new texts are decrypted.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { ListedVariable } from '../../shared/answers.ts'
+import { isSkillType } from '../../shared/text/categories.ts'
+import {
+  blockVariableNames,
+  computeUnresolvedVariables,
+  computeVariableUsage,
+  promptVariableNames,
+  skillVariableNames,
+  type UnresolvedVariables,
+  type UsageBlock,
+  type UsagePrompt,
+  type VariableUsageInput,
+} from '../../shared/text/variableUsage.ts'
+import { getDb } from '../storage/database.ts'
+import { decryptString } from '../storage/encryption.ts'
+import { listLibraries, visibleScope } from '../storage/libraries.ts'
+import {
+  type BlockRow,
+  type PromptRow,
+  parseBlockRefs,
+  readSkill,
+  rowFormat,
+  rowToVariable,
+} from '../storage/records.ts'
+import { IN_JSON_IDS, scopeSql } from '../storage/transactions.ts'
+import { canUseBlocksOf } from './crossLibrary.ts'
+import {
+  bindVariableNamesCache,
+  cachedVariableNames,
+  keepOnlyVariableNames,
+  rememberVariableNames,
+  storedTextKey,
+} from './variableNamesCache.ts'
+
+/** Texts that this request has decrypted, by "block:" or "prompt:" and the item's id. */
+export type PlainTexts = Map<string, string>
+
+/** By name; the uses are those in all libraries that the request may see. */
+export function getVariablesWithUsedBy(libraryIds: readonly string[]): ListedVariable[] {
+  if (!hasVariables(libraryIds)) return []
+  const input = usageInput(visibleScope())
+  const uses = computeVariableUsage(input)
+  return input.variables
+    .filter(({ libraryId }) => libraryIds.includes(libraryId))
+    .map((variable) => ({ ...variable, usedBy: uses.get(variable.id) ?? [] }))
+}
+
+export function getVariableWithUsedBy(id: string, libraryId: string): ListedVariable | null {
+  return getVariablesWithUsedBy([libraryId]).find((variable) => variable.id === id) ?? null
+}
+
+export function getUnresolvedVariables(
+  libraryIds: readonly string[] = visibleScope(),
+): UnresolvedVariables {
+  return computeUnresolvedVariables(usageInput(libraryIds))
+}
+
+/** All items that aren't deleted, archived ones last, with the names in their texts. */
+export function usageInput(
+  libraryIds: readonly string[],
+  texts: PlainTexts = new Map(),
+): VariableUsageInput {
+  const db = getDb()
+  bindVariableNamesCache(db)
+  const scope = scopeSql(libraryIds)
+  const blocks = db
+    .prepare(`
+      SELECT id, workspace_id, name, archived_at, scoped_to_prompt_id,
+        ${storedTextKey("'block'", 'content')} AS textKey
+      FROM blocks WHERE ${scope.sql} AND deleted_at IS NULL ORDER BY ${ARCHIVED_LAST}`)
+    .all(...scope.params) as (BlockRow & Keyed)[]
+  const prompts = db
+    .prepare(`
+      SELECT id, workspace_id, name, archived_at, format, save_mode, block_ids, prompt_type,
+        description, skill, ${storedTextKey("'prompt-' || format", 'static_text')} AS textKey
+      FROM prompts WHERE ${scope.sql} AND deleted_at IS NULL ORDER BY ${ARCHIVED_LAST}`)
+    .all(...scope.params) as (PromptRow & Keyed)[]
+  const variables = db
+    .prepare(`SELECT * FROM variables WHERE ${scope.sql} ORDER BY name, rowid`)
+    .all(...scope.params)
+    .map((row) => ({ ...rowToVariable(row), libraryId: String(row.workspace_id) }))
+
+  const staticPrompts = prompts.filter((prompt) => prompt.save_mode === 'static')
+  const blockNames = namesInTexts(db, BLOCK_TEXTS, blocks, texts)
+  const promptNames = namesInTexts(db, PROMPT_TEXTS, staticPrompts, texts)
+  if (listLibraries(db).every(({ id }) => libraryIds.includes(id))) {
+    const textKeys = [...blocks, ...staticPrompts].flatMap((row) => row.textKey ?? [])
+    keepOnlyVariableNames(new Set(textKeys))
+  }
+  return {
+    blocks: blocks.map((row) => usageBlock(row, blockNames)),
+    prompts: prompts.map((row) => usagePrompt(row, promptNames)),
+    variables,
+    canUseBlock: canUseBlocksOf,
+  }
+}
+
+/** The text of an item, decrypted only the first time that the request asks for it. */
+export function decryptOnce(texts: PlainTexts, key: string, stored: string): string {
+  const known = texts.get(key)
+  if (known !== undefined) return known
+  const text = decryptString(stored)
+  texts.set(key, text)
+  return text
+}
+
+/** Active items oldest first, then the archived ones, the last archived first. */
+export const ARCHIVED_LAST = `archived_at IS NOT NULL, archived_at DESC,
+  CASE WHEN archived_at IS NULL THEN created_at END, rowid`
+
+type Keyed = { textKey: string | null }
+type NamesById = ReadonlyMap<string, readonly string[]>
+
+type TextSource<Row> = {
+  kind: 'block' | 'prompt'
+  table: string
+  column: string
+  namesIn: (text: string, row: Row) => string[]
+}
+
+const BLOCK_TEXTS: TextSource<BlockRow> = {
+  kind: 'block',
+  table: 'blocks',
+  column: 'content',
+  namesIn: blockVariableNames,
+}
+const PROMPT_TEXTS: TextSource<PromptRow> = {
+  kind: 'prompt',
+  table: 'prompts',
+  column: 'static_text',
+  namesIn: (text, row) => promptVariableNames(text, rowFormat(row)),
+}
+
+function namesInTexts<Row extends { id: string }>(
+  db: DatabaseSync,
+  { kind, table, column, namesIn }: TextSource<Row>,
+  rows: readonly (Row & Keyed)[],
+  texts: PlainTexts,
+): NamesById {
+  const names = new Map<string, readonly string[]>()
+  const learnNames = (row: Row & Keyed, text: string) => {
+    const found = namesIn(text, row)
+    names.set(row.id, found)
+    if (row.textKey !== null) rememberVariableNames(row.textKey, found)
+  }
+
+  const unread = new Map<string, Row & Keyed>()
+  for (const row of rows) {
+    const known = row.textKey === null ? undefined : cachedVariableNames(row.textKey)
+    const text = texts.get(`${kind}:${row.id}`)
+    if (known) names.set(row.id, known)
+    else if (text !== undefined) learnNames(row, text)
+    else unread.set(row.id, row)
+  }
+  if (unread.size === 0) return names
+
+  const stored = db.prepare(`
+    SELECT id, ${column} AS text FROM ${table} WHERE id ${IN_JSON_IDS} AND ${column} IS NOT NULL`)
+  for (const { id, text } of stored.iterate(JSON.stringify([...unread.keys()]))) {
+    const row = unread.get(String(id))!
+    learnNames(row, decryptOnce(texts, `${kind}:${id}`, String(text)))
+  }
+  return names
+}
+
+function usageBlock(row: BlockRow, names: NamesById): UsageBlock {
+  return {
+    id: row.id,
+    name: row.name,
+    libraryId: row.workspace_id,
+    archived: row.archived_at !== null,
+    scopedToPromptId: row.scoped_to_prompt_id,
+    variableNames: names.get(row.id) ?? [],
+  }
+}
+
+function usagePrompt(row: PromptRow, names: NamesById): UsagePrompt {
+  const format = rowFormat(row)
+  const isSkill = format === 'standard' && isSkillType(row.prompt_type)
+  return {
+    id: row.id,
+    name: row.name,
+    libraryId: row.workspace_id,
+    archived: row.archived_at !== null,
+    format,
+    saveMode: row.save_mode,
+    blockIds: parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? [],
+    ...(row.save_mode === 'static' && { variableNames: names.get(row.id) ?? [] }),
+    ...(isSkill && {
+      skillVariableNames: skillVariableNames(row.description, readSkill(row.skill)),
+    }),
+  }
+}
+
+function hasVariables(libraryIds: readonly string[]): boolean {
+  const scope = scopeSql(libraryIds)
+  const any = getDb().prepare(`SELECT 1 FROM variables WHERE ${scope.sql} LIMIT 1`)
+  return any.get(...scope.params) !== undefined
+}

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { findBrowser, startBrowser } from './browser.ts'
+
+const env = { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' }
+
+const skip = process.platform !== 'linux' // the others have no /proc
+
+test('a killed back end leaves no browser, and the next start has its profile', {
+  skip,
+}, async (t) => {
+  const profileFolder = mkdtempSync(join(tmpdir(), 'browser-'))
+  const options = { profileFolder, kind: 'isolated', env } as const
+  const source = `
+    import { startBrowser } from ${JSON.stringify(import.meta.resolve('./browser.ts'))}
+    const { connection } = await startBrowser(${JSON.stringify(options)})
+    const { processInfo } = await connection.browser.send('SystemInfo.getProcessInfo')
+    console.log(processInfo.find(({ type }) => type === 'browser').id)`
+  const backEnd = spawn(process.execPath, ['--input-type=module', '-e', source])
+  const [pid] = await once(backEnd.stdout, 'data')
+  backEnd.kill('SIGKILL')
+
+  const browser = await startBrowser(options)
+  t.after(async () => {
+    await browser.end()
+    rmSync(profileFolder, { recursive: true })
+  })
+  const former = `/proc/${String(pid).trim()}/status`
+  const hasEnded = !existsSync(former) || /^State:\s+Z/m.test(readFileSync(former, 'utf8'))
+  assert.ok(hasEnded)
+})
+
+test('a browser that is named but not there is no browser', () => {
+  assert.equal(findBrowser({ BRINDLEWICK_BROWSER: '/nowhere/browser' }), null)
+})

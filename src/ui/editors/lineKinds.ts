@@ -1,0 +1,34 @@
+// What single lines are for the renderers. The text grammar knows no headings, quotes or
+// rules, but it must not tear apart or join what the renderers make of them.
+
+const HEADING = /^ {0,3}#{1,6}(?:[ \t]|$)/
+const QUOTE = /^ {0,3}>/
+const FENCE = /^ {0,3}(?:```|~~~)/
+const TAG_LINE = /^ {0,3}<\/?[a-z][^<>]*>[ \t]*$/i
+
+/** A row of dashes, stars or underscores: with spaces between them, it would look like a list. */
+export const SEPARATOR = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/
+
+/** Whether a line ends the block that the line before it belongs to. */
+export function startsBlock(line: string, lastLine: string): boolean {
+  if (QUOTE.test(line)) return !QUOTE.test(lastLine)
+  return HEADING.test(line) || FENCE.test(line) || SEPARATOR.test(line)
+}
+
+/** Whether a line is a whole block, or the last line of one. */
+export function endsBlock(line: string): boolean {
+  return HEADING.test(line) || SEPARATOR.test(line)
+}
+
+/**
+ * Whether a line ends a list although it isn't indented like the list's text: a heading or
+ * closing tag doesn't belong to the last entry.
+ */
+export function endsList(line: string): boolean {
+  return startsBlock(line, '') || TAG_LINE.test(line)
+}
+
+/** Whether a line holds nothing but a tag. */
+export function isTagLine(line: string): boolean {
+  return TAG_LINE.test(line)
+}

@@ -1,0 +1,67 @@
+// The editor's document as plain data: paragraphs, and lists of entries that hold more of both.
+
+import type { JSONContent } from '@tiptap/core'
+import { BOLD, ITALIC, type MarkedText } from './textGrammar.ts'
+
+/**
+ * How a paragraph, list or list entry was laid out in the text that it was read from. It is
+ * written the same way again, so that an edit changes only what was edited.
+ */
+export interface Layout {
+  /** Above it. */
+  blankLines?: number
+  /** The sign of a list's entries: - + * . ) */
+  marker?: string
+  /** Spaces before a list's first marker. */
+  indent?: number
+  /** Columns from the start of an entry's line to its text. */
+  width?: number
+}
+
+export function layoutOf(node: JSONContent): Layout {
+  return node.attrs?.layout ?? {}
+}
+
+const MARKS = [
+  ['bold', BOLD],
+  ['italic', ITALIC],
+] as const
+
+export function inlineNodes({ text, marks }: MarkedText): JSONContent[] {
+  const nodes: JSONContent[] = []
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = start + 1
+    if (text[start] === '\n') {
+      nodes.push({ type: 'hardBreak' })
+      continue
+    }
+    while (end < text.length && text[end] !== '\n' && marks[end] === marks[start]) end += 1
+    const names = MARKS.filter(([, mark]) => marks[start] & mark).map(([type]) => ({ type }))
+    nodes.push({
+      type: 'text',
+      text: text.slice(start, end),
+      ...(names.length > 0 && { marks: names }),
+    })
+  }
+  return nodes
+}
+
+export function markedTextOf(paragraph: JSONContent): MarkedText {
+  const nodes = paragraph.content ?? []
+  const text = nodes.map((node) => node.text ?? '\n').join('')
+  const marks = new Uint8Array(text.length)
+  let position = 0
+  for (const [index, node] of nodes.entries()) {
+    const length = node.text?.length ?? 1
+    // A line break has the marks that go on over it.
+    const mark = node.text === undefined ? bits(nodes[index - 1]) & bits(nodes[index + 1]) : bits(node)
+    marks.fill(mark, position, position + length)
+    position += length
+  }
+  return { text, marks }
+}
+
+function bits(node: JSONContent | undefined): number {
+  const names = node?.marks?.map(({ type }) => type) ?? []
+  return MARKS.reduce((sum, [type, mark]) => sum | (names.includes(type) ? mark : 0), 0)
+}

@@ -1,0 +1,178 @@
+// Parts of a prompt in which every character stands for itself: {{variables}}, hidden
+// comments, code fences and code spans. Reader and writer of the text grammar find them
+// by these same rules, so that neither ever changes a letter of them.
+
+import { commentSpans } from '../../shared/text/comments.ts'
+import { VARIABLE_TOKEN_RE } from '../../shared/text/variables.ts'
+import { endsBlock, startsBlock } from './lineKinds.ts'
+
+/** `end` is exclusive. */
+export interface Span {
+  start: number
+  end: number
+}
+
+/** Variables and comments, wherever they stand: filling in knows nothing of markdown. */
+export function tokenSpans(text: string): Span[] {
+  if (!text.includes('{{')) return []
+  const variables = Array.from(text.matchAll(VARIABLE_TOKEN_RE), (token) => ({
+    start: token.index,
+    end: token.index + token[0].length,
+  }))
+  return joinSpans([...variables, ...commentSpans(text)])
+}
+
+/** Sorts spans, and makes one of those that overlap. */
+export function joinSpans(spans: Span[]): Span[] {
+  const joined: Span[] = []
+  for (const span of spans.toSorted((a, b) => a.start - b.start)) {
+    const last = joined.at(-1)
+    if (last && span.start < last.end) last.end = Math.max(last.end, span.end)
+    else joined.push({ ...span })
+  }
+  return joined
+}
+
+/** Whether a position lies behind a span's first character, and before its end. */
+export function isInside(spans: readonly Span[], position: number): boolean {
+  return spans.some(({ start, end }) => start < position && position < end)
+}
+
+const FENCE_OPENER = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/
+
+/**
+ * How many lines the closed fence has that begins with the first line; 0 without one.
+ * `lineAt` gives the lines from there on, and null where the text around them ends.
+ */
+export function fenceLength(lineAt: (index: number) => string | null): number {
+  const marker = FENCE_OPENER.exec(lineAt(0) ?? '')?.[1]
+  if (!marker) return 0
+  const closer = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}[ \\t]*$`)
+  for (let index = 1; ; index += 1) {
+    const line = lineAt(index)
+    if (line === null) return 0
+    if (closer.test(line)) return index + 1
+  }
+}
+
+/**
+ * The closed fences of a text, from the start of their first line to the end of their last.
+ * `lines` is the text as `withWholeTokens` gives it.
+ */
+export function fenceSpans(lines: string): Span[] {
+  if (!/^ {0,3}(?:```|~~~)/m.test(lines)) return []
+  const all = lines.split('\n')
+  const fences: Span[] = []
+  let start = 0
+  for (let index = 0; index < all.length; ) {
+    const length = fenceLength((offset) => all[index + offset] ?? null)
+    const next = index + Math.max(length, 1)
+    const end = start + all.slice(index, next).join('\n').length
+    if (length > 0) fences.push({ start, end })
+    start = end + 1
+    index = next
+  }
+  return fences
+}
+
+/** The same text with no line break inside a variable or comment: none of these ends a line. */
+export function withWholeTokens(text: string, tokens: readonly Span[]): string {
+  let whole = ''
+  let position = 0
+  for (const { start, end } of tokens) {
+    whole += text.slice(position, start) + text.slice(start, end).replaceAll('\n', ' ')
+    position = end
+  }
+  return whole + text.slice(position)
+}
+
+/** All such parts of one paragraph: `code` holds the fence or indented lines that it begins with. */
+export function verbatimParts(
+  text: string,
+  hasEscapes: boolean,
+  isCut: (position: number) => boolean = () => false,
+) {
+  const tokens = tokenSpans(text)
+  const lines = withWholeTokens(text, tokens)
+  const code = fenceSpans(lines)
+  const indented = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))+/.exec(lines)?.[0].trimEnd()
+  if (indented) code.push({ start: 0, end: indented.length })
+  const spans = codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut)
+  return { tokens, code, spans }
+}
+
+/**
+ * The closed code spans of a paragraph; one that ends inside a variable takes it in whole.
+ * A backslash always takes away a backtick's meaning. In markdown it does so with every sign
+ * (`hasEscapes`), so that the second of two backslashes does nothing. `isCut` tells where the
+ * writer puts signs of its own between two backticks.
+ */
+function codeSpans(
+  text: string,
+  tokens: readonly Span[],
+  hasEscapes: boolean,
+  isCut: (position: number) => boolean,
+): Span[] {
+  function rowEnd(start: number): number {
+    let end = start + 1
+    while (text[end] === '`' && !isCut(end)) end += 1
+    return end
+  }
+
+  /** The end of the next row of that length. */
+  function closerEnd(from: number, length: number, limit: number): number | null {
+    let start = text.indexOf('`', from)
+    while (start >= 0 && start < limit) {
+      const end = rowEnd(start)
+      if (end - start === length) return end
+      start = text.indexOf('`', end)
+    }
+    return null
+  }
+
+  const codes: Span[] = []
+  if (!text.includes('`')) return codes
+  for (const block of renderedBlocks(text)) {
+    const unclosed = new Set<number>() // lengths of rows that have no other one ahead
+    const signs = /\\|`/g
+    signs.lastIndex = block.start
+    for (let sign = signs.exec(text); sign && sign.index < block.end; sign = signs.exec(text)) {
+      const { index } = sign
+      const token = tokens.find((token) => token.start <= index && index < token.end)
+      if (token) {
+        signs.lastIndex = token.end
+      } else if (sign[0] === '\\') {
+        if (hasEscapes || text[index + 1] === '`') signs.lastIndex += 1
+      } else {
+        signs.lastIndex = rowEnd(index)
+        const length = signs.lastIndex - index
+        const end = unclosed.has(length) ? null : closerEnd(signs.lastIndex, length, block.end)
+        if (end === null) {
+          unclosed.add(length)
+          continue
+        }
+        const crossed = tokens.find((token) => token.start < end && end < token.end)
+        signs.lastIndex = crossed?.end ?? end
+        codes.push({ start: index, end: signs.lastIndex })
+      }
+    }
+  }
+  return codes
+}
+
+/** What the renderers see as headings, quotes and the like is one paragraph here; code ends with each. */
+function renderedBlocks(text: string): Span[] {
+  const blocks: Span[] = []
+  let start = 0
+  let lineStart = 0
+  let lastLine = ''
+  for (const line of text.split('\n')) {
+    if (lineStart > 0 && (endsBlock(lastLine) || startsBlock(line, lastLine))) {
+      blocks.push({ start, end: lineStart })
+      start = lineStart
+    }
+    lineStart += line.length + 1
+    lastLine = line
+  }
+  return [...blocks, { start, end: text.length }]
+}

@@ -1,0 +1,17 @@
+import { useEffect, useEffectEvent } from 'react'
+
+/** Calls back each time the person comes back to the window. */
+export function useWindowFocus(onFocus: () => unknown) {
+  const answer = useEffectEvent(onFocus)
+  useEffect(() => {
+    const listener = () => answer()
+    window.addEventListener('focus', listener)
+    return () => window.removeEventListener('focus', listener)
+  }, [])
+}
+
+/** Calls back when settings have arrived from another of the person's computers. */
+export function useSettingsSynced(onSynced: () => unknown) {
+  const answer = useEffectEvent(onSynced)
+  useEffect(() => window.brindleWick?.onSettingsSynced(() => answer()), [])
+}

@@ -1,0 +1,111 @@
+import { ChevronRight, Folder, Tag, TriangleAlert, X } from 'lucide-react'
+import { Fragment, type ReactNode } from 'react'
+import { Badge } from '../foundation/controls/Badge.tsx'
+import { TagDot } from '../foundation/controls/TagDot.tsx'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { useFeature } from '../foundation/useSettings.tsx'
+import type { Icon } from './contracts.ts'
+import { folderAncestorIds, resolveFolderPath } from './folderTree.ts'
+import { compareText } from './textOrder.ts'
+
+/**
+ * What the sidebar has narrowed the lists to; nothing for what it hasn't. `withFolder` is
+ * false for a screen that shows the folder's path itself.
+ */
+export function ActiveFilterBars({ withFolder = true }: { withFolder?: boolean }) {
+  const { activeFolderId } = useAppFilters()
+  const hasTags = useFeature('tags')
+  return (
+    <>
+      {withFolder && activeFolderId !== null && <ActiveFolderFilterBar />}
+      {hasTags && <ActiveTagFilterBar />}
+      <ActiveUnresolvedFilterBar />
+    </>
+  )
+}
+
+/** The path down to the folder; each folder above it leads there. */
+function ActiveFolderFilterBar() {
+  const { folders } = useAppData()
+  const { activeFolderId, selectFolder } = useAppFilters()
+  const path = resolveFolderPath(folders, folderAncestorIds(folders, activeFolderId))
+  const active = path.pop()
+
+  return (
+    <FilterBar icon={Folder} label="Filtered to">
+      <span className="flex min-w-0 items-center gap-1">
+        {path.map(({ id, name }) => (
+          <Fragment key={id}>
+            <button
+              type="button"
+              title={name}
+              onClick={() => selectFolder(id)}
+              className="truncate rounded-chip hover:text-text hover:underline"
+            >
+              {name}
+            </button>
+            <ChevronRight aria-hidden className="size-3" />
+          </Fragment>
+        ))}
+        <strong title={active?.name} className="truncate font-strong text-text">
+          {active?.name}
+        </strong>
+      </span>
+    </FilterBar>
+  )
+}
+
+function ActiveTagFilterBar() {
+  const { activeTags, handleRemoveTag } = useAppFilters()
+  if (activeTags.size === 0) return null
+  return (
+    <FilterBar icon={Tag} label="Filtered to tags:">
+      {[...activeTags].sort(compareText).map((tag) => (
+        <FilterChip key={tag} label={tag} onRemove={() => handleRemoveTag(tag)}>
+          <TagDot tag={tag} />
+        </FilterChip>
+      ))}
+    </FilterBar>
+  )
+}
+
+function ActiveUnresolvedFilterBar() {
+  const { unresolvedOnly, changeFilters } = useAppFilters()
+  if (!unresolvedOnly) return null
+  return (
+    <FilterBar icon={TriangleAlert} label="Filtered to:">
+      <FilterChip
+        label="Has unresolved variables"
+        onRemove={() => changeFilters({ unresolvedOnly: false })}
+      />
+    </FilterBar>
+  )
+}
+
+function FilterBar(props: { icon: Icon; label: string; children: ReactNode }) {
+  return (
+    <div className="mb-2 flex flex-wrap items-center gap-1.5 text-text-2">
+      <props.icon aria-hidden className="size-3.5" />
+      {props.label}
+      {props.children}
+    </div>
+  )
+}
+
+function FilterChip(props: { label: string; onRemove: () => void; children?: ReactNode }) {
+  return (
+    <Badge variant="outline">
+      {props.children}
+      <span className="truncate text-text">{props.label}</span>
+      <button
+        type="button"
+        aria-label={`Remove ${props.label} filter`}
+        onClick={props.onRemove}
+        className="text-text-3 hover:text-text"
+      >
+        <X aria-hidden />
+      </button>
+    </Badge>
+  )
+}

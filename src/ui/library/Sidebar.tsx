@@ -1,0 +1,63 @@
+import { ArrowLeft } from 'lucide-react'
+import { cn } from '../foundation/controls/cn.ts'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { Mark } from '../foundation/controls/Mark.tsx'
+import type { Screen, ScreenId } from '../foundation/screens.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useNavigation } from '../foundation/useNavigation.tsx'
+
+/** `screens`: those that the person can see, in their order. */
+export function Sidebar({ screens }: { screens: readonly Screen[] }) {
+  const { appVersion } = useAppData()
+  const { screen, canGoBack, handleBack, handleNavigate } = useNavigation()
+  const linksAt = (place: Screen['place']) =>
+    screens
+      .filter((it) => it.place === place)
+      .map((it) => (
+        <NavButton key={it.id} {...it} isActive={it.id === screen} onNavigate={handleNavigate} />
+      ))
+
+  return (
+    <nav
+      aria-label="Brindlewick"
+      className="flex w-58 shrink-0 flex-col border-r bg-chrome max-[1000px]:w-51"
+    >
+      <div className="flex h-13 shrink-0 items-center gap-2 px-2.5">
+        <IconButton label="Back" size="icon-row" disabled={!canGoBack} onClick={handleBack}>
+          <ArrowLeft aria-hidden />
+        </IconButton>
+        <Mark className="size-6" />
+        <span className="ml-1 text-title font-semibold">Brindlewick</span>
+      </div>
+      <div className="px-2 pb-2.5">{linksAt('top')}</div>
+      <div className="min-h-0 flex-1 border-y" />
+      <div className="px-2 pt-2.5">{linksAt('bottom')}</div>
+      <p className="px-4 py-2.5 text-caption text-text-3">
+        Brindlewick{appVersion && ` · v${appVersion}`}
+      </p>
+    </nav>
+  )
+}
+
+interface NavButtonProps extends Pick<Screen, 'id' | 'title' | 'icon'> {
+  isActive: boolean
+  onNavigate: (screen: ScreenId) => void
+}
+
+function NavButton({ id, title, icon: Icon, isActive, onNavigate }: NavButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-current={isActive ? 'page' : undefined}
+      onClick={() => onNavigate(id)}
+      className={cn(
+        'relative flex h-7 w-full items-center gap-2.5 rounded-row px-2 text-text-2 hover:bg-hover hover:text-text',
+        isActive &&
+          'bg-press font-medium text-text before:absolute before:inset-y-1 before:-left-2 before:w-[3px] before:rounded-r-full before:bg-accent hover:bg-press',
+      )}
+    >
+      <Icon aria-hidden />
+      {title}
+    </button>
+  )
+}

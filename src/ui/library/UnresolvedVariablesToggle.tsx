@@ -1,0 +1,28 @@
+import { TriangleAlert } from 'lucide-react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { Hint } from '../foundation/controls/Tooltip.tsx'
+import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { useFeature } from '../foundation/useSettings.tsx'
+import { type UnresolvedScope, useUnresolvedCount } from './useUnresolvedCount.ts'
+
+/** Limits the lists to what uses a variable that nothing defines. */
+export function UnresolvedVariablesToggle({ scope }: { scope: UnresolvedScope }) {
+  const { unresolvedOnly, toggleUnresolvedOnly } = useAppFilters()
+  const count = useUnresolvedCount(scope)
+  if (!useFeature('variables')) return null
+
+  return (
+    <Hint text="Show only the blocks and prompts that use a variable that doesn’t exist yet">
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-pressed={unresolvedOnly}
+        onClick={toggleUnresolvedOnly}
+        className="group aria-pressed:bg-press aria-pressed:text-text"
+      >
+        <TriangleAlert aria-hidden className="group-aria-pressed:text-danger" />
+        Unresolved variables{count > 0 && ` · ${count}`}
+      </Button>
+    </Hint>
+  )
+}

@@ -1,0 +1,132 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { Badge } from '../../foundation/controls/Badge.tsx'
+import { Card, CardTitle } from '../../foundation/controls/Card.tsx'
+import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
+import { TagDot } from '../../foundation/controls/TagDot.tsx'
+import { useAppData } from '../../foundation/useAppData.tsx'
+import { useFeature } from '../../foundation/useSettings.tsx'
+import type { ArtifactEntry } from '../entries.ts'
+import { entryLocationLabel, entryTooltipText, libraryLabel } from '../entryLabels.ts'
+import { FavoriteHeart } from '../FavoriteHeart.tsx'
+import { PromptKindBadge } from '../ItemBadges.tsx'
+import { isForControl } from '../isForControl.ts'
+import { getEntryIcon } from '../itemIcons.ts'
+import { LibraryBadge } from '../LibraryBadge.tsx'
+import { StarRating } from '../StarRating.tsx'
+import { useMarkEntry } from '../useMarkEntry.ts'
+import type { EntryViewProps } from './ArtifactRow.tsx'
+import { LocationLink } from './LocationLink.tsx'
+import { QUIET, QUIET_CHECKBOX, UNTIL_CHECKBOX } from './quiet.ts'
+import { RowActions } from './RowActions.tsx'
+
+interface ArtifactCardProps extends EntryViewProps, Omit<ComponentProps<'div'>, 'children'> {
+  body?: ReactNode
+}
+
+/** A block or prompt as a tile. What it isn't asked for goes to the tile's element. */
+export function ArtifactCard({
+  entry,
+  selected,
+  onToggleSelect,
+  paneActive,
+  onLocationClick,
+  rowActions,
+  body,
+  onClick,
+  onDoubleClick,
+  className,
+  ...props
+}: ArtifactCardProps) {
+  const { folders } = useAppData()
+  const { toggleFavorite } = useMarkEntry()
+  const showFavoriteRating = useFeature('favoritesRatings')
+  const showTags = useFeature('tags')
+  const showVersionCount = useFeature('versionHistory')
+  const Icon = getEntryIcon(entry)
+
+  return (
+    <Card
+      data-pane-active={paneActive || undefined}
+      title={entryTooltipText(entry, folders, { showFavoriteRating, showTags, showVersionCount })}
+      className={cn(
+        'group/entry flex min-w-0 flex-col gap-2 p-3.5 text-text-2',
+        onClick && 'cursor-pointer hover:border-control',
+        selected && 'border-accent/50 bg-tint',
+        paneActive && 'border-accent ring-[0.5px] ring-accent hover:border-accent',
+        className,
+      )}
+      onClick={(event) => isForControl(event) || onClick?.(event)}
+      onDoubleClick={(event) => isForControl(event) || onDoubleClick?.(event)}
+      {...props}
+    >
+      <div className="flex h-5 items-center gap-2">
+        <span className="grid place-items-center *:[grid-area:1/1]">
+          <Icon aria-hidden className={UNTIL_CHECKBOX} />
+          <Checkbox
+            aria-label={`Select ${entry.name}`}
+            checked={selected}
+            onCheckedChange={onToggleSelect}
+            className={QUIET_CHECKBOX}
+          />
+        </span>
+        <CardTitle className="min-w-0 flex-1 truncate text-text">{entry.name}</CardTitle>
+        <span className={cn('flex', QUIET)}>
+          <RowActions actions={rowActions} entry={entry} />
+        </span>
+        {showFavoriteRating && (
+          <FavoriteHeart
+            favorite={entry.favorite}
+            onToggle={() => toggleFavorite(entry)}
+            className={entry.favorite ? undefined : QUIET}
+          />
+        )}
+      </div>
+      <div className="flex min-w-0 flex-wrap items-center gap-2 text-caption">
+        {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
+        {entry.kind === 'prompt' && <PromptKindBadge prompt={entry.data} />}
+        {entry.data.libraryId !== PERSONAL_LIBRARY_ID && (
+          <LibraryBadge name={libraryLabel(entry)} />
+        )}
+        <LocationLink
+          label={entryLocationLabel(entry, folders, true)}
+          onClick={() => onLocationClick(entry.folderId)}
+          className="text-text-3"
+        />
+      </div>
+      <EntryMarks entry={entry} showRating={showFavoriteRating} showTags={showTags} />
+      {body}
+    </Card>
+  )
+}
+
+interface EntryMarksProps {
+  entry: ArtifactEntry
+  showRating: boolean
+  showTags: boolean
+}
+
+/** The stars and the tags; without a rating, the tags come first. */
+function EntryMarks({ entry, showRating, showTags }: EntryMarksProps) {
+  const { setRating } = useMarkEntry()
+  const tags = showTags ? entry.tags : []
+  if (!showRating && tags.length === 0) return null
+  return (
+    <div className="flex min-h-4 flex-wrap items-center gap-x-3 gap-y-1 text-caption">
+      {showRating && (
+        <StarRating
+          value={entry.rating}
+          onChange={(rating) => setRating(entry, rating)}
+          className={entry.rating === null ? cn('order-last', QUIET) : undefined}
+        />
+      )}
+      {tags.map((tag) => (
+        <span key={tag} className="flex min-w-0 items-center gap-1">
+          <TagDot tag={tag} />
+          <span className="truncate">{tag}</span>
+        </span>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,123 @@
+import { Funnel } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
+import { useLinesInSight } from '../useLinesInSight.ts'
+import { CHECK_ROW_HEIGHT, CheckRow } from './CheckRow.tsx'
+import { type ChosenValues, chooseListed, isChosen, toggleValue } from './columnFilterChoice.ts'
+import { filterValueLabel } from './columns.ts'
+
+/** A short list is read faster than searched. */
+const MOST_VALUES_WITHOUT_SEARCH = 8
+
+interface ColumnFilterProps {
+  /** Works out what the column offers; asked only while the filter is open. */
+  values: () => readonly string[]
+  selected: ChosenValues
+  onChange: (chosen: ChosenValues) => void
+}
+
+interface ColumnFilterDropdownProps extends ColumnFilterProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  className?: string | undefined
+}
+
+/** The funnel of a column. */
+export function ColumnFilterDropdown({
+  open,
+  onOpenChange,
+  className,
+  ...filter
+}: ColumnFilterDropdownProps) {
+  const isSet = filter.selected !== null
+  return (
+    <Popover open={open} onOpenChange={onOpenChange}>
+      <PopoverTrigger asChild>
+        <IconButton
+          label="Filter this column"
+          size="icon-row"
+          pressed={isSet}
+          className={className}
+        >
+          <Funnel aria-hidden className={isSet ? 'fill-current' : undefined} />
+        </IconButton>
+      </PopoverTrigger>
+      <PopoverContent align="start" className="p-1">
+        <FilterPanel {...filter} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+function FilterPanel({ values, selected, onChange }: ColumnFilterProps) {
+  const [search, setSearch] = useState('')
+  const offered = values()
+  const wanted = search.trim().toLowerCase()
+  const listed = offered.filter((value) => filterValueLabel(value).toLowerCase().includes(wanted))
+
+  function keepListed() {
+    if (wanted === '') return
+    onChange(chooseListed(selected, offered, listed))
+    setSearch('')
+  }
+
+  return (
+    <>
+      {offered.length > MOST_VALUES_WITHOUT_SEARCH && (
+        <Input
+          placeholder="Search, then Enter to filter…"
+          aria-label="Search values"
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          onKeyDown={(event) => event.key === 'Enter' && keepListed()}
+          className="mb-1 h-8"
+        />
+      )}
+      <CheckRow
+        checked={selected === null || (selected.size > 0 && 'indeterminate')}
+        onToggle={() => onChange(selected === null ? new Set() : null)}
+      >
+        (Select All)
+      </CheckRow>
+      {listed.length === 0 && <p className="px-2 py-1 text-text-3">No matches</p>}
+      <ValueRows
+        // A new search begins at the top again.
+        key={wanted}
+        values={listed}
+        isTicked={(value) => isChosen(selected, value)}
+        onToggle={(value) => onChange(toggleValue(selected, offered, value))}
+      />
+    </>
+  )
+}
+
+interface ValueRowsProps {
+  values: readonly string[]
+  isTicked: (value: string) => boolean
+  onToggle: (value: string) => void
+}
+
+/** There may be as many values as items: only those in sight are drawn. */
+function ValueRows({ values, isTicked, onToggle }: ValueRowsProps) {
+  const run = useRef<HTMLDivElement>(null)
+  const { first, end } = useLinesInSight(run, values.length, CHECK_ROW_HEIGHT)
+  return (
+    <div className="max-h-63 overflow-y-auto">
+      <div
+        ref={run}
+        style={{
+          height: values.length * CHECK_ROW_HEIGHT,
+          paddingTop: first * CHECK_ROW_HEIGHT,
+        }}
+      >
+        {values.slice(first, end).map((value) => (
+          <CheckRow key={value} checked={isTicked(value)} onToggle={() => onToggle(value)}>
+            {filterValueLabel(value)}
+          </CheckRow>
+        ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,100 @@
+import { ArrowDownWideNarrow, ArrowUpNarrowWide, FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
+import { Segments } from '../../foundation/controls/Segments.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../foundation/controls/Select.tsx'
+import { Hint } from '../../foundation/controls/Tooltip.tsx'
+import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/screens.ts'
+import { useFeature } from '../../foundation/useSettings.tsx'
+import { ColumnVisibilityDropdown } from './ColumnVisibilityDropdown.tsx'
+import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
+import type { ArtifactListState } from './useArtifactListState.ts'
+
+const VIEW_SEGMENTS = [
+  { value: 'tile', label: 'Tile view', icon: <LayoutGrid aria-hidden /> },
+  { value: 'list', label: 'List view', icon: <Rows3 aria-hidden /> },
+] as const
+
+interface ListToolbarProps {
+  list: ArtifactListState
+  /** Stands after the column chooser. */
+  extraContent?: ReactNode
+}
+
+export function ListToolbar({ list, extraContent }: ListToolbarProps) {
+  return (
+    <div className="flex flex-wrap items-center gap-2">
+      <SearchInput
+        id={FOCUS_SEARCH_INPUT_ID}
+        placeholder="Search…"
+        aria-label="Search"
+        value={list.filter}
+        onChange={list.setFilter}
+        containerClassName="w-55"
+        className="h-8"
+      />
+      <Segments
+        label="View"
+        segments={VIEW_SEGMENTS}
+        value={list.view}
+        onChange={list.updateView}
+        iconsOnly
+      />
+      <SortControls list={list} />
+      <ColumnVisibilityDropdown
+        columns={list.hideableColumns}
+        shown={list.shownColumns}
+        onToggle={list.toggleColumn}
+      />
+      {extraContent}
+      {list.hasActiveFilters && <ClearFilters onClear={list.clearFilters} />}
+    </div>
+  )
+}
+
+function SortControls({ list }: { list: ArtifactListState }) {
+  const isAscending = list.sortDir === 'asc'
+  return (
+    <div className="flex items-center gap-1">
+      <Select value={list.sortKey} onValueChange={(key) => list.updateSortKey(key as ColumnKey)}>
+        <SelectTrigger aria-label="Sort by" className="h-8 w-40">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          {list.sortKeys.map((key) => (
+            <SelectItem key={key} value={key}>
+              {ARTIFACT_SORT_LABELS[key]}
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+      <IconButton
+        label={isAscending ? 'Sort ascending' : 'Sort descending'}
+        hint={isAscending ? 'Ascending' : 'Descending'}
+        onClick={list.toggleSortDir}
+      >
+        {isAscending ? <ArrowUpNarrowWide aria-hidden /> : <ArrowDownWideNarrow aria-hidden />}
+      </IconButton>
+    </div>
+  )
+}
+
+function ClearFilters({ onClear }: { onClear: () => void }) {
+  const marks = useFeature('favoritesRatings') ? '/favorite/rating' : ''
+  return (
+    <Hint text={`Clear search, column filters, and folder/tag${marks} filters`}>
+      <Button variant="ghost" size="sm" onClick={onClear} className="ml-auto">
+        <FunnelX aria-hidden />
+        <span className="@max-[560px]:sr-only">Clear filters</span>
+      </Button>
+    </Hint>
+  )
+}

@@ -1,0 +1,12 @@
+// What shows only when it is of use: while the pointer or the keyboard is in its row or tile
+// (an element with the class `group/entry`), and always on touch.
+
+export const QUIET =
+  'opacity-0 group-hover/entry:opacity-100 group-has-focus-visible/entry:opacity-100 pointer-coarse:opacity-100'
+
+/** A check box also shows while anything in the list is selected. */
+export const QUIET_CHECKBOX = `${QUIET} aria-checked:opacity-100 in-data-selecting:opacity-100`
+
+/** What stands in the place of a check box until that shows. */
+export const UNTIL_CHECKBOX =
+  'group-hover/entry:opacity-0 group-has-focus-visible/entry:opacity-0 pointer-coarse:opacity-0 in-data-selecting:opacity-0'

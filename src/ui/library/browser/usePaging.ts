@@ -1,0 +1,34 @@
+import { useState } from 'react'
+import { DEFAULT_PAGE_SIZE, PAGE_SIZE_OPTIONS, pageCount } from '../selection.ts'
+import { useStoredChoice } from '../useStoredChoice.ts'
+
+const PAGE_SIZES = PAGE_SIZE_OPTIONS.map(String)
+
+/**
+ * The page that a list shows, counted from 1. It is the first again when one of `resetDeps`
+ * changes, and never lies beyond the last. The page size is remembered under `storageKey`.
+ */
+export function usePaging(storageKey: string, totalItems: number, resetDeps: readonly unknown[]) {
+  const [size, updateSize] = useStoredChoice(storageKey, PAGE_SIZES, String(DEFAULT_PAGE_SIZE))
+  const pageSize = Number(size)
+  const [page, setPage] = useState(1)
+  const [lastDeps, setLastDeps] = useState(resetDeps)
+
+  const lastPage = pageCount(totalItems, pageSize)
+  if (lastDeps.some((value, index) => !Object.is(value, resetDeps[index]))) {
+    setLastDeps(resetDeps)
+    setPage(1)
+  } else if (page > lastPage) {
+    setPage(lastPage)
+  }
+
+  return {
+    page,
+    setPage,
+    pageSize,
+    handlePageSizeChange(next: number) {
+      updateSize(String(next))
+      setPage(1)
+    },
+  }
+}

@@ -1,0 +1,31 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { type ArtifactEntry, entryKey } from '../entries.ts'
+import { scrollIntoScroller } from '../scrolling.ts'
+import type { ArtifactListState } from './useArtifactListState.ts'
+
+/**
+ * Turns to the page of the entry that the detail pane shows, and scrolls it into sight. Only
+ * once for each entry: from then on the person may look elsewhere.
+ */
+export function usePaneEntryInView(
+  browser: RefObject<HTMLElement | null>,
+  { sortedEntries, page, pageSize, setPage }: ArtifactListState,
+  isPaneActive: ((entry: ArtifactEntry) => boolean) | undefined,
+) {
+  const lastShown = useRef<string>(null)
+
+  // After every drawing: its row may come with the next page or the next reload.
+  useEffect(() => {
+    const index = isPaneActive ? sortedEntries.findIndex(isPaneActive) : -1
+    const key = index === -1 ? null : entryKey(sortedEntries[index]!)
+    if (key === null) lastShown.current = null
+    if (key === lastShown.current) return
+
+    const itsPage = Math.floor(index / pageSize) + 1
+    if (itsPage !== page) return setPage(itsPage)
+    const element = browser.current?.querySelector<HTMLElement>('[data-pane-active]')
+    if (!element) return
+    lastShown.current = key
+    scrollIntoScroller(element)
+  })
+}

@@ -1,0 +1,105 @@
+/** What the lists of the library, their menus, panes and dialogs agree on. */
+import type { ComponentType, ReactElement } from 'react'
+import type { ArtifactEntry } from './entries.ts'
+
+/** An icon of lucide, or one drawn like it. */
+export type Icon = ComponentType<{
+  className?: string | undefined
+  'aria-hidden'?: boolean | undefined
+}>
+
+/** One entry of a right-click menu; what doesn't apply is left out, never disabled. */
+export type MenuAction = {
+  /** Unique in its menu. */
+  label: string
+  icon: Icon
+  separatorBefore?: boolean
+} & (
+  | { onSelect: () => void; destructive?: boolean }
+  /** A row of stars instead of a command. */
+  | { rating: { value: number | null; onChange: (rating: number | null) => void } }
+)
+
+/** An icon button on each row or tile that it applies to. */
+export interface RowAction {
+  /** Unique in its list. */
+  label: string
+  icon: Icon
+  onSelect: (entry: ArtifactEntry) => void
+  isVisible?: (entry: ArtifactEntry) => boolean
+  /** A label of this entry's own, such as a count; it is also shown as tooltip. */
+  labelFor?: (entry: ArtifactEntry) => string
+}
+
+/** A button of the bar that shows while something is selected. */
+export interface BulkAction {
+  label: string
+  icon: Icon
+  onSelect: () => void
+  disabled?: boolean
+  title?: string
+}
+
+/** What a screen hands to its list, so that items can be selected. */
+export interface ListSelection {
+  isSelected: (entry: ArtifactEntry) => boolean
+  onToggle: (entry: ArtifactEntry) => void
+  onClear: () => void
+  /** The whole filtered list, on every page. */
+  onSelectAll: () => void
+  allSelected: boolean
+  someSelected: boolean
+  /** Folders count too, where the screen lists them. */
+  totalCount: number
+  bulkActions: BulkAction[]
+}
+
+export interface TileGroup {
+  key: string
+  label: string
+  entries: ArtifactEntry[]
+}
+
+/**
+ * What stands before the entries on every page, such as folders; the pager doesn't count it.
+ * Only what is in sight is drawn.
+ */
+export interface LeadingItems {
+  count: number
+  /** A `ListRow` of the table, with a `key`. */
+  rowAt: (index: number) => ReactElement
+  /** A tile of `LEADING_TILE_HEIGHT`, with a `key`. */
+  tileAt: (index: number) => ReactElement
+}
+
+/**
+ * Puts something around a row or tile, such as a drag source. The result must pass what it is
+ * given (a reference and event handlers) on to the element it got.
+ */
+export type EntryContainer = (entry: ArtifactEntry, view: ReactElement) => ReactElement
+
+/** What a detail pane offers its screen. */
+export interface DetailPaneHandle {
+  /** Calls `proceed` at once when nothing would be lost, else once the person agrees. */
+  guardNavigation(proceed: () => void): void
+  save(): void
+  cancelEdit(): void
+  copy(): void
+}
+
+/** What a screen asks to be archived or deleted. */
+export interface RemoveRequest {
+  /** The name of the only item. */
+  itemName?: string
+  itemKind?: 'block' | 'prompt' | 'item'
+  /** 1 when not given. */
+  count?: number
+  /** Names of the dynamic prompts that use the blocks. */
+  usedByPrompts?: string[]
+  /** Names of the prompt sets that use the prompts. */
+  usedBySets?: string[]
+  /** As `teamLibraryNameFor` gives it. */
+  teamLibraryName?: string | null
+  onArchive: () => Promise<void>
+  onDelete: () => Promise<void>
+}

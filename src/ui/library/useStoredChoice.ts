@@ -1,0 +1,20 @@
+import { useState } from 'react'
+import { readStored, writeStored } from './storedChoices.ts'
+
+/** A choice that this computer remembers, for as long as it is one of those allowed. */
+export function useStoredChoice<Choice extends string>(
+  storageKey: string,
+  allowed: readonly Choice[],
+  fallback: Choice,
+): [Choice, (choice: Choice) => void] {
+  const [held, setHeld] = useState(() => readStored(storageKey, allowed, fallback))
+  const choice = allowed.includes(held) ? held : fallback
+  // What has gone out of reach doesn't come back by itself.
+  if (choice !== held) setHeld(choice)
+
+  function choose(next: Choice) {
+    setHeld(next)
+    writeStored(storageKey, next)
+  }
+  return [choice, choose]
+}

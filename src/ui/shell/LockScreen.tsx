@@ -1,0 +1,64 @@
+import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { Input } from '../foundation/controls/Input.tsx'
+import { useOpenLayer } from '../foundation/controls/layers.ts'
+import { Mark } from '../foundation/controls/Mark.tsx'
+import { useAppLock } from '../foundation/useAppLock.tsx'
+
+export function LockScreen() {
+  useOpenLayer(true)
+  const { attemptUnlock } = useAppLock()
+  const [password, setPassword] = useState('')
+  const [problem, setProblem] = useState('')
+  const [checking, setChecking] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+
+  // A field loses the focus when it is disabled.
+  useEffect(() => {
+    if (!checking) field.current?.focus()
+  }, [checking])
+
+  async function unlock(event: FormEvent) {
+    event.preventDefault()
+    if (!password || checking) return
+    setChecking(true)
+    setProblem('')
+    try {
+      if (await attemptUnlock(password)) return
+      setProblem('Incorrect password.')
+      setPassword('')
+    } catch (error) {
+      setProblem(problemSentence(error, 'Could not verify password.'))
+    }
+    setChecking(false)
+  }
+
+  return (
+    <main className="fixed inset-0 z-70 flex items-center justify-center bg-chrome p-5 pb-[12%]">
+      <form onSubmit={unlock} className="flex w-85 flex-col">
+        <h1 className="flex items-center gap-2.5 text-heading font-semibold">
+          <Mark className="size-8" />
+          Brindlewick is locked
+        </h1>
+        <p className="mt-3 mb-4 text-text-3">Enter your password to unlock this session.</p>
+        <Input
+          type="password"
+          ref={field}
+          placeholder="Password"
+          aria-label="App Lock password"
+          autoComplete="off"
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+          disabled={checking}
+          aria-invalid={problem !== ''}
+        />
+        <FieldError className="mt-1.5">{problem}</FieldError>
+        <Button type="submit" className="mt-3" disabled={!password || checking}>
+          {checking ? 'Unlocking…' : 'Unlock'}
+        </Button>
+      </form>
+    </main>
+  )
+}

@@ -1,0 +1,59 @@
+import { type FocusEvent, useEffect, useRef } from 'react'
+import { NEWER_LIBRARY_MESSAGE } from '../../shared/libraries.ts'
+import { cn } from '../foundation/controls/cn.ts'
+import { LayersWait } from '../foundation/controls/layers.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppLock } from '../foundation/useAppLock.tsx'
+import { useSettings } from '../foundation/useSettings.tsx'
+import { LoadFailure } from './LoadFailure.tsx'
+import { LockScreen } from './LockScreen.tsx'
+import { NewerLibraryScreen } from './NewerLibraryScreen.tsx'
+import { useDeepLinks } from './useDeepLinks.ts'
+import { useShortcuts } from './useShortcuts.ts'
+import { WorkingLayout } from './WorkingLayout.tsx'
+
+/** Decides what fills the window. */
+export function Shell() {
+  const settings = useSettings()
+  const data = useAppData()
+  const { isLocked } = useAppLock()
+  const noteFocus = useFocusAfterLock(isLocked)
+  // Without the settings nobody knows whether the library may be shown.
+  const problem = data.loadError || (data.loading ? '' : settings.loadError)
+  const isOpen = !isLocked && !settings.loading && problem === ''
+  useShortcuts()
+  useDeepLinks(isOpen)
+
+  function content() {
+    if (problem === NEWER_LIBRARY_MESSAGE) return <NewerLibraryScreen />
+    if (problem) return <LoadFailure message={problem} />
+    return !settings.loading && <WorkingLayout />
+  }
+
+  return (
+    <>
+      <LayersWait value={isLocked}>
+        {/* The layout stays as it is behind the lock, with all that isn't saved yet. */}
+        <div
+          inert={isLocked}
+          onFocusCapture={noteFocus}
+          className={cn('h-full', isLocked && 'invisible')}
+        >
+          {content()}
+        </div>
+      </LayersWait>
+      {isLocked && <LockScreen />}
+    </>
+  )
+}
+
+/** After unlocking, the focus goes back to where it was. */
+function useFocusAfterLock(isLocked: boolean) {
+  const lastFocused = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (!isLocked) lastFocused.current?.focus()
+  }, [isLocked])
+  return (event: FocusEvent<HTMLElement>) => {
+    lastFocused.current = event.target
+  }
+}

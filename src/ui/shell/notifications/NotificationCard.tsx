@@ -1,0 +1,58 @@
+import type { NotificationItem } from '../../../shared/answers.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { Card } from '../../foundation/controls/Card.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { whenLabel } from '../../foundation/whenLabel.ts'
+import { useNotificationActions } from './useNotificationActions.ts'
+
+interface NotificationCardProps {
+  item: NotificationItem
+  /** An action leads on to another place. */
+  onClose: () => void
+}
+
+export function NotificationCard({ item, onClose }: NotificationCardProps) {
+  const actionOf = useNotificationActions()
+  const { run, running, problem } = useRequest()
+  const actions = item.actions.flatMap((action) => {
+    const carryOut = actionOf(item, action)
+    return carryOut ? [{ ...action, carryOut }] : []
+  })
+
+  return (
+    <Card
+      className={cn('p-3', item.kind === 'info' ? 'border-transparent bg-hover' : 'border-line-2')}
+    >
+      <div className="flex items-baseline gap-3">
+        <h4 className="min-w-0 flex-1 font-strong wrap-anywhere">{item.title}</h4>
+        <time dateTime={item.createdAt} className="shrink-0 text-caption text-text-3">
+          {whenLabel(item.createdAt)}
+        </time>
+      </div>
+      {item.libraryName && <p className="text-caption text-text-3">{item.libraryName}</p>}
+      <p className="mt-1 text-small text-pretty wrap-anywhere text-text-2">{item.message}</p>
+      <FieldError className="mt-2">{problem}</FieldError>
+      {actions.length > 0 && (
+        <div className="mt-2.5 flex flex-wrap gap-2">
+          {actions.map(({ intent, label, primary, carryOut }) => (
+            <Button
+              key={intent}
+              size="row"
+              variant={primary ? 'default' : 'outline'}
+              disabled={running}
+              onClick={() =>
+                run(async () => {
+                  if ((await carryOut()) === 'close') onClose()
+                })
+              }
+            >
+              {label}
+            </Button>
+          ))}
+        </div>
+      )}
+    </Card>
+  )
+}

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { type TestContext, test } from 'node:test'
+import { isDataFolderInUse } from '../src/platform/singleInstance.ts'
+import { startBackEnd } from './support/backEnd.ts'
+
+function newFolder(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+test('the back end starts and quits in its order', async (t) => {
+  const dataFolder = newFolder(t)
+  const backEnd = await startBackEnd({ dataFolder })
+  const { status } = await backEnd.request('renderer', 'GET', '/settings')
+  assert.equal(status, 200)
+  await backEnd.stop()
+
+  const log = readFileSync(join(dataFolder, 'logs', 'brindlewick.log'), 'utf8')
+  const told = log.split('\n').flatMap((line) => /INFO {2}app {3}(.*)/.exec(line)?.[1] ?? [])
+  const order = [
+    /^Brindlewick \S+ started \(run from source, .+, data folder: custom \(test or development\)\)$/,
+    /^Library updated from version 0 to \d+/,
+    /^Library opened: version \d+, 0 shared libraries, 0 prompts, 0 blocks, App Lock off$/,
+    /^Ready: the library is open and the local server is running, \d+ ms after launch$/,
+    /^Brindlewick is closing$/,
+  ]
+  assert.equal(told.length, order.length)
+  for (const [index, line] of order.entries()) assert.match(told[index], line)
+  assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
+})
+
+test('a taken port ends the start with an explanation', async (t) => {
+  const dataFolder = newFolder(t)
+  const other = createServer().listen(0, '127.0.0.1')
+  t.after(() => other.close())
+  await once(other, 'listening')
+  const { port } = other.address() as { port: number }
+  const start = startBackEnd({ dataFolder, env: { BRINDLEWICK_API_PORT: String(port) } })
+  await assert.rejects(
+    start,
+    new RegExp(`Port ${port} refused .*Brindlewick couldn't open port ${port}`),
+  )
+})
+
+test('a library of a newer version answers everything with what to do', async (t) => {
+  const dataFolder = newFolder(t)
+  const db = new DatabaseSync(join(dataFolder, 'brindlewick.db'))
+  db.exec('PRAGMA user_version = 9999')
+  db.close()
+  const backEnd = await startBackEnd({ dataFolder })
+  const { status, body } = await backEnd.request('renderer', 'GET', '/blocks')
+  await backEnd.stop()
+  assert.equal(status, 500)
+  assert.match(JSON.stringify(body), /Your library was saved by a newer version of Brindlewick/)
+})
+
+test('the back end ends with the process that started it', async (t) => {
+  const dataFolder = newFolder(t)
+  const source = `
+    import { startBackEnd } from ${JSON.stringify(import.meta.resolve('./support/backEnd.ts'))}
+    await startBackEnd({ dataFolder: ${JSON.stringify(dataFolder)} })
+    console.log('started')`
+  const starter = spawn(process.execPath, ['--input-type=module', '--eval', source])
+  await once(starter.stdout, 'data')
+  assert.ok(isDataFolderInUse(dataFolder))
+  starter.kill('SIGKILL')
+  await t.waitFor(() => assert.ok(!isDataFolderInUse(dataFolder)), { timeout: 10_000 })
+  assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
+})

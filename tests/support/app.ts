@@ -1,0 +1,101 @@
+/** The whole application as a person sees it: the built interface in a page, and a back end of its own. */
+
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
+import { findBrowser } from '../../src/platform/browser.ts'
+import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'
+
+// The back end lets this origin in; no server is behind it.
+const ORIGIN = 'http://localhost:5173'
+const PAGES = fileURLToPath(new URL('../../dist/ui', import.meta.url))
+
+export interface AppOptions extends BackEndOptions {
+  page?: BrowserContextOptions
+  /** Runs before the page opens, to fill the library. */
+  prepare?: (backEnd: BackEnd) => Promise<unknown>
+}
+
+export interface App {
+  readonly page: Page
+  readonly backEnd: BackEnd
+  /** What the system tells the window. */
+  readonly tell: {
+    deepLink(target: DeepLinkTarget): Promise<void>
+    settingsSynced(): Promise<void>
+    updateState(state: UpdateState): Promise<void>
+  }
+}
+
+/** Opens the application; it ends with the test, which fails when the page reported an error. */
+export async function openApp(
+  t: { after(end: () => Promise<void>): void },
+  { page: pageOptions, prepare, ...options }: AppOptions = {},
+): Promise<App> {
+  const [backEnd, browser] = await Promise.all([
+    startBackEnd(options),
+    chromium.launch({ executablePath: findBrowser() ?? undefined }),
+  ])
+  const errors: Error[] = []
+  t.after(async () => {
+    await Promise.all([browser.close(), backEnd.stop()])
+    if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
+  })
+  await prepare?.(backEnd)
+
+  const context = await browser.newContext({
+    viewport: { width: 1200, height: 800 },
+    ...pageOptions,
+  })
+  await context.route(`${ORIGIN}/**`, (route) => {
+    const { pathname } = new URL(route.request().url())
+    return route.fulfill({ path: join(PAGES, pathname === '/' ? 'index.html' : pathname) })
+  })
+  await context.addInitScript(standInForBridge, {
+    rendererToken: backEnd.tokens.renderer,
+    apiPort: backEnd.port,
+  })
+  const page = await context.newPage()
+  page.on('pageerror', (error) => errors.push(error))
+  await page.goto(ORIGIN)
+
+  const tell = (event: string) => (detail?: unknown) =>
+    page.evaluate(
+      ([event, detail]) => void window.dispatchEvent(new CustomEvent(event as string, { detail })),
+      [`test:${event}`, detail],
+    )
+  return {
+    page,
+    backEnd,
+    tell: {
+      deepLink: tell('deep-link'),
+      settingsSynced: tell('settings-synced'),
+      updateState: tell('update-state'),
+    },
+  }
+}
+
+/** Runs in the page, in place of our own window's script. */
+function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
+  const listen = (event: string) => (callback: (detail: never) => void) => {
+    const listener = (happened: Event) => callback((happened as CustomEvent).detail as never)
+    window.addEventListener(`test:${event}`, listener)
+    return () => window.removeEventListener(`test:${event}`, listener)
+  }
+  const off: UpdateState = { status: 'off' }
+  const bridge: Partial<BrindleWickApi> = {
+    ...setup,
+    updates: {
+      getState: async () => off,
+      check: async () => off,
+      download: async () => off,
+      install: async () => {},
+      onState: listen('update-state'),
+    },
+    onDeepLink: listen('deep-link'),
+    onSettingsSynced: listen('settings-synced'),
+    refocusWindow() {},
+  }
+  Object.assign(window, { brindleWick: bridge })
+}

@@ -1,0 +1,113 @@
+/** A whole back end as a process of its own, with a data folder and a port that nobody else has. */
+
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { API_TOKEN_FILE, EXTENSION_TOKEN_FILE } from '../../src/main/api/tokens.ts'
+import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
+import { API_BASE_PATH } from '../../src/shared/apiAddress.ts'
+
+export interface BackEndOptions {
+  /** A folder to use and to leave as it is; without one, a new folder that `stop` removes. */
+  dataFolder?: string
+  env?: NodeJS.ProcessEnv
+}
+
+export interface BackEnd {
+  readonly port: number
+  readonly dataFolder: string
+  readonly tokens: Record<ApiClientKind, string>
+  /** Calls the API as one of its clients, or as a stranger; the path stands below its base path. */
+  request<Body = unknown>(
+    client: ApiClientKind | null,
+    method: string,
+    path: string,
+    body?: unknown,
+  ): Promise<{ status: number; body: Body }>
+  /** Ends it as closing the application does. */
+  stop(): Promise<void>
+}
+
+export async function startBackEnd(options: BackEndOptions = {}): Promise<BackEnd> {
+  const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  const tokenFile = join(dataFolder, 'renderer-token.txt')
+  rmSync(tokenFile, { force: true })
+  const port = await freePort()
+  const main = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url))
+  const child = spawn(process.execPath, [main], {
+    // The back end quits when this process has gone: its channel tells.
+    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    env: {
+      ...process.env,
+      // No test may touch the keys of the person who runs it.
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+      XDG_STATE_HOME: join(dataFolder, 'state'),
+      BRINDLEWICK_USER_DATA_DIR: dataFolder,
+      BRINDLEWICK_API_PORT: String(port),
+      BRINDLEWICK_TEST_NO_WINDOW: '1',
+      BRINDLEWICK_TEST_TOKEN_FILE: tokenFile,
+      ...options.env,
+    },
+  })
+  const ended = once(child, 'exit')
+  let problems = ''
+  child.stderr?.on('data', (text) => {
+    problems += text
+  })
+  // It writes the token when it answers.
+  while (readText(tokenFile) === '') {
+    if (child.exitCode !== null) throw new Error(`The back end did not start: ${problems}`)
+    await wait(10)
+  }
+
+  const tokens = {
+    renderer: readText(tokenFile),
+    extension: readText(join(dataFolder, EXTENSION_TOKEN_FILE)),
+    mcp: readText(join(dataFolder, API_TOKEN_FILE)),
+  }
+  return {
+    port,
+    dataFolder,
+    tokens,
+    async request(client, method, path, body) {
+      const response = await fetch(`http://127.0.0.1:${port}${API_BASE_PATH}${path}`, {
+        method,
+        headers: {
+          'Content-Type': 'application/json',
+          ...(client && { Authorization: `Bearer ${tokens[client]}` }),
+        },
+        body: body === undefined ? undefined : JSON.stringify(body),
+      })
+      const text = await response.text()
+      return { status: response.status, body: text === '' ? null : JSON.parse(text) }
+    },
+    async stop() {
+      child.kill()
+      await ended
+      if (!options.dataFolder) rmSync(dataFolder, { recursive: true })
+    },
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const address = server.address()
+  server.close()
+  await once(server, 'close')
+  if (address === null || typeof address === 'string') throw new Error('No port')
+  return address.port
+}
+
+function readText(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return '' // not written yet
+  }
+}
