@@ -9,13 +9,7 @@ import { getRendererApiToken, initApiToken } from '../src/main/api/tokens.ts'
 import { setDataFolder } from '../src/main/dataFolder.ts'
 import { closeDb } from '../src/main/storage/database.ts'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
-
-type Report = (
-  name: string,
-  ours: () => unknown,
-  bare: () => unknown,
-  bareName: string,
-) => Promise<void>
+import type { Report } from './text.ts'
 
 const REQUESTS = 1000
 
@@ -37,6 +31,11 @@ export async function benchApi(report: Report): Promise<void> {
     askConstant,
     'the same HTTP server answering a constant',
   )
+  const startedAt = performance.now()
+  await ask()
+  const perSecond = (REQUESTS * 1000) / (performance.now() - startedAt)
+  console.log(`  that is ${Math.round(perSecond).toLocaleString('en')} requests a second`)
+
   for (const server of [api, constant]) {
     server.close()
     server.closeAllConnections()

@@ -33,6 +33,7 @@ export async function benchLibrary(report: Report): Promise<void> {
   initContentKey(testKeystore)
   try {
     const bigPromptId = withTransaction(getDb(), fillLibrary)
+    closeDb() // Opened again, it is as after a start.
     await benchLists(report)
     await benchReads(report, bigPromptId)
     await benchTexts(report, join(folder, 'bare.db'))
@@ -46,65 +47,50 @@ async function benchLists(report: Report) {
   await report(
     'list 10,000 blocks',
     () => listBlocks(LIBRARY, false),
-    () => readRows('blocks', 'content'),
+    () => readRows('blocks'),
     'their bare rows, decrypted',
   )
   await report(
     'list 2,000 prompts',
     () => listPrompts(LIBRARY, false),
-    () => readRows('prompts', 'static_text'),
-    'their bare rows, decrypted',
+    () => [readRows('prompts'), readRatingsOfUsedBlocks()],
+    'their bare rows, decrypted, and the ratings of their blocks',
   )
   await report(
     'list 500 variables with their uses',
     () => getVariablesWithUsedBy(LIBRARY),
-    () => [readRows('variables', 'value'), readRows('blocks', 'content')],
-    'the bare rows of variables and blocks, decrypted',
+    readEverything,
+    'the bare rows of the library, decrypted',
   )
 
   const { cursor, items } = blocksSince(LIBRARY, false, '')
   updateBlock(items[0]!.id, { name: 'Renamed' })
   await report(
-    'the change of one block in 10,000',
+    'list the one block of 10,000 that has changed',
     () => blocksSince(LIBRARY, false, cursor),
     readIdsAndUses,
-    'the bare ids in order and the lists of blocks',
+    'the bare ids in order and the prompts that use blocks',
   )
 }
 
 async function benchReads(report: Report, bigPromptId: string) {
-  await report(
-    'search the texts of the library',
-    () => searchLibrary({ query: 'block 77' }, LIBRARY),
-    readAllTexts,
-    'the bare rows, decrypted',
-  )
-  await report(
-    'report the unresolved variables, the first time',
-    () => {
-      clearVariableNamesCache()
-      return getUnresolvedVariables(LIBRARY)
-    },
-    readAllTexts,
-    'the bare rows, decrypted',
-  )
-  await report(
-    'report the unresolved variables again',
-    () => getUnresolvedVariables(LIBRARY),
-    readAllTexts,
-    'the bare rows, decrypted',
-  )
-  const rowsOfPrompt = getDb().prepare(`
-    SELECT * FROM blocks
-    WHERE id IN (SELECT value ->> 'blockId' FROM prompts, json_each(block_ids) WHERE prompts.id = ?)`)
+  const bareName = 'the bare rows of the library, decrypted'
+  const search = () => searchLibrary({ query: 'block 77' }, LIBRARY)
+  await report('search the library', search, readEverything, bareName)
+
+  const reportUnresolved = () => getUnresolvedVariables(LIBRARY)
+  const reportFirst = () => {
+    clearVariableNamesCache()
+    return reportUnresolved()
+  }
+  await report('report unresolved variables first', reportFirst, readEverything, bareName)
+  await report('report unresolved variables again', reportUnresolved, readEverything, bareName)
+
   await report(
     'resolve a prompt of 100 blocks',
     () => resolvePromptText(bigPromptId),
-    () => {
-      for (const row of rowsOfPrompt.all(bigPromptId)) decryptString(String(row.content))
-      readRows('variables', 'value')
-    },
-    'the bare rows of its blocks and of the variables, decrypted',
+    () => [readRows('blocks', `id IN (${USED_BLOCKS} WHERE name = 'Big')`), readRows('variables')],
+    'the bare rows of its blocks and of all variables, decrypted',
   )
 }
 
@@ -185,20 +171,29 @@ function textOf(index: number): string {
   return `${words.repeat(5)}{{${name}}}\n${words.repeat(5)}{{variable ${(index * 7) % VARIABLES}}}`
 }
 
-function readRows(table: string, column: string) {
-  const rows = getDb().prepare(`SELECT * FROM ${table}`).all()
+const TEXT_COLUMNS = {
+  blocks: ['content'],
+  prompts: ['static_text'],
+  variables: ['value', 'choices', 'choice_labels'],
+}
+const USED_BLOCKS = "SELECT value ->> 'blockId' FROM prompts, json_each(prompts.block_ids)"
+
+function readRows(table: keyof typeof TEXT_COLUMNS, condition = 'TRUE') {
+  const rows = getDb().prepare(`SELECT * FROM ${table} WHERE ${condition}`).all()
   for (const row of rows) {
-    if (row[column] !== null) row[column] = decryptString(String(row[column]))
+    for (const column of TEXT_COLUMNS[table]) {
+      if (row[column] !== null) row[column] = decryptString(String(row[column]))
+    }
   }
   return rows
 }
 
-function readAllTexts() {
-  return [
-    readRows('blocks', 'content'),
-    readRows('prompts', 'static_text'),
-    readRows('variables', 'value'),
-  ]
+function readEverything() {
+  return [readRows('blocks'), readRows('prompts'), readRows('variables')]
+}
+
+function readRatingsOfUsedBlocks() {
+  return getDb().prepare(`SELECT id, rating FROM blocks WHERE id IN (${USED_BLOCKS})`).all()
 }
 
 function readIdsAndUses() {

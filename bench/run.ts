@@ -1,5 +1,7 @@
 // npm run bench: what our work costs beside the bare work that it can't go below.
 
+import { benchApi } from './api.ts'
+import { benchInterface } from './interface.ts'
 import { benchLibrary } from './library.ts'
 import { benchText } from './text.ts'
 
@@ -30,3 +32,5 @@ function format(ms: number): string {
 
 await benchText(report)
 await benchLibrary(report)
+await benchApi(report)
+await benchInterface(report)

@@ -1,6 +1,6 @@
 /**
  * Tells the back end what was right-clicked, in the window's page and in web tabs. The browser's
- * own menu, with its developer tools, never shows. Travels as text: see `pageScript.ts`.
+ * own menu, with its developer tools, never shows. Travels as text: see `script.ts`.
  */
 
 import { CONTEXT_MENU_CHANNEL, REPLACE_WORD_CHANNEL } from './channels.ts'

@@ -1,4 +1,4 @@
-/** The page's end of the bridge. Travels as text: see `pageScript.ts`. */
+/** The page's end of the bridge. Travels as text: see `script.ts`. */
 
 import { RECEIVE_FUNCTION, SEND_FUNCTION } from './channels.ts'
 

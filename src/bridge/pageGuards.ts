@@ -1,4 +1,4 @@
-/** What keeps the interface's page in its window. Travels as text: see `pageScript.ts`. */
+/** What keeps the interface's page in its window. Travels as text: see `script.ts`. */
 
 import { FOCUS_CHANNEL, OPEN_LINK_CHANNEL } from './channels.ts'
 import type { Line } from './line.ts'

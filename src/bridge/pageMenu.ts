@@ -1,7 +1,7 @@
 /**
  * Draws the menus that the back end makes, above everything else in the window. They take the
  * colours of the interface but none of its focus: "Paste" must still know where. Travels as text:
- * see `pageScript.ts`.
+ * see `script.ts`.
  */
 
 import { MENU_CHOICE_CHANNEL, SHOW_MENU_CHANNEL } from './channels.ts'
@@ -28,7 +28,7 @@ export function drawMenu(menu: ShownMenu, choose: (index: number) => void): () =
   // Covers the window, so that a click beside the menu only closes it.
   const cover = document.createElement('div')
   cover.popover = 'manual'
-  const root = cover.attachShadow({ mode: 'closed' })
+  const root = cover.attachShadow({ mode: 'open' })
   const styles = new CSSStyleSheet()
   styles.replaceSync(`
     :host { all: initial; position: fixed; inset: 0; width: 100vw; height: 100vh; }

@@ -4,7 +4,12 @@
  * its page would start anew.
  */
 
-import { isAllowedWebPermission, newWindowAction, WEB_PARTITION } from '../shared/web/webTabs.ts'
+import {
+  hostLabel,
+  isAllowedWebPermission,
+  newWindowAction,
+  WEB_PARTITION,
+} from '../shared/web/webTabs.ts'
 import type { BrindleWickApi, HistorySteps } from './types.ts'
 
 export interface WebViewListener {
@@ -113,8 +118,11 @@ export class WebView {
       if (isTopLevel) listener.onLoading(true)
     })
     on('loadstop', () => listener.onLoading(false))
+    let site = ''
     on('loadcommit', ({ isTopLevel, url }) => {
-      if (isTopLevel && !url.startsWith('about:blank#')) listener.onAddress(url)
+      if (!isTopLevel || url.startsWith('about:blank#')) return
+      site = hostLabel(url)
+      listener.onAddress(url)
     })
     on('loadabort', ({ isTopLevel, code }) => {
       if (isTopLevel && code !== ERR_ABORTED) listener.onFailure('load')
@@ -125,6 +133,10 @@ export class WebView {
       // A download asks the person where to save it, so the page may begin one.
       if (permission === 'download' || isAllowedWebPermission(permission)) request.allow()
       else request.deny()
+    })
+    on('dialog', (event) => {
+      event.preventDefault()
+      answerDialog(event, site)
     })
     on('newwindow', (event) => {
       event.preventDefault()
@@ -152,8 +164,21 @@ export class WebView {
     }
     event.window.discard()
     if (action.kind === 'tab') listener.onOpenTab(action.url)
-    if (action.kind === 'external') location.assign(action.url) // the window's guard hands it on
+    if (action.kind === 'external') window.open(action.url) // our window hands it to the system
   }
+}
+
+/** Shows what a page says or asks, with its name, in the window's own boxes. */
+function answerDialog({ messageType, messageText, dialog }: FrameEvents['dialog'], site: string) {
+  const text = `${site}\n\n${messageText}`
+  const answer =
+    messageType === 'prompt'
+      ? prompt(text)
+      : messageType === 'confirm'
+        ? confirm(text)
+        : alert(text)
+  if (answer === false || answer === null) dialog.cancel()
+  else dialog.ok(typeof answer === 'string' ? answer : '')
 }
 
 /** Whatever a page asks for, its popup stays of a usable size. */
@@ -188,6 +213,12 @@ interface FrameEvents {
   loadabort: { isTopLevel: boolean; code: number }
   exit: object
   close: object
+  dialog: {
+    messageType: 'alert' | 'confirm' | 'prompt'
+    messageText: string
+    dialog: { ok(answer: string): void; cancel(): void }
+    preventDefault(): void
+  }
   permissionrequest: { permission: string; request: { allow(): void; deny(): void } }
   newwindow: {
     targetUrl: string

@@ -82,6 +82,7 @@ export interface WindowPlace {
   /** The page to show, and the address it was served from. */
   page: string
   servedFrom: string
+  headless: boolean
 }
 
 /** Takes over a window that shows the empty start page, and loads the interface into it. */
@@ -110,6 +111,7 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     [WEB_ATTACH_POPUP_CHANNEL]: (openerId: number) => webTabs.attachPopup(openerId),
     [WEB_HISTORY_STEPS_CHANNEL]: (id: number) => webTabs.guest(id)?.historySteps(),
   }
+  if (place.headless) answerDialogs(session)
   if (settings.onConsole) await reportConsole(session, settings.onConsole)
   const { push: pushToPage, ready } = connectScript({
     session,
@@ -124,6 +126,13 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
   await ready
   await window.load(place.page)
   return window
+}
+
+/** Nobody sees the boxes of an unseen window, and its page would wait for their answers for ever. */
+function answerDialogs(session: Session) {
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
+  })
 }
 
 function pageSetup(page: string, settings: WindowSettings): PageSetup {
@@ -186,7 +195,10 @@ class BrowserWindow implements AppWindow {
     })
     const { loaderId = '', errorText } = await session.send('Page.navigate', { url: page })
     if (errorText) throw new Error(`The window's page could not be loaded: ${errorText}`)
-    await new Promise<void>((resolve) => {
+    await new Promise<void>((resolve, reject) => {
+      this.on('closed', () =>
+        reject(new Error('The window was closed before its page had loaded.')),
+      )
       arrived = () => {
         if (loaded.has(loaderId)) resolve()
       }
@@ -279,6 +291,7 @@ class BrowserWindow implements AppWindow {
   }
 
   async clearWebData() {
+    if (!(await this.evaluate(`'HTMLControlledFrameElement' in window`))) return
     await this.evaluate(`(${clearWebData})(${JSON.stringify(WEB_PARTITION)})`)
   }
 

@@ -28,7 +28,8 @@ export interface BrowserOptions {
 
 export interface Browser {
   readonly connection: Connection
-  readonly kind: BrowserOptions['kind']
+  /** Its name and version. */
+  readonly version: string
   /** True where there is no screen: pages run all the same. */
   readonly headless: boolean
   readonly ended: Promise<void>
@@ -36,10 +37,12 @@ export interface Browser {
 }
 
 export class NoBrowserError extends Error {
-  constructor() {
+  constructor(chosen?: string) {
     super(
-      'Brindlewick draws its window with Chromium, Chrome, Edge or Brave, and found none of them. ' +
-        `Install one, or name its program in the environment variable ${BROWSER_SETTING}.`,
+      chosen
+        ? `The environment variable ${BROWSER_SETTING} names “${chosen}”, which is no program.`
+        : 'Brindlewick draws its window with Chromium, Chrome, Edge or Brave, and found none of them. ' +
+            `Install one, or name its program in the environment variable ${BROWSER_SETTING}.`,
     )
   }
 }
@@ -54,15 +57,16 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const env = options.env ?? process.env
   const program = findBrowser(env)
-  if (!program) throw new NoBrowserError()
+  if (!program) throw new NoBrowserError(env[BROWSER_SETTING])
   const headless = !hasScreen(env)
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
   const flags = browserFlags(options)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
 
   const start = async () => {
-    const { connection, ended, end } = await launch(program, flags, options.profileFolder, env)
-    return { connection, ended, end, kind: options.kind, headless }
+    const launched = await launch(program, flags, options.profileFolder, env)
+    const { product } = await launched.connection.browser.send('Browser.getVersion')
+    return { ...launched, version: product, headless }
   }
   for (const deadline = Date.now() + PROFILE_IN_USE_MS; ; await wait(100)) {
     try {
@@ -176,8 +180,11 @@ function browserPlaces(env: NodeJS.ProcessEnv): string[] {
     'microsoft-edge',
     'brave-browser',
   ]
-  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin', '/snap/bin']
-  return names.flatMap((name) => folders.map((folder) => join(folder, name)))
+  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin']
+  const places = names.flatMap((name) => folders.map((folder) => join(folder, name)))
+  // A browser from a snap package may not use hidden folders, and our data usually lies in one.
+  const isSnap = (place: string) => place.startsWith('/snap/')
+  return [...places.filter((place) => !isSnap(place)), ...places.filter(isSnap)]
 }
 
 function isProgram(path: string) {

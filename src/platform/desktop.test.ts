@@ -1,16 +1,18 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 import type { AppWindow, WindowSettings } from './appWindow.ts'
 import { BridgeHost } from './bridgeHost.ts'
+import { findBrowser } from './browser.ts'
 import { createCertificate } from './certificate.ts'
 import { type Desktop, startDesktop } from './desktop.ts'
 import type { Guest } from './guest.ts'
@@ -54,13 +56,13 @@ after(async () => {
   rmSync(folder, { recursive: true })
 })
 
-async function start() {
+async function start(env: NodeJS.ProcessEnv = {}) {
   desktop = await startDesktop({
     profileFolder: join(folder, 'profile'),
     pagesFolder: join(folder, 'pages'),
     trustedKey: certificate.fingerprint,
     chooseDownloadPath: async (name) => join(folder, name),
-    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' },
+    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
   })
   const port = portOf(api)
   const spelling = new Spelling(join(folder, 'words'))
@@ -156,7 +158,7 @@ test('a download lands where the person wants it', async () => {
     link.click()
   }`)
   const path = join(folder, 'my file.txt')
-  while (!existsSync(path)) await new Promise(setImmediate)
+  while (!existsSync(path)) await wait(10)
   assert.equal(readFileSync(path, 'utf8'), 'content')
 })
 
@@ -205,6 +207,18 @@ test('a site that refuses frames shows in a web tab, and knows it again after a 
   await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
 })
 
+test('a browser without isolated apps shows the same page, but no web tabs', async (t) => {
+  t.mock.method(console, 'warn', () => {})
+  await desktop.close()
+  const refusing = join(folder, 'browser')
+  const flags = `for flag; do shift; case $flag in --enable-features=*) ;; *) set -- "$@" "$flag" ;; esac; done`
+  writeFileSync(refusing, `#!/bin/sh\n${flags}\nexec '${findBrowser()}' "$@"\n`, { mode: 0o700 })
+  await start({ BRINDLEWICK_BROWSER: refusing })
+  assert.equal(desktop.embedsWebTabs, false)
+  const page = '[tab, brindleWick.rendererToken, brindleWick.apiOrigins.calls]'
+  assert.deepEqual(await window.evaluate(page), [false, 'secret', 'http://127.0.0.1:1'])
+})
+
 async function openSite(path: string): Promise<Guest> {
   const address = siteAddress() + path
   await window.evaluate(`told.length = 0; tab.go(${JSON.stringify(address)})`)
@@ -219,7 +233,7 @@ async function told(...event: unknown[]) {
 }
 
 async function until(page: Pick<AppWindow, 'evaluate'>, condition: string) {
-  while (!(await page.evaluate(condition))) await new Promise(setImmediate)
+  while (!(await page.evaluate(condition))) await wait(10)
 }
 
 function portOf(server: Server) {

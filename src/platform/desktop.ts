@@ -4,8 +4,10 @@
  * that, an ordinary application window shows the same pages without them.
  */
 
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { randomInt } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { type AppWindow, fillWindow, type WindowSettings } from './appWindow.ts'
 import { type Browser, startBrowser } from './browser.ts'
 import { type ChooseDownloadPath, watchDownloads } from './downloads.ts'
@@ -44,19 +46,15 @@ const APP_ORIGIN = 'isolated-app://mjzgs3tenrsxo2ldnmwwc4dqnruwgylunfxw4llxnfxgi
 const MANIFEST_ID = `${APP_ORIGIN}/`
 
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const portFile = join(options.profileFolder, 'page-port')
-  const pages = await servePagesAgain(options.pagesFolder, readPort(portFile))
+  const pages = await servePagesAgain(options)
   try {
-    const browser = await startBrowser({ ...options, kind: 'isolated' })
-    const { product } = await browser.connection.browser.send('Browser.getVersion')
-    const installed = await installApp(browser, pages, readPort(portFile) !== pages.port)
-    writeFileSync(portFile, String(pages.port))
-    if (installed) {
+    const browser = await startBrowserForApp(options)
+    if (await installApp(browser, pages)) {
       await prepare(browser, options)
-      return isolatedDesktop(browser, pages, product)
+      return isolatedDesktop(browser, pages)
     }
     await browser.end()
-    return plainDesktop(options, pages, product)
+    return plainDesktop(options, pages, browser.version)
   } catch (error) {
     pages.close()
     throw error
@@ -64,33 +62,59 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 }
 
 /**
- * The browser remembers the port from which it installed the app, and keeps what the page stores
- * by it: so each start takes the same one if it can.
+ * The browser keeps the app, and all that its page stores, by the port that it was installed from:
+ * so each start takes the same one. If another program has it, the browser begins anew.
  */
-async function servePagesAgain(folder: string, port: number): Promise<PageServer> {
-  try {
-    return await servePages(folder, port)
-  } catch (error) {
-    if (port === 0) throw error
-    return servePages(folder)
+async function servePagesAgain({
+  pagesFolder,
+  profileFolder,
+}: DesktopOptions): Promise<PageServer> {
+  const portFile = join(profileFolder, 'page-port')
+  const remembered = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) : 0
+  for (let port = remembered || somePort(), tries = 1; ; port = somePort(), tries++) {
+    try {
+      const pages = await servePages(pagesFolder, port)
+      if (port !== remembered) {
+        rmSync(profileFolder, { recursive: true, force: true })
+        mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
+        writeFileSync(portFile, String(port))
+      }
+      return pages
+    } catch (error) {
+      if (tries === 20) throw error
+    }
   }
 }
 
-function readPort(portFile: string): number {
-  return existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) || 0 : 0
+/** Not among the ports that systems lend to any program for a moment. */
+function somePort() {
+  return randomInt(20_000, 30_000)
 }
 
-async function installApp({ connection }: Browser, pages: PageServer, hasMoved: boolean) {
-  const { browser } = connection
-  if (hasMoved) {
-    // It would go on looking for its pages at the old port.
-    await browser.send('PWA.uninstall', { manifestId: MANIFEST_ID }).catch(() => {})
-  }
+const APP_ANSWER_MS = 10_000
+
+/**
+ * The person can remove our app by the menu in its title bar. The browser's next start then clears
+ * up after it and never answers about apps; the one after that is as good as new.
+ */
+async function startBrowserForApp(options: DesktopOptions): Promise<Browser> {
+  const browser = await startBrowser({ ...options, kind: 'isolated' })
+  const question = { manifestId: MANIFEST_ID }
+  const answers = browser.connection.browser.send('PWA.getOsAppState', question).then(
+    () => true,
+    () => true, // it doesn't know the app yet
+  )
+  const answersInTime = await Promise.race([answers, wait(APP_ANSWER_MS, false, { ref: false })])
+  if (answersInTime) return browser
+  await browser.end()
+  return startBrowser({ ...options, kind: 'isolated' })
+}
+
+/** False when this browser refuses isolated apps, perhaps since its last update. */
+async function installApp({ connection }: Browser, { address }: PageServer): Promise<boolean> {
   try {
-    await browser.send('PWA.install', {
-      manifestId: MANIFEST_ID,
-      installUrlOrBundleUrl: pages.address,
-    })
+    const app = { manifestId: MANIFEST_ID, installUrlOrBundleUrl: address }
+    await connection.browser.send('PWA.install', app)
     return true
   } catch (error) {
     const { message } = error as Error
@@ -110,17 +134,18 @@ async function prepare({ connection: { browser } }: Browser, options: DesktopOpt
   await watchDownloads(browser, folder, options.chooseDownloadPath)
 }
 
-function isolatedDesktop(browser: Browser, pages: PageServer, browserVersion: string): Desktop {
+function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
   const { connection, headless } = browser
   return {
-    browserVersion,
+    browserVersion: browser.version,
     origin: APP_ORIGIN,
     embedsWebTabs: true,
     headless,
     async openWindow(settings) {
       await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
       const { targetId } = await connection.findTarget(({ type }) => type === 'app')
-      const place = { connection, targetId, page: MANIFEST_ID, servedFrom: `${pages.address}/` }
+      const servedFrom = `${pages.address}/`
+      const place = { connection, targetId, page: MANIFEST_ID, servedFrom, headless }
       const window = await fillWindow(place, settings)
       closeOtherWindows(connection, window, settings)
       return window
@@ -135,12 +160,13 @@ function isolatedDesktop(browser: Browser, pages: PageServer, browserVersion: st
 /** Such a window only opens with its browser, so each one starts a browser of its own. */
 function plainDesktop(options: DesktopOptions, pages: PageServer, browserVersion: string): Desktop {
   const startPage = pages.address + START_PAGE
+  const headless = !hasScreen(options.env)
   let browser: Browser | null = null
   return {
     browserVersion,
     origin: pages.address,
     embedsWebTabs: false,
-    headless: !hasScreen(options.env),
+    headless,
     async openWindow(settings) {
       await browser?.end()
       browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
@@ -148,7 +174,8 @@ function plainDesktop(options: DesktopOptions, pages: PageServer, browserVersion
       await prepare(browser, options)
       const { targetId } = await connection.findTarget(({ url }) => url === startPage)
       const page = `${pages.address}/`
-      const window = await fillWindow({ connection, targetId, page, servedFrom: page }, settings)
+      const place = { connection, targetId, page, servedFrom: page, headless }
+      const window = await fillWindow(place, settings)
       closeOtherWindows(connection, window, settings)
       return window
     },

@@ -21,7 +21,7 @@ export interface Guest extends PageContents {
   back(): Promise<void>
   forward(): Promise<void>
   reload(): Promise<void>
-  /** Loads a small file with the site's cookies; null when it fails, is too big or takes too long. */
+  /** Loads a small file with the site's cookies; null when the site refuses, or it is too big or too slow. */
   fetchFile(address: string, maxBytes: number): Promise<FetchedFile | null>
   on(event: GuestEvent, listener: () => void): () => void
   /** Runs an expression in the page, for tests. */
@@ -81,6 +81,13 @@ export class WebGuest implements Guest {
       session.send('Page.resetNavigationHistory').catch(() => {})
     })
     session.on('Page.loadEventFired', () => this.#listeners.emit('loaded'))
+    if (this.isPopup) this.#learnFirstAddress().catch(() => {}) // closed again at once
+  }
+
+  /** By the time that a popup can be followed, it already shows its first page. */
+  async #learnFirstAddress() {
+    const { frameTree } = await this.#session.send('Page.getFrameTree')
+    this.#address ||= frameTree.frame.url
   }
 
   #noteAddress(address: string, event: GuestEvent) {

@@ -36,20 +36,19 @@ export interface WebTabsPlace {
 
 export class WebTabs {
   readonly #place: WebTabsPlace
-  readonly #targets = new Map<string, Protocol.Target.TargetInfo>()
+  /** Windows that pages asked for, the oldest first, until they are taken over. */
+  #newWindows: Protocol.Target.TargetInfo[] = []
   readonly #guests = new Map<number, WebGuest>()
   #lastId = 0
 
   constructor(place: WebTabsPlace) {
     this.#place = place
     const { browser } = place.connection
-    const note = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
-      this.#targets.set(targetInfo.targetId, targetInfo)
-    }
-    browser.on('Target.targetCreated', note)
-    browser.on('Target.targetInfoChanged', note)
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.openerId) this.#newWindows.push(targetInfo)
+    })
     browser.on('Target.targetDestroyed', ({ targetId }) => {
-      this.#targets.delete(targetId)
+      this.#newWindows = this.#newWindows.filter((target) => target.targetId !== targetId)
       const guest = this.guests().find((guest) => guest.targetId === targetId)
       if (!guest) return
       this.#guests.delete(guest.id)
@@ -67,30 +66,19 @@ export class WebTabs {
 
   /** Takes over a web tab while it still shows the empty page `about:blank#name`. */
   async attach(name: string): Promise<number> {
-    const isNamed = ({ type, url }: Protocol.Target.TargetInfo) =>
-      type === 'webview' && url === `about:blank#${name}`
-    return this.#takeOver(await this.#target(isNamed), false)
+    const { targetId } = await this.#place.connection.findTarget(
+      ({ type, url }) => type === 'webview' && url === `about:blank#${name}`,
+    )
+    return this.#takeOver(targetId, false)
   }
 
   /** Takes over the oldest new window of a guest that nobody has taken over yet. */
   async attachPopup(openerId: number): Promise<number> {
-    const opener = this.#guests.get(openerId)
-    if (!opener) throw new Error('That tab is closed.')
-    const isTaken = new Set(this.guests().map((guest) => guest.targetId))
-    const isPopup = (target: Protocol.Target.TargetInfo) =>
-      target.openerId === opener.targetId && !isTaken.has(target.targetId)
-    return this.#takeOver(await this.#target(isPopup), true)
-  }
-
-  async #target(test: (target: Protocol.Target.TargetInfo) => boolean): Promise<string> {
-    const known = [...this.#targets.values()].find(test)
-    if (known) return known.targetId
-    const { browser } = this.#place.connection
-    const { targetInfo } = await Promise.race([
-      browser.next('Target.targetCreated', ({ targetInfo }) => test(targetInfo)),
-      browser.next('Target.targetInfoChanged', ({ targetInfo }) => test(targetInfo)),
-    ])
-    return targetInfo.targetId
+    const opener = this.#guests.get(openerId)?.targetId
+    const popup = this.#newWindows.find((target) => target.openerId === opener)
+    if (!popup) throw new Error('That window is closed.')
+    this.#newWindows.splice(this.#newWindows.indexOf(popup), 1)
+    return this.#takeOver(popup.targetId, true)
   }
 
   async #takeOver(targetId: string, isPopup: boolean): Promise<number> {

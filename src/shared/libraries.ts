@@ -3,6 +3,9 @@
 /** How long a deleted block or prompt can be restored. */
 export const RECENTLY_DELETED_DAYS = 30
 
+/** The largest attachment of an expected output in any library: 25 MiB. */
+export const MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES = 25 * 1024 * 1024
+
 export const DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR = 1000
 
 export const READER_CANNOT_EDIT =

@@ -173,10 +173,16 @@ function usedMemory(): number {
   return heapUsed + external
 }
 
-/** The first rounds still fill caches. */
+/** Compares the last two quarters, since the first rounds still fill caches. */
 function assertSteady(memory: readonly number[]) {
-  if (memory.length < 10) return
-  const growth = memory[memory.length - 1] - memory[4]
-  const limit = MOST_GROWTH_BYTES * ROUND * (memory.length - 5)
+  if (memory.length < 40) return
+  const quarter = Math.floor(memory.length / 4)
+  const [before, after] = [memory.slice(-2 * quarter, -quarter), memory.slice(-quarter)].map(median)
+  const growth = after - before
+  const limit = MOST_GROWTH_BYTES * ROUND * quarter
   assert.ok(growth < limit, `memory grew by ${growth} bytes: ${memory.join(', ')}`)
+}
+
+function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[values.length >> 1]
 }

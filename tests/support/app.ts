@@ -35,7 +35,11 @@ export async function openApp(
 ): Promise<App> {
   const [backEnd, browser] = await Promise.all([
     startBackEnd(options),
-    chromium.launch({ executablePath: findBrowser() ?? undefined }),
+    chromium.launch({
+      executablePath: findBrowser() ?? undefined,
+      // To the browser, a page without a server is one from far away.
+      args: ['--disable-features=LocalNetworkAccessChecks'],
+    }),
   ])
   const errors: Error[] = []
   t.after(async () => {
@@ -50,13 +54,18 @@ export async function openApp(
   })
   await context.route(`${ORIGIN}/**`, (route) => {
     const { pathname } = new URL(route.request().url())
-    return route.fulfill({ path: join(PAGES, pathname === '/' ? 'index.html' : pathname) })
+    return route.fulfill({
+      path: join(PAGES, pathname === '/' ? 'index.html' : pathname),
+      // As in our own window.
+      headers: { 'Content-Security-Policy': "require-trusted-types-for 'script'" },
+    })
   })
   await context.addInitScript(standInForBridge, {
     rendererToken: backEnd.tokens.renderer,
     apiPort: backEnd.port,
   })
   const page = await context.newPage()
+  page.setDefaultTimeout(10_000)
   page.on('pageerror', (error) => errors.push(error))
   await page.goto(ORIGIN)
 

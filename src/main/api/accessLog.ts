@@ -53,11 +53,11 @@ export function accessLabel(kind: 'extension' | 'mcp', name: string | undefined)
 }
 
 /** The name that an app gave of itself, without what could garble a line of the log. */
-export function cleanAppName(name: string): string {
+function cleanAppName(name: string): string {
   return cutText(name.replace(/[^\p{L}\p{N} ._-]/gu, '').trim(), 40)
 }
 
-export function accessSummaryLine(apps: ReadonlyMap<string, Counts>, failures: number): string {
+function accessSummaryLine(apps: ReadonlyMap<string, Counts>, failures: number): string {
   const parts = [...apps].map(
     ([label, { allowed, refused }]) => `${label}: ${allowed} allowed, ${refused} refused`,
   )

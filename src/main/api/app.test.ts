@@ -6,6 +6,8 @@ import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { createCertificate } from '../../platform/certificate.ts'
 import { updateSettings } from '../storage/settings.ts'
+import { OWN_CALL_HEADER, OWN_CALL_MARK } from './accessGate.ts'
+import { appNotices } from './appNotices.ts'
 import { API_INSTANCE_ID } from './health.ts'
 import { apiPort } from './listeningPort.ts'
 import { assertOwnApiServer, startDegradedApiServer, startWindowApi } from './server.ts'
@@ -104,6 +106,20 @@ test('what outside clients get beyond the table of routes', async (t) => {
     ask(port, 'GET /elsewhere', { Authorization: `Bearer ${tokenOf(client)}` })
   assert.deepEqual(await outside('mcp'), { status: 404, message: 'Not found' })
   assert.equal((await outside('renderer')).status, 404)
+})
+
+test('an agent with older tools is noticed, even when refused; the application’s own calls are not', async (t) => {
+  const { call } = await openTestApi(t)
+  updateSettings({ externalAccess: 'read-only' })
+  const noticed = () => appNotices().map(({ id }) => id)
+  assert.equal(
+    (await call('mcp', 'POST /blocks', {}, { [OWN_CALL_HEADER]: OWN_CALL_MARK })).status,
+    403,
+  )
+  assert.deepEqual(noticed(), [])
+  const agent = { 'X-Brindlewick-Mcp-Client': 'Cursor', [OWN_CALL_HEADER]: 'guessed' }
+  assert.equal((await call('mcp', 'POST /blocks', {}, agent)).status, 403)
+  assert.deepEqual(noticed(), ['ai-app-tools:cursor'])
 })
 
 test('the server proves that it is this process’s own, until it has a problem to tell', async (t) => {

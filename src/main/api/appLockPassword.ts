@@ -14,12 +14,12 @@ const HASH_KEY = 'internal:appLockHash'
 const SALT_BYTES = 16
 const HASH_BYTES = 64
 const SCRYPT_COST = 16_384
-export const APP_LOCK_MIN_PASSWORD_LENGTH = 4
+const APP_LOCK_MIN_PASSWORD_LENGTH = 4
 
 /** One for the whole back end: guesses on one route slow down those on every other. */
 const unlockAttempts = createAttemptLimiter()
 
-export class AppLockPasswordError extends AppError {
+class AppLockPasswordError extends AppError {
   constructor() {
     super(400, `Password must be at least ${APP_LOCK_MIN_PASSWORD_LENGTH} characters.`)
   }
@@ -36,7 +36,7 @@ export function setAppLockPassword(password: string) {
     writeSetting(HASH_KEY, hash.toString('base64'))
     writeSetting('appLockEnabled', true)
   })
-  resetAppLockAttempts()
+  unlockAttempts.reset()
   logDiagnosticsEvent('info', 'lock', 'App Lock password set or changed')
 }
 
@@ -45,7 +45,7 @@ export function clearAppLockPassword() {
     getDb().prepare('DELETE FROM settings WHERE key IN (?, ?)').run(SALT_KEY, HASH_KEY)
     writeSetting('appLockEnabled', false)
   })
-  resetAppLockAttempts()
+  unlockAttempts.reset()
   logDiagnosticsEvent('info', 'lock', 'App Lock turned off')
 }
 
@@ -59,10 +59,6 @@ export async function verifyAppLockPasswordLimited(password: string): Promise<bo
   if (accepted) logDiagnosticsEvent('info', 'lock', 'App Lock password accepted')
   else logDiagnosticsEvent('warn', 'lock', 'App Lock password refused')
   return accepted
-}
-
-export function resetAppLockAttempts() {
-  unlockAttempts.reset()
 }
 
 function verifyAppLockPassword(password: string): boolean {

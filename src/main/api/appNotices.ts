@@ -92,7 +92,7 @@ export function noteLocalModelsOnOffer(models: readonly OfferedModel[], now = ne
   })
 }
 
-export function markLocalModelsSeen() {
+function markLocalModelsSeen() {
   changeState((state) => {
     const shown = state.newModels.length > 0
     state.newModels = []

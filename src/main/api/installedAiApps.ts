@@ -7,7 +7,7 @@ import { posix, win32 } from 'node:path'
 import { promisify } from 'node:util'
 import type { McpClientId, McpClientsOverview } from '../../shared/answers.ts'
 
-export type InstallStatus = McpClientsOverview['clients'][McpClientId]['status']
+type InstallStatus = McpClientsOverview['clients'][McpClientId]['status']
 
 /** What is asked of the system. A look that fails counts as "not there". */
 export type Probes = {
@@ -31,7 +31,7 @@ const SYSTEM_PROBES: Probes = {
 /** The install states to report instead of looking; also heeded once installed. */
 const TEST_INSTALLED_CLIENTS_ENV = 'BRINDLEWICK_TEST_INSTALLED_CLIENTS'
 
-export const MCP_CLIENTS: readonly McpClientId[] = ['claude-desktop', 'cursor']
+const MCP_CLIENTS: readonly McpClientId[] = ['claude-desktop', 'cursor']
 
 export async function detectClients(
   probes: Probes = SYSTEM_PROBES,
@@ -42,7 +42,7 @@ export async function detectClients(
   return { 'claude-desktop': { status: claude }, cursor: { status: cursor } }
 }
 
-export async function detectClient(id: McpClientId, probes: Probes): Promise<InstallStatus> {
+async function detectClient(id: McpClientId, probes: Probes): Promise<InstallStatus> {
   if (probes.platform === 'win32') {
     return id === 'cursor' ? detectCursorOnWindows(probes) : detectClaudeOnWindows(probes)
   }
@@ -82,7 +82,7 @@ async function isListed(probes: Probes, name: RegExp): Promise<boolean> {
   return names.some((listed) => name.test(listed.trim()))
 }
 
-export function parseTestInstalledClients(value: string): McpClientsOverview['clients'] {
+function parseTestInstalledClients(value: string): McpClientsOverview['clients'] {
   const clients: McpClientsOverview['clients'] = {
     'claude-desktop': { status: 'not-installed' },
     cursor: { status: 'not-installed' },

@@ -91,7 +91,7 @@ export function newModelsNotice(models: readonly NewModel[]): NotificationItem {
 }
 
 /** "A", "A and B", "A, B and C". */
-export function listNames(names: readonly string[]): string {
+function listNames(names: readonly string[]): string {
   if (names.length < 2) return names[0] ?? ''
   return `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`
 }

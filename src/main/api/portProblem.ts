@@ -58,7 +58,7 @@ async function askWindows(deps: PortDeps, port: number): Promise<PortProblem | n
 }
 
 /** Who answers on the port: nobody (or we ourselves), another copy of ours, something else. */
-export async function askHealth(
+async function askHealth(
   deps: Pick<PortDeps, 'fetch' | 'instanceId'>,
   port: number,
 ): Promise<'none' | 'brindlewick' | 'other'> {
@@ -106,7 +106,7 @@ export function parseExcludedRanges(output: string): [number, number][] {
   ])
 }
 
-export function runWindowsCommand(file: string, args: string[]): Promise<string> {
+function runWindowsCommand(file: string, args: string[]): Promise<string> {
   return new Promise((resolve) => {
     execFile(file, args, { timeout: 5000, windowsHide: true }, (error, stdout) =>
       resolve(error ? '' : stdout),

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AuthorDirectory, LibrariesOverview, NotificationItem } from '../../shared/answers.ts'
+import type {
+  AuthorDirectory,
+  LibrariesOverview,
+  NotificationItem,
+  SearchResults,
+} from '../../shared/answers.ts'
 import type { Block, BlockVersion, Folder, Library, Prompt } from '../../shared/items.ts'
 import { recordAiRun } from '../library/aiRuns.ts'
 import { updateLibrary } from '../storage/libraries.ts'
@@ -94,6 +99,18 @@ test('a new item goes into the library that is named, else into its folder’s',
     folderId: folder.id,
   })
   assert.deepEqual([refused.status, refused.code], [409, 'FOLDER_IN_OTHER_LIBRARY'])
+})
+
+test('a search in the folder "null" is one at the top of the library', async (t) => {
+  const api = await openTestApi(t)
+  const folder = await create<Folder>(api, '/folders', { name: 'a', parentId: null })
+  await create<Block>(api, '/blocks', { ...BLOCK, folderId: folder.id })
+  const top = await create<Block>(api, '/blocks', BLOCK)
+  const { body } = await api.call<SearchResults>('renderer', 'GET /search?folderId=null')
+  assert.deepEqual(
+    body.results.map((item) => item.id),
+    [top.id],
+  )
 })
 
 test('a library that is off for AI apps does not exist for them', async (t) => {

@@ -38,10 +38,6 @@ export function isExternalClient(client: ApiClientKind): client is ExternalClien
   return client !== 'renderer'
 }
 
-export function generateToken(): string {
-  return randomBytes(TOKEN_BYTES).toString('hex')
-}
-
 export function loadOrCreateToken(file: string): string {
   const path = join(dataFolder(), file)
   const stored = fs.existsSync(path) ? fs.readFileSync(path, 'utf8').trim() : ''
@@ -49,10 +45,6 @@ export function loadOrCreateToken(file: string): string {
   const token = generateToken()
   writeTokenFile(file, token)
   return token
-}
-
-export function writeTokenFile(file: string, value: string) {
-  writeAndVerify(join(dataFolder(), file), value)
 }
 
 /**
@@ -74,6 +66,14 @@ export function writeAndVerify(path: string, value: string) {
       `API token write/read mismatch at ${path}: wrote ${value.length} chars, read back ${found.length}. This usually means the OS is redirecting the write to a shadow location (UWP/MSIX sandbox virtualization, antivirus). Confirm pinRealUserDataPath ran before initApiToken.`,
     )
   }
+}
+
+function generateToken(): string {
+  return randomBytes(TOKEN_BYTES).toString('hex')
+}
+
+function writeTokenFile(file: string, value: string) {
+  writeAndVerify(join(dataFolder(), file), value)
 }
 
 function restrictToOwner(file: number) {

@@ -19,6 +19,7 @@ import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import {
+  BLOCK_ITEM_COLUMNS,
   type BlockRow,
   normalizeRating,
   type PromptRow,
@@ -294,7 +295,9 @@ const ARCHIVED = 'archived_at IS NOT NULL ORDER BY archived_at DESC, rowid'
 function selectBlocks(libraries: Libraries, list: string): Block[] {
   const scope = scopeSql(libraries)
   return getDb()
-    .prepare(`SELECT * FROM blocks WHERE ${scope.sql} AND deleted_at IS NULL AND ${list}`)
+    .prepare(`
+      SELECT ${BLOCK_ITEM_COLUMNS}, content FROM blocks
+      WHERE ${scope.sql} AND deleted_at IS NULL AND ${list}`)
     .all(...scope.params)
     .map(rowToBlock)
 }

@@ -20,7 +20,7 @@ import { type BlockRow, rowFormat } from '../storage/records.ts'
 import { type PromptStepRow, promptStepRows } from '../storage/setSteps.ts'
 import { IN_JSON_IDS } from '../storage/transactions.ts'
 import { canUseBlocksOf } from './crossLibrary.ts'
-import { decryptOnce } from './variableReports.ts'
+import { decryptOnce, type PlainTexts } from './plainTexts.ts'
 
 export type ComposedBlocks = {
   /** One for each reference, in the prompt's order. */
@@ -38,7 +38,7 @@ export function composeDynamicBlocks(
 ): ComposedBlocks {
   const rows = blockRowsById(blockRefs.map((ref) => ref.blockId))
   const readable = readableLibraries()
-  const texts = new Map<string, string>()
+  const texts: PlainTexts = new Map()
   const blocks: ComposeBlock[] = []
   const archived: BlockRow[] = []
   const removed = new Map<string, ComposedBlocks['removed'][number]>()
@@ -57,7 +57,7 @@ export function composeDynamicBlocks(
       blocks.push(placeholder(`[Block removed: ${row.name}]`))
     } else {
       if (row.archived_at !== null) archived.push(row)
-      const content = decryptOnce(texts, id, row.content)
+      const content = decryptOnce(texts, `block:${id}`, row.content)
       blocks.push({ content, type: row.type, name: row.name, includeName, includeType })
     }
   }

@@ -8,10 +8,11 @@ import {
   type Library,
   PERSONAL_LIBRARY_ID,
 } from '../../shared/items.ts'
+import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
 import type { ExpectedOutputInput } from '../../shared/schemas/expectedOutputs.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
-import { LibraryRuleError, MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../storage/libraries.ts'
+import { LibraryRuleError } from '../storage/libraries.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../storage/records.ts'
 import { onCommit, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, teamAttachmentTooLargeMessage } from '../storage/writeRules.ts'

@@ -10,6 +10,10 @@ import { assertCanWrite } from '../storage/writeRules.ts'
 export const ITEM_TABLES = { block: 'blocks', prompt: 'prompts' } as const
 type ItemTable = (typeof ITEM_TABLES)[EntityType]
 
+/** The order of live items: active ones oldest first, then the archived, the last archived first. */
+export const ARCHIVED_LAST = `archived_at IS NOT NULL, archived_at DESC,
+  CASE WHEN archived_at IS NULL THEN created_at END, rowid`
+
 /** Whether the library has the item and it isn't deleted; an archived one counts. */
 export function isLive(
   db: DatabaseSync,

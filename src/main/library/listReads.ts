@@ -160,10 +160,13 @@ function readSince<Item>(
   const rows = db
     .prepare(`SELECT ${list.columns} FROM ${list.from} AND ${scope.sql} AND id ${IN_JSON_IDS}`)
     .all(...scope.params, JSON.stringify(changed))
-  const ids = db
-    .prepare(`SELECT id FROM ${list.from} AND ${scope.sql} ORDER BY ${list.order}, rowid`)
-    .all(...scope.params)
-    .map((row) => String(row.id))
+  // As one text: thousands of ids cost much less to read than as many rows.
+  const inOrder = db
+    .prepare(`
+      SELECT json_group_array(id) AS ids FROM (
+        SELECT id FROM ${list.from} AND ${scope.sql} ORDER BY ${list.order}, rowid)`)
+    .get(...scope.params)
+  const ids: string[] = JSON.parse(String(inOrder?.ids))
   return { cursor, full: false, items: list.toItems(rows), ids }
 }
 

@@ -66,7 +66,7 @@ type Resolving = {
   libraryId: string
   answers: RuntimeAnswers
   preview: boolean
-  /** Read once, for all steps of a set. */
+  /** The steps of a set share what was read for the set. */
   variables?: VariableMap
 }
 
@@ -85,10 +85,14 @@ function resolveBody(prompt: Prompt, resolving: Resolving): ResolvedBody {
   const { format, staticText = '' } = prompt
   if (format === 'markdown') return { text: staticText, ...NOTHING_FOUND }
   if (format === 'set') return resolvePromptSet(prompt, resolving)
-  resolving.variables ??= buildVariableMap(getVariables(resolving.libraryId))
-  if (prompt.kind === 'skill') return resolveSkill(prompt, resolving, resolving.variables)
-  if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving, resolving.variables)
-  return resolveVariables(stripComments(staticText), resolving.variables, resolving.answers)
+  const variables = resolving.variables ?? readVariables(resolving.libraryId)
+  if (prompt.kind === 'skill') return resolveSkill(prompt, resolving, variables)
+  if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving, variables)
+  return resolveVariables(stripComments(staticText), variables, resolving.answers)
+}
+
+function readVariables(libraryId: string): VariableMap {
+  return buildVariableMap(getVariables(libraryId))
 }
 
 function resolveDynamic(
@@ -107,14 +111,14 @@ function resolveDynamic(
 }
 
 /** One answer fills every step that uses its variable, and each variable is asked for once. */
-function resolvePromptSet(set: Prompt, resolving: Resolving): ResolvedBody {
-  const { libraryId } = resolving
+function resolvePromptSet(set: Prompt, { libraryId, answers }: Resolving): ResolvedBody {
+  const resolving = { libraryId, answers, preview: false, variables: readVariables(libraryId) }
   const steps = promptSetSteps(set, libraryId)
   const bodies: ResolvedBody[] = []
   const sections = promptSetSections(steps, (promptId) => {
     const prompt = getPrompt(promptId, libraryId)
     if (!prompt) return null
-    const body = resolveBody(prompt, { ...resolving, preview: false })
+    const body = resolveBody(prompt, resolving)
     bodies.push(body)
     return { text: body.text, template: body.template }
   })

@@ -29,6 +29,8 @@ import {
 } from '../storage/records.ts'
 import { scopeSql } from '../storage/transactions.ts'
 import { buildUsedByMap, getPromptRefsForUsedBy } from './blocks.ts'
+import { ARCHIVED_LAST } from './itemState.ts'
+import { decryptOnce, type PlainTexts } from './plainTexts.ts'
 import {
   blockMatcher,
   promptMatcher,
@@ -36,7 +38,7 @@ import {
   tagsOf,
   variableMatcher,
 } from './searchMatches.ts'
-import { ARCHIVED_LAST, decryptOnce, type PlainTexts, usageInput } from './variableReports.ts'
+import { usageInput } from './variableReports.ts'
 import { getVariables } from './variables.ts'
 
 /** A folder of null is the top of the library. */

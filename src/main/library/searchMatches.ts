@@ -10,7 +10,7 @@ import { filePathsByPrompt } from '../storage/skillFileStore.ts'
 import { IN_JSON_IDS, scopeSql } from '../storage/transactions.ts'
 import { getAllExpectedOutputs } from './expectedOutputs.ts'
 import { getAllNotes } from './notes.ts'
-import { decryptOnce, type PlainTexts } from './variableReports.ts'
+import { decryptOnce, type PlainTexts } from './plainTexts.ts'
 
 export type TextSearch = {
   query: string
@@ -89,21 +89,26 @@ function contentReader({ texts }: TextSearch, prompts: readonly PromptRow[]) {
       .filter((row) => row.save_mode === 'dynamic' && rowFormat(row) !== 'set')
       .map((row) => [row.id, parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? []]),
   )
-  const blockTexts = textsOfBlocks(new Set([...blockIds.values()].flat()), texts)
+  const textOfBlock = textsOfBlocks(new Set([...blockIds.values()].flat()), texts)
   return (row: PromptRow): string[] => {
     const ids = blockIds.get(row.id)
-    if (ids) return [ids.map((id) => blockTexts.get(id) ?? '').join(' ')]
+    if (ids) return [ids.map(textOfBlock).join(' ')]
     return row.static_text === null ? [] : [decryptOnce(texts, `prompt:${row.id}`, row.static_text)]
   }
 }
 
-/** Of every library that the request may see; deleted blocks have none. */
-function textsOfBlocks(ids: ReadonlySet<string>, texts: PlainTexts): Map<string, string> {
+/**
+ * Of every library that the request may see; deleted blocks have none. That holds for the
+ * texts that the search has read before, too.
+ */
+function textsOfBlocks(ids: ReadonlySet<string>, texts: PlainTexts) {
+  const unread = [...ids].filter((id) => !texts.has(`block:${id}`))
   const scope = scopeSql(visibleScope())
   const rows = getDb()
     .prepare(`
       SELECT id, content FROM blocks
       WHERE id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`)
-    .all(JSON.stringify([...ids]), ...scope.params) as Pick<BlockRow, 'id' | 'content'>[]
-  return new Map(rows.map(({ id, content }) => [id, decryptOnce(texts, `block:${id}`, content)]))
+    .all(JSON.stringify(unread), ...scope.params) as Pick<BlockRow, 'id' | 'content'>[]
+  for (const { id, content } of rows) decryptOnce(texts, `block:${id}`, content)
+  return (id: string) => texts.get(`block:${id}`) ?? ''
 }

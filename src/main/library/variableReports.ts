@@ -30,6 +30,8 @@ import {
 } from '../storage/records.ts'
 import { IN_JSON_IDS, scopeSql } from '../storage/transactions.ts'
 import { canUseBlocksOf } from './crossLibrary.ts'
+import { ARCHIVED_LAST } from './itemState.ts'
+import { decryptOnce, type PlainTexts } from './plainTexts.ts'
 import {
   bindVariableNamesCache,
   cachedVariableNames,
@@ -37,9 +39,6 @@ import {
   rememberVariableNames,
   storedTextKey,
 } from './variableNamesCache.ts'
-
-/** Texts that this request has decrypted, by "block:" or "prompt:" and the item's id. */
-export type PlainTexts = Map<string, string>
 
 /** By name; the uses are those in all libraries that the request may see. */
 export function getVariablesWithUsedBy(libraryIds: readonly string[]): ListedVariable[] {
@@ -61,10 +60,13 @@ export function getUnresolvedVariables(
   return computeUnresolvedVariables(usageInput(libraryIds))
 }
 
-/** All items that aren't deleted, archived ones last, with the names in their texts. */
+/**
+ * All items that aren't deleted, archived ones last, with the names in their texts. `texts` is
+ * for a caller that reads the texts themselves, too.
+ */
 export function usageInput(
   libraryIds: readonly string[],
-  texts: PlainTexts = new Map(),
+  texts: PlainTexts | null = null,
 ): VariableUsageInput {
   const db = getDb()
   bindVariableNamesCache(db)
@@ -101,19 +103,6 @@ export function usageInput(
   }
 }
 
-/** The text of an item, decrypted only the first time that the request asks for it. */
-export function decryptOnce(texts: PlainTexts, key: string, stored: string): string {
-  const known = texts.get(key)
-  if (known !== undefined) return known
-  const text = decryptString(stored)
-  texts.set(key, text)
-  return text
-}
-
-/** Active items oldest first, then the archived ones, the last archived first. */
-export const ARCHIVED_LAST = `archived_at IS NOT NULL, archived_at DESC,
-  CASE WHEN archived_at IS NULL THEN created_at END, rowid`
-
 type Keyed = { textKey: string | null }
 type NamesById = ReadonlyMap<string, readonly string[]>
 
@@ -141,7 +130,7 @@ function namesInTexts<Row extends { id: string }>(
   db: DatabaseSync,
   { kind, table, column, namesIn }: TextSource<Row>,
   rows: readonly (Row & Keyed)[],
-  texts: PlainTexts,
+  texts: PlainTexts | null,
 ): NamesById {
   const names = new Map<string, readonly string[]>()
   const learnNames = (row: Row & Keyed, text: string) => {
@@ -153,7 +142,7 @@ function namesInTexts<Row extends { id: string }>(
   const unread = new Map<string, Row & Keyed>()
   for (const row of rows) {
     const known = row.textKey === null ? undefined : cachedVariableNames(row.textKey)
-    const text = texts.get(`${kind}:${row.id}`)
+    const text = texts?.get(`${kind}:${row.id}`)
     if (known) names.set(row.id, known)
     else if (text !== undefined) learnNames(row, text)
     else unread.set(row.id, row)
@@ -162,9 +151,10 @@ function namesInTexts<Row extends { id: string }>(
 
   const stored = db.prepare(`
     SELECT id, ${column} AS text FROM ${table} WHERE id ${IN_JSON_IDS} AND ${column} IS NOT NULL`)
-  for (const { id, text } of stored.iterate(JSON.stringify([...unread.keys()]))) {
-    const row = unread.get(String(id))!
-    learnNames(row, decryptOnce(texts, `${kind}:${id}`, String(text)))
+  for (const row of stored.all(JSON.stringify([...unread.keys()]))) {
+    const [id, text] = [String(row.id), String(row.text)]
+    const plain = texts ? decryptOnce(texts, `${kind}:${id}`, text) : decryptString(text)
+    learnNames(unread.get(id)!, plain)
   }
   return names
 }

@@ -6,6 +6,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
+import { Connection } from './connection.ts'
 import { flushFile, moveDurably } from './durableFiles.ts'
 import { dbFilePath, dbFileSet, legacyDbFilePath, readDatabaseFile } from './files.ts'
 import { migrateFromJson } from './legacyImport.ts'
@@ -92,7 +93,7 @@ function openDatabase(): DatabaseSync {
   }
 
   refuseNewerLibrary(path)
-  const db = new DatabaseSync(path)
+  const db = new Connection(path)
   try {
     runMigrations(db)
     applyPragmas(db)

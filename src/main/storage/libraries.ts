@@ -11,15 +11,16 @@ import {
   type LibrarySettings,
   PERSONAL_LIBRARY_ID,
 } from '../../shared/items.ts'
-import { DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR, READER_CANNOT_EDIT } from '../../shared/libraries.ts'
+import {
+  DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR,
+  MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES,
+  READER_CANNOT_EDIT,
+} from '../../shared/libraries.ts'
 import { getDb } from './database.ts'
 import { thisDeviceId } from './device.ts'
 import { ensureIdentity } from './identity.ts'
 import { isAiAppRequest } from './requestContext.ts'
 import { runInTransaction } from './transactions.ts'
-
-/** The largest attachment of an expected output in any library: 25 MiB. */
-export const MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES = 25 * 1024 * 1024
 
 const MAX_LIBRARY_NAME_LENGTH = 120
 

@@ -1,10 +1,10 @@
 // How block and prompt text is rendered: GitHub's markdown with line breaks kept, but no
 // HTML. Tags are text, in prompts they mark parts; only the preview's own slots pass.
 
-import { Marked, Tokenizer, type Token, type Tokens } from 'marked'
+import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { isTagLine } from './lineKinds.ts'
-import { splitTextSections } from './textSections.ts'
 import { textGrammar } from './textGrammar.ts'
+import { splitTextSections } from './textSections.ts'
 
 export const RUNTIME_SLOT_CLASS = 'runtime-slot'
 const RUNTIME_SLOT_MARKUP = /^(?:<span class="runtime-slot">|<\/span>)$/
@@ -17,11 +17,13 @@ const blockMarked = new Marked({
     html: () => undefined,
     def: () => undefined,
     list(source) {
-      const width = /^ *\S+ */.exec(source)![0].length
-      return Tokenizer.prototype.list.call(this, beforeTagLine(source, width)) as Tokens.List
+      const marker = /^ {0,3}(?:[-+*]|\d{1,9}[.)]) */.exec(source)?.[0]
+      if (!marker) return undefined
+      return Tokenizer.prototype.list.call(this, beforeTagLine(source, marker.length))
     },
     blockquote(source) {
-      return Tokenizer.prototype.blockquote.call(this, beforeTagLine(source, 4)) as Tokens.Blockquote
+      if (!/^ {0,3}>/.test(source)) return undefined
+      return Tokenizer.prototype.blockquote.call(this, beforeTagLine(source, 4))
     },
   },
   renderer: {
@@ -31,9 +33,21 @@ const blockMarked = new Marked({
   },
 })
 
+function readBlocks(markdown: string): Token[] {
+  const lexer = new Lexer(blockMarked.defaults)
+  const { other, block, inline } = lexer.tokenizer.rules
+  // Otherwise a paragraph loses the spaces before its lines, and JSON its shape.
+  lexer.tokenizer.rules = {
+    block,
+    other: { ...other, leadingSpaceTabGlobal: /(?!)/g },
+    inline: { ...inline, br: /^(?: *|\\)\n(?!\s*$)/ },
+  }
+  return lexer.lex(hideTags(markdown))
+}
+
 /** The HTML of one section, not yet sanitised. */
 export function blockHtml(markdown: string): string {
-  const html = blockMarked.parse(hideTags(markdown), { async: false })
+  const html = blockMarked.parser(readBlocks(markdown))
   return showTags(html, escapeText).replace(SLOT_IN_CODE, '<span class="runtime-slot">$1</span>')
 }
 
@@ -52,8 +66,10 @@ export function markdownToPlainText(markdown: string): string {
 }
 
 function sectionToPlainText(markdown: string): string {
-  const text = blocksToText(blockMarked.lexer(hideTags(markdown)), 0)
-  return showTags(text, (sign) => sign).replace(/\n{3,}/g, '\n\n').trim()
+  const text = blocksToText(readBlocks(markdown), 0)
+  return showTags(text, (sign) => sign)
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
 }
 
 function blocksToText(tokens: readonly Token[], listLevel: number): string {
@@ -65,7 +81,7 @@ function blockToText(token: Token, listLevel: number): string {
     case 'space':
       return ''
     case 'paragraph':
-      return asBlock(inlineToText(token.tokens ?? []).trim())
+      return asBlock(inlineToText(token.tokens ?? []).trimEnd())
     case 'heading':
       return asBlock(token.raw.trim())
     case 'list':
@@ -117,8 +133,10 @@ function inlineTokenToText(token: Token): string {
     case 'image':
     case 'link':
       return token.raw
-    default:
-      return token.tokens ? inlineToText(token.tokens) : readReferences(token.text)
+    default: {
+      const { tokens, text } = token as Tokens.Text
+      return tokens ? inlineToText(tokens) : readReferences(text)
+    }
   }
 }
 
@@ -134,7 +152,8 @@ function readReferences(text: string): string {
 function beforeTagLine(source: string, width: number): string {
   const lines = source.split('\n')
   const end = lines.findIndex(
-    (line, index) => index > 0 && line.search(/\S/) < width && isTagLine(showTags(line, (sign) => sign)),
+    (line, index) =>
+      index > 0 && line.search(/\S/) < width && isTagLine(showTags(line, (sign) => sign)),
   )
   return end < 0 ? source : `${lines.slice(0, end).join('\n')}\n`
 }

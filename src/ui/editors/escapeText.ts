@@ -36,7 +36,10 @@ export function escapeTextForGrammar(
 export function startsWithEntity(text: string): boolean {
   ENTITY_AT.lastIndex = 0
   const reference = ENTITY_AT.exec(text)?.[0]
-  return reference !== undefined && textGrammar.parseInline(reference, {})[0].children![0].content !== reference
+  return (
+    reference !== undefined &&
+    textGrammar.parseInline(reference, {})[0].children![0].content !== reference
+  )
 }
 
 export function escapePositions(
@@ -67,9 +70,9 @@ export function escapePositions(
 
 /** Whether a row of stars or underscores can begin or end bold or italic text. */
 function isDelimiter(line: string, index: number, row: string, before: string, after: string) {
+  // The writer's own signs beside it would become part of the row.
   const touchesWritten =
-    row[0] === '*' &&
-    ((index === 0 && before === '*') || (index + row.length === line.length && after === '*'))
+    (index === 0 && before === row[0]) || (index + row.length === line.length && after === row[0])
   if (touchesWritten) return true
   const State = textGrammar.inline.State
   const state = new State(before + line + after, textGrammar, {}, [])

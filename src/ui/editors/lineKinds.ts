@@ -2,7 +2,7 @@
 // rules, but it must not tear apart or join what the renderers make of them.
 
 const HEADING = /^ {0,3}#{1,6}(?:[ \t]|$)/
-const QUOTE = /^ {0,3}>/
+const QUOTE = /^ {0,3}> ?/
 const FENCE = /^ {0,3}(?:```|~~~)/
 const TAG_LINE = /^ {0,3}<\/?[a-z][^<>]*>[ \t]*$/i
 
@@ -18,6 +18,16 @@ export function startsBlock(line: string, lastLine: string): boolean {
 /** Whether a line is a whole block, or the last line of one. */
 export function endsBlock(line: string): boolean {
   return HEADING.test(line) || SEPARATOR.test(line)
+}
+
+/** Whether the next line can begin any list: below text, one has to begin with 1 and some text. */
+export function allowsAnyList(line: string): boolean {
+  return endsBlock(line) || QUOTE.test(line)
+}
+
+/** The text of a line of a quote; null for any other line. */
+export function quotedText(line: string): string | null {
+  return QUOTE.test(line) ? line.replace(QUOTE, '') : null
 }
 
 /**

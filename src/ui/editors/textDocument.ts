@@ -31,15 +31,13 @@ export function inlineNodes({ text, marks }: MarkedText): JSONContent[] {
   const nodes: JSONContent[] = []
   for (let start = 0, end = 0; start < text.length; start = end) {
     end = start + 1
-    if (text[start] === '\n') {
-      nodes.push({ type: 'hardBreak' })
-      continue
+    const isBreak = text[start] === '\n'
+    while (!isBreak && end < text.length && text[end] !== '\n' && marks[end] === marks[start]) {
+      end += 1
     }
-    while (end < text.length && text[end] !== '\n' && marks[end] === marks[start]) end += 1
     const names = MARKS.filter(([, mark]) => marks[start] & mark).map(([type]) => ({ type }))
     nodes.push({
-      type: 'text',
-      text: text.slice(start, end),
+      ...(isBreak ? { type: 'hardBreak' } : { type: 'text', text: text.slice(start, end) }),
       ...(names.length > 0 && { marks: names }),
     })
   }
@@ -51,17 +49,13 @@ export function markedTextOf(paragraph: JSONContent): MarkedText {
   const text = nodes.map((node) => node.text ?? '\n').join('')
   const marks = new Uint8Array(text.length)
   let position = 0
-  for (const [index, node] of nodes.entries()) {
-    const length = node.text?.length ?? 1
-    // A line break has the marks that go on over it.
-    const mark = node.text === undefined ? bits(nodes[index - 1]) & bits(nodes[index + 1]) : bits(node)
-    marks.fill(mark, position, position + length)
-    position += length
+  for (const node of nodes) {
+    const end = position + (node.text ?? '\n').length
+    for (const [type, mark] of MARKS) {
+      if (!node.marks?.some((other) => other.type === type)) continue
+      for (let index = position; index < end; index += 1) marks[index] |= mark
+    }
+    position = end
   }
   return { text, marks }
-}
-
-function bits(node: JSONContent | undefined): number {
-  const names = node?.marks?.map(({ type }) => type) ?? []
-  return MARKS.reduce((sum, [type, mark]) => sum | (names.includes(type) ? mark : 0), 0)
 }

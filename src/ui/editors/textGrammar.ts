@@ -2,9 +2,22 @@
 // italic and lists. Every other sign of markdown is plain text here and stays in the
 // stored text, where the renderers give it its meaning.
 
-import MarkdownIt, { type StateBlock, type StateInline } from 'markdown-it'
-import { endsBlock, endsList, SEPARATOR } from './lineKinds.ts'
-import { fenceLength, joinSpans, type Span, tokenSpans, verbatimParts } from './verbatim.ts'
+import MarkdownIt, {
+  type MarkdownIt as Parser,
+  type StateBlock,
+  type StateCore,
+  type StateInline,
+  type Token,
+} from 'markdown-it'
+import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
+import {
+  fenceLength,
+  joinSpans,
+  renderedBlocks,
+  type Span,
+  tokenSpans,
+  verbatimParts,
+} from './verbatim.ts'
 
 export const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']
 
@@ -24,8 +37,8 @@ const MAX_LIST_LEVEL = 80
 export const textGrammar = new MarkdownIt('zero', { maxNesting: MAX_LIST_LEVEL + 20 })
 configureTextGrammar(textGrammar)
 
-export function configureTextGrammar(markdown: MarkdownIt): void {
-  const { block, inline } = markdown
+export function configureTextGrammar(markdown: Parser): void {
+  const { core, block, inline } = markdown
   markdown.enable(TEXT_GRAMMAR_RULES)
   const [readList] = block.ruler.getRules('')
   block.ruler.at(
@@ -42,6 +55,7 @@ export function configureTextGrammar(markdown: MarkdownIt): void {
   )
   block.ruler.before('list', 'plain', readPlainLine, { alt: ['list'] })
   block.ruler.at('paragraph', readParagraph)
+  core.ruler.at('inline', readBlocks)
   inline.ruler.before('text', 'verbatim', readVerbatim)
   inline.ruler.at('newline', readLineBreak)
 }
@@ -139,15 +153,17 @@ function endsParagraph(state: StateBlock, line: number, endLine: number): boolea
   if (state.isEmpty(line) || fenceLengthAt(state, line, endLine) > 0) return true
   if (state.sCount[line] < state.blkIndent && endsList(lineText(state, line))) return true
   if (state.sCount[line] - state.blkIndent > 3) return false
-  // Only below a line of text do lists have to begin with 1 and some text.
-  state.parentType = endsBlock(lineText(state, line - 1)) ? 'root' : 'paragraph'
+  state.parentType = allowsAnyList(lineText(state, line - 1)) ? 'root' : 'paragraph'
   return state.md.block.ruler.getRules('paragraph').some((rule) => rule(state, line, endLine, true))
 }
 
+const startsInTokens = new WeakMap<StateBlock, Set<number>>()
+
 /** Whether a line begins inside a variable or comment, which no line break ends. */
 function isInsideToken(state: StateBlock, line: number): boolean {
-  state.env.lineStartsInTokens ??= lineStartsInTokens(state.src)
-  return state.env.lineStartsInTokens.has(state.bMarks[line])
+  const starts = startsInTokens.get(state) ?? lineStartsInTokens(state.src)
+  startsInTokens.set(state, starts)
+  return starts.has(state.bMarks[line])
 }
 
 function lineStartsInTokens(text: string): Set<number> {
@@ -160,6 +176,17 @@ function lineStartsInTokens(text: string): Set<number> {
     }
   }
   return starts
+}
+
+function readBlocks({ md, env, tokens }: StateCore) {
+  for (const token of tokens) {
+    if (token.type !== 'inline') continue
+    token.children = renderedBlocks(token.content).flatMap(({ start, end }) => {
+      const children: Token[] = []
+      md.inline.parse(token.content.slice(start, end), md, env, children)
+      return children
+    })
+  }
 }
 
 const verbatimSpans = new WeakMap<StateInline, Span[]>()
@@ -188,7 +215,8 @@ function readLineBreak(state: StateInline): boolean {
   KEPT_AS_WRITTEN.lastIndex = pos
   const kept = KEPT_AS_WRITTEN.exec(src)?.[0]
   // Alone in its line, a backslash stays: the line would be a blank one without it.
-  const isEscaped = src.startsWith('\\\n', pos) && /\S/.test(src.slice(src.lastIndexOf('\n', pos) + 1, pos))
+  const isEscaped =
+    src.startsWith('\\\n', pos) && /\S/.test(src.slice(src.lastIndexOf('\n', pos) + 1, pos))
   if (!kept && !isEscaped && src[pos] !== '\n') return false
   state.pending += kept ?? '\n'
   state.pos += kept?.length ?? (isEscaped ? 2 : 1)

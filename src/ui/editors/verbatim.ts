@@ -4,7 +4,7 @@
 
 import { commentSpans } from '../../shared/text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../../shared/text/variables.ts'
-import { endsBlock, startsBlock } from './lineKinds.ts'
+import { endsBlock, quotedText, startsBlock } from './lineKinds.ts'
 
 /** `end` is exclusive. */
 export interface Span {
@@ -55,22 +55,38 @@ export function fenceLength(lineAt: (index: number) => string | null): number {
   }
 }
 
+/** Whether a text ends inside a fence that isn't closed yet. */
+export function hasOpenFence(text: string): boolean {
+  const lines = text.split('\n')
+  for (let index = 0; index < lines.length; ) {
+    const length = fenceLength((offset) => lines[index + offset] ?? null)
+    if (length === 0 && FENCE_OPENER.test(lines[index])) return true
+    index += Math.max(length, 1)
+  }
+  return false
+}
+
 /**
  * The closed fences of a text, from the start of their first line to the end of their last.
- * `lines` is the text as `withWholeTokens` gives it.
+ * `text` is as `withWholeTokens` gives it.
  */
-export function fenceSpans(lines: string): Span[] {
-  if (!/^ {0,3}(?:```|~~~)/m.test(lines)) return []
-  const all = lines.split('\n')
+export function fenceSpans(text: string): Span[] {
+  return findFences(text, text.split('\n'))
+}
+
+function findFences(text: string, lines: readonly (string | null)[]): Span[] {
   const fences: Span[] = []
-  let start = 0
-  for (let index = 0; index < all.length; ) {
-    const length = fenceLength((offset) => all[index + offset] ?? null)
-    const next = index + Math.max(length, 1)
-    const end = start + all.slice(index, next).join('\n').length
+  if (!/```|~~~/.test(text)) return fences
+  for (let index = 0, start = 0; index < lines.length; ) {
+    const length = fenceLength((offset) => lines[index + offset] ?? null)
+    let end = start
+    for (const next = index + Math.max(length, 1); index < next; index += 1) {
+      const lineEnd = text.indexOf('\n', end)
+      end = lineEnd < 0 ? text.length : lineEnd
+      if (index < next - 1) end += 1
+    }
     if (length > 0) fences.push({ start, end })
     start = end + 1
-    index = next
   }
   return fences
 }
@@ -86,7 +102,29 @@ export function withWholeTokens(text: string, tokens: readonly Span[]): string {
   return whole + text.slice(position)
 }
 
-/** All such parts of one paragraph: `code` holds the fence or indented lines that it begins with. */
+/**
+ * What the renderers see as headings, quotes and rules is one paragraph here. They read each
+ * on its own, so that no code span and no bold text runs from one into the next.
+ */
+export function renderedBlocks(paragraph: string): Span[] {
+  const lines = withWholeTokens(paragraph, tokenSpans(paragraph))
+  const blocks: Span[] = []
+  let start = 0
+  let lineStart = 0
+  let lastLine = ''
+  const isFence = fenceSpans(lines).length > 0
+  for (const line of isFence ? [] : lines.split('\n')) {
+    if (lineStart > 0 && (endsBlock(lastLine) || startsBlock(line, lastLine))) {
+      blocks.push({ start, end: lineStart })
+      start = lineStart
+    }
+    lineStart += line.length + 1
+    lastLine = line
+  }
+  return [...blocks, { start, end: paragraph.length }]
+}
+
+/** The verbatim parts of one such block; `hasEscapes` and `isCut`: see `codeSpans`. */
 export function verbatimParts(
   text: string,
   hasEscapes: boolean,
@@ -94,22 +132,25 @@ export function verbatimParts(
 ) {
   const tokens = tokenSpans(text)
   const lines = withWholeTokens(text, tokens)
-  const code = fenceSpans(lines)
-  const indented = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))+/.exec(lines)?.[0].trimEnd()
-  if (indented) code.push({ start: 0, end: indented.length })
-  const spans = codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut)
-  return { tokens, code, spans }
+  const fences = [...fenceSpans(lines), ...findFences(lines, lines.split('\n').map(quotedText))]
+  const indented = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))*/.exec(lines)![0].trimEnd()
+  const code = joinSpans([...fences, { start: 0, end: indented.length }])
+  return {
+    tokens,
+    code,
+    spans: codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut),
+  }
 }
 
 /**
- * The closed code spans of a paragraph; one that ends inside a variable takes it in whole.
- * A backslash always takes away a backtick's meaning. In markdown it does so with every sign
- * (`hasEscapes`), so that the second of two backslashes does nothing. `isCut` tells where the
- * writer puts signs of its own between two backticks.
+ * The closed code spans outside of what is covered; one that ends inside a variable takes it
+ * in whole. A backslash always takes away a backtick's meaning. In markdown it does so with
+ * every sign (`hasEscapes`), so that the second of two backslashes does nothing. `isCut` tells
+ * where the writer puts signs of its own between two characters.
  */
 function codeSpans(
   text: string,
-  tokens: readonly Span[],
+  covered: readonly Span[],
   hasEscapes: boolean,
   isCut: (position: number) => boolean,
 ): Span[] {
@@ -120,9 +161,9 @@ function codeSpans(
   }
 
   /** The end of the next row of that length. */
-  function closerEnd(from: number, length: number, limit: number): number | null {
+  function closerEnd(from: number, length: number): number | null {
     let start = text.indexOf('`', from)
-    while (start >= 0 && start < limit) {
+    while (start >= 0) {
       const end = rowEnd(start)
       if (end - start === length) return end
       start = text.indexOf('`', end)
@@ -131,48 +172,29 @@ function codeSpans(
   }
 
   const codes: Span[] = []
-  if (!text.includes('`')) return codes
-  for (const block of renderedBlocks(text)) {
-    const unclosed = new Set<number>() // lengths of rows that have no other one ahead
-    const signs = /\\|`/g
-    signs.lastIndex = block.start
-    for (let sign = signs.exec(text); sign && sign.index < block.end; sign = signs.exec(text)) {
-      const { index } = sign
-      const token = tokens.find((token) => token.start <= index && index < token.end)
-      if (token) {
-        signs.lastIndex = token.end
-      } else if (sign[0] === '\\') {
-        if (hasEscapes || text[index + 1] === '`') signs.lastIndex += 1
-      } else {
-        signs.lastIndex = rowEnd(index)
-        const length = signs.lastIndex - index
-        const end = unclosed.has(length) ? null : closerEnd(signs.lastIndex, length, block.end)
-        if (end === null) {
-          unclosed.add(length)
-          continue
-        }
-        const crossed = tokens.find((token) => token.start < end && end < token.end)
-        signs.lastIndex = crossed?.end ?? end
-        codes.push({ start: index, end: signs.lastIndex })
+  const unclosed = new Set<number>() // lengths of rows that have no other one ahead
+  const signs = /\\|`/g
+  let next = 0
+  for (let sign = signs.exec(text); sign; sign = signs.exec(text)) {
+    const { index } = sign
+    while (covered[next]?.end <= index) next += 1
+    if (covered[next]?.start <= index) {
+      signs.lastIndex = covered[next].end
+    } else if (sign[0] === '\\') {
+      const isEscape = hasEscapes || (text[index + 1] === '`' && !isCut(index + 1))
+      if (isEscape) signs.lastIndex += 1
+    } else {
+      signs.lastIndex = rowEnd(index)
+      const length = signs.lastIndex - index
+      const end = unclosed.has(length) ? null : closerEnd(signs.lastIndex, length)
+      if (end === null) {
+        unclosed.add(length)
+        continue
       }
+      const crossed = covered.slice(next).find((cover) => cover.end > end && cover.start < end)
+      signs.lastIndex = crossed?.end ?? end
+      codes.push({ start: index, end: signs.lastIndex })
     }
   }
   return codes
-}
-
-/** What the renderers see as headings, quotes and the like is one paragraph here; code ends with each. */
-function renderedBlocks(text: string): Span[] {
-  const blocks: Span[] = []
-  let start = 0
-  let lineStart = 0
-  let lastLine = ''
-  for (const line of text.split('\n')) {
-    if (lineStart > 0 && (endsBlock(lastLine) || startsBlock(line, lastLine))) {
-      blocks.push({ start, end: lineStart })
-      start = lineStart
-    }
-    lineStart += line.length + 1
-    lastLine = line
-  }
-  return [...blocks, { start, end: text.length }]
 }

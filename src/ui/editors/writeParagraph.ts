@@ -1,13 +1,16 @@
 import { escapeTextForGrammar } from './escapeText.ts'
 import { BOLD, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
-import { joinSpans, type Span, verbatimParts } from './verbatim.ts'
+import { joinSpans, renderedBlocks, type Span, verbatimParts } from './verbatim.ts'
 
-const SIGNS = new Map([
-  [BOLD, '**'],
-  [ITALIC, '*'],
-])
+type Signs = { [mark: number]: string }
+const SIGNS: Signs = { [BOLD]: '**', [ITALIC]: '*' }
+// Beside each other, stars of two kinds can be read in more than one way.
+const OTHER_SIGNS: Signs[] = [
+  { [BOLD]: '**', [ITALIC]: '_' },
+  { [BOLD]: '__', [ITALIC]: '*' },
+]
 
-interface Paragraph {
+interface Block {
   text: string
   /** What is written as it is. */
   verbatim: Span[]
@@ -18,40 +21,60 @@ interface Paragraph {
  * mark can be written: none in a fence or on half a variable, none on a space at its edge,
  * and none that begins with a bracket right behind a letter.
  */
-export function writeParagraph({ text, marks: given }: MarkedText) {
-  const marks = given.slice()
+export function writeParagraph({ text, marks }: MarkedText) {
+  const kept = new Uint8Array(text.length)
+  let markdown = ''
+  for (const { start, end } of renderedBlocks(text)) {
+    const written = writeBlock({ text: text.slice(start, end), marks: marks.slice(start, end) })
+    markdown += written.markdown
+    kept.set(written.marks, start)
+  }
+  return { markdown, marks: kept }
+}
+
+function writeBlock({ text, marks }: MarkedText): { markdown: string; marks: Uint8Array } {
   const isCut = (position: number) => marks[position] !== marks[position - 1]
   const { tokens, code, spans } = verbatimParts(text, false, isCut)
   for (const { start, end } of code) marks.fill(0, start, end)
-  for (const { start, end } of joinSpans([...tokens, ...spans])) marks.fill(marks[start], start, end)
+  for (const { start, end } of joinSpans([...tokens, ...spans]))
+    marks.fill(marks[start], start, end)
   trimSpaces(text, marks)
-  const paragraph = { text, verbatim: joinSpans([...tokens, ...code, ...spans]) }
+  const block = { text, verbatim: joinSpans([...tokens, ...code, ...spans]) }
 
   let markdown = ''
   for (let start = 0, end = 0; start < text.length; start = end) {
     const isMarked = marks[start] !== 0
     while (end < text.length && (marks[end] !== 0) === isMarked) end += 1
-    const write = isMarked ? writeMarked : writeRange
-    markdown += write(paragraph, marks, { start, end }, markdown.at(-1) ?? '')
+    const range = { start, end }
+    const written = isMarked
+      ? writeMarked(block, marks, range, markdown)
+      : writeRange(block, marks, range, markdown, SIGNS)
+    if (written === null) {
+      // Without these marks, other parts may be code.
+      simplify(block, marks, range)
+      return writeBlock({ text, marks })
+    }
+    markdown += written
   }
   return { markdown, marks }
 }
 
-/** Writes a marked stretch with as many of its marks as read back; drops the others. */
-function writeMarked(paragraph: Paragraph, marks: Uint8Array, range: Span, before: string): string {
-  const { start, end } = range
-  const attempts = [
-    () => {},
-    () => trimSigns(paragraph, marks, range),
-    () => marks.subarray(start, end).forEach((mark, index) => (marks[start + index] = mark & BOLD)),
-  ]
-  for (const simplify of attempts) {
-    simplify()
-    const markdown = writeRange(paragraph, marks, range, before)
-    if (readsBack(paragraph.text, marks, range, markdown, before)) return markdown
+/** Writes a marked stretch in the first way that reads back the same; null when there is none. */
+function writeMarked(block: Block, marks: Uint8Array, range: Span, before: string) {
+  for (const signs of [SIGNS, ...OTHER_SIGNS]) {
+    const markdown = writeRange(block, marks, range, before, signs)
+    if (readsBack(block.text, marks, range, markdown, before)) return markdown
   }
-  marks.fill(0, start, end)
-  return writeRange(paragraph, marks, range, before)
+  return null
+}
+
+/** Takes off some marks: those on signs right beside a letter, else all italic, else all. */
+function simplify(block: Block, marks: Uint8Array, { start, end }: Span) {
+  const before = marks.slice(start, end)
+  const hasChanged = () => before.some((mark, index) => mark !== marks[start + index])
+  trimSigns(block, marks, { start, end })
+  for (let index = start; index < end && !hasChanged(); index += 1) marks[index] &= BOLD
+  if (!hasChanged()) marks.fill(0, start, end)
 }
 
 function readsBack(
@@ -62,8 +85,8 @@ function readsBack(
   before: string,
 ): boolean {
   // Only the kind of the neighbouring characters matters, and these mean nothing themselves.
-  const left = before && alike(before)
-  const right = end < text.length ? alike(text[end]) : ''
+  const left = before && alike(/.$/su.exec(before)![0])
+  const right = end < text.length ? alike(/^./su.exec(text.slice(end, end + 2))![0]) : ''
   const read = readInline(left + markdown + right)
   return (
     read.text === left + text.slice(start, end) + right &&
@@ -77,16 +100,16 @@ function alike(character: string): string {
 }
 
 function writeRange(
-  { text, verbatim }: Paragraph,
+  { text, verbatim }: Block,
   marks: Uint8Array,
   { start, end }: Span,
   before: string,
+  signs: Signs,
 ): string {
   const ahead = verbatim.filter((span) => span.end > start && span.start < end)
   const open: number[] = []
-  let markdown = ''
+  let markdown = switchMarks(open, marks, { start, end }, signs)
   for (let position = start, next = start; position < end; position = next) {
-    markdown += switchMarks(open, marks, position, end)
     while (ahead[0]?.end <= position) ahead.shift()
     const isVerbatim = ahead[0]?.start <= position
     const limit = Math.min(end, ahead[0]?.[isVerbatim ? 'end' : 'start'] ?? end)
@@ -94,33 +117,35 @@ function writeRange(
     while (next < limit && marks[next] === marks[position]) next += 1
 
     const piece = text.slice(position, next)
-    const last = markdown.at(-1) ?? before
-    const after = marks[position] === (marks[next] ?? 0) ? (text[next] ?? '') : '*'
+    const following = switchMarks(open, marks, { start: next, end }, signs)
+    const last = markdown.at(-1) ?? before.at(-1) ?? ''
+    const after = following[0] ?? (marks[next] && next === end ? '*' : (text[next] ?? ''))
     markdown += isVerbatim
       ? piece
       : escapeTextForGrammar(piece, last === '' || last === '\n', last, after)
+    markdown += following
   }
-  return markdown + switchMarks(open, marks, end, end)
+  return markdown
 }
 
-/** The signs between two characters: closes what ends here, then opens what begins. */
-function switchMarks(open: number[], marks: Uint8Array, position: number, end: number): string {
-  const wanted = position < end ? marks[position] : 0
-  let signs = ''
-  while (open.some((mark) => !(wanted & mark))) signs += SIGNS.get(open.pop()!)
+/** The signs before a range: closes what has ended, then opens what begins. */
+function switchMarks(open: number[], marks: Uint8Array, { start, end }: Span, signs: Signs) {
+  const wanted = start < end ? marks[start] : 0
+  let written = ''
+  while (open.some((mark) => !(wanted & mark))) written += signs[open.pop()!]
 
-  function lengthOf(mark: number) {
-    let last = position
-    while (last < end && marks[last] & mark) last += 1
-    return last
+  function endOf(mark: number) {
+    let position = start
+    while (position < end && marks[position] & mark) position += 1
+    return position
   }
   const opening = [BOLD, ITALIC].filter((mark) => wanted & mark && !open.includes(mark))
   // What lasts longer goes around the other.
-  for (const mark of opening.toSorted((a, b) => lengthOf(b) - lengthOf(a))) {
+  for (const mark of opening.toSorted((a, b) => endOf(b) - endOf(a))) {
     open.push(mark)
-    signs += SIGNS.get(mark)
+    written += signs[mark]
   }
-  return signs
+  return written
 }
 
 function trimSpaces(text: string, marks: Uint8Array) {
@@ -133,7 +158,7 @@ function trimSpaces(text: string, marks: Uint8Array) {
 }
 
 /** Takes marks off signs that stand beside a letter: there, markdown knows no bold or italic. */
-function trimSigns({ text, verbatim }: Paragraph, marks: Uint8Array, range: Span) {
+function trimSigns({ text, verbatim }: Block, marks: Uint8Array, range: Span) {
   const letter = '[^\\s\\p{P}\\p{S}]'
   const letterBefore = new RegExp(`${letter}$`, 'u')
   const letterAfter = new RegExp(`^${letter}`, 'u')

@@ -1,23 +1,48 @@
 import type { JSONContent } from '@tiptap/core'
+import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
 import { layoutOf, markedTextOf } from './textDocument.ts'
-import { endsBlock, endsList, SEPARATOR } from './lineKinds.ts'
 import type { MarkedText } from './textGrammar.ts'
-import { fenceLength, fenceSpans, isInside, type Span, tokenSpans, withWholeTokens } from './verbatim.ts'
+import {
+  fenceLength,
+  fenceSpans,
+  isInside,
+  type Span,
+  tokenSpans,
+  withWholeTokens,
+} from './verbatim.ts'
 import { writeParagraph } from './writeParagraph.ts'
 
 const MARKERS = { bulletList: ['-', '*', '+'], orderedList: ['.', ')'] }
 const LARGEST_NUMBER = 999_999_999
 
+// With each key only one paragraph changes. The others are taken from the last time.
+let written = new Map<string, string>()
+let writtenBefore = written
+
 /** Writes the editor's document as the text to store. */
 export function writeText(document: JSONContent): string {
+  writtenBefore = written
+  written = new Map()
   return writeBlocks(document.content ?? [], false).join('\n')
+}
+
+function writeUnlessKnown({ text, marks }: MarkedText): string {
+  let key = text
+  for (let index = 0; index < text.length; index += 1) {
+    if (marks[index] !== (marks[index - 1] ?? 0)) key += `\0${index} ${marks[index]}`
+  }
+  const markdown = writtenBefore.get(key) ?? writeParagraph({ text, marks }).markdown
+  written.set(key, markdown)
+  return markdown
 }
 
 interface WrittenList {
   type: keyof typeof MARKERS
   marker: string
-  /** Of its last entry: what is indented as far belongs to it. Nothing belongs to an empty one. */
+  /** Of its last entry: what is indented as far belongs to it. */
   width: number
+  /** To an empty entry, only the very next line can belong. */
+  endsEmpty: boolean
   lines: string[]
 }
 
@@ -31,15 +56,17 @@ function writeBlocks(blocks: readonly JSONContent[], isEntry: boolean): string[]
     if (block.type === 'paragraph') {
       const start = index
       while (blocks[index]?.type === 'paragraph') index += 1
-      const written = writeParagraphs(blocks.slice(start, index), lastList)
+      const isBound = lastList && !(lastList.endsEmpty && blankLines !== 0)
+      const most = isBound ? lastList!.width - 1 : Number.POSITIVE_INFINITY
+      const written = writeParagraphs(blocks.slice(start, index), most)
       if (written.length === 0) continue
-      const isFree = lastList && (endsList(written[0]) || !Number.isFinite(lastList.width))
+      const isFree = lastList && (lastList.endsEmpty || endsList(written[0]))
       const least = isFree ? 0 : 1
       append(lines, written, Math.max(blankLines ?? 1, least))
       lastList = null
     } else {
       const list = writeList(block, lastList)
-      const isFree = lastList !== null || endsBlock(lines.at(-1) ?? '')
+      const isFree = lastList !== null || allowsAnyList(lines.at(-1) ?? '')
       const least = isFree || canFollowText(list.lines[0]) ? 0 : 1
       append(lines, list.lines, Math.max(blankLines ?? (isEntry ? 0 : 1), least))
       lastList = list
@@ -63,13 +90,11 @@ function canFollowText(firstLine: string): boolean {
  * Neighbouring paragraphs are written as one text: a fence or variable that begins in one and
  * ends in another holds them together, and two line breaks in a row set them apart.
  */
-function writeParagraphs(paragraphs: readonly JSONContent[], lastList: WrittenList | null) {
+function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number): string[] {
   const lines: string[] = []
-  for (const { text, marks, blankLines } of cutParagraphs(joinParagraphs(paragraphs))) {
-    const isFirst = lines.length === 0
-    const { markdown } = writeParagraph({ text, marks })
-    const outside = isFirst && lastList ? limitIndent(markdown, lastList.width - 1) : markdown
-    append(lines, splitLines(outside), blankLines)
+  for (const part of cutParagraphs(joinParagraphs(paragraphs))) {
+    const limited = lines.length === 0 ? limitIndent(part, mostIndent) : part
+    append(lines, splitLines(writeUnlessKnown(limited)), part.blankLines)
   }
   return lines
 }
@@ -91,6 +116,7 @@ function joinParagraphs(paragraphs: readonly JSONContent[]): MarkedText {
 }
 
 function isFence(text: string): boolean {
+  if (!/^ {0,3}(?:```|~~~)/.test(text)) return false
   const lines = text.split('\n')
   return fenceLength((index) => lines[index] ?? null) === lines.length
 }
@@ -117,9 +143,9 @@ function cutParagraphs({ text, marks }: MarkedText): Part[] {
   let start = 0
   let blankLines = 0
   for (const gap of [...gaps, { start: text.length, end: text.length }]) {
-    const end = gap.start
-    if (end > start) {
-      parts.push({ text: text.slice(start, end), marks: marks.subarray(start, end), blankLines })
+    const part = text.slice(start, gap.start)
+    if (/[^ \t]/.test(part)) {
+      parts.push({ text: part, marks: marks.subarray(start, gap.start), blankLines })
     }
     start = gap.end
     blankLines = text.slice(gap.start, gap.end).split('\n').length - 2
@@ -141,10 +167,10 @@ function splitLines(markdown: string): string[] {
 }
 
 /** Behind a list, a line that is indented like the list's text would belong to it. */
-function limitIndent(markdown: string, most: number): string {
-  const indent = /^[ \t]*/.exec(markdown)![0]
-  const columns = indent.replaceAll('\t', '    ').length
-  return columns > most ? ' '.repeat(most) + markdown.slice(indent.length) : markdown
+function limitIndent({ text, marks }: MarkedText, most: number): MarkedText {
+  const indent = /^[ \t]*/.exec(text)![0]
+  if (indent.replaceAll('\t', '    ').length <= most) return { text, marks }
+  return { text: text.slice(indent.length), marks: marks.subarray(indent.length) }
 }
 
 function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList {
@@ -158,31 +184,25 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
   const indent = ' '.repeat(Math.min(layout.indent ?? 0, lastList ? lastList.width - 1 : 3))
 
   const lines: string[] = []
-  let width = Number.POSITIVE_INFINITY
+  let width = 0
+  let endsEmpty = false
   let blankLines = 0
   for (const [index, entry] of (list.content ?? []).entries()) {
     const number = Math.min((list.attrs?.start ?? 1) + index, LARGEST_NUMBER)
     const sign = indent + (type === 'orderedList' ? number : '') + marker
     const written = writeBlocks(entry.content ?? [], true)
-    // Spaces behind the marker would be layout; in a line of their own they are text.
-    if (/^(?! {4})[ \t]/.test(written[0] ?? '')) written.unshift('')
-    const [first = '', ...rest] = written
+    // Right behind the marker, spaces would be layout, and dashes a separator.
+    const isMistakable =
+      /^(?! {4})[ \t]/.test(written[0] ?? '') || SEPARATOR.test(`${sign} ${written[0]}`)
+    const [first = '', ...rest] = isMistakable ? ['', ...written] : written
     const { width: wanted = 0, blankLines: above = blankLines } = layoutOf(entry)
     const least = sign.length + 1
     width = /^ |^$/.test(first) ? least : Math.min(Math.max(wanted, least), least + 3)
+    const firstLine = first ? sign.padEnd(width) + first : sign
     const margin = ' '.repeat(width)
-    append(
-      lines,
-      [writeFirstLine(sign.padEnd(width), first), ...rest.map((line) => line && margin + line)],
-      above,
-    )
+    append(lines, [firstLine, ...rest.map((line) => line && margin + line)], above)
     if (index > 0) blankLines = above
-    if (written.length === 0) width = Number.POSITIVE_INFINITY
+    endsEmpty = written.length === 0
   }
-  return { type, marker, width, lines }
-}
-
-function writeFirstLine(sign: string, text: string): string {
-  if (text === '') return sign.trimEnd()
-  return sign + (SEPARATOR.test(sign + text) ? text.replace(/\S/, '\\$&') : text)
+  return { type, marker, width, endsEmpty, lines }
 }

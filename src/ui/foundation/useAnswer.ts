@@ -12,7 +12,12 @@ interface Answered<Answer> {
  * always belongs to the inputs of this very call: a late answer to an older question is
  * dropped, and the old answer is gone as soon as the question is a new one.
  */
-export function useAnswer<Answer>(ask: () => Promise<Answer>, inputs: readonly unknown[]) {
+export function useAnswer<Answer>(
+  ask: () => Promise<Answer>,
+  inputs: readonly unknown[],
+  /** The problem where the back end has no sentence of its own. */
+  otherwise?: string,
+) {
   const [answered, setAnswered] = useState<Answered<Answer> | null>(null)
   const [round, setRound] = useState(0)
   const askNow = useEffectEvent(ask)
@@ -22,7 +27,7 @@ export function useAnswer<Answer>(ask: () => Promise<Answer>, inputs: readonly u
     let isCurrent = true
     askNow().then(
       (answer) => isCurrent && setAnswered({ inputs, answer, problem: '' }),
-      (error) => isCurrent && setAnswered({ inputs, problem: problemSentence(error) }),
+      (error) => isCurrent && setAnswered({ inputs, problem: problemSentence(error, otherwise) }),
     )
     return () => {
       isCurrent = false

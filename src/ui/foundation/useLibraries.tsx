@@ -118,12 +118,10 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
   )
 }
 
-/** What was answered as before stays the very same value, so that a poll without news redraws nothing. */
+/** What is answered as before stays the very same value: a poll without news redraws nothing. */
 function keepUnchanged(held: Overview, next: Overview): Overview {
-  const isSame = <Value,>(a: Value, b: Value) => JSON.stringify(a) === JSON.stringify(b)
-  if (isSame(held, next)) return held
-  const changed = Object.entries(next).filter(
-    ([key, value]) => !isSame(held[key as keyof Overview], value),
+  const changes = Object.entries(next).filter(
+    ([key, value]) => JSON.stringify(value) !== JSON.stringify(held[key as keyof Overview]),
   )
-  return { ...held, ...Object.fromEntries(changed) }
+  return changes.length > 0 ? { ...held, ...Object.fromEntries(changes) } : held
 }

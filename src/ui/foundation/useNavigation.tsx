@@ -17,6 +17,8 @@ import { useSettings } from './useSettings.tsx'
 /** What a search result opens. */
 export type SearchTarget =
   | { kind: 'block'; id: string }
+  | { kind: 'prompt'; id: string }
+  | { kind: 'variable'; id: string }
   | { kind: 'folder'; id: string }
   | { kind: 'tag'; tag: string }
   | { kind: 'archived'; name: string }
@@ -104,6 +106,9 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
         // The search may know a block that the list doesn't show yet.
         if (!blocks.some(({ id }) => id === target.id)) await reloadBlocks().catch(() => {})
         return openBlockById(target.id)
+      case 'prompt':
+      case 'variable':
+        return // nothing shows them yet
       case 'folder':
         clearAppFilters()
         changeFilters({ activeFolderId: target.id })

@@ -1,8 +1,11 @@
 import { useState } from 'react'
 import { problemSentence } from './api/problemSentence.ts'
 
-/** Runs a request and keeps the sentence to show when it fails. */
-export function useRequest() {
+/**
+ * Runs a request and keeps the sentence to show when it fails: the back end's own, or
+ * `otherwise` where it sent none.
+ */
+export function useRequest(otherwise?: string) {
   const [running, setRunning] = useState(false)
   const [problem, setProblem] = useState('')
 
@@ -12,7 +15,7 @@ export function useRequest() {
     try {
       await request()
     } catch (error) {
-      setProblem(problemSentence(error))
+      setProblem(problemSentence(error, otherwise))
     } finally {
       setRunning(false)
     }

@@ -1,4 +1,11 @@
-import { createContext, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { AppSettingsPatch } from '../../shared/schemas/settings.ts'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { type FeatureId, isFeatureOn } from '../../shared/settings/features.ts'
@@ -72,7 +79,8 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
 
   const isLoading = stored === null
   const readAgain = useEffectEvent(readSettings)
-  useEffect(() => {
+  // Before the children ask for anything: until the settings are there, nothing is drawn.
+  useLayoutEffect(() => {
     if (!isLoading) return
     readAgain()
     const timer = setInterval(() => readAgain(), RETRY_MS)

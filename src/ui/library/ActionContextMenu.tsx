@@ -1,31 +1,72 @@
-import { type ReactElement, useState } from 'react'
+import { Slot } from 'radix-ui'
+import { type MouseEvent, type ReactElement, useState } from 'react'
+import { createPortal } from 'react-dom'
 import {
-  ContextMenu,
-  ContextMenuContent,
-  ContextMenuItem,
-  ContextMenuSeparator,
-  ContextMenuTrigger,
-} from '../foundation/controls/ContextMenu.tsx'
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../foundation/controls/DropdownMenu.tsx'
 import type { MenuAction } from './contracts.ts'
 import { StarRating } from './StarRating.tsx'
 
 interface ActionContextMenuProps {
-  actions: readonly MenuAction[]
-  /** The element to right-click; it must take a reference and event handlers. */
+  /** Or what gives them when the menu opens. */
+  actions: readonly MenuAction[] | (() => readonly MenuAction[])
+  /** The element to right-click; it must take event handlers. */
   children: ReactElement
 }
 
+interface Place {
+  left: number
+  top: number
+  /** What gets the focus back. */
+  focused: Element | null
+}
+
+/** Hundreds of rows have one: until its first use, it is no more than an event handler. */
 export function ActionContextMenu({ actions, children }: ActionContextMenuProps) {
   const [open, setOpen] = useState(false)
+  const [menu, setMenu] = useState<{ place: Place; actions: readonly MenuAction[] } | null>(null)
+
+  function openMenu(event: MouseEvent) {
+    if (event.defaultPrevented) return // an element further in has a menu of its own
+    event.preventDefault()
+    setMenu({
+      place: { left: event.clientX, top: event.clientY, focused: document.activeElement },
+      actions: typeof actions === 'function' ? actions() : actions,
+    })
+    setOpen(true)
+  }
+
   return (
-    <ContextMenu open={open} onOpenChange={setOpen}>
-      <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
-      <ContextMenuContent>
-        {actions.map((action) => (
-          <MenuRow key={action.label} action={action} onRated={() => setOpen(false)} />
-        ))}
-      </ContextMenuContent>
-    </ContextMenu>
+    <>
+      <Slot.Root onContextMenu={openMenu}>{children}</Slot.Root>
+      {menu && (
+        <DropdownMenu open={open} onOpenChange={setOpen}>
+          <PointerAnchor {...menu.place} />
+          <DropdownMenuContent align="start" sideOffset={2}>
+            {menu.actions.map((action) => (
+              <MenuRow key={action.label} action={action} onRated={() => setOpen(false)} />
+            ))}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </>
+  )
+}
+
+/** Stands where the pointer was, and hands the focus on that comes back from the menu. */
+function PointerAnchor({ left, top, focused }: Place) {
+  return createPortal(
+    <DropdownMenuTrigger
+      className="fixed"
+      style={{ left, top }}
+      tabIndex={-1}
+      onFocus={() => focused instanceof HTMLElement && focused.focus()}
+    />,
+    document.body,
   )
 }
 
@@ -33,7 +74,7 @@ function MenuRow({ action, onRated }: { action: MenuAction; onRated: () => void 
   const { label, icon: Icon, separatorBefore } = action
   return (
     <>
-      {separatorBefore && <ContextMenuSeparator />}
+      {separatorBefore && <DropdownMenuSeparator />}
       {'rating' in action ? (
         <div className="flex min-h-7 items-center gap-1.5 px-2 text-text-3">
           <Icon aria-hidden />
@@ -48,10 +89,10 @@ function MenuRow({ action, onRated }: { action: MenuAction; onRated: () => void 
           />
         </div>
       ) : (
-        <ContextMenuItem harmful={action.destructive} onSelect={action.onSelect}>
+        <DropdownMenuItem harmful={action.destructive} onSelect={action.onSelect} className="pl-2">
           <Icon aria-hidden />
           {label}
-        </ContextMenuItem>
+        </DropdownMenuItem>
       )}
     </>
   )

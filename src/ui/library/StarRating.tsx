@@ -1,15 +1,14 @@
-import { Star } from 'lucide-react'
 import { cn } from '../foundation/controls/cn.ts'
-import { SIZE_CLASSES } from '../foundation/controls/iconSizes.ts'
 
 const STARS = [1, 2, 3, 4, 5] as const
+const SIZES = { sm: 'h-3.5 w-17.5', md: 'h-4 w-20' }
 
 interface StarRatingProps {
   /** 1 to 5, with a fraction for an average; null: not rated. */
   value: number | null
   onChange?: (rating: number | null) => void
   readOnly?: boolean
-  size?: keyof typeof SIZE_CLASSES
+  size?: keyof typeof SIZES
   className?: string | undefined
 }
 
@@ -22,28 +21,37 @@ export function StarRating({
   className,
 }: StarRatingProps) {
   const filled = Math.round(value ?? 0)
-  const star = (position: number) => (
-    <Star
-      key={position}
-      aria-hidden
-      className={cn(SIZE_CLASSES[size], position <= filled ? 'fill-star text-star' : 'text-line-2')}
-    />
+  // One picture for all five, since a list has dozens of them.
+  const stars = (
+    <svg viewBox="0 0 120 24" aria-hidden="true" className="absolute inset-0 stroke-[1.75]">
+      <path d={starsPath(0, filled)} className="fill-star stroke-star" />
+      <path d={starsPath(filled, 5)} className="fill-none stroke-line-2" />
+    </svg>
   )
-  if (readOnly) return <span className={cn('inline-flex', className)}>{STARS.map(star)}</span>
+  const classes = cn('relative inline-flex align-middle', SIZES[size], className)
+  if (readOnly) return <span className={classes}>{stars}</span>
 
   return (
-    <span role="radiogroup" aria-label="Rating" className={cn('inline-flex', className)}>
-      {STARS.map((position) => (
+    <span role="radiogroup" aria-label="Rating" className={classes}>
+      {stars}
+      {STARS.map((star) => (
         <button
-          key={position}
+          key={star}
           type="button"
-          aria-label={`Rate ${position} of 5 stars`}
-          aria-pressed={position <= filled}
-          onClick={() => onChange?.(position === value ? null : position)}
-        >
-          {star(position)}
-        </button>
+          aria-label={`Rate ${star} of 5 stars`}
+          aria-pressed={star <= filled}
+          onClick={() => onChange?.(star === value ? null : star)}
+          className="relative flex-1"
+        />
       ))}
     </span>
   )
+}
+
+function starsPath(start: number, end: number): string {
+  let path = ''
+  for (let star = start; star < end; star++) {
+    path += `M${star * 24 + 12} 2.6l2.9 5.9 6.5.95-4.7 4.6 1.1 6.45-5.8-3.05-5.8 3.05 1.1-6.45-4.7-4.6 6.5-.95z`
+  }
+  return path
 }

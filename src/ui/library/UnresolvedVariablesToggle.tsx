@@ -21,7 +21,11 @@ export function UnresolvedVariablesToggle({ scope }: { scope: UnresolvedScope })
         className="group aria-pressed:bg-press aria-pressed:text-text"
       >
         <TriangleAlert aria-hidden className="group-aria-pressed:text-danger" />
-        Unresolved variables{count > 0 && ` · ${count}`}
+        {/* In a narrow pane, icon and count have to do. */}
+        <span>
+          <span className="@max-[560px]:sr-only">Unresolved variables{count > 0 && ' · '}</span>
+          {count > 0 && count}
+        </span>
       </Button>
     </Hint>
   )

@@ -1,7 +1,10 @@
 import type { ListedBlock, ListedPrompt, PromptFormat, VersionCounts } from '../../shared/items.ts'
 import { type PromptKindId, promptCategory, promptKind } from '../../shared/text/categories.ts'
+import { selectionKey } from './selection.ts'
 
 interface EntryFields {
+  /** As `entryKey` gives it; made only once, since selections ask for it all the time. */
+  key: string
   id: string
   name: string
   /** A block's type, or a prompt's category; empty when there is none. */
@@ -41,14 +44,15 @@ export interface EntryCounts {
   usedByCounts?: ReadonlyMap<string, number>
 }
 
-/** "block:" or "prompt:" and the id: also the key of a selected item. */
-export function entryKey({ kind, id }: Pick<ArtifactEntry, 'kind' | 'id'>): string {
-  return `${kind}:${id}`
+/** The same key as that of a selected item. */
+export function entryKey(entry: ArtifactEntry): string {
+  return entry.key
 }
 
 export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount = 0): ArtifactEntry {
   return {
     kind: 'block',
+    key: selectionKey('block', block.id),
     ...sharedFields(block, versionCount),
     type: block.type,
     usedByCount,
@@ -59,6 +63,7 @@ export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount =
 export function promptToEntry(prompt: ListedPrompt, versionCount = 0): ArtifactEntry {
   return {
     kind: 'prompt',
+    key: selectionKey('prompt', prompt.id),
     ...sharedFields(prompt, versionCount),
     type: promptCategory(prompt),
     format: prompt.format ?? 'standard',

@@ -12,16 +12,19 @@ export function matchesSearch(query: string, ...fields: readonly Field[]): boole
   return normalizeQuery(query) === '' || joinFields(fields).includes(normalizeQuery(query))
 }
 
-/** `blocks`: where the texts of dynamic prompts are found. */
-export function matchesQuery(
-  entry: ArtifactEntry,
-  query: string,
-  folders: readonly Folder[],
-  blocks: readonly Block[],
-  withTags = true,
-): boolean {
+/** Where the text of an entry comes from that isn't its own. */
+export interface SearchSources {
+  folders: readonly Folder[]
+  /** For the texts of dynamic prompts. */
+  blocks: readonly Block[]
+  /** False while the feature "Tags" is off. */
+  withTags: boolean
+}
+
+/** Hand in the very same sources for each entry: their texts are then put together only once. */
+export function matchesQuery(entry: ArtifactEntry, query: string, sources: SearchSources): boolean {
   const wanted = normalizeQuery(query)
-  return wanted === '' || entrySearchText(entry, folders, blocks, withTags).includes(wanted)
+  return wanted === '' || prepareSearchText(entry, sources).includes(wanted)
 }
 
 export function folderMatchesQuery(
@@ -29,14 +32,8 @@ export function folderMatchesQuery(
   query: string,
   folders: readonly Folder[],
 ): boolean {
-  return matchesSearch(
-    query,
-    folder.name,
-    'folder',
-    folderPathLabel(folders, folder.parentId),
-    dateSearchTokens(folder.createdAt),
-    dateSearchTokens(folder.updatedAt),
-  )
+  const wanted = normalizeQuery(query)
+  return wanted === '' || folderSearchTexts(folders)(folder).includes(wanted)
 }
 
 /** The blocks that prompts may still use; the very same list for the same two lists. */
@@ -56,26 +53,13 @@ export function entryTextContent(entry: ArtifactEntry, blocks: readonly Block[])
   return blockRefs.map(({ blockId }) => byId.get(blockId)?.content ?? '').join(' ')
 }
 
-interface SearchText {
-  folders: readonly Folder[]
-  /** Null for a block, whose text is its own. */
-  blocks: readonly Block[] | null
-  withTags: boolean
-  text: string
-}
+const searchTexts = new WeakMap<ArtifactEntry['data'], SearchSources & { text: string }>()
 
-// Typing asks for the same texts at every key press; they are lower-cased only once.
-const searchTexts = new WeakMap<ArtifactEntry['data'], SearchText>()
-
-export function entrySearchText(
-  entry: ArtifactEntry,
-  folders: readonly Folder[],
-  blocks: readonly Block[],
-  withTags: boolean,
-): string {
-  const sources = { folders, blocks: entry.kind === 'prompt' ? blocks : null, withTags }
+/** All that an entry is found by, in lower case: put together once, and asked at each key press. */
+export function prepareSearchText(entry: ArtifactEntry, sources: SearchSources): string {
   const known = searchTexts.get(entry.data)
-  if (known && isMadeOf(known, sources)) return known.text
+  if (known && isMadeOf(known, sources, entry)) return known.text
+  const { folders, blocks, withTags } = sources
   const text = joinFields([
     entry.name,
     entry.type,
@@ -91,13 +75,22 @@ export function entrySearchText(
   return text
 }
 
-function isMadeOf(known: SearchText, sources: Omit<SearchText, 'text'>): boolean {
-  return (
-    known.folders === sources.folders &&
-    known.blocks === sources.blocks &&
-    known.withTags === sources.withTags
-  )
+function isMadeOf(known: SearchSources, now: SearchSources, { kind }: ArtifactEntry): boolean {
+  const sameBlocks = kind === 'block' || known.blocks === now.blocks
+  return sameBlocks && known.folders === now.folders && known.withTags === now.withTags
 }
+
+const folderSearchTexts = cachedPer((folders: readonly Folder[]) =>
+  cachedPer((folder: Folder) =>
+    joinFields([
+      folder.name,
+      'folder',
+      folderPathLabel(folders, folder.parentId),
+      dateSearchTokens(folder.createdAt),
+      dateSearchTokens(folder.updatedAt),
+    ]),
+  ),
+)
 
 const blocksById = cachedPer(
   (blocks: readonly Block[]) => new Map(blocks.map((block) => [block.id, block])),
@@ -107,8 +100,12 @@ const joinedBlocks = cachedPer((blocks: readonly Block[]) =>
   cachedPer((archivedBlocks: readonly Block[]) => [...blocks, ...archivedBlocks]),
 )
 
+let lastQuery = { typed: '', wanted: '' }
+
+/** A list asks with one query for thousands of items. */
 function normalizeQuery(query: string): string {
-  return query.trim().toLowerCase()
+  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: query.trim().toLowerCase() }
+  return lastQuery.wanted
 }
 
 function joinFields(fields: readonly Field[]): string {

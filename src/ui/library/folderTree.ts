@@ -77,17 +77,6 @@ export function folderTooltipText(folder: Folder, folders: readonly Folder[]): s
   ].join('\n')
 }
 
-// Sidebar and explorer name their drop places and dragged folders alike.
-
-/** Null: the top of the tree. */
-export function folderDroppableId(folderId: string | null): string {
-  return `explorer-folder-${folderId ?? 'root'}`
-}
-
-export function folderDraggableId(folderId: string): string {
-  return `explorer-folder-drag-${folderId}`
-}
-
 const childFolders = cachedPer((folders: readonly Folder[]) =>
   Map.groupBy(folders, (folder) => folder.parentId),
 )

@@ -1,3 +1,4 @@
+import { cachedPer } from './cachedPer.ts'
 import { compareText } from './textOrder.ts'
 
 interface Tagged {
@@ -15,6 +16,14 @@ export function tagUsage(
   blocks: readonly Tagged[],
   prompts: readonly Tagged[],
 ): { blocks: number; prompts: number } {
-  const count = (items: readonly Tagged[]) => items.filter(({ tags }) => tags.includes(tag)).length
-  return { blocks: count(blocks), prompts: count(prompts) }
+  return { blocks: tagCounts(blocks).get(tag) ?? 0, prompts: tagCounts(prompts).get(tag) ?? 0 }
 }
+
+/** For every tag at once: a search asks for many. */
+const tagCounts = cachedPer((items: readonly Tagged[]) => {
+  const counts = new Map<string, number>()
+  for (const { tags } of items) {
+    for (const tag of new Set(tags)) counts.set(tag, (counts.get(tag) ?? 0) + 1)
+  }
+  return counts
+})

@@ -1,7 +1,7 @@
-const collator = new Intl.Collator()
-
 /** The order of the person's language. */
-export const compareText = collator.compare
+export function compareText(a: string, b: string): number {
+  return a.localeCompare(b)
+}
 
 /** An order without a language: every capital before "a", every accented letter after "z". */
 export function compareCodeUnits(a: string, b: string): number {

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useState } from 'react'
 import { findScroller } from './scrolling.ts'
 
 /** Lines are drawn in bundles, so that most scrolling draws nothing new. */
-const BUNDLE = 16
+const BUNDLE = 8
 
 /**
  * Which lines of a long run are to be drawn: from `first` up to, not including, `end`. All

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { startTransition, useState } from 'react'
 import { readStored, writeStored } from './storedChoices.ts'
 
 /** A choice that this computer remembers, for as long as it is one of those allowed. */
@@ -13,7 +13,8 @@ export function useStoredChoice<Choice extends string>(
   if (choice !== held) setHeld(choice)
 
   function choose(next: Choice) {
-    setHeld(next)
+    // It may redraw a long list, which mustn't hold up the next click.
+    startTransition(() => setHeld(next))
     writeStored(storageKey, next)
   }
   return [choice, choose]

@@ -1,7 +1,7 @@
 import { isScreenVisible } from '../foundation/screens.ts'
 import { useNavigation } from '../foundation/useNavigation.tsx'
 import { useSettings } from '../foundation/useSettings.tsx'
-import { Sidebar } from '../library/Sidebar.tsx'
+import { Sidebar } from '../library/sidebar/Sidebar.tsx'
 import { NotificationsBell } from './notifications/NotificationsBell.tsx'
 import { NotificationToasts } from './notifications/NotificationToasts.tsx'
 import { SCREENS } from './screenList.ts'

@@ -4,51 +4,145 @@ import type { Page } from 'playwright-core'
 import { openApp } from '../../../tests/support/app.ts'
 import type { BackEnd } from '../../../tests/support/backEnd.ts'
 import type { NotificationItem } from '../../shared/answers.ts'
-import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import type { Block } from '../../shared/items.ts'
 
 const link = (page: Page, name: string) =>
-  page.getByRole('navigation').getByRole('button', { name })
-const heading = (page: Page, name: string) => page.getByRole('heading', { name, level: 1 })
+  page.getByRole('navigation').getByRole('button', { name, exact: true })
+const screen = (page: Page, title: string) => page.getByRole('heading', { name: title, level: 1 })
 
-async function addBlock(backEnd: BackEnd, name: string) {
-  const block = { name, type: 'Role', content: 'You are kind.', tags: [], folderId: null }
+async function addBlock(backEnd: BackEnd, name: string, content: string) {
+  const block = { name, type: 'Role', content, tags: [] }
   return (await backEnd.request<Block>('mcp', 'POST', '/blocks', block)).body
 }
 
-test('the person moves between screens, and back the way they came', async (t) => {
-  const { page } = await openApp(t)
-  await link(page, 'Blocks').click()
-  await heading(page, 'Blocks').waitFor()
-  await page.keyboard.press('Control+6')
-  await heading(page, 'Archive').waitFor()
+/** Counts what is drawn anew in the page, from now on. */
+async function watchDrawing(page: Page) {
+  const count = await page.evaluateHandle(() => {
+    const changes = { seen: 0 }
+    new MutationObserver((records) => {
+      changes.seen += records.length
+    }).observe(document.body, { subtree: true, childList: true, characterData: true })
+    return changes
+  })
+  return () => count.evaluate(({ seen }) => seen)
+}
 
+/** Comes back to the window, and waits until all that it then asks for is answered. */
+async function comeBack(page: Page) {
+  const answers = ['/blocks?since', '/variables?since', '/notifications'].map((path) =>
+    page.waitForResponse((response) => response.url().includes(path)),
+  )
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
+  for (const answer of answers) await (await answer).finished()
+}
+
+test('the person moves between screens, and back the way they came', async (t) => {
+  const { page, tell } = await openApp(t)
+  await link(page, 'Blocks').click()
+  await screen(page, 'Blocks').waitFor()
+  await page.keyboard.press('Control+4')
+  await screen(page, 'Explorer').waitFor()
   await link(page, 'Back').click()
-  await heading(page, 'Blocks').waitFor()
+  await screen(page, 'Blocks').waitFor()
   await link(page, 'Back').click()
-  await heading(page, 'Home').waitFor()
-  assert.equal(await link(page, 'Back').isDisabled(), true)
+  await screen(page, 'Home').waitFor()
+  assert.ok(await link(page, 'Back').isDisabled())
+
+  await tell.updateState({ status: 'available', version: '9.0.0' })
+  await page.getByText('Brindlewick 9.0.0 is available.').waitFor()
+  await page.getByRole('button', { name: 'Later' }).click()
+  await tell.updateState({ status: 'ready', version: '9.0.0', installsOnClose: true })
+  await page.getByRole('button', { name: 'Restart to update' }).waitFor()
 })
 
-test('a list follows what an outside agent adds, once the window is looked at', async (t) => {
+test('a list follows an outside agent, and without news nothing is drawn', async (t) => {
   const { page, backEnd } = await openApp(t)
   await link(page, 'Blocks').click()
-  await addBlock(backEnd, 'Careful research assistant')
-  await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
-  await page.getByText('Careful research assistant').waitFor()
+  await addBlock(backEnd, 'Careful assistant', 'Name your sources.')
+  await comeBack(page)
+  await page.getByText('Careful assistant').waitFor()
+
+  const drawn = await watchDrawing(page)
+  await comeBack(page)
+  assert.equal(await drawn(), 0)
 })
 
-test('a locked window shows nothing but the lock, and keeps what it was doing', async (t) => {
-  const { page, backEnd } = await openApp(t, {
-    prepare: (backEnd) =>
-      backEnd.request('renderer', 'POST', '/app-lock/enable', { password: 'open' }),
+test('links and notifications open their item, but never drop an edit unasked', async (t) => {
+  const { page, backEnd, tell } = await openApp(t)
+  const linked = await addBlock(backEnd, 'Linked', 'First text')
+  const edited = await addBlock(backEnd, 'Edited', 'Second text')
+  await page.route('**/notifications', (route) =>
+    route.fulfill({ json: { items: [editedTwice(edited.id)] } }),
+  )
+  await comeBack(page)
+
+  await tell.deepLink({ kind: 'block', id: linked.id })
+  const name = page.getByPlaceholder('Block name')
+  await page.getByRole('button', { name: 'Edit block' }).click()
+  await name.fill('Not saved yet')
+
+  await page.getByRole('button', { name: 'Notifications, 1 to do' }).click()
+  await page.getByRole('button', { name: 'Open' }).click()
+  const question = page.getByRole('alertdialog')
+  await question.waitFor()
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+  assert.equal(await name.inputValue(), 'Not saved yet')
+
+  await tell.deepLink({ kind: 'block', id: edited.id })
+  await question.getByRole('button', { name: 'Discard' }).click()
+  await page.getByRole('heading', { name: 'Edited', level: 2 }).waitFor()
+})
+
+function editedTwice(id: string): NotificationItem {
+  return {
+    id: 'edited-twice',
+    kind: 'action',
+    source: 'sync',
+    code: 'edited-twice',
+    title: 'Edited on two computers',
+    message: 'Look at what was kept.',
+    libraryId: null,
+    libraryName: null,
+    createdAt: new Date().toISOString(),
+    guide: null,
+    actions: [{ intent: 'open-item', label: 'Open', primary: true }],
+    data: { entityType: 'block', id },
+  }
+}
+
+test('the lock hides everything and keeps it as it is', async (t) => {
+  const { page, backEnd, tell } = await openApp(t, {
+    async prepare({ request }) {
+      await request('renderer', 'POST', '/app-lock/enable', { password: 'open' })
+      await request('renderer', 'PATCH', '/settings', { autoLockMinutes: 5 })
+    },
   })
-  const field = page.getByRole('textbox', { name: 'App Lock password' })
-  await field.fill('wrong')
+  await page.clock.install()
+  await page.reload()
+  const password = page.getByRole('textbox', { name: 'App Lock password' })
+  await password.fill('wrong')
   await page.keyboard.press('Enter')
   await page.getByText('Incorrect password.').waitFor()
-  assert.equal(await page.getByRole('navigation').count(), 0)
   await page.keyboard.type('open')
   await page.keyboard.press('Enter')
-  await heading(page, 'Home').waitFor()
+
+  await link(page, 'Blocks').click()
+  await page.keyboard.press('Control+n')
+  const name = page.getByPlaceholder('Block name')
+  await name.fill('Not saved yet')
+  await page.clock.runFor('04:59')
+  await name.press('End')
+  await page.clock.runFor('04:59')
+  assert.equal(await password.count(), 0)
+  await page.clock.runFor('00:02')
+  await password.waitFor()
+  assert.equal(await page.getByRole('button').count(), 1)
+
+  const { id } = await addBlock(backEnd, 'Linked', 'Its text')
+  await tell.deepLink({ kind: 'block', id })
+  await password.fill('open')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alertdialog').waitFor()
+  assert.equal(await name.inputValue(), 'Not saved yet')
 })

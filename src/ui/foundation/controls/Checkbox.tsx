@@ -1,23 +1,31 @@
 import { Check, Minus } from 'lucide-react'
-import { Checkbox as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 
+interface CheckboxProps extends Omit<ComponentProps<'button'>, 'children'> {
+  checked: boolean | 'indeterminate'
+  onCheckedChange: (checked: boolean) => void
+}
+
 /** For forms and lists; `checked="indeterminate"` shows the mixed state. */
-export function Checkbox({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
+export function Checkbox({ checked, onCheckedChange, className, ...props }: CheckboxProps) {
+  const isMixed = checked === 'indeterminate'
+  const Mark = isMixed ? Minus : Check
   return (
-    <Primitive.Root
+    // biome-ignore lint/a11y/useSemanticElements: an input can't show our marks
+    <button
+      type="button"
+      role="checkbox"
+      aria-checked={isMixed ? 'mixed' : checked}
+      onClick={() => onCheckedChange(checked !== true)}
       className={cn(
-        'peer group flex size-[15px] shrink-0 items-center justify-center rounded-[4px] border border-control bg-surface text-white disabled:cursor-not-allowed disabled:opacity-50',
-        'aria-checked:border-fill aria-checked:bg-fill aria-[checked=mixed]:border-fill aria-[checked=mixed]:bg-fill',
+        'peer flex size-[15px] shrink-0 items-center justify-center rounded-[4px] border border-control bg-surface text-white disabled:cursor-not-allowed disabled:opacity-50',
+        checked && 'border-fill bg-fill',
         className,
       )}
       {...props}
     >
-      <Primitive.Indicator>
-        <Check aria-hidden className="size-3 stroke-3 group-aria-[checked=mixed]:hidden" />
-        <Minus aria-hidden className="hidden size-3 stroke-3 group-aria-[checked=mixed]:block" />
-      </Primitive.Indicator>
-    </Primitive.Root>
+      {checked && <Mark aria-hidden className="size-3 stroke-3" />}
+    </button>
   )
 }

@@ -1,6 +1,5 @@
-import { type ReactElement, type ReactNode, useRef } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { ActionContextMenu } from '../ActionContextMenu.tsx'
 import { BulkActionBar } from '../BulkActionBar.tsx'
 import type {
   EntryContainer,
@@ -12,10 +11,10 @@ import type {
 } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries.ts'
 import { Pagination } from '../Pagination.tsx'
-import { ArtifactCard } from './ArtifactCard.tsx'
-import { ArtifactRow } from './ArtifactRow.tsx'
 import { ArtifactTable } from './ArtifactTable.tsx'
+import { EntryItem } from './EntryItem.tsx'
 import { ListToolbar } from './ListToolbar.tsx'
+import { LatestActs, useLatest } from './latestActs.ts'
 import { TileView } from './TileView.tsx'
 import type { ArtifactListState } from './useArtifactListState.ts'
 import { usePaneEntryInView } from './usePaneEntryInView.ts'
@@ -27,13 +26,14 @@ interface ArtifactBrowserProps {
   contextMenuActions: (entry: ArtifactEntry) => MenuAction[]
   rowActions?: readonly RowAction[]
   /** A double click delivers two clicks first. */
-  onRowClick?: (entry: ArtifactEntry) => void
-  onRowDoubleClick?: (entry: ArtifactEntry) => void
+  onRowClick: (entry: ArtifactEntry) => void
+  onRowDoubleClick: (entry: ArtifactEntry) => void
   onLocationClick: (folderId: string | null) => void
   /** Whether the detail pane shows this entry; it is brought into view once. */
   isPaneActive?: (entry: ArtifactEntry) => boolean
-  /** What a tile shows under its head. */
+  /** What a tile shows under its head; it must follow from the entry alone. */
   renderBody?: (entry: ArtifactEntry) => ReactNode
+  /** Like the body, it must follow from the entry alone. */
   renderContainer?: EntryContainer
   /** Puts the tiles of a page in sections; empty ones don't show. */
   tileGroupBy?: (entries: ArtifactEntry[]) => TileGroup[]
@@ -67,40 +67,41 @@ export function ArtifactBrowser({
   const root = useRef<HTMLDivElement>(null)
   usePaneEntryInView(root, list, isPaneActive)
   const isSelecting = selection.totalCount > 0
-  const entries = list.paginatedEntries
-
-  const viewProps = (entry: ArtifactEntry) => ({
-    entry,
-    selected: selection.isSelected(entry),
-    onToggleSelect: () => selection.onToggle(entry),
-    paneActive: isPaneActive?.(entry) ?? false,
-    onLocationClick,
+  const acts = useLatest({
+    contextMenuActions,
     rowActions,
-    onClick: onRowClick && (() => onRowClick(entry)),
-    onDoubleClick: onRowDoubleClick && (() => onRowDoubleClick(entry)),
+    onToggleSelect: selection.onToggle,
+    onRowClick,
+    onRowDoubleClick,
+    onLocationClick,
   })
-  const withMenu = (entry: ArtifactEntry, view: ReactElement) => (
-    <ActionContextMenu key={entryKey(entry)} actions={contextMenuActions(entry)}>
-      {renderContainer ? renderContainer(entry, view) : view}
-    </ActionContextMenu>
+
+  const drawEntry = (entry: ArtifactEntry) => (
+    <EntryItem
+      key={entryKey(entry)}
+      entry={entry}
+      selected={selection.isSelected(entry)}
+      paneActive={isPaneActive?.(entry) ?? false}
+      rowActions={rowActions}
+      columns={list.view === 'list' ? list.shownColumns : null}
+      renderBody={renderBody}
+      renderContainer={renderContainer}
+    />
   )
 
   function content() {
+    const entries = list.paginatedEntries
     if (list.sortedEntries.length === 0 && !leadingItems?.count) {
       return <EmptyList list={list}>{emptyState}</EmptyList>
     }
     if (list.view === 'tile') {
       return (
-        <div className="px-5 pt-3">
-          <TileView
-            entries={entries}
-            groups={tileGroupBy?.(entries) ?? null}
-            leadingItems={leadingItems}
-            renderTile={(entry) =>
-              withMenu(entry, <ArtifactCard body={renderBody?.(entry)} {...viewProps(entry)} />)
-            }
-          />
-        </div>
+        <TileView
+          entries={entries}
+          groups={tileGroupBy?.(entries) ?? null}
+          leadingItems={leadingItems}
+          drawEntry={drawEntry}
+        />
       )
     }
     return (
@@ -110,9 +111,7 @@ export function ArtifactBrowser({
         actionCount={rowActions.length}
         leadingItems={leadingItems}
       >
-        {entries.map((entry) =>
-          withMenu(entry, <ArtifactRow columns={list.shownColumns} {...viewProps(entry)} />),
-        )}
+        {entries.map(drawEntry)}
       </ArtifactTable>
     )
   }
@@ -138,7 +137,9 @@ export function ArtifactBrowser({
           </div>
         )}
         {/* The last row stays reachable above the bar. */}
-        <div className="h-full overflow-auto pb-4 in-data-selecting:pb-18">{content()}</div>
+        <div className="h-full overflow-auto pb-4 in-data-selecting:pb-18">
+          <LatestActs value={acts}>{content()}</LatestActs>
+        </div>
       </div>
       <Pagination
         page={list.page}

@@ -8,7 +8,7 @@ import { TagDot } from '../../foundation/controls/TagDot.tsx'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useFeature } from '../../foundation/useSettings.tsx'
 import type { ArtifactEntry } from '../entries.ts'
-import { entryLocationLabel, entryTooltipText, libraryLabel } from '../entryLabels.ts'
+import { entryTooltipText, libraryLabel } from '../entryLabels.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
 import { PromptKindBadge } from '../ItemBadges.tsx'
 import { isForControl } from '../isForControl.ts'
@@ -18,11 +18,11 @@ import { StarRating } from '../StarRating.tsx'
 import { useMarkEntry } from '../useMarkEntry.ts'
 import type { EntryViewProps } from './ArtifactRow.tsx'
 import { LocationLink } from './LocationLink.tsx'
-import { QUIET, QUIET_CHECKBOX, UNTIL_CHECKBOX } from './quiet.ts'
+import { QUIET, QUIET_BUTTONS, QUIET_CHECKBOX, UNTIL_CHECKBOX } from './quiet.ts'
 import { RowActions } from './RowActions.tsx'
 
 interface ArtifactCardProps extends EntryViewProps, Omit<ComponentProps<'div'>, 'children'> {
-  body?: ReactNode
+  body: ReactNode
 }
 
 /** A block or prompt as a tile. What it isn't asked for goes to the tile's element. */
@@ -31,7 +31,6 @@ export function ArtifactCard({
   selected,
   onToggleSelect,
   paneActive,
-  onLocationClick,
   rowActions,
   body,
   onClick,
@@ -45,6 +44,7 @@ export function ArtifactCard({
   const showTags = useFeature('tags')
   const showVersionCount = useFeature('versionHistory')
   const Icon = getEntryIcon(entry)
+  const isShared = entry.data.libraryId !== PERSONAL_LIBRARY_ID
 
   return (
     <Card
@@ -72,7 +72,7 @@ export function ArtifactCard({
           />
         </span>
         <CardTitle className="min-w-0 flex-1 truncate text-text">{entry.name}</CardTitle>
-        <span className={cn('flex', QUIET)}>
+        <span className={QUIET_BUTTONS}>
           <RowActions actions={rowActions} entry={entry} />
         </span>
         {showFavoriteRating && (
@@ -86,17 +86,14 @@ export function ArtifactCard({
       <div className="flex min-w-0 flex-wrap items-center gap-2 text-caption">
         {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
         {entry.kind === 'prompt' && <PromptKindBadge prompt={entry.data} />}
-        {entry.data.libraryId !== PERSONAL_LIBRARY_ID && (
-          <LibraryBadge name={libraryLabel(entry)} />
-        )}
-        <LocationLink
-          label={entryLocationLabel(entry, folders, true)}
-          onClick={() => onLocationClick(entry.folderId)}
-          className="text-text-3"
-        />
+        {isShared && <LibraryBadge name={libraryLabel(entry)} className="@max-[560px]:hidden" />}
+        <LocationLink entry={entry} className="text-text-3" />
       </div>
       <EntryMarks entry={entry} showRating={showFavoriteRating} showTags={showTags} />
       {body}
+      {isShared && (
+        <LibraryBadge name={libraryLabel(entry)} className="self-start @min-[560px]:hidden" />
+      )}
     </Card>
   )
 }

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp } from 'lucide-react'
-import { type PointerEventHandler, type ReactNode, useState } from 'react'
+import { type PointerEventHandler, type ReactNode, startTransition, useState } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { ColumnFilterDropdown } from './ColumnFilterDropdown.tsx'
 import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
@@ -41,7 +41,7 @@ export function ArtifactListHeader({
               selected={list.columnFilters.get(key) ?? null}
               onChange={(chosen) => list.handleColumnFilterChange(key, chosen)}
               open={key === openFilterColumn}
-              onOpenChange={(open) => setOpenFilterColumn(open ? key : null)}
+              onOpenChange={(open) => startTransition(() => setOpenFilterColumn(open ? key : null))}
             />
           </SortableColumnHeader>
         ))}
@@ -76,9 +76,9 @@ export function SortableColumnHeader({
     <th
       aria-sort={sorted === null ? undefined : sorted === 'asc' ? 'ascending' : 'descending'}
       style={{ width }}
-      className="group/entry relative px-3 text-left text-caption font-medium text-text-2 select-none"
+      className="group/entry relative pl-3 text-left text-caption font-medium text-text-2 select-none"
     >
-      <span className="flex items-center gap-1">
+      <span className="flex items-center gap-0.5">
         <button
           type="button"
           onClick={onSort}

@@ -1,10 +1,10 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useFeature } from '../../foundation/useSettings.tsx'
 import type { RowAction } from '../contracts.ts'
 import type { ArtifactEntry } from '../entries.ts'
-import { entryLocationLabel, entryTooltipText } from '../entryLabels.ts'
+import { entryTooltipText, libraryLabel } from '../entryLabels.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
 import { getEntryIcon } from '../itemIcons.ts'
 import { LibraryBadge } from '../LibraryBadge.tsx'
@@ -22,7 +22,6 @@ export interface EntryViewProps {
   onToggleSelect: () => void
   /** The detail pane shows it. */
   paneActive: boolean
-  onLocationClick: (folderId: string | null) => void
   rowActions: readonly RowAction[]
 }
 
@@ -31,96 +30,62 @@ interface ArtifactRowProps extends EntryViewProps, Omit<ComponentProps<'tr'>, 'c
 }
 
 /** A block or prompt as a row of the table. What it isn't asked for goes to the `<tr>`. */
-export function ArtifactRow({
-  entry,
-  columns,
-  onLocationClick,
-  rowActions,
-  ...props
-}: ArtifactRowProps) {
-  const { folders } = useAppData()
-  const showTags = useFeature('tags')
-  const tooltip = entryTooltipText(entry, folders, {
-    showFavoriteRating: columns.includes('favorite') && columns.includes('rating'),
-    showTags,
-    showVersionCount: columns.includes('versionCount'),
-  })
-  return (
-    <ListRow
-      name={entry.name}
-      title={tooltip}
-      actions={<RowActions actions={rowActions} entry={entry} />}
-      {...props}
-    >
-      {columns.map((key) => (
-        <EntryCell key={key} entry={entry} column={key} onLocationClick={onLocationClick} />
-      ))}
-    </ListRow>
-  )
-}
-
-interface EntryCellProps extends Pick<EntryViewProps, 'entry' | 'onLocationClick'> {
-  column: ColumnKey
-}
-
-function EntryCell({ entry, column, onLocationClick }: EntryCellProps) {
+export function ArtifactRow({ entry, columns, rowActions, ...props }: ArtifactRowProps) {
   const { folders } = useAppData()
   const { toggleFavorite, setRating } = useMarkEntry()
-  const text = () => columnDisplayValue(entry, column, folders)
+  const showTags = useFeature('tags')
+  const Icon = getEntryIcon(entry)
 
-  switch (column) {
-    case 'favorite':
-      return (
-        <ListCell>
+  function cellContent(column: ColumnKey): ReactNode {
+    switch (column) {
+      case 'favorite':
+        return (
           <FavoriteHeart
             favorite={entry.favorite}
             onToggle={() => toggleFavorite(entry)}
             className={entry.favorite ? undefined : QUIET}
           />
-        </ListCell>
-      )
-    case 'name': {
-      const Icon = getEntryIcon(entry)
-      return (
-        <ListCell className="font-medium text-text">
-          <span className="flex items-center gap-2">
+        )
+      case 'name':
+        return (
+          <span className="flex items-center gap-2 font-medium text-text">
             <Icon aria-hidden className="text-text-2" />
             <span className="truncate">{entry.name}</span>
           </span>
-        </ListCell>
-      )
-    }
-    case 'location':
-      return (
-        <ListCell>
-          <LocationLink
-            label={entryLocationLabel(entry, folders, true)}
-            onClick={() => onLocationClick(entry.folderId)}
-          />
-        </ListCell>
-      )
-    case 'library':
-      return (
-        <ListCell>
-          {entry.data.libraryId === PERSONAL_LIBRARY_ID ? text() : <LibraryBadge name={text()} />}
-        </ListCell>
-      )
-    case 'rating':
-      return (
-        <ListCell>
+        )
+      case 'location':
+        return <LocationLink entry={entry} />
+      case 'library': {
+        const name = libraryLabel(entry)
+        return entry.data.libraryId === PERSONAL_LIBRARY_ID ? name : <LibraryBadge name={name} />
+      }
+      case 'rating':
+        return (
           <StarRating
             value={entry.rating}
             onChange={(rating) => setRating(entry, rating)}
             className={entry.rating === null ? QUIET : undefined}
           />
-        </ListCell>
-      )
-    case 'createdAt':
-    case 'updatedAt':
-    case 'versionCount':
-    case 'usedByCount':
-      return <ListCell className="tabular-nums">{text()}</ListCell>
-    default:
-      return <ListCell>{text()}</ListCell>
+        )
+      default:
+        return columnDisplayValue(entry, column, folders)
+    }
   }
+
+  return (
+    <ListRow
+      name={entry.name}
+      title={entryTooltipText(entry, folders, {
+        showFavoriteRating: columns.includes('favorite') && columns.includes('rating'),
+        showTags,
+        showVersionCount: columns.includes('versionCount'),
+      })}
+      actions={<RowActions actions={rowActions} entry={entry} />}
+      {...props}
+    >
+      {columns.map((column) => (
+        <ListCell key={column}>{cellContent(column)}</ListCell>
+      ))}
+    </ListRow>
+  )
 }

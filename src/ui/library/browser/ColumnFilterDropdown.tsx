@@ -1,5 +1,6 @@
 import { Funnel } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
@@ -7,12 +8,13 @@ import { useLinesInSight } from '../useLinesInSight.ts'
 import { CHECK_ROW_HEIGHT, CheckRow } from './CheckRow.tsx'
 import { type ChosenValues, chooseListed, isChosen, toggleValue } from './columnFilterChoice.ts'
 import { filterValueLabel } from './columns.ts'
+import { QUIET } from './quiet.ts'
 
 /** A short list is read faster than searched. */
 const MOST_VALUES_WITHOUT_SEARCH = 8
 
 interface ColumnFilterProps {
-  /** Works out what the column offers; asked only while the filter is open. */
+  /** Works out what the column offers; asked when the filter opens. */
   values: () => readonly string[]
   selected: ChosenValues
   onChange: (chosen: ChosenValues) => void
@@ -21,16 +23,10 @@ interface ColumnFilterProps {
 interface ColumnFilterDropdownProps extends ColumnFilterProps {
   open: boolean
   onOpenChange: (open: boolean) => void
-  className?: string | undefined
 }
 
-/** The funnel of a column. */
-export function ColumnFilterDropdown({
-  open,
-  onOpenChange,
-  className,
-  ...filter
-}: ColumnFilterDropdownProps) {
+/** The funnel of a column; it stays in sight while the column is filtered. */
+export function ColumnFilterDropdown({ open, onOpenChange, ...filter }: ColumnFilterDropdownProps) {
   const isSet = filter.selected !== null
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
@@ -39,9 +35,9 @@ export function ColumnFilterDropdown({
           label="Filter this column"
           size="icon-row"
           pressed={isSet}
-          className={className}
+          className={cn('size-5 rounded-chip', isSet ? 'aria-pressed:bg-tint' : !open && QUIET)}
         >
-          <Funnel aria-hidden className={isSet ? 'fill-current' : undefined} />
+          <Funnel aria-hidden className={cn('size-3.25', isSet && 'fill-current')} />
         </IconButton>
       </PopoverTrigger>
       <PopoverContent align="start" className="p-1">
@@ -52,10 +48,13 @@ export function ColumnFilterDropdown({
 }
 
 function FilterPanel({ values, selected, onChange }: ColumnFilterProps) {
+  const [offered] = useState(values)
   const [search, setSearch] = useState('')
-  const offered = values()
   const wanted = search.trim().toLowerCase()
-  const listed = offered.filter((value) => filterValueLabel(value).toLowerCase().includes(wanted))
+  const listed =
+    wanted === ''
+      ? offered
+      : offered.filter((value) => filterValueLabel(value).toLowerCase().includes(wanted))
 
   function keepListed() {
     if (wanted === '') return

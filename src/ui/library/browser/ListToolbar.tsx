@@ -1,5 +1,5 @@
 import { ArrowDownWideNarrow, ArrowUpNarrowWide, FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, startTransition, useOptimistic } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
@@ -32,15 +32,7 @@ interface ListToolbarProps {
 export function ListToolbar({ list, extraContent }: ListToolbarProps) {
   return (
     <div className="flex flex-wrap items-center gap-2">
-      <SearchInput
-        id={FOCUS_SEARCH_INPUT_ID}
-        placeholder="Search…"
-        aria-label="Search"
-        value={list.filter}
-        onChange={list.setFilter}
-        containerClassName="w-55"
-        className="h-8"
-      />
+      <ListSearch list={list} />
       <Segments
         label="View"
         segments={VIEW_SEGMENTS}
@@ -57,6 +49,29 @@ export function ListToolbar({ list, extraContent }: ListToolbarProps) {
       {extraContent}
       {list.hasActiveFilters && <ClearFilters onClear={list.clearFilters} />}
     </div>
+  )
+}
+
+/** Shows what is typed at once, while the list follows as fast as it can. */
+function ListSearch({ list }: { list: ArtifactListState }) {
+  const [text, showText] = useOptimistic(list.filter)
+
+  function search(next: string) {
+    startTransition(() => {
+      showText(next)
+      list.setFilter(next)
+    })
+  }
+  return (
+    <SearchInput
+      id={FOCUS_SEARCH_INPUT_ID}
+      placeholder="Search…"
+      aria-label="Search"
+      value={text}
+      onChange={search}
+      containerClassName="w-55"
+      className="h-8"
+    />
   )
 }
 

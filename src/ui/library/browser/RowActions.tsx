@@ -1,6 +1,7 @@
 import { Button } from '../../foundation/controls/Button.tsx'
 import type { RowAction } from '../contracts.ts'
 import type { ArtifactEntry } from '../entries.ts'
+import { useLatestActs } from './latestActs.ts'
 
 interface RowActionsProps {
   actions: readonly RowAction[]
@@ -9,23 +10,23 @@ interface RowActionsProps {
 
 /** The icon buttons of a row or tile, without those that don't apply to it. */
 export function RowActions({ actions, entry }: RowActionsProps) {
+  const acts = useLatestActs()
+  const carryOut = (label: string) =>
+    acts.current.rowActions.find((action) => action.label === label)?.onSelect(entry)
+
   return actions
     .filter(({ isVisible }) => isVisible?.(entry) ?? true)
-    .map((action) => <RowActionButton key={action.label} action={action} entry={entry} />)
-}
-
-function RowActionButton({ action, entry }: { action: RowAction; entry: ArtifactEntry }) {
-  const ownLabel = action.labelFor?.(entry)
-  return (
-    <Button
-      variant="ghost"
-      size="icon-row"
-      aria-label={ownLabel ?? action.label}
-      title={ownLabel ?? action.label}
-      onClick={() => action.onSelect(entry)}
-      className="size-6"
-    >
-      <action.icon aria-hidden />
-    </Button>
-  )
+    .map(({ label, labelFor, icon: Icon }) => (
+      <Button
+        key={label}
+        variant="ghost"
+        size="icon-row"
+        aria-label={labelFor?.(entry) ?? label}
+        title={labelFor?.(entry) ?? label}
+        onClick={() => carryOut(label)}
+        className="size-6"
+      >
+        <Icon aria-hidden />
+      </Button>
+    ))
 }

@@ -15,25 +15,28 @@ interface TileViewProps {
   /** Null: one grid without headings. */
   groups: TileGroup[] | null
   leadingItems: LeadingItems | undefined
-  renderTile: (entry: ArtifactEntry) => ReactNode
+  drawEntry: (entry: ArtifactEntry) => ReactNode
 }
 
-export function TileView({ entries, groups, leadingItems, renderTile }: TileViewProps) {
-  if (groups) {
-    return groups
-      .filter((group) => group.entries.length > 0)
-      .map(({ key, label, entries }) => (
-        <section key={key} aria-label={label} className="mb-5">
-          <h2 className="mb-2 text-ui font-medium text-text-3">{label}</h2>
-          <div className={GRID}>{entries.map(renderTile)}</div>
-        </section>
-      ))
-  }
+export function TileView({ entries, groups, leadingItems, drawEntry }: TileViewProps) {
   return (
-    <>
-      {leadingItems && <LeadingTiles items={leadingItems} />}
-      <div className={GRID}>{entries.map(renderTile)}</div>
-    </>
+    <div className="px-5 pt-3">
+      {groups ? (
+        groups
+          .filter((group) => group.entries.length > 0)
+          .map(({ key, label, entries }) => (
+            <section key={key} aria-label={label} className="mb-5">
+              <h2 className="mb-2 font-medium text-text-3">{label}</h2>
+              <div className={GRID}>{entries.map(drawEntry)}</div>
+            </section>
+          ))
+      ) : (
+        <>
+          {leadingItems && <LeadingTiles items={leadingItems} />}
+          <div className={GRID}>{entries.map(drawEntry)}</div>
+        </>
+      )}
+    </div>
   )
 }
 

@@ -151,8 +151,12 @@ export function distinctColumnValues(
     case 'versionCount':
     case 'usedByCount':
       return [...values].sort((a, b) => countOf(a) - countOf(b))
-    default:
-      return [...values].sort((a, b) => Number(a === '') - Number(b === '') || compareText(a, b))
+    default: {
+      const hasBlanks = values.delete('')
+      // The first sort is quick, and leaves little to do for the language's order.
+      const sorted = [...values].sort().sort(compareText)
+      return hasBlanks ? [...sorted, ''] : sorted
+    }
   }
 }
 

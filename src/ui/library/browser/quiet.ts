@@ -4,6 +4,9 @@
 export const QUIET =
   'opacity-0 group-hover/entry:opacity-100 group-has-focus-visible/entry:opacity-100 pointer-coarse:opacity-100'
 
+/** Buttons that leave their room to the name beside them until they show. */
+export const QUIET_BUTTONS = `flex w-0 overflow-hidden group-hover/entry:w-auto group-has-focus-visible/entry:w-auto group-has-focus-visible/entry:overflow-visible pointer-coarse:w-auto ${QUIET}`
+
 /** A check box also shows while anything in the list is selected. */
 export const QUIET_CHECKBOX = `${QUIET} aria-checked:opacity-100 in-data-selecting:opacity-100`
 

@@ -1,10 +1,7 @@
-import { useMemo, useState } from 'react'
+import { useState } from 'react'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useAppFilters } from '../../foundation/useAppFilters.tsx'
-import { useLibraries } from '../../foundation/useLibraries.tsx'
-import { useFeature } from '../../foundation/useSettings.tsx'
 import type { ArtifactEntry } from '../entries.ts'
-import { blocksToSearch, matchesQuery } from '../entrySearch.ts'
 import { useStoredChoice } from '../useStoredChoice.ts'
 import {
   ARTIFACT_COLUMN_DEFAULT_WIDTHS,
@@ -12,11 +9,10 @@ import {
   type ColumnFilters,
   type ColumnKey,
   HIDEABLE_ARTIFACT_COLUMNS,
-  matchesColumnFilters,
 } from './columns.ts'
-import { narrowEntries, offeredColumnValues } from './narrowEntries.ts'
-import { sortEntries } from './sortEntries.ts'
+import { offeredColumnValues } from './narrowEntries.ts'
 import { useHiddenColumns } from './useHiddenColumns.ts'
+import { useListedEntries } from './useListedEntries.ts'
 import { type SortDefaults, useListSort } from './useListSort.ts'
 import { usePaging } from './usePaging.ts'
 import { useResizableColumns } from './useResizableColumns.ts'
@@ -51,12 +47,8 @@ export function useArtifactListState({
   resetDeps = [],
   ...options
 }: ArtifactListOptions) {
-  const { blocks, archivedBlocks, folders, unresolved } = useAppData()
-  const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly } =
-    useAppFilters()
-  const { clearAppFilters } = useAppFilters()
-  const { libraryName } = useLibraries()
-  const withTags = useFeature('tags')
+  const { folders } = useAppData()
+  const appFilters = useAppFilters()
 
   const { hiddenColumns, forcedHiddenColumns, toggleColumn } = useHiddenColumns()
   const isOffered = (key: ColumnKey) => !forcedHiddenColumns.has(key) && !neverShown.includes(key)
@@ -66,7 +58,7 @@ export function useArtifactListState({
     storageKey,
     sortKeys,
     defaults,
-    minRating,
+    minRating: appFilters.minRating,
     canShowRating: !hiddenColumns.has('rating'),
   })
   const { widths: columnWidths, startResize } = useResizableColumns(
@@ -76,48 +68,17 @@ export function useArtifactListState({
   const [filter, setFilter] = useState('')
   const [columnFilters, setColumnFilters] = useState<ColumnFilters>(new Map())
 
-  // Each step keeps its result until its own inputs change, and the sort comes before the
-  // search: so a key press costs one look at the texts.
-  const narrowed = useMemo(
-    () =>
-      narrowEntries(
-        entries,
-        { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly },
-        unresolved,
-      ).map((entry) => ({ ...entry, libraryName: libraryName(entry.data.libraryId) })),
-    [
-      entries,
-      activeLibraryId,
-      activeTags,
-      favoriteOnly,
-      minRating,
-      unresolvedOnly,
-      unresolved,
-      libraryName,
-    ],
-  )
-  const { sortKey, sortDir } = sort
-  const sorted = useMemo(
-    () => sortEntries(narrowed, sortKey, sortDir, folders),
-    [narrowed, sortKey, sortDir, folders],
-  )
-  const searched = useMemo(() => {
-    const texts = blocksToSearch(blocks, archivedBlocks)
-    return sorted.filter((entry) => matchesQuery(entry, filter, folders, texts, withTags))
-  }, [sorted, filter, folders, blocks, archivedBlocks, withTags])
-  const sortedEntries = useMemo(
-    () => searched.filter((entry) => matchesColumnFilters(entry, columnFilters, folders)),
-    [searched, columnFilters, folders],
-  )
-
+  const { searched, sortedEntries } = useListedEntries(entries, { ...sort, filter, columnFilters })
+  const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly } =
+    appFilters
   const { page, setPage, pageSize, handlePageSizeChange } = usePaging(
     `${storageKey}-page-size`,
     sortedEntries.length,
     [
       filter,
       columnFilters,
-      sortKey,
-      sortDir,
+      sort.sortKey,
+      sort.sortDir,
       activeFolderId,
       activeLibraryId,
       activeTags,
@@ -164,7 +125,7 @@ export function useArtifactListState({
     clearFilters() {
       setFilter('')
       clearColumnFilters()
-      clearAppFilters()
+      appFilters.clearAppFilters()
     },
     shownColumns: ARTIFACT_COLUMNS.filter((key) => isOffered(key) && !hiddenColumns.has(key)),
     hideableColumns: HIDEABLE_ARTIFACT_COLUMNS.filter(isOffered),

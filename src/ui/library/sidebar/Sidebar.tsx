@@ -1,21 +1,34 @@
 import { ArrowLeft } from 'lucide-react'
-import { cn } from '../foundation/controls/cn.ts'
-import { IconButton } from '../foundation/controls/IconButton.tsx'
-import { Mark } from '../foundation/controls/Mark.tsx'
-import type { Screen, ScreenId } from '../foundation/screens.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useNavigation } from '../foundation/useNavigation.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { Mark } from '../../foundation/controls/Mark.tsx'
+import type { Screen, ScreenId } from '../../foundation/screens.ts'
+import { useAppData } from '../../foundation/useAppData.tsx'
+import { useNavigation } from '../../foundation/useNavigation.tsx'
+import { useFeature } from '../../foundation/useSettings.tsx'
+import { FavoriteRatingFilter } from './FavoriteRatingFilter.tsx'
+import { FolderNavTree } from './FolderNavTree.tsx'
+import { screenAfterFolderPick } from './screenAfterFolderPick.ts'
+import { TagNavList } from './TagNavList.tsx'
 
 /** `screens`: those that the person can see, in their order. */
 export function Sidebar({ screens }: { screens: readonly Screen[] }) {
   const { appVersion } = useAppData()
   const { screen, canGoBack, handleBack, handleNavigate } = useNavigation()
+  const hasRatings = useFeature('favoritesRatings')
+  const hasTags = useFeature('tags')
+
   const linksAt = (place: Screen['place']) =>
     screens
       .filter((it) => it.place === place)
       .map((it) => (
         <NavButton key={it.id} {...it} isActive={it.id === screen} onNavigate={handleNavigate} />
       ))
+
+  function showPickedFolder() {
+    const next = screenAfterFolderPick(screen)
+    if (next) handleNavigate(next)
+  }
 
   return (
     <nav
@@ -30,7 +43,11 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         <span className="ml-1 text-title font-semibold">Brindlewick</span>
       </div>
       <div className="px-2 pb-2.5">{linksAt('top')}</div>
-      <div className="min-h-0 flex-1 border-y" />
+      <div className="min-h-0 flex-1 overflow-y-auto border-y">
+        <FolderNavTree onPicked={showPickedFolder} />
+        {hasRatings && <FavoriteRatingFilter />}
+        {hasTags && <TagNavList />}
+      </div>
       <div className="px-2 pt-2.5">{linksAt('bottom')}</div>
       <p className="px-4 py-2.5 text-caption text-text-3">
         Brindlewick{appVersion && ` · v${appVersion}`}

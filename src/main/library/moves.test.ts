@@ -1,0 +1,229 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { PromptInput } from '../../shared/schemas/prompts.ts'
+import { getDb } from '../storage/database.ts'
+import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
+import { runAsClient } from '../storage/requestContext.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { createBlock, getBlock, getBlockVersions } from './blocks.ts'
+import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
+import { createFolder } from './folders.ts'
+import { libraryOfItem, moveBlock, movePrompt } from './moves.ts'
+import { createNote, getNotes } from './notes.ts'
+import { createPrompt, deletePrompt, getPromptFiles } from './prompts.ts'
+import { getPromptVersions } from './promptVersions.ts'
+import { createPromptFromCode } from './saveFromCode.ts'
+
+const base = { description: '', tags: [] }
+const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })
+
+function openLibraries(t: TestContext) {
+  openTestLibrary(t)
+  return [createLibrary({ name: 'Red' }).id, createLibrary({ name: 'Blue' }).id] as const
+}
+
+function newBlock(name: string, libraryId = 'local', more = {}) {
+  return createBlock({ type: 'Role', name, content: name, ...more }, libraryId).id
+}
+
+function newPrompt(name: string, blockIds: string[], libraryId = 'local') {
+  const blockRefs = blockIds.map(refTo)
+  return createPrompt({ ...base, name, saveMode: 'dynamic', blockRefs }, libraryId).id
+}
+
+test('a block moves with what belongs to it, and without its mark', (t) => {
+  const [red] = openLibraries(t)
+  const folderId = createFolder({ name: 'Work', parentId: null }, red).id
+  const id = newBlock('Reader', 'local', { favorite: true, rating: 3 })
+  newPrompt('personal', [id])
+  createNote('block', id, { content: 'Mine' })
+  createExpectedOutput('block', id, { content: 'Hi', aiTool: 'chat', aiModel: 'm' })
+  getDb().exec(`INSERT INTO item_ratings VALUES ('local', 'block', '${id}', 'ada', 5, '')`)
+
+  const moved = moveBlock(id, red, folderId)!
+  assert.deepEqual(
+    [moved.libraryId, moved.folderId, moved.favorite, moved.rating],
+    [red, folderId, false, 3],
+  )
+  assert.deepEqual(
+    [getNotes('block', id, red).length, getExpectedOutputs('block', id, red).length],
+    [1, 1],
+  )
+  assert.equal(getDb().prepare('SELECT library_id FROM item_ratings').get()?.library_id, red)
+  const [version, ...older] = getBlockVersions(id, red)
+  assert.deepEqual([version?.createdAt, older.length], [moved.updatedAt, 1])
+  assert.equal(libraryOfItem('block', id), red)
+  assert.equal(moveBlock('gone', red), null)
+})
+
+test('a prompt takes along what it needs', (t) => {
+  const [red, blue] = openLibraries(t)
+  const [first, second] = [newBlock('First', red), newBlock('Second', red, { favorite: true })]
+  const folderId = createFolder({ name: 'Work', parentId: null }, blue).id
+  const own = { type: 'Task', name: 'Own', content: 'Do it.' }
+  const { id, blockRefs } = createPromptFromCode(
+    {
+      ...base,
+      name: 'Ask',
+      saveMode: 'dynamic',
+      code: JSON.stringify({
+        brindlewickFormat: 'blocks/v1',
+        blocks: [{ id: second }, own, { id: first }, { id: second }],
+      }),
+    },
+    red,
+  )
+  const ownId = blockRefs![1]!.blockId
+
+  assert.throws(() => movePrompt(id, blue, folderId), {
+    code: 'CROSS_LIBRARY_REF',
+    message:
+      'This prompt uses blocks from another library: "Second", "First". A prompt in "Blue" can only use blocks from "Blue". Move those blocks too, or take them out of the prompt first.',
+  })
+  const other = newPrompt('Other', [first], red)
+  assert.throws(() => movePrompt(id, blue, folderId, true), {
+    message:
+      '"First" is also used by a prompt that can only use blocks from its own library: "Other". Take it out of that prompt first.',
+    details: {
+      blocks: [{ id: first, name: 'First', libraryId: red }],
+      prompts: [{ id: other, name: 'Other', libraryId: red }],
+    },
+  })
+  assert.equal(libraryOfItem('block', second), red)
+  deletePrompt(other, red)
+
+  const { prompt, movedBlocks } = movePrompt(id, blue, folderId, true)!
+  assert.deepEqual([prompt.libraryId, prompt.folderId], [blue, folderId])
+  assert.deepEqual(movedBlocks, [
+    { id: second, name: 'Second' },
+    { id: first, name: 'First' },
+  ])
+  const state = (blockId: string) => {
+    const block = getBlock(blockId, blue)
+    return [block?.folderId, block?.favorite, getBlockVersions(blockId, blue).length]
+  }
+  assert.deepEqual(
+    [state(second), state(ownId)],
+    [
+      [null, false, 2],
+      [folderId, false, 1],
+    ],
+  )
+  const versions = getPromptVersions(id, blue)
+  assert.deepEqual([versions.length, versions[0]?.embeddedBlocks?.[0]?.name], [2, 'Own'])
+
+  // A personal prompt uses blocks wherever they are.
+  assert.deepEqual(movePrompt(id, 'local')?.movedBlocks, [])
+  assert.deepEqual([libraryOfItem('block', first), libraryOfItem('block', ownId)], [blue, 'local'])
+})
+
+test('what refuses a move, in this order', (t) => {
+  const [red, blue] = openLibraries(t)
+  const inBlue = createFolder({ name: 'Work', parentId: null }, blue).id
+  const used = newBlock('Used', red)
+  newPrompt('One', [used], red)
+  newPrompt('Two', [used], red)
+  const code = JSON.stringify({
+    brindlewickFormat: 'blocks/v1',
+    blocks: [{ type: 'Task', name: 'Own', content: '' }],
+  })
+  const owner = createPromptFromCode({ ...base, name: 'Owner', saveMode: 'dynamic', code })
+  const large = newBlock('Large')
+  const attachment = { filename: 'a', mimeType: 'text/plain', dataBase64: btoa('x'.repeat(11)) }
+  createExpectedOutput('block', large, { content: '', aiTool: 'a', aiModel: 'b', attachment })
+  const withLarge = newPrompt('With large', [large])
+  updateLibrary(blue, { settings: { attachmentMaxBytes: 10 } })
+
+  for (const [what, move, expected] of [
+    ['embedded', () => moveBlock(owner.blockRefs![0]!.blockId, 'gone'), 'EMBEDDED_BLOCK'],
+    ['unknown target', () => moveBlock(used, 'gone', inBlue), 'Library not found'],
+    ['folder elsewhere', () => moveBlock(used, red, inBlue), 'FOLDER_IN_OTHER_LIBRARY'],
+    ['unknown folder', () => moveBlock(large, red, 'gone'), 'Folder not found'],
+    ['same library', () => moveBlock(used, red), 'SAME_LIBRARY'],
+    [
+      'prompts left behind',
+      () => moveBlock(used, blue),
+      '"Used" is used by prompts that can only use blocks from their own library: "One", "Two". Take it out of those prompts first, or move those prompts too.',
+    ],
+    ['attachment', () => moveBlock(large, blue), 'ATTACHMENT_TOO_LARGE'],
+    [
+      'attachment taken along',
+      () => movePrompt(withLarge, blue, null, true),
+      'ATTACHMENT_TOO_LARGE',
+    ],
+  ] as const) {
+    assert.throws(
+      move,
+      (error: { code?: string; message: string }) => [error.code, error.message].includes(expected),
+      what,
+    )
+  }
+  assert.equal(moveBlock(large, red)?.libraryId, red)
+
+  applyLibraryRecord(red, {
+    name: 'Red',
+    role: 'reader',
+    settings: updateLibrary(red, {}).settings,
+  })
+  assert.throws(() => moveBlock(used, blue, inBlue), { code: 'LIBRARY_READ_ONLY' })
+})
+
+test('what is linked stays in one library', (t) => {
+  const [red] = openLibraries(t)
+  const text: Omit<PromptInput, 'name'> = { ...base, saveMode: 'static' }
+  const documentId = createPrompt({ ...text, name: 'Guide', format: 'markdown' }).id
+  const files = [{ path: 'guide.md', documentId }]
+  const skill = createPrompt({ ...text, name: 'Writing', kind: 'skill', files })
+  const step = createPrompt({ ...text, name: 'Step' })
+  const set = { ...text, name: 'Set', saveMode: 'dynamic', format: 'set' } as const
+  const { id: setId } = createPrompt({ ...set, promptIds: [step.id] })
+  for (const [id, code, message] of [
+    [
+      skill.id,
+      'SKILL_FILE_LINK',
+      '"Writing" links to a document in its library: "Guide". A Skill can only link to documents in its own library. Take the link out of the Skill first.',
+    ],
+    [
+      documentId,
+      'SKILL_FILE_LINK',
+      '"Guide" is linked from a Skill: "Writing". A Skill can only link to documents in its own library. Take the link out of that Skill first.',
+    ],
+    [step.id, 'PROMPT_SET_LINK', /^"Step" is a step of a prompt set: "Set"\./],
+    [setId, 'PROMPT_SET_LINK', /^"Set" uses a prompt in its library: "Step"\./],
+  ] as const) {
+    assert.throws(() => movePrompt(id, red), { code, message })
+  }
+  const plain = createPrompt({
+    ...text,
+    name: 'Plain',
+    kind: 'skill',
+    files: [{ path: 'a.md', text: '' }],
+  })
+  movePrompt(plain.id, red)
+  assert.equal(getPromptFiles(plain.id, red)?.length, 1)
+  assert.equal(
+    getDb()
+      .prepare("SELECT 1 FROM prompt_files WHERE path = 'a.md' AND workspace_id = 'local'")
+      .get(),
+    undefined,
+  )
+})
+
+test('an AI app hears no name from a library that is closed to it', (t) => {
+  const [red, blue] = openLibraries(t)
+  const secret = newBlock('Secret', red)
+  const id = newPrompt('Ask', [secret])
+  updateLibrary(red, { settings: { aiAppAccess: 'off' } })
+  updateLibrary(blue, { settings: { aiAppAccess: 'full' } })
+  const input: PromptInput = {
+    ...base,
+    name: 'New',
+    saveMode: 'dynamic',
+    blockRefs: [refTo(secret)],
+  }
+  const attempts: (() => unknown)[] = [() => movePrompt(id, blue), () => createPrompt(input, blue)]
+  for (const attempt of attempts) {
+    assert.throws(attempt, { message: /"Secret"/ })
+    assert.throws(() => runAsClient('mcp', attempt), { status: 404, message: 'Library not found' })
+  }
+})

@@ -1,0 +1,52 @@
+import { useState } from 'react'
+import { Segments } from '../foundation/controls/Segments.tsx'
+import { ScreenHeader } from '../foundation/ScreenHeader.tsx'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useScreenRequest } from '../foundation/useNavigation.tsx'
+import { ArchivedView, Loading } from './ArchivedView.tsx'
+import { RecentlyDeletedView } from './RecentlyDeletedView.tsx'
+import { useArchivedList } from './useArchivedList.ts'
+
+const TABS = [
+  { value: 'archived', label: 'Archived' },
+  { value: 'deleted', label: 'Recently deleted' },
+] as const
+
+/** Where archived and deleted blocks and prompts come back. */
+export function ArchiveScreen() {
+  const { loading, reloadArchived } = useAppData()
+  const request = useScreenRequest('archive')
+  const [tab, setTab] = useState<(typeof TABS)[number]['value']>('archived')
+  /** One search text for both tabs. */
+  const [filter, setFilter] = useState(request?.search ?? '')
+  const firstReload = useAnswer(reloadArchived, [])
+  const list = useArchivedList(filter)
+
+  function content() {
+    if (loading) return <Loading />
+    if (tab === 'deleted') return <RecentlyDeletedView filter={filter} onFilterChange={setFilter} />
+    return (
+      <ArchivedView
+        list={list}
+        filter={filter}
+        onFilterChange={setFilter}
+        loading={firstReload.loading}
+        loadProblem={firstReload.problem}
+      />
+    )
+  }
+
+  return (
+    <>
+      <ScreenHeader
+        title="Archive"
+        line="Archived and recently deleted blocks and prompts, ready to bring back"
+      />
+      <div className="px-5 pt-3">
+        <Segments label="Show" segments={TABS} value={tab} onChange={setTab} />
+      </div>
+      {content()}
+    </>
+  )
+}

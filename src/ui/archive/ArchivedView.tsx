@@ -1,0 +1,179 @@
+import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { EmptyState } from '../foundation/controls/EmptyState.tsx'
+import { BulkActionBar } from '../library/BulkActionBar.tsx'
+import { type ArtifactEntry, entryKey } from '../library/entries.ts'
+import { Pagination } from '../library/Pagination.tsx'
+import { pageSelectionState } from '../library/selection.ts'
+import { ArchivedTable } from './ArchivedTable.tsx'
+import { ArchiveTab } from './ArchiveTab.tsx'
+import {
+  deleteOneQuestion,
+  deleteSelectedQuestion,
+  emptyArchiveQuestion,
+  type Notice,
+} from './archiveTexts.ts'
+import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
+import { useArchiveActions } from './useArchiveActions.ts'
+import type { ArchivedList } from './useArchivedList.ts'
+import { useListWork } from './useListWork.ts'
+
+interface ArchivedViewProps {
+  list: ArchivedList
+  filter: string
+  onFilterChange: (filter: string) => void
+  /** The archive is being read for the first time since the screen opened. */
+  loading: boolean
+  /** Why it couldn't be read; empty when it could. */
+  loadProblem: string
+}
+
+export function ArchivedView({
+  list,
+  filter,
+  onFilterChange,
+  loading,
+  loadProblem,
+}: ArchivedViewProps) {
+  const { entries, shownEntries, pageEntries, paging, scopeKey } = list
+  const work = useListWork(scopeKey)
+  const actions = useArchiveActions(work)
+  const [question, setQuestion] = useState<AskedQuestion | null>(null)
+  const selectedEntries = shownEntries.filter((entry) => work.selected.has(entryKey(entry)))
+  const loadNotice: Notice | null = loadProblem ? { tone: 'error', text: loadProblem } : null
+  const notice = work.notice ?? loadNotice
+  const isSearching = filter.trim() !== ''
+
+  if (entries.length === 0 && !isSearching && !notice) {
+    return loading ? (
+      <Loading />
+    ) : (
+      <EmptyState icon={<Archive aria-hidden />} title="Nothing archived">
+        When you delete a block or prompt you'll be given the option to archive it instead. Archived
+        items land here.
+      </EmptyState>
+    )
+  }
+
+  function content() {
+    if (shownEntries.length > 0) {
+      return (
+        <ArchivedTable
+          entries={pageEntries}
+          work={work}
+          actions={actions}
+          onDelete={(entry) =>
+            setQuestion({
+              ...deleteOneQuestion(entry),
+              onConfirm: () => actions.deleteOne(entry),
+            })
+          }
+        />
+      )
+    }
+    if (loading) return <Loading />
+    return (
+      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-text-3">
+        {isSearching ? `Nothing archived matches “${filter}”.` : 'Nothing archived.'}
+      </p>
+    )
+  }
+
+  return (
+    <>
+      <ArchiveTab
+        filter={filter}
+        onFilterChange={onFilterChange}
+        placeholder="Search archived…"
+        emptyButton={{
+          label: 'Empty archive',
+          disabled: work.isBulkRunning || entries.length === 0,
+          onClick: () =>
+            setQuestion({
+              ...emptyArchiveQuestion(entries.length, entries.length - shownEntries.length),
+              onConfirm: () => actions.deleteAll(entries),
+            }),
+        }}
+        notice={notice}
+        bulkBar={
+          selectedEntries.length > 0 && (
+            <>
+              <BulkActionBar
+                count={selectedEntries.length}
+                actions={[
+                  {
+                    label: 'Restore',
+                    icon: ArchiveRestore,
+                    disabled: work.isBulkRunning,
+                    onSelect: () => actions.restoreAll(selectedEntries),
+                  },
+                  {
+                    label: 'Delete',
+                    icon: Trash2,
+                    disabled: work.isBulkRunning,
+                    onSelect: () =>
+                      setQuestion({
+                        ...deleteSelectedQuestion(selectedEntries.length),
+                        onConfirm: () => actions.deleteAll(selectedEntries),
+                      }),
+                  },
+                ]}
+                onClear={() => work.changeSelection(new Set())}
+                clearLabel="Clear selection"
+              />
+              <SelectAllLine
+                pageEntries={pageEntries}
+                shownEntries={shownEntries}
+                selected={work.selected}
+                onSelectAll={() => work.changeSelection(new Set(shownEntries.map(entryKey)))}
+              />
+            </>
+          )
+        }
+      >
+        {content()}
+      </ArchiveTab>
+      <Pagination
+        page={paging.page}
+        pageSize={paging.pageSize}
+        totalItems={shownEntries.length}
+        onPageChange={paging.setPage}
+        onPageSizeChange={paging.handlePageSizeChange}
+      />
+      <ConfirmDialog question={question} onClose={() => setQuestion(null)} />
+    </>
+  )
+}
+
+interface SelectAllLineProps {
+  pageEntries: readonly ArtifactEntry[]
+  shownEntries: readonly ArtifactEntry[]
+  selected: ReadonlySet<string>
+  onSelectAll: () => void
+}
+
+/** Once a whole page is selected, offers the other pages too. */
+function SelectAllLine({ pageEntries, shownEntries, selected, onSelectAll }: SelectAllLineProps) {
+  const isWholePage = pageSelectionState(selected, pageEntries.map(entryKey)) === 'all'
+  if (!isWholePage || shownEntries.length === pageEntries.length) return null
+  const isEverything = shownEntries.every((entry) => selected.has(entryKey(entry)))
+  return (
+    <p className="flex h-8 items-center gap-1 rounded-card border bg-raised px-3 text-text-2 shadow-menu">
+      {isEverything ? (
+        `All ${shownEntries.length} are selected.`
+      ) : (
+        <>
+          All {pageEntries.length} on this page are selected.
+          <Button variant="ghost" size="row" onClick={onSelectAll}>
+            Select all {shownEntries.length}
+          </Button>
+        </>
+      )}
+    </p>
+  )
+}
+
+export function Loading() {
+  return <p className="px-5 pt-3 text-text-3">Loading…</p>
+}

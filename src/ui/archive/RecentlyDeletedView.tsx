@@ -1,0 +1,120 @@
+import { ArchiveRestore, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type { RecentlyDeletedItem } from '../../shared/answers.ts'
+import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
+import { EmptyState } from '../foundation/controls/EmptyState.tsx'
+import { useLibraries } from '../foundation/useLibraries.tsx'
+import { BulkActionBar } from '../library/BulkActionBar.tsx'
+import { matchesSearch } from '../library/entrySearch.ts'
+import { ArchiveTab } from './ArchiveTab.tsx'
+import { type Notice, purgeQuestion } from './archiveTexts.ts'
+import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
+import { DeletedTable } from './DeletedTable.tsx'
+import { deletedKey, useDeletedActions } from './useDeletedActions.ts'
+import { useListWork } from './useListWork.ts'
+import { useRecentlyDeleted } from './useRecentlyDeleted.ts'
+
+interface RecentlyDeletedViewProps {
+  filter: string
+  onFilterChange: (filter: string) => void
+}
+
+export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedViewProps) {
+  const { getLibrary, hasTeamLibraries } = useLibraries()
+  const deleted = useRecentlyDeleted()
+  const work = useListWork(filter)
+  const actions = useDeletedActions(work, deleted.reload)
+  const [question, setQuestion] = useState<AskedQuestion | null>(null)
+
+  const canActOn = ({ libraryId }: RecentlyDeletedItem) => getLibrary(libraryId)?.role === 'owner'
+  const items = deleted.items ?? []
+  const shownItems = items.filter(({ name }) => matchesSearch(filter, name))
+  const selectedItems = shownItems.filter(
+    (item) => work.selected.has(deletedKey(item)) && canActOn(item),
+  )
+  const purgeableItems = items.filter(canActOn)
+  const loadNotice: Notice | null = deleted.problem
+    ? { tone: 'error', text: deleted.problem }
+    : null
+  const notice = work.notice ?? loadNotice
+
+  function askToPurge(targets: readonly RecentlyDeletedItem[], isEverything: boolean) {
+    setQuestion({
+      ...purgeQuestion({
+        count: targets.length,
+        hasTeamItems: targets.some(({ libraryId }) => libraryId !== PERSONAL_LIBRARY_ID),
+        ...(isEverything && {
+          everything: {
+            hidden: targets.filter((item) => !shownItems.includes(item)).length,
+            kept: items.length - targets.length,
+          },
+        }),
+      }),
+      onConfirm: () => actions.purge(targets),
+    })
+  }
+
+  function content() {
+    if (deleted.items === null) {
+      return !notice && <p className="px-5 pt-3 text-text-3">Loading…</p>
+    }
+    if (shownItems.length > 0) {
+      return <DeletedTable items={shownItems} canActOn={canActOn} work={work} actions={actions} />
+    }
+    return filter.trim() === '' ? (
+      <EmptyState icon={<Trash2 aria-hidden />} title="Nothing deleted recently" />
+    ) : (
+      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-text-3">
+        Nothing deleted matches “{filter}”.
+      </p>
+    )
+  }
+
+  return (
+    <>
+      <ArchiveTab
+        filter={filter}
+        onFilterChange={onFilterChange}
+        placeholder="Search recently deleted…"
+        emptyButton={
+          items.length > 0
+            ? {
+                label: 'Empty Recently deleted',
+                disabled: work.isBulkRunning || purgeableItems.length === 0,
+                onClick: () => askToPurge(purgeableItems, true),
+              }
+            : undefined
+        }
+        line={`Deleted blocks and prompts stay here for ${RECENTLY_DELETED_DAYS} days, then they’re gone for good.${hasTeamLibraries ? ' In a team library, only a library owner can restore them.' : ''}`}
+        notice={notice}
+        bulkBar={
+          selectedItems.length > 0 && (
+            <BulkActionBar
+              count={selectedItems.length}
+              actions={[
+                {
+                  label: 'Restore',
+                  icon: ArchiveRestore,
+                  disabled: work.isBulkRunning,
+                  onSelect: () => actions.restoreAll(selectedItems),
+                },
+                {
+                  label: 'Delete forever',
+                  icon: Trash2,
+                  disabled: work.isBulkRunning,
+                  onSelect: () => askToPurge(selectedItems, false),
+                },
+              ]}
+              onClear={() => work.changeSelection(new Set())}
+              clearLabel="Clear selection"
+            />
+          )
+        }
+      >
+        {content()}
+      </ArchiveTab>
+      <ConfirmDialog question={question} onClose={() => setQuestion(null)} />
+    </>
+  )
+}

@@ -1,0 +1,124 @@
+// What the archive asks before it deletes, and what it says afterwards.
+
+import type { PurgeResult } from '../../shared/answers.ts'
+import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
+import { itemCount } from '../library/selection.ts'
+
+export interface Notice {
+  tone: 'ok' | 'error'
+  text: string
+}
+
+export interface Question {
+  title: string
+  text: string
+  confirmLabel: string
+}
+
+export function restoredNotice(count: number): Notice {
+  return { tone: 'ok', text: `Restored ${itemCount(count)}.` }
+}
+
+export function deletedNotice(count: number): Notice {
+  const it = count === 1 ? 'it' : 'them'
+  return {
+    tone: 'ok',
+    text: `Moved ${itemCount(count)} to Recently deleted. You can restore ${it} there for ${RECENTLY_DELETED_DAYS} days.`,
+  }
+}
+
+export function deleteOneQuestion({ kind, name }: { kind: string; name: string }): Question {
+  return {
+    title: `Delete ${kind} “${name}”?`,
+    text: whereDeletedItemsGo('It', 1),
+    confirmLabel: 'Delete',
+  }
+}
+
+export function deleteSelectedQuestion(count: number): Question {
+  return {
+    title: `Delete ${itemCount(count)}?`,
+    text: whereDeletedItemsGo(count === 1 ? 'It' : 'They', count),
+    confirmLabel: 'Delete',
+  }
+}
+
+/** `hidden`: how many of them the list doesn't show at present. */
+export function emptyArchiveQuestion(count: number, hidden: number): Question {
+  const everything =
+    count === 1 ? 'The only item in the archive' : `All ${count} items in the archive`
+  return {
+    title: 'Empty the archive?',
+    text: joinSentences([
+      whereDeletedItemsGo(everything, count),
+      count > 1 && hidden > 0 && `That includes ${hidden} that your search and filters are hiding.`,
+    ]),
+    confirmLabel: 'Empty archive',
+  }
+}
+
+interface PurgeScope {
+  count: number
+  hasTeamItems: boolean
+  /** Set for everything, not for a selection. */
+  everything?: {
+    /** How many of them the list doesn't show at present. */
+    hidden: number
+    /** How many others only a library owner can delete. */
+    kept: number
+  }
+}
+
+export function purgeQuestion({ count, hasTeamItems, everything }: PurgeScope): Question {
+  const sentences = [
+    'This can’t be undone.',
+    hasTeamItems &&
+      `Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the ${RECENTLY_DELETED_DAYS} days are up.`,
+  ]
+  if (!everything) {
+    const they = count === 1 ? 'It' : 'They'
+    return {
+      title: `Delete ${itemCount(count)} forever?`,
+      text: joinSentences([`${they} will be deleted forever.`, ...sentences]),
+      confirmLabel: 'Delete forever',
+    }
+  }
+  const { hidden, kept } = everything
+  const all =
+    count === 1 ? 'The only item in Recently deleted' : `All ${count} items in Recently deleted`
+  return {
+    title: 'Empty Recently deleted?',
+    text: joinSentences([
+      `${all} will be deleted forever.`,
+      count > 1 && hidden > 0 && `That includes ${hidden} that your search is hiding.`,
+      ...sentences,
+      kept > 0 && `${itemCount(kept)} that only a library owner can delete will stay.`,
+    ]),
+    confirmLabel: 'Empty Recently deleted',
+  }
+}
+
+export function purgeNotice({ purged, skipped }: PurgeResult): Notice {
+  const sharing = skipped.filter(({ reason }) => reason === 'still-sharing').length
+  const owned = skipped.length - sharing
+  return {
+    tone: skipped.length > 0 ? 'error' : 'ok',
+    text: joinSentences([
+      `Deleted ${itemCount(purged)} forever.`,
+      sharing === 1 &&
+        '1 item is still being shared with your team, so it wasn’t removed. Try again in a moment.',
+      sharing > 1 &&
+        `${sharing} items are still being shared with your team, so they weren’t removed. Try again in a moment.`,
+      owned > 0 && `Only a library owner can delete ${itemCount(owned)} of these forever.`,
+    ]),
+  }
+}
+
+function whereDeletedItemsGo(subject: string, count: number): string {
+  const [move, they] = count === 1 ? ['moves', 'it'] : ['move', 'they']
+  return `${subject} ${move} to Recently deleted, where ${they} can be restored for ${RECENTLY_DELETED_DAYS} days.`
+}
+
+function joinSentences(sentences: readonly (string | false)[]): string {
+  return sentences.filter(Boolean).join(' ')
+}

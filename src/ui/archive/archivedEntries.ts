@@ -1,0 +1,21 @@
+import type { ListedBlock, ListedPrompt } from '../../shared/items.ts'
+import { type ArtifactEntry, toEntries } from '../library/entries.ts'
+import { kindLabel } from '../library/entryLabels.ts'
+import { compareCodeUnits } from '../library/textOrder.ts'
+
+/** What was archived last comes first. */
+export function archivedEntries(
+  blocks: readonly ListedBlock[],
+  prompts: readonly ListedPrompt[],
+): ArtifactEntry[] {
+  const archivedAt = ({ data }: ArtifactEntry) => data.archivedAt ?? ''
+  return toEntries(blocks, prompts).sort((a, b) => compareCodeUnits(archivedAt(b), archivedAt(a)))
+}
+
+/** Archived items are found by their name, type or category, and kind. */
+export function matchesArchiveSearch(entry: ArtifactEntry, query: string): boolean {
+  const wanted = query.trim().toLowerCase()
+  return [entry.name, entry.type, kindLabel(entry)].some((text) =>
+    text.toLowerCase().includes(wanted),
+  )
+}

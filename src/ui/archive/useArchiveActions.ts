@@ -1,0 +1,67 @@
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { type ArtifactEntry, entryKey } from '../library/entries.ts'
+import { deletedNotice, restoredNotice } from './archiveTexts.ts'
+import type { ListWork } from './useListWork.ts'
+
+/** What can be done with archived items. */
+export function useArchiveActions(work: ListWork) {
+  const { reloadBlocks, reloadPrompts, reloadArchived } = useAppData()
+
+  async function reloadAfterRestore(restored: readonly ArtifactEntry[]) {
+    const isRestored = (kind: ArtifactEntry['kind']) => restored.some((it) => it.kind === kind)
+    await Promise.all([
+      isRestored('block') && reloadBlocks(),
+      isRestored('prompt') && reloadPrompts(),
+      reloadArchived(),
+    ])
+  }
+  const restore = ({ kind, id }: ArtifactEntry) => apiClient[`${kind}s`].restore(id)
+  const remove = ({ kind, id }: ArtifactEntry) => apiClient[`${kind}s`].delete(id)
+
+  function mark(
+    { kind, id }: ArtifactEntry,
+    patch: { favorite: boolean } | { rating: number | null },
+  ) {
+    return work.attempt(async () => {
+      await apiClient[`${kind}s`].update(id, patch)
+      await reloadArchived()
+      return null
+    })
+  }
+
+  return {
+    restoreOne: (entry: ArtifactEntry) =>
+      work.runForOne(entryKey(entry), async () => {
+        await restore(entry)
+        // It is restored, also when the lists can't be read again now.
+        await reloadAfterRestore([entry]).catch(() => {})
+      }),
+    restoreAll: (entries: readonly ArtifactEntry[]) =>
+      work.runForEach({
+        items: entries,
+        keyOf: entryKey,
+        verb: 'restore',
+        action: restore,
+        reload: reloadAfterRestore,
+        notice: restoredNotice,
+      }),
+    /** Its failure is for the caller to show. */
+    async deleteOne(entry: ArtifactEntry) {
+      work.clearNotice()
+      await remove(entry)
+      await reloadArchived().catch(() => {})
+    },
+    deleteAll: (entries: readonly ArtifactEntry[]) =>
+      work.runForEach({
+        items: entries,
+        keyOf: entryKey,
+        verb: 'delete',
+        action: remove,
+        reload: reloadArchived,
+        notice: deletedNotice,
+      }),
+    toggleFavorite: (entry: ArtifactEntry) => mark(entry, { favorite: !entry.favorite }),
+    setRating: (entry: ArtifactEntry, rating: number | null) => mark(entry, { rating }),
+  }
+}

@@ -1,0 +1,39 @@
+import { useMemo } from 'react'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { usePaging } from '../library/browser/usePaging.ts'
+import { matchesFavoriteAndRating } from '../library/itemFilters.ts'
+import { archivedEntries, matchesArchiveSearch } from './archivedEntries.ts'
+
+export type ArchivedList = ReturnType<typeof useArchivedList>
+
+/** What the archive holds, and what of it search, filters and page leave. */
+export function useArchivedList(filter: string) {
+  const { archivedBlocks, archivedPrompts } = useAppData()
+  const { favoriteOnly, minRating } = useAppFilters()
+  const entries = useMemo(
+    () => archivedEntries(archivedBlocks, archivedPrompts),
+    [archivedBlocks, archivedPrompts],
+  )
+  const shownEntries = useMemo(
+    () =>
+      entries.filter(
+        (entry) =>
+          matchesFavoriteAndRating(entry, favoriteOnly, minRating) &&
+          matchesArchiveSearch(entry, filter),
+      ),
+    [entries, favoriteOnly, minRating, filter],
+  )
+  const choices = [filter, favoriteOnly, minRating]
+  const paging = usePaging('archive-page-size', shownEntries.length, choices)
+  const { page, pageSize } = paging
+
+  return {
+    entries,
+    shownEntries,
+    pageEntries: shownEntries.slice((page - 1) * pageSize, page * pageSize),
+    paging,
+    /** A selection ends when one of these changes. */
+    scopeKey: JSON.stringify([...choices, pageSize]),
+  }
+}

@@ -1,0 +1,46 @@
+import type { RecentlyDeletedItem } from '../../shared/answers.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { selectionKey } from '../library/selection.ts'
+import { purgeNotice, restoredNotice } from './archiveTexts.ts'
+import type { ListWork } from './useListWork.ts'
+
+export function deletedKey({ entityType, id }: Pick<RecentlyDeletedItem, 'entityType' | 'id'>) {
+  return selectionKey(entityType, id)
+}
+
+/** What can be done with recently deleted items; `reload` reads their list again. */
+export function useDeletedActions(work: ListWork, reload: () => Promise<void>) {
+  const { reloadBlocks, reloadPrompts, reloadArchived } = useAppData()
+
+  const restore = ({ entityType, id }: RecentlyDeletedItem) =>
+    apiClient.recentlyDeleted.restore(entityType, id)
+  // An item may come back into the archive, and a prompt brings its own blocks.
+  const reloadAll = () => Promise.all([reload(), reloadBlocks(), reloadPrompts(), reloadArchived()])
+
+  return {
+    restoreOne: (item: RecentlyDeletedItem) =>
+      work.runForOne(deletedKey(item), async () => {
+        await restore(item)
+        // It is restored, also when the lists can't be read again now.
+        await reloadAll().catch(() => {})
+      }),
+    restoreAll: (items: readonly RecentlyDeletedItem[]) =>
+      work.runForEach({
+        items,
+        keyOf: deletedKey,
+        verb: 'restore',
+        action: restore,
+        reload: reloadAll,
+        notice: restoredNotice,
+      }),
+    purge: (items: readonly RecentlyDeletedItem[]) =>
+      work.runBulkWork(async () => {
+        const targets = items.map(({ entityType, id }) => ({ entityType, id }))
+        const result = await apiClient.recentlyDeleted.purge(targets)
+        await reload()
+        work.setSelected(new Set(result.skipped.map(deletedKey)))
+        return purgeNotice(result)
+      }),
+  }
+}

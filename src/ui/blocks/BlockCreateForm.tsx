@@ -1,0 +1,99 @@
+import { type Ref, useId, useImperativeHandle, useState } from 'react'
+import { type Block, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { Label } from '../foundation/controls/Label.tsx'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { useRequest } from '../foundation/useRequest.ts'
+import { formatHeldSaveFailureMessage } from '../items/expectedOutputs/displayEntries.ts'
+import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { useLeaveGuard } from '../items/useLeaveGuard.tsx'
+import type { DetailPaneHandle } from '../library/contracts.ts'
+import { FolderSelect } from '../library/folders/FolderSelect.tsx'
+import { BlockForm } from './BlockForm.tsx'
+import { EMPTY_DRAFT, isReadyToSave, isStarted } from './blockDraft.ts'
+
+interface BlockCreateFormProps {
+  ref: Ref<DetailPaneHandle>
+  onCreated: (block: Block) => void
+  onCancelled: () => void
+}
+
+export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateFormProps) {
+  const { config, folders, reloadBlocks } = useAppData()
+  const { activeFolderId, activeLibraryId } = useAppFilters()
+  const [typed, setTyped] = useState(EMPTY_DRAFT)
+  const [folderId, setFolderId] = useState(activeFolderId)
+  const heldOutputs = useHeldExpectedOutputs('block')
+  const { run, running, problem } = useRequest()
+  /** The block is there, but not all that was to go with it. */
+  const [incomplete, setIncomplete] = useState<{ block: Block; warning: string } | null>(null)
+  const folderFieldId = useId()
+
+  const draft = { ...typed, type: typed.type || (config.blockTypes[0] ?? '') }
+  const folder = folders.find(({ id }) => id === folderId)
+  const isDirty = !incomplete && (isStarted(draft) || heldOutputs.entries.length > 0)
+  const { guardNavigation, leaveQuestion } = useLeaveGuard(isDirty, {
+    title: 'Discard your new block?',
+    text: "You'll lose the draft you've started. Keep editing to go back and save.",
+    discardLabel: 'Discard Draft',
+  })
+
+  function save() {
+    if (running || incomplete || !isReadyToSave(draft)) return
+    run(async () => {
+      const block = await apiClient.blocks.create({
+        ...draft,
+        name: draft.name.trim(),
+        tags: [...draft.tags],
+        folderId,
+      })
+      // From here on it exists: another try would make a second one.
+      await reloadBlocks().catch(() => {})
+      const failedCount = await heldOutputs.saveHeld(block.id)
+      if (failedCount === 0) return onCreated(block)
+      setIncomplete({ block, warning: formatHeldSaveFailureMessage(failedCount, 'block') })
+    })
+  }
+  const cancel = () => guardNavigation(onCancelled)
+  const leave = incomplete ? () => onCreated(incomplete.block) : cancel
+  useImperativeHandle(ref, () => ({ guardNavigation, save, cancelEdit: leave, copy() {} }))
+
+  if (incomplete) {
+    return (
+      <div className="flex h-full flex-col items-center justify-center gap-4 px-5 text-center">
+        <p>{incomplete.warning}</p>
+        <Button onClick={leave}>Continue</Button>
+      </div>
+    )
+  }
+  return (
+    <>
+      <BlockForm
+        draft={draft}
+        onChange={(change) => setTyped((held) => ({ ...held, ...change }))}
+        libraryId={folder?.libraryId ?? activeLibraryId ?? PERSONAL_LIBRARY_ID}
+        namePlaceholder="New block name…"
+        focusName
+        saving={running}
+        problem={problem}
+        onSave={save}
+        onCancel={cancel}
+        dock={<HeldExpectedOutputSection held={heldOutputs} />}
+      >
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor={folderFieldId}>Location</Label>
+          <FolderSelect
+            id={folderFieldId}
+            folders={folders}
+            value={folderId}
+            onChange={setFolderId}
+          />
+        </div>
+      </BlockForm>
+      {leaveQuestion}
+    </>
+  )
+}

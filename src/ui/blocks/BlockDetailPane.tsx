@@ -1,0 +1,48 @@
+import { type Ref, useState } from 'react'
+import type { Block, ListedBlock } from '../../shared/items.ts'
+import type { OpenRequest } from '../foundation/screens.ts'
+import type { DetailPaneHandle } from '../library/contracts.ts'
+import { useLastShown } from '../library/useLastShown.ts'
+import { BlockCreateForm } from './BlockCreateForm.tsx'
+import { BlockEditForm } from './BlockEditForm.tsx'
+import { BlockView } from './BlockView.tsx'
+
+interface BlockDetailPaneProps {
+  ref: Ref<DetailPaneHandle>
+  /** Null while none is open. */
+  block: ListedBlock | null
+  initialMode: OpenRequest['mode']
+  /** Shows the form for a new block. */
+  creating: boolean
+  onClose: () => void
+  onCreated: (block: Block) => void
+}
+
+/** One block, to read or to edit. Its owner makes it anew for each block that it opens. */
+export function BlockDetailPane({
+  ref,
+  block,
+  initialMode,
+  creating,
+  onClose,
+  onCreated,
+}: BlockDetailPaneProps) {
+  const [editing, setEditing] = useState(initialMode === 'edit')
+  const { shown: lastBlock } = useLastShown(block)
+  if (creating) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={onClose} />
+
+  // Another computer may take a block away while it is edited here: the edits stay.
+  const shown = block ?? (editing ? lastBlock : null)
+  if (!shown) {
+    return (
+      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center text-text-3">
+        Select a block to view it here.
+      </p>
+    )
+  }
+  return editing ? (
+    <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
+  ) : (
+    <BlockView ref={ref} block={shown} onEdit={() => setEditing(true)} onClose={onClose} />
+  )
+}

@@ -1,0 +1,71 @@
+import { type Ref, useImperativeHandle, useState } from 'react'
+import type { Block } from '../../shared/items.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useRequest } from '../foundation/useRequest.ts'
+import { useFeature } from '../foundation/useSettings.tsx'
+import { tagsToSave } from '../items/editTags.ts'
+import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { useLeaveGuard } from '../items/useLeaveGuard.tsx'
+import type { DetailPaneHandle } from '../library/contracts.ts'
+import { BlockForm } from './BlockForm.tsx'
+import { type BlockDraft, differsFromBlock, isReadyToSave } from './blockDraft.ts'
+
+interface BlockEditFormProps {
+  ref: Ref<DetailPaneHandle>
+  /** As it is stored now, which may change while it is edited. */
+  block: Block
+  /** It is saved, or the edits are dropped. */
+  onDone: () => void
+}
+
+export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
+  const { reloadBlocks } = useAppData()
+  const hasTags = useFeature('tags')
+  const [draft, setDraft] = useState<BlockDraft>(() => ({
+    name: block.name,
+    content: block.content,
+    type: block.type,
+    tags: block.tags,
+  }))
+  const { run, running, problem } = useRequest()
+  const { guardNavigation, leaveQuestion } = useLeaveGuard(differsFromBlock(draft, block), {
+    title: 'Discard your changes?',
+    text: "You'll lose the edits you've made to this block. Keep editing to go back and save.",
+    discardLabel: 'Discard Changes',
+  })
+
+  function save() {
+    if (running || !isReadyToSave(draft)) return
+    run(async () => {
+      const { name, content, type, tags } = draft
+      await apiClient.blocks.update(block.id, {
+        name: name.trim(),
+        content,
+        type,
+        tags: tagsToSave(hasTags, block.tags, tags),
+      })
+      // It is saved, also when the lists can't be read again now.
+      await reloadBlocks().catch(() => {})
+      onDone()
+    })
+  }
+  useImperativeHandle(ref, () => ({ guardNavigation, save, cancelEdit: onDone, copy() {} }))
+
+  return (
+    <>
+      <BlockForm
+        draft={draft}
+        onChange={(change) => setDraft((held) => ({ ...held, ...change }))}
+        libraryId={block.libraryId}
+        namePlaceholder="Block name"
+        saving={running}
+        problem={problem}
+        onSave={save}
+        onCancel={onDone}
+        dock={<ExpectedOutputSection entityType="block" entityId={block.id} />}
+      />
+      {leaveQuestion}
+    </>
+  )
+}

@@ -1,0 +1,121 @@
+import { memo, useMemo, useState } from 'react'
+import { cutText } from '../../shared/cutText.ts'
+import type { Block } from '../../shared/items.ts'
+import { MarkdownView } from '../editors/MarkdownView.tsx'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { BlockVersionHistoryDialog } from '../items/BlockVersionHistoryDialog.tsx'
+import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
+import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
+import type { ColumnKey } from '../library/browser/columns.ts'
+import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
+import type { TileGroup } from '../library/contracts.ts'
+import { type ArtifactEntry, toEntries } from '../library/entries.ts'
+import { BulkMoveDialog } from '../library/folders/BulkMoveDialog.tsx'
+import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
+import { BlockUsedByDialog } from '../library/removing/BlockUsedByDialog.tsx'
+import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
+import { usedByCountsFor } from '../library/usedBy.ts'
+import { useBlockActions } from './useBlockActions.ts'
+
+const SORT_KEYS: readonly ColumnKey[] = [
+  'name',
+  'type',
+  'location',
+  'library',
+  'favorite',
+  'rating',
+  'createdAt',
+  'updatedAt',
+  'versionCount',
+  'usedByCount',
+]
+
+interface BlockListProps {
+  /** The block in the pane. */
+  openId: string | null
+  onOpen: (id: string) => void
+  onEdit: (id: string) => void
+  onRemove: (entries: readonly ArtifactEntry[], onRemoved?: () => void) => void
+}
+
+export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) {
+  const { config } = useAppData()
+  const { activeFolderId, activeLibraryId, selectFolder } = useAppFilters()
+  const list = useListedBlocks()
+  const [blockInUse, setBlockInUse] = useState<Block | null>(null)
+  const [blockInHistory, setBlockInHistory] = useState<Block | null>(null)
+  const bulk = useBulkFolderActions(`${activeLibraryId} ${activeFolderId}`)
+  const { contextMenuActions, rowActions, bulkActions } = useBlockActions({
+    bulk,
+    onEdit,
+    onRemove,
+    onShowHistory: setBlockInHistory,
+    onShowUsers: setBlockInUse,
+  })
+
+  return (
+    <>
+      <ArtifactBrowser
+        list={list}
+        selection={bulk.listSelection(list.sortedEntries, bulkActions(list.sortedEntries))}
+        contextMenuActions={contextMenuActions}
+        rowActions={rowActions}
+        onRowClick={({ id }) => onOpen(id)}
+        onRowDoubleClick={({ id }) => onEdit(id)}
+        onLocationClick={selectFolder}
+        isPaneActive={({ id }) => id === openId}
+        renderBody={({ data }) => 'content' in data && <BlockBeginning content={data.content} />}
+        tileGroupBy={(entries) => groupByType(entries, config.blockTypes)}
+        toolbarExtraContent={<UnresolvedVariablesToggle scope="blocks" />}
+        aboveToolbarSlot={<ActiveFilterBars />}
+        emptyState={
+          list.filter.trim() === ''
+            ? 'No blocks match the current filters.'
+            : `No blocks match “${list.filter}”.`
+        }
+      />
+      <BulkMoveDialog bulk={bulk} />
+      <BlockVersionHistoryDialog block={blockInHistory} onClose={() => setBlockInHistory(null)} />
+      <BlockUsedByDialog block={blockInUse} onClose={() => setBlockInUse(null)} />
+    </>
+  )
+}
+
+function useListedBlocks() {
+  const { blocks, prompts, versionCounts } = useAppData()
+  const { activeFolderId } = useAppFilters()
+  const entries = useMemo(() => {
+    const here = blocks.filter(
+      ({ folderId }) => activeFolderId === null || folderId === activeFolderId,
+    )
+    return toEntries(here, [], { versionCounts, usedByCounts: usedByCountsFor(prompts) })
+  }, [blocks, prompts, versionCounts, activeFolderId])
+
+  return useArtifactListState({
+    storageKey: 'blocks',
+    entries,
+    sortKeys: SORT_KEYS,
+    neverShown: ['category', 'typeCategory'],
+    defaults: { view: 'tile', sortKey: 'name', sortDir: 'asc' },
+  })
+}
+
+/** The configured types first, then whatever else is there. */
+function groupByType(entries: ArtifactEntry[], blockTypes: readonly string[]): TileGroup[] {
+  const groups = Map.groupBy(entries, ({ type }) => type)
+  const types = new Set([...blockTypes, ...groups.keys()])
+  return [...types].map((type) => ({ key: type, label: type, entries: groups.get(type) ?? [] }))
+}
+
+/** More than the four lines that a tile shows. */
+const BEGINNING_LENGTH = 1000
+
+/** Kept as long as the text is the same: a list has dozens of them. */
+const BlockBeginning = memo(({ content }: { content: string }) => (
+  <MarkdownView
+    compact
+    text={cutText(content, BEGINNING_LENGTH)}
+    className="line-clamp-4 text-ui text-text-2"
+  />
+))

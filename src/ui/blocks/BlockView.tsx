@@ -1,0 +1,70 @@
+import { Check, Copy } from 'lucide-react'
+import { type Ref, useImperativeHandle } from 'react'
+import type { ListedBlock } from '../../shared/items.ts'
+import { PreviewCard } from '../editors/PreviewCard.tsx'
+import { Button } from '../foundation/controls/Button.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
+import { useRequest } from '../foundation/useRequest.ts'
+import { useFeature } from '../foundation/useSettings.tsx'
+import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
+import { textStatsLine } from '../items/textStats.ts'
+import { UnresolvedVariableWarning } from '../items/UnresolvedVariableWarning.tsx'
+import { useCopied } from '../items/useCopied.ts'
+import type { DetailPaneHandle } from '../library/contracts.ts'
+import { BlockHeader } from './BlockHeader.tsx'
+import { useBlockText } from './useBlockText.ts'
+
+interface BlockViewProps {
+  ref: Ref<DetailPaneHandle>
+  block: ListedBlock
+  onEdit: () => void
+  onClose: () => void
+}
+
+/** A block as it reads once it is copied. */
+export function BlockView({ ref, block, onEdit, onClose }: BlockViewProps) {
+  const hasVariables = useFeature('variables')
+  const { resolved, preview, problem } = useBlockText(block)
+  const { copyResolved, runtimeDialog } = useRuntimeCopy()
+  const { copied, showCopied } = useCopied()
+
+  const copying = useRequest()
+  const copy = () =>
+    copying.run(async () => {
+      if (resolved && (await copyResolved(resolved))) showCopied()
+    })
+  useImperativeHandle(ref, () => ({
+    guardNavigation: (proceed) => proceed(),
+    save() {},
+    cancelEdit: onClose,
+    copy,
+  }))
+
+  return (
+    <div className="flex h-full flex-col">
+      <BlockHeader block={block} onEdit={onEdit} onClose={onClose} />
+      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
+        {resolved ? (
+          <>
+            <PreviewCard text={preview} onCopy={copy} copied={copied} />
+            <p className="text-caption text-text-3">{textStatsLine(resolved.text)}</p>
+            {hasVariables && <UnresolvedVariableWarning names={resolved.unresolved} />}
+          </>
+        ) : (
+          <Message kind="problem">{problem}</Message>
+        )}
+      </div>
+      <ExpectedOutputSection entityType="block" entityId={block.id} />
+      <div className="flex shrink-0 flex-col gap-1.5 border-t px-4 py-2">
+        <FieldError>{copying.problem}</FieldError>
+        <Button disabled={!resolved} onClick={copy} className="w-full">
+          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+          {copied ? 'Copied' : 'Copy to Clipboard'}
+        </Button>
+      </div>
+      {runtimeDialog}
+    </div>
+  )
+}

@@ -1,0 +1,31 @@
+import type { Block } from '../../shared/items.ts'
+
+/** A block as it stands in a form. */
+export interface BlockDraft {
+  name: string
+  content: string
+  type: string
+  tags: readonly string[]
+}
+
+export const EMPTY_DRAFT: BlockDraft = { name: '', content: '', type: '', tags: [] }
+
+export function isReadyToSave({ name, content, type }: BlockDraft): boolean {
+  return name.trim() !== '' && content.trim() !== '' && type !== ''
+}
+
+/** Whether a new block holds anything that the person would miss. */
+export function isStarted({ name, content, tags }: BlockDraft): boolean {
+  return name.trim() !== '' || content.trim() !== '' || tags.length > 0
+}
+
+/** The order of the tags doesn't count. */
+export function differsFromBlock(draft: BlockDraft, block: Block): boolean {
+  return (
+    draft.name !== block.name ||
+    draft.content !== block.content ||
+    draft.type !== block.type ||
+    draft.tags.length !== block.tags.length ||
+    draft.tags.some((tag) => !block.tags.includes(tag))
+  )
+}

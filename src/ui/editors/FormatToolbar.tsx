@@ -1,0 +1,70 @@
+import {
+  Bold,
+  Code,
+  Heading,
+  Italic,
+  Link,
+  List,
+  ListOrdered,
+  type LucideIcon,
+  TextQuote,
+} from 'lucide-react'
+import { Fragment } from 'react'
+import { displayCombo, effectiveCombo, type ShortcutId } from '../../shared/settings/shortcuts.ts'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { isMac } from '../foundation/platform.ts'
+import { useSettings } from '../foundation/useSettings.tsx'
+import type { FormatAction } from './markdownFormats.ts'
+
+interface FormatButton {
+  action: FormatAction
+  label: string
+  icon: LucideIcon
+  shortcut?: ShortcutId
+}
+
+const FORMAT_GROUPS: FormatButton[][] = [
+  [
+    { action: 'bold', label: 'Bold', icon: Bold, shortcut: 'formatBold' },
+    { action: 'italic', label: 'Italic', icon: Italic, shortcut: 'formatItalic' },
+  ],
+  [
+    { action: 'heading', label: 'Heading', icon: Heading },
+    { action: 'bulletList', label: 'Bulleted list', icon: List },
+    { action: 'numberedList', label: 'Numbered list', icon: ListOrdered },
+    { action: 'quote', label: 'Quote', icon: TextQuote },
+  ],
+  [
+    { action: 'code', label: 'Code', icon: Code },
+    { action: 'link', label: 'Link', icon: Link, shortcut: 'formatLink' },
+  ],
+]
+
+export function FormatToolbar({ onFormat }: { onFormat: (action: FormatAction) => void }) {
+  const { customShortcuts } = useSettings().settings
+  return (
+    <div role="toolbar" aria-label="Formatting" className="flex flex-wrap items-center gap-0.5">
+      {FORMAT_GROUPS.map((group, index) => (
+        <Fragment key={group[0].action}>
+          {index > 0 && <span className="mx-1 h-4 w-px bg-line" />}
+          {group.map(({ action, label, icon: Icon, shortcut }) => {
+            const combo = shortcut && displayCombo(effectiveCombo(shortcut, customShortcuts), isMac)
+            return (
+              <IconButton
+                key={action}
+                size="icon-row"
+                label={label}
+                hint={combo ? `${label} (${combo})` : label}
+                // The text area keeps the focus, and so its selection.
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={() => onFormat(action)}
+              >
+                <Icon />
+              </IconButton>
+            )
+          })}
+        </Fragment>
+      ))}
+    </div>
+  )
+}

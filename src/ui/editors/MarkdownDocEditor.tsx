@@ -1,0 +1,212 @@
+import { Check, Copy, Download } from 'lucide-react'
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { Segments } from '../foundation/controls/Segments.tsx'
+import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
+import { FormatToolbar } from './FormatToolbar.tsx'
+import { MarkdownDocumentView } from './MarkdownDocumentView.tsx'
+import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
+import { SkillMdFileText } from './SkillMdFileText.tsx'
+import { useMarkdownDocumentActions } from './useMarkdownDocumentActions.ts'
+
+export type MarkdownDocMode = 'edit' | 'preview' | 'file'
+
+const MODE_OPTIONS = [
+  { value: 'preview', label: 'Preview' },
+  { value: 'edit', label: 'Edit' },
+] as const
+const SKILL_MODE_OPTIONS = [
+  { value: 'edit', label: 'Edit' },
+  { value: 'file', label: 'File' },
+] as const
+
+export const SKILL_NOTE =
+  'A Skill: instructions an AI app follows. Saved exactly as you write them.'
+const DOCUMENT_NOTE =
+  'Markdown editor for drafting .md documents. Saved exactly as written: no blocks, no variables.'
+
+const TEXT_NAMES = { document: 'Markdown', skill: 'Instructions', file: 'File text' }
+
+interface MarkdownDocEditorProps {
+  text: string
+  onChangeText: (text: string) => void
+  mode: MarkdownDocMode
+  onModeChange: (mode: MarkdownDocMode) => void
+  /** Of the document; a download is named after it. */
+  name: string
+  /** `file`: one of a Skill's files, always edited, and with nothing above the text. */
+  variant?: 'document' | 'skill' | 'file'
+  /** The finished SKILL.md, for a Skill that has one. */
+  fileText?: string | undefined
+  /** A Skill's own buttons. */
+  actions?: ReactNode
+  note?: string | null
+}
+
+/** The editor of markdown source: the text is stored exactly as it is written. */
+export function MarkdownDocEditor({
+  text,
+  onChangeText,
+  mode: wantedMode,
+  onModeChange,
+  name,
+  variant = 'document',
+  fileText,
+  actions,
+  note = SKILL_NOTE,
+}: MarkdownDocEditorProps) {
+  const area = useRef<HTMLTextAreaElement>(null)
+  const hasFile = variant === 'skill' && fileText !== undefined
+  const mode = shownMode(wantedMode, variant, hasFile)
+  const canFormat = mode === 'edit' && variant !== 'file'
+  const editor = useFormatEvents(canFormat, format)
+
+  const focusesText = useRef(false)
+  useEffect(() => {
+    if (mode === 'edit' && focusesText.current) area.current?.focus()
+    focusesText.current = false
+  }, [mode])
+
+  function changeMode(next: MarkdownDocMode) {
+    focusesText.current = next === 'edit'
+    onModeChange(next)
+  }
+
+  function format(action: FormatAction) {
+    if (area.current) applyFormat(area.current, action, onChangeText)
+  }
+
+  return (
+    <div
+      ref={editor}
+      data-markdown-format-editor={canFormat ? '' : undefined}
+      className="flex min-h-0 flex-1 flex-col gap-2"
+    >
+      {variant !== 'file' && (
+        <>
+          <div className="flex flex-wrap items-center gap-2">
+            <Segments
+              label="Markdown view"
+              segments={hasFile ? SKILL_MODE_OPTIONS : MODE_OPTIONS}
+              value={mode}
+              onChange={changeMode}
+            />
+            <div className="ml-auto flex flex-wrap items-center gap-2">
+              {variant === 'skill' ? actions : <DocumentActions text={text} name={name} />}
+            </div>
+          </div>
+          <Note>{variant === 'skill' ? note : DOCUMENT_NOTE}</Note>
+        </>
+      )}
+      {canFormat && <FormatToolbar onFormat={format} />}
+      {mode === 'edit' && (
+        <SourceText area={area} label={TEXT_NAMES[variant]} text={text} onChange={onChangeText} />
+      )}
+      {mode === 'file' && <SkillMdFileText text={fileText ?? ''} />}
+      {mode === 'preview' && <Preview text={text} />}
+    </div>
+  )
+}
+
+function shownMode(
+  wanted: MarkdownDocMode,
+  variant: 'document' | 'skill' | 'file',
+  hasFile: boolean,
+): MarkdownDocMode {
+  if (variant === 'file') return 'edit'
+  if (hasFile) return wanted === 'file' ? 'file' : 'edit'
+  return wanted === 'file' ? 'preview' : wanted
+}
+
+/** The keyboard shortcuts send their format to the element that this ref is put on. */
+function useFormatEvents(isOn: boolean, format: (action: FormatAction) => void) {
+  const editor = useRef<HTMLDivElement>(null)
+  const answer = useEffectEvent((event: Event) => {
+    format((event as CustomEvent<FormatAction>).detail)
+  })
+  useEffect(() => {
+    const element = editor.current
+    if (!isOn || !element) return
+    const listener = (event: Event) => answer(event)
+    element.addEventListener(MARKDOWN_FORMAT_EVENT, listener)
+    return () => element.removeEventListener(MARKDOWN_FORMAT_EVENT, listener)
+  }, [isOn])
+  return editor
+}
+
+/** Changes the text as typing would, so that one undo takes the whole format back. */
+function applyFormat(
+  area: HTMLTextAreaElement,
+  action: FormatAction,
+  onChangeText: (text: string) => void,
+) {
+  const { value, selectionStart, selectionEnd } = area
+  const result = applyMarkdownFormat(action, value, selectionStart, selectionEnd)
+  if (result.text === value) return
+  const { from, to, insert } = replacementBetween(value, result.text)
+  const select = () => area.setSelectionRange(result.selectionStart, result.selectionEnd)
+
+  area.focus()
+  area.setSelectionRange(from, to)
+  const isDone = insert
+    ? document.execCommand('insertText', false, insert)
+    : document.execCommand('delete')
+  if (isDone && area.value === result.text) {
+    select()
+  } else {
+    onChangeText(result.text)
+    requestAnimationFrame(select)
+  }
+}
+
+interface SourceTextProps {
+  area: RefObject<HTMLTextAreaElement | null>
+  label: string
+  text: string
+  onChange: (text: string) => void
+}
+
+function SourceText({ area, label, text, onChange }: SourceTextProps) {
+  return (
+    <Textarea
+      ref={area}
+      aria-label={label}
+      value={text}
+      onChange={(event) => onChange(event.target.value)}
+      spellCheck={false}
+      autoCorrect="off"
+      autoCapitalize="off"
+      autoComplete="off"
+      wrap="soft"
+      className="min-h-0 flex-1 resize-none font-mono text-small focus:shadow-none"
+    />
+  )
+}
+
+function Preview({ text }: { text: string }) {
+  if (text.trim() === '') {
+    return <Note>Nothing to show yet. Switch to Edit and start writing.</Note>
+  }
+  return <MarkdownDocumentView text={text} className="min-h-0 flex-1 overflow-y-auto" />
+}
+
+function Note({ children }: { children: string | null }) {
+  return children && <p className="text-caption text-text-3">{children}</p>
+}
+
+function DocumentActions({ text, name }: { text: string; name: string }) {
+  const { copied, copy, download } = useMarkdownDocumentActions()
+  return (
+    <>
+      <Button variant="outline" size="sm" onClick={() => copy(text)}>
+        {copied ? <Check /> : <Copy />}
+        {copied ? 'Copied' : 'Copy'}
+      </Button>
+      <Button variant="outline" size="sm" onClick={() => download(text, name)}>
+        <Download />
+        Download .md
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,96 @@
+import './textEditor.css'
+import { EditorContent, useEditor } from '@tiptap/react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { cn } from '../foundation/controls/cn.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useFeature } from '../foundation/useSettings.tsx'
+import { readText } from './readText.ts'
+import { createPlaceholder, getMarkdown, richTextExtensions } from './richTextExtensions.ts'
+import { TextToolbar } from './TextToolbar.tsx'
+import { VariableSuggestions } from './VariableSuggestions.tsx'
+import { createVariableColors, type KnownVariables, recolorVariables } from './variableColors.ts'
+import {
+  createVariableSuggestionExtension,
+  type VariableSuggestionState,
+} from './variableSuggestion.ts'
+
+interface MarkdownRichEditorProps {
+  id?: string | undefined
+  /** Read when the editor is made; another text needs another editor. */
+  value: string
+  /** Gets the whole text after each change. */
+  onChange: (markdown: string) => void
+  placeholder: string
+  autoFocus?: boolean | undefined
+  minHeightClassName?: string | undefined
+  /** Offered behind "{{". */
+  variableNames: readonly string[]
+}
+
+/** The editor of block and prompt text: it shows formatted text and stores markdown. */
+export function MarkdownRichEditor({
+  id,
+  value,
+  onChange,
+  placeholder,
+  autoFocus = false,
+  minHeightClassName = 'min-h-24',
+  variableNames,
+}: MarkdownRichEditorProps) {
+  const known = useKnownVariables(variableNames)
+  const [suggestion, setSuggestion] = useState<VariableSuggestionState | null>(null)
+
+  // The editor is made once and asks for the lists as they are at that moment.
+  const latest = useRef({ variableNames, known })
+  useLayoutEffect(() => {
+    latest.current = { variableNames, known }
+  })
+  const [setUp] = useState(() => ({
+    content: readText(value),
+    extensions: [
+      ...richTextExtensions,
+      createPlaceholder(placeholder),
+      createVariableColors(() => latest.current.known),
+      createVariableSuggestionExtension(() => latest.current.variableNames, setSuggestion),
+    ],
+  }))
+  const editor = useEditor({
+    ...setUp,
+    autofocus: autoFocus && 'end',
+    editorProps: {
+      attributes: {
+        ...(id && { id }),
+        class: cn('text-editor px-3 py-2.5', minHeightClassName),
+        'aria-multiline': 'true',
+        'aria-placeholder': placeholder,
+      },
+    },
+    onUpdate: ({ editor }) => onChange(getMarkdown(editor)),
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new list
+  useEffect(() => recolorVariables(editor), [editor, known])
+
+  return (
+    <div className="field flex flex-col focus-within:shadow-none">
+      <TextToolbar editor={editor} />
+      <EditorContent editor={editor} className="flex min-h-0 flex-1 flex-col overflow-y-auto" />
+      <VariableSuggestions suggestion={suggestion} known={known} />
+    </div>
+  )
+}
+
+/** Whether each variable asks each time; null while variables are switched off. */
+function useKnownVariables(names: readonly string[]): KnownVariables | null {
+  const isOn = useFeature('variables')
+  const { variables } = useAppData()
+  const allNames = names.join('\n') // hosts make a new list with every key
+  return useMemo(() => {
+    if (!isOn) return null
+    const asking = new Set(
+      variables.filter(({ runtime }) => runtime).map(({ name }) => name.toLowerCase()),
+    )
+    const known = allNames.toLowerCase().split('\n')
+    return new Map(known.map((name) => [name, asking.has(name)]))
+  }, [isOn, variables, allNames])
+}

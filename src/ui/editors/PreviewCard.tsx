@@ -1,0 +1,61 @@
+import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
+import { cn } from '../foundation/controls/cn.ts'
+import { isForControl } from '../library/isForControl.ts'
+import { MarkdownView } from './MarkdownView.tsx'
+
+interface PreviewCardProps {
+  text: string
+  onCopy: () => void
+  copied: boolean
+  /** A control beside the copy label. */
+  trailingOverlay?: ReactNode
+  overlayForcedVisible?: boolean | undefined
+  className?: string | undefined
+}
+
+/** A text that is copied by a click anywhere on it. */
+export function PreviewCard({
+  text,
+  onCopy,
+  copied,
+  trailingOverlay,
+  overlayForcedVisible = false,
+  className,
+}: PreviewCardProps) {
+  function click(event: MouseEvent<HTMLElement>) {
+    if (!isForControl(event)) onCopy()
+  }
+
+  function pressKey(event: KeyboardEvent<HTMLElement>) {
+    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
+    event.preventDefault()
+    onCopy()
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a button can't hold paragraphs and links
+    <div
+      role="button"
+      tabIndex={0}
+      onClick={click}
+      onKeyDown={pressKey}
+      className={cn(
+        'group relative rounded-card border border-line bg-card p-3.5 transition-colors',
+        copied ? 'border-accent bg-tint' : 'hover:border-line-2',
+        className,
+      )}
+    >
+      <MarkdownView text={text} keepBlankLines />
+      <div
+        className={cn(
+          'absolute top-2 right-2 flex items-center gap-1.5 opacity-0 transition-opacity group-hover:opacity-100 group-focus-visible:opacity-100',
+          (copied || overlayForcedVisible) && 'opacity-100',
+        )}
+      >
+        <span className="rounded-chip bg-raised px-1.5 py-0.5 text-caption font-medium text-text-2 shadow-segment">
+          {copied ? 'Copied' : 'Copy'}
+        </span>
+        {trailingOverlay}
+      </div>
+    </div>
+  )
+}

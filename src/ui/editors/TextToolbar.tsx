@@ -1,0 +1,61 @@
+import type { Editor } from '@tiptap/core'
+import { redo, redoDepth, undo, undoDepth } from '@tiptap/pm/history'
+import { useEditorState } from '@tiptap/react'
+import { Bold, Italic, List, ListOrdered, Redo2, Undo2 } from 'lucide-react'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+
+export function TextToolbar({ editor }: { editor: Editor }) {
+  const { canUndo, canRedo, ...is } = useEditorState({
+    editor,
+    selector: ({ editor }) => ({
+      canUndo: undoDepth(editor.state) > 0,
+      canRedo: redoDepth(editor.state) > 0,
+      bold: editor.isActive('bold'),
+      italic: editor.isActive('italic'),
+      bulletList: editor.isActive('bulletList'),
+      orderedList: editor.isActive('orderedList'),
+    }),
+  })
+
+  function step(run: typeof undo) {
+    editor.commands.focus()
+    run(editor.state, editor.view.dispatch)
+  }
+  const toggleMark = (name: string) => () => editor.chain().focus().toggleMark(name).run()
+  const toggleList = (name: string) => () =>
+    editor.chain().focus().toggleList(name, 'listItem').run()
+
+  return (
+    <div role="toolbar" className="flex items-center gap-0.5 border-b border-line px-1.5 py-1">
+      <IconButton size="icon-row" label="Undo" disabled={!canUndo} onClick={() => step(undo)}>
+        <Undo2 />
+      </IconButton>
+      <IconButton size="icon-row" label="Redo" disabled={!canRedo} onClick={() => step(redo)}>
+        <Redo2 />
+      </IconButton>
+      <span className="mx-1 h-4 w-px bg-line" />
+      <IconButton size="icon-row" label="Bold" pressed={is.bold} onClick={toggleMark('bold')}>
+        <Bold />
+      </IconButton>
+      <IconButton size="icon-row" label="Italic" pressed={is.italic} onClick={toggleMark('italic')}>
+        <Italic />
+      </IconButton>
+      <IconButton
+        size="icon-row"
+        label="Bullet list"
+        pressed={is.bulletList}
+        onClick={toggleList('bulletList')}
+      >
+        <List />
+      </IconButton>
+      <IconButton
+        size="icon-row"
+        label="Numbered list"
+        pressed={is.orderedList}
+        onClick={toggleList('orderedList')}
+      >
+        <ListOrdered />
+      </IconButton>
+    </div>
+  )
+}

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { blockHtml } from './blockMarkdown.ts'
+
+const SLOT = '<span class="runtime-slot">[name]</span>'
+
+for (const [what, markdown, html] of [
+  ['a line break is one', 'a\n  b', '<p>a<br>  b</p>'],
+  ['what looks like a link definition is text', '[Tone]: friendly', '<p>[Tone]: friendly</p>'],
+  [
+    'tags are text and keep the lines around them',
+    '<instructions>\n*Do* it\n<div class="*a*">',
+    '<p>&lt;instructions&gt;<br><em>Do</em> it<br>&lt;div class="*a*"&gt;</p>',
+  ],
+  [
+    'a closing tag is not part of the list above it',
+    '- a\n</rules>',
+    '<ul>\n<li>a</li>\n</ul>\n<p>&lt;/rules&gt;</p>',
+  ],
+  [
+    'a closing tag is not part of the quote above it',
+    '> a\n</rules>',
+    '<blockquote>\n<p>a</p>\n</blockquote>\n<p>&lt;/rules&gt;</p>',
+  ],
+  ['a slot of the preview', `Dear ${SLOT}`, `<p>Dear ${SLOT}</p>`],
+  ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT}</code></p>`],
+  ['another span is text', '<span class="x">', '<p>&lt;span class="x"&gt;</p>'],
+  ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
+  ['a script is text', '<script>alert(1)</script>', '<p>&lt;script&gt;alert(1)&lt;/script&gt;</p>'],
+]) {
+  test(`rendered: ${what}`, () =>
+    assert.equal(blockHtml(markdown).trim().replaceAll('&quot;', '"'), html))
+}

@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { fileURLToPath } from 'node:url'
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { build } from 'vite'
+import { type BackEnd, startBackEnd } from '../../../tests/support/backEnd.ts'
+import { findBrowser } from '../../platform/browser.ts'
+
+const ORIGIN = 'http://localhost:5173'
+const PAGE = 'editors/testing/page.html'
+const pages = mkdtempSync(join(tmpdir(), 'brindlewick-editors-'))
+let backEnd: BackEnd
+let browser: Browser
+let context: BrowserContext
+
+before(async () => {
+  ;[backEnd, browser] = await Promise.all([
+    startBackEnd(),
+    chromium.launch({
+      executablePath: findBrowser() ?? undefined,
+      args: ['--disable-features=LocalNetworkAccessChecks'],
+    }),
+    build({
+      configFile: fileURLToPath(new URL('../../../vite.config.ts', import.meta.url)),
+      root: fileURLToPath(new URL('..', import.meta.url)),
+      logLevel: 'error',
+      build: {
+        outDir: pages,
+        rolldownOptions: { input: join(import.meta.dirname, 'testing/page.html') },
+      },
+    }),
+  ])
+  for (const [name, runtime] of [
+    ['company', false],
+    ['customer city', false],
+    ['Customer name', true],
+  ]) {
+    await backEnd.request('renderer', 'POST', '/variables', { name, runtime, value: 'x' })
+  }
+  context = await browser.newContext({ permissions: ['clipboard-read', 'clipboard-write'] })
+  await context.route(`${ORIGIN}/**`, (route) =>
+    route.fulfill({
+      path: join(pages, new URL(route.request().url()).pathname),
+      // As in the application's own window.
+      headers: { 'Content-Security-Policy': "require-trusted-types-for 'script'" },
+    }),
+  )
+  await context.addInitScript(
+    (bridge) => Object.assign(window, { brindleWick: { ...bridge, onSettingsSynced() {} } }),
+    { rendererToken: backEnd.tokens.renderer, apiPort: backEnd.port },
+  )
+})
+
+after(async () => {
+  await Promise.all([browser?.close(), backEnd?.stop()])
+  rmSync(pages, { recursive: true })
+})
+
+async function open(t: { after(end: () => Promise<void>): void }, text: string, view = 'block') {
+  const page = await context.newPage()
+  page.setDefaultTimeout(10_000)
+  const errors: Error[] = []
+  page.on('pageerror', (error) => errors.push(error))
+  t.after(async () => {
+    await page.close()
+    if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
+  })
+  await page.goto(`${ORIGIN}/${PAGE}?${new URLSearchParams({ text, view })}`)
+  await page.locator('main > *').first().waitFor()
+  return page
+}
+
+const storedText = (page: Page) =>
+  page.evaluate(() => (window as { storedText?: string }).storedText)
+
+const clipboard = (page: Page) =>
+  page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    const read = async (type: string) => (await item.getType(type)).text()
+    return { html: await read('text/html'), plain: await read('text/plain') }
+  })
+
+test('variables are offered behind "{{"', async (t) => {
+  const page = await open(t, 'Dear ')
+  const offered = page.getByRole('button', { name: /^\{\{/ })
+
+  await page.keyboard.type('{{CU')
+  await page.getByText('Asks each time').waitFor()
+  assert.deepEqual(await offered.allInnerTexts(), [
+    '{{Customer name}}\nAsks each time',
+    '{{customer city}}',
+  ])
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  assert.equal(await storedText(page), 'Dear {{customer city}}')
+
+  await page.keyboard.type(' and {{com')
+  await offered.waitFor()
+  await page.keyboard.press('Escape')
+  await offered.waitFor({ state: 'detached' })
+  await page.keyboard.type('p x{{com')
+  assert.equal(await offered.count(), 0, 'neither where it was closed nor behind a letter')
+  assert.equal(await storedText(page), 'Dear {{customer city}} and {{comp x{{com')
+})
+
+test('what is typed, formatted and pasted is stored as markdown', async (t) => {
+  const page = await open(t, 'Use ')
+  const { keyboard } = page
+  await keyboard.press('Control+b')
+  await keyboard.type('few')
+  await page.getByRole('button', { name: 'Bold' }).click()
+  await keyboard.type(' words:')
+  await keyboard.press('Enter')
+  await keyboard.type('- one')
+  await keyboard.press('Enter')
+  await keyboard.press('Tab')
+  await keyboard.type('two')
+  for (let count = 0; count < 3; count += 1) await keyboard.press('Enter')
+  for (const line of ['```', 'f(*args)', '', '__init__', '```']) {
+    await keyboard.type(line)
+    await keyboard.press('Enter')
+  }
+  const typed = 'Use **few** words:\n\n- one\n  - two\n\n```\nf(*args)\n\n__init__\n```'
+  assert.equal(await storedText(page), typed)
+
+  const pasted = 'Then:\n1. **Check**\n2. `a_b`'
+  await page.evaluate((text) => navigator.clipboard.writeText(text), pasted)
+  await keyboard.press('Control+v')
+  assert.equal(await storedText(page), `${typed}\n\n${pasted}`)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  assert.equal(await storedText(page), typed)
+})
+
+test('a copy has a rich and a plain form, or the plain one alone', async (t) => {
+  const text = '<rules>\n**Short**\n\n\n\n- `a_b`\n</rules>'
+  const plain = '<rules>\nShort\n\n\n\n- `a_b`\n\n</rules>'
+  const page = await open(t, text, 'preview')
+  const card = page.getByRole('button', { name: 'Copy' })
+  await card.click()
+  await page.getByText('Copied').waitFor()
+  assert.deepEqual(await clipboard(page), {
+    html: '<p>&lt;rules&gt;<br><strong>Short</strong></p>\n<p>&nbsp;</p><p>&nbsp;</p><ul>\n<li><code>a_b</code></li>\n</ul>\n<p>&lt;/rules&gt;</p>\n',
+    plain,
+  })
+
+  await page.evaluate(async () => {
+    await navigator.clipboard.writeText('')
+    navigator.clipboard.write = () => Promise.reject(new Error('no formatted texts'))
+  })
+  await card.waitFor()
+  await card.click()
+  await page.getByText('Copied').waitFor()
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), plain)
+})
+
+test('rendered text loads and runs nothing, and its links open outside', async (t) => {
+  const hostile = [
+    '[good](https://a.b) [bad](javascript:alert) <a href="file:///x" onclick="alert()">tag</a>',
+    '<img src="/x.png" onerror="alert()"><script>alert()</script><iframe src="/"></iframe>',
+    '<details class="fixed"><summary>More</summary>inside</details>',
+    '![chart](/x.png)',
+  ].join('\n\n')
+
+  for (const view of ['preview', 'document']) {
+    const page = await open(t, hostile, view)
+    if (view === 'document') await page.getByRole('radio', { name: 'Preview' }).click()
+    const link = page.getByRole('link', { name: 'good' })
+    assert.equal(await link.getAttribute('target'), '_blank')
+    assert.equal(await link.getAttribute('rel'), 'noopener noreferrer')
+    assert.equal(await page.getByRole('link').count(), 1)
+    assert.equal(await page.locator('main :is(img, script, iframe, [onclick], .fixed)').count(), 0)
+    assert.equal(await page.locator('details').count(), view === 'document' ? 1 : 0)
+    await page.getByText('chart').waitFor()
+  }
+})
+
+test('a format in a document is one step to undo', async (t) => {
+  const page = await open(t, 'one two', 'document')
+  const area = page.getByRole('textbox', { name: 'Markdown' })
+  await area.focus()
+  await area.evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(4, 7))
+  await page.getByRole('button', { name: 'Bold' }).click()
+  assert.equal(await area.inputValue(), 'one **two**')
+  await page.keyboard.type('2')
+  await page.getByRole('button', { name: 'Heading' }).click()
+  assert.equal(await area.inputValue(), '# one **2**')
+  for (const text of ['one **2**', 'one **two**', 'one two']) {
+    await page.keyboard.press('Control+z')
+    assert.equal(await area.inputValue(), text)
+  }
+})
+
+test('typing keeps up with the keys in a text of 20,000 characters', async (t) => {
+  const sentence = 'You **answer** for {{company}}: say `what_is` new, then _why_ (and how). '
+  const typed = 'The quick brown fox jumps over the lazy dog.'
+  for (const separator of ['', '\n- ']) {
+    const page = await open(t, Array(280).fill(sentence).join(separator))
+    const session = await context.newCDPSession(page)
+    // The page's own work, however busy the computer is.
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+    const work = async () => {
+      const { metrics } = await session.send('Performance.getMetrics')
+      return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+    }
+    const before = await work()
+    await page.keyboard.type(typed)
+    const perKey = ((await work()) - before) / typed.length
+    assert.ok(perKey < 100, `${perKey} ms of work for each key: a fast typist is ahead of it`)
+    assert.ok((await storedText(page))?.endsWith(typed))
+  }
+})

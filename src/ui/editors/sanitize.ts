@@ -1,0 +1,78 @@
+// Rendered markdown comes from other people's texts. Nothing in it may run, load a picture
+// or change the page; links open outside the window.
+
+import DOMPurify, { type Config } from 'dompurify'
+import { RUNTIME_SLOT_CLASS } from './blockMarkdown.ts'
+
+const OPENABLE_LINK = /^(?:https?:|mailto:)/i
+
+const BLOCK_RULES: Config = {
+  ALLOW_DATA_ATTR: false,
+  FORBID_TAGS: [
+    ...['style', 'form', 'input', 'button', 'select', 'textarea', 'option', 'img', 'picture'],
+    ...['source', 'video', 'audio', 'svg', 'math', 'iframe', 'frame', 'object', 'embed', 'link'],
+    ...['meta', 'base', 'dialog', 'template'],
+  ],
+  FORBID_ATTR: [
+    ...['id', 'name', 'action', 'formaction', 'src', 'srcset', 'poster', 'background'],
+    ...['download', 'ping', 'popover', 'popovertarget', 'popovertargetaction'],
+  ],
+}
+
+const DOCUMENT_RULES: Config = {
+  USE_PROFILES: { html: true },
+  FORBID_TAGS: [
+    ...['style', 'img', 'picture', 'source', 'video', 'audio', 'track', 'iframe', 'frame'],
+    ...['frameset', 'object', 'embed', 'form', 'input', 'button', 'select', 'textarea'],
+    ...['link', 'meta', 'base'],
+  ],
+  FORBID_ATTR: [
+    ...['style', 'class', 'id', 'name', 'download', 'ping', 'src', 'srcset', 'poster', 'action'],
+    ...['formaction', 'popover', 'popovertarget', 'popovertargetaction'],
+  ],
+}
+
+const blockPurifier = createPurifier()
+blockPurifier.addHook('uponSanitizeAttribute', (element, attribute) => {
+  const { attrName: name, attrValue: value } = attribute
+  const isSlot = element.localName === 'span' && value.trim() === RUNTIME_SLOT_CLASS
+  if (name === 'style' || (name === 'class' && !isSlot)) attribute.keepAttr = false
+})
+const documentPurifier = createPurifier()
+
+export function sanitizeBlockHtml(html: string): string {
+  return blockPurifier.sanitize(html, BLOCK_RULES)
+}
+
+export function sanitizeDocumentHtml(html: string): string {
+  return documentPurifier.sanitize(html, DOCUMENT_RULES)
+}
+
+function createPurifier() {
+  const purifier = DOMPurify(window)
+  purifier.addHook('afterSanitizeAttributes', (element) => {
+    if (element.localName !== 'a') return
+    if (!OPENABLE_LINK.test(element.getAttribute('href')?.trim() ?? '')) {
+      for (const name of ['href', 'target', 'rel']) element.removeAttribute(name)
+    } else {
+      element.setAttribute('target', '_blank')
+      element.setAttribute('rel', 'noopener noreferrer')
+    }
+  })
+  return purifier
+}
+
+interface HtmlPolicy {
+  createHTML(html: string): string
+}
+interface TrustedTypesWindow {
+  trustedTypes?: { createPolicy(name: string, rules: HtmlPolicy): HtmlPolicy }
+}
+const policy = (window as TrustedTypesWindow).trustedTypes?.createPolicy('markdown', {
+  createHTML: (html) => html,
+})
+
+/** For `dangerouslySetInnerHTML`, only with what was sanitised here: the page's own policy would strip it again. */
+export function asMarkup(html: string): { __html: string } {
+  return { __html: policy?.createHTML(html) ?? html }
+}

@@ -1,0 +1,12 @@
+import { useCopied } from '../items/useCopied.ts'
+import { downloadMarkdown } from './markdownFile.ts'
+
+/** Copies and saves a document as the markdown that it is. */
+export function useMarkdownDocumentActions() {
+  const { copied, showCopied } = useCopied()
+  return {
+    copied,
+    copy: (text: string) => navigator.clipboard.writeText(text).then(showCopied, () => {}),
+    download: downloadMarkdown,
+  }
+}

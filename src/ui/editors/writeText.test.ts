@@ -1,0 +1,105 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { JSONContent } from '@tiptap/core'
+import { readText } from './readText.ts'
+import { writeText } from './writeText.ts'
+
+const text = (text: string, ...marks: string[]): JSONContent => ({
+  type: 'text',
+  text,
+  marks: marks.map((type) => ({ type })),
+})
+const lineBreak: JSONContent = { type: 'hardBreak' }
+const paragraph = (...content: JSONContent[]): JSONContent => ({ type: 'paragraph', content })
+const list = (type: string, ...entries: JSONContent[][]): JSONContent => ({
+  type,
+  content: entries.map((content) => ({ type: 'listItem', content })),
+})
+const write = (...content: JSONContent[]) => writeText({ type: 'doc', content })
+
+for (const [typed, stored] of [
+  ['2 * 3 = 6', '2 * 3 = 6'],
+  ['some *words* here', 'some \\*words\\* here'],
+  ['snake_case_name and __init__', 'snake_case_name and \\_\\_init\\_\\_'],
+  ['- item', '\\- item'],
+  ['1. step', '1\\. step'],
+  ['-item', '-item'],
+  ['1.5 kg', '1.5 kg'],
+  ['- - -', '- - -'],
+  ['&amp; &foo;', '\\&amp; &foo;'],
+  ['C:\\path\\name \\*', 'C:\\path\\name \\\\\\*'],
+  ['# Title', '# Title'],
+  ['`a*b*` [x](y) <summary>', '`a*b*` [x](y) <summary>'],
+  ['{{_tone}} {{! a *note* }}', '{{_tone}} {{! a *note* }}'],
+]) {
+  test(`typed: ${typed}`, () => {
+    assert.equal(write(paragraph(text(typed))), stored)
+    assert.equal(write(...readText(stored).content!), stored)
+  })
+}
+
+for (const [what, blocks, stored] of [
+  [
+    'a plain star beside bold text is escaped',
+    [paragraph(text('word', 'bold'), text('*'))],
+    '**word**\\*',
+  ],
+  [
+    'bold and italic, one in the other',
+    [paragraph(text('a ', 'bold'), text('b', 'bold', 'italic'), text(' c', 'bold'))],
+    '**a *b* c**',
+  ],
+  [
+    'bold leaves out the spaces at its ends',
+    [paragraph(text('a'), text(' b ', 'bold'), text('c'))],
+    'a **b** c',
+  ],
+  [
+    'bold leaves out a bracket behind a letter, where it could not begin',
+    [paragraph(text('这是'), text('「重点」', 'bold'), text('内容'))],
+    '这是「**重点**」内容',
+  ],
+  [
+    'half a bold variable stays a variable',
+    [paragraph(text('{{customer '), text('name', 'bold'), text('}}'))],
+    '{{customer name}}',
+  ],
+  [
+    'line breaks: one in a paragraph, two between paragraphs, none at the end',
+    [paragraph(text('a'), lineBreak, text('b'), lineBreak, lineBreak, text('c'), lineBreak)],
+    'a\nb\n\nc',
+  ],
+  [
+    'an empty paragraph is not stored',
+    [paragraph(text('a')), paragraph(), paragraph(text('b'))],
+    'a\n\nb',
+  ],
+  [
+    'code that is fenced across paragraphs',
+    [paragraph(text('```')), paragraph(text('f(*args)')), paragraph(text('```'))],
+    '```\n\nf(*args)\n\n```',
+  ],
+  [
+    'lists, nested and side by side',
+    [
+      list('bulletList', [paragraph(text('a')), list('orderedList', [paragraph(text('b'))])]),
+      list('bulletList', [paragraph(text('c'))]),
+      paragraph(text('    d')),
+    ],
+    '- a\n  1. b\n\n* c\n\nd',
+  ],
+] as const) {
+  test(`written: ${what}`, () => assert.equal(write(...blocks), stored))
+}
+
+test('an edit changes only what was edited', () => {
+  const before = 'Rules:\n*   One\n\n*   Two\n    1) Three\n\n\nEnd:\n```\ncode\n```\n</rules>'
+  const document = readText(before)
+  document.content![0].content![0].text = 'All rules:'
+  assert.equal(writeText(document), `All ${before.replace('R', 'r')}`)
+})
+
+test('a very deep list keeps its text', () => {
+  const deep = `${'- '.repeat(500)}end`
+  assert.ok(writeText(readText(deep)).endsWith('end'))
+})

@@ -1,0 +1,23 @@
+import { Slot } from 'radix-ui'
+import type { ComponentProps, ReactElement } from 'react'
+import { useTakeHold } from '../library/dragging/DragArea.tsx'
+import type { ArtifactEntry } from '../library/entries.ts'
+
+interface DraggableEntryProps extends Omit<ComponentProps<typeof Slot.Root>, 'children'> {
+  entry: ArtifactEntry
+  children: ReactElement
+}
+
+/** Makes a row or tile of the list one that can be dragged into a folder. */
+export function DraggableEntry({ entry, children, ...menuTrigger }: DraggableEntryProps) {
+  const takeHold = useTakeHold()
+  return (
+    <Slot.Root
+      onPointerDown={(event) => takeHold(event, { type: 'item', entry })}
+      className="data-dragging:opacity-40"
+      {...menuTrigger}
+    >
+      {children}
+    </Slot.Root>
+  )
+}

@@ -1,0 +1,54 @@
+import { FolderPlus } from 'lucide-react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
+import { ScreenHeader } from '../foundation/ScreenHeader.tsx'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { useScreenHandle } from '../foundation/useNavigation.tsx'
+import { DragArea } from '../library/dragging/DragArea.tsx'
+import { FolderActionDialogs } from '../library/folders/FolderActionDialogs.tsx'
+import { useFolderActions } from '../library/folders/useFolderActions.ts'
+import { ExplorerBar } from './ExplorerBar.tsx'
+import { ExplorerList } from './ExplorerList.tsx'
+import { useExplorerPlace } from './useExplorerPlace.ts'
+import { useFileByDrop } from './useFileByDrop.ts'
+
+/** Blocks and prompts side by side with their folders. */
+export function ExplorerScreen() {
+  const { loading } = useAppData()
+  const place = useExplorerPlace()
+  const folderActions = useFolderActions()
+  const { fileByDrop, refusal, forgetRefusal } = useFileByDrop(folderActions)
+  const createFolder = () => folderActions.openCreateFolder(place.folderId)
+  useScreenHandle({ createNew: createFolder })
+
+  return (
+    <DragArea onDrop={fileByDrop}>
+      <ScreenHeader title="Explorer" line="Browse blocks and prompts organized into folders">
+        <Button variant="outline" size="sm" onClick={createFolder}>
+          <FolderPlus aria-hidden />
+          New folder
+        </Button>
+      </ScreenHeader>
+      <ExplorerBar place={place} />
+      {refusal && (
+        <Message
+          kind="problem"
+          className="mx-5 mt-3"
+          action={
+            <Button variant="outline" size="row" onClick={forgetRefusal}>
+              OK
+            </Button>
+          }
+        >
+          {refusal}
+        </Message>
+      )}
+      {loading ? (
+        <p className="px-5 pt-3 text-text-3">Loading…</p>
+      ) : (
+        <ExplorerList place={place} folderActions={folderActions} />
+      )}
+      <FolderActionDialogs actions={folderActions} />
+    </DragArea>
+  )
+}

@@ -1,0 +1,47 @@
+import type { Folder, ListedBlock, ListedPrompt } from '../../shared/items.ts'
+import type { AppFilters } from '../foundation/appFilters.ts'
+import type { ColumnKey } from '../library/browser/columns.ts'
+import { type SortDirection, sortFolders } from '../library/browser/sortEntries.ts'
+import { folderMatchesQuery } from '../library/entrySearch.ts'
+
+/** `recent`: what changed lately, from all folders. `browse`: folder by folder. */
+export type ExplorerMode = 'recent' | 'browse'
+
+/** Whoever comes with a folder, tags or variables in mind looks for them in everything. */
+export function firstMode({
+  activeFolderId,
+  activeTags,
+  unresolvedOnly,
+}: Pick<AppFilters, 'activeFolderId' | 'activeTags' | 'unresolvedOnly'>): ExplorerMode {
+  return activeFolderId !== null || activeTags.size > 0 || unresolvedOnly ? 'browse' : 'recent'
+}
+
+/** At the top, with null, the items of every folder are listed. */
+export function itemsInFolder<Item extends ListedBlock | ListedPrompt>(
+  items: readonly Item[],
+  folderId: string | null,
+): readonly Item[] {
+  return folderId === null ? items : items.filter((item) => item.folderId === folderId)
+}
+
+interface FolderListing {
+  parentId: string | null
+  libraryId: string | null
+  query: string
+  sortKey: ColumnKey
+  sortDir: SortDirection
+}
+
+/** The folders that lead the list of a folder's items. */
+export function foldersInFolder(
+  folders: readonly Folder[],
+  { parentId, libraryId, query, sortKey, sortDir }: FolderListing,
+): Folder[] {
+  const shown = folders.filter(
+    (folder) =>
+      folder.parentId === parentId &&
+      (libraryId === null || folder.libraryId === libraryId) &&
+      folderMatchesQuery(folder, query, folders),
+  )
+  return sortFolders(shown, sortKey, sortDir)
+}

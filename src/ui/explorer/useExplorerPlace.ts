@@ -1,0 +1,40 @@
+import { useState } from 'react'
+import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { useStoredChoice } from '../library/useStoredChoice.ts'
+import { type ExplorerMode, firstMode } from './explorerPlace.ts'
+
+const FOLDER_CHOICES = ['true', 'false'] as const
+
+export type ExplorerPlace = ReturnType<typeof useExplorerPlace>
+
+/** What the explorer lists: recent items, or a folder, which is the sidebar's folder too. */
+export function useExplorerPlace() {
+  const filters = useAppFilters()
+  const { activeFolderId, unresolvedOnly, selectFolder } = filters
+  const [mode, setMode] = useState<ExplorerMode>(() => firstMode(filters))
+  const [wantsFolders, setWantsFolders] = useStoredChoice(
+    'explorer-show-folders',
+    FOLDER_CHOICES,
+    'true',
+  )
+  const [lastFolderId, setLastFolderId] = useState(activeFolderId)
+  if (activeFolderId !== lastFolderId) {
+    setLastFolderId(activeFolderId)
+    if (activeFolderId !== null) setMode('browse')
+  }
+
+  return {
+    mode,
+    setMode,
+    /** Null: the top, or no folder at all. */
+    folderId: mode === 'browse' ? activeFolderId : null,
+    openFolder(folderId: string | null) {
+      setMode('browse')
+      selectFolder(folderId)
+    },
+    /** Whether the folders in this one can lead the list; they have no variables. */
+    canShowFolders: mode === 'browse' && !unresolvedOnly,
+    wantsFolders: wantsFolders === 'true',
+    setWantsFolders: (wants: boolean) => setWantsFolders(wants ? 'true' : 'false'),
+  }
+}

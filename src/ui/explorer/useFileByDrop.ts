@@ -1,0 +1,35 @@
+import { useState } from 'react'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import type { Dragged } from '../library/dragging/DragArea.tsx'
+import type { DropPlace } from '../library/dragging/dropTarget.ts'
+import type { ArtifactEntry } from '../library/entries.ts'
+import type { FolderActions } from '../library/folders/useFolderActions.ts'
+
+/** Puts what was dragged into the folder that it was dropped on. */
+export function useFileByDrop({ reparentFolder }: FolderActions) {
+  const { blocks, prompts, reloadBlocks, reloadPrompts } = useAppData()
+  const [refusal, setRefusal] = useState('')
+
+  async function fileItem({ kind, id }: ArtifactEntry, folderId: string | null) {
+    const item = (kind === 'block' ? blocks : prompts).find((it) => it.id === id)
+    if (!item || item.folderId === folderId) return
+    await apiClient[`${kind}s`].update(id, { folderId })
+    await (kind === 'block' ? reloadBlocks() : reloadPrompts()).catch(() => {})
+  }
+
+  return {
+    /** Why the last drop changed nothing; empty when it did. */
+    refusal,
+    forgetRefusal: () => setRefusal(''),
+    fileByDrop(dragged: Dragged, { folderId }: DropPlace) {
+      setRefusal('')
+      const filed =
+        dragged.type === 'item'
+          ? fileItem(dragged.entry, folderId)
+          : reparentFolder(dragged.folder.id, folderId)
+      filed.catch((error) => setRefusal(problemSentence(error)))
+    },
+  }
+}

@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react'
+import type { SearchResult } from '../../../shared/answers.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useFeature } from '../../foundation/useSettings.tsx'
+import { RESULT_LIMIT } from './searchGroups.ts'
+
+const DEBOUNCE_MS = 200
+
+interface SearchAnswer {
+  query: string
+  results: SearchResult[]
+  /** There are more than the back end has sent. */
+  truncated: boolean
+  failed: boolean
+}
+
+/** What the back end finds for this very text; null while that isn't known. */
+export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer | null {
+  const hasVariables = useFeature('variables')
+  const [held, setHeld] = useState<SearchAnswer | null>(null)
+
+  useEffect(() => {
+    if (!isWanted || query === '') return
+    let isCurrent = true
+    const timer = setTimeout(async () => {
+      const answer = await askBackEnd(query, hasVariables)
+      if (isCurrent) setHeld(answer)
+    }, DEBOUNCE_MS)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [query, isWanted, hasVariables])
+
+  return held?.query === query ? held : null
+}
+
+async function askBackEnd(query: string, withVariables: boolean): Promise<SearchAnswer> {
+  const kinds = withVariables
+    ? (['block', 'prompt', 'variable'] as const)
+    : (['block', 'prompt'] as const)
+  try {
+    const answers = await Promise.all(
+      kinds.map((kind) =>
+        apiClient.search.query({
+          query,
+          entityType: [kind],
+          includeArchived: true,
+          limit: RESULT_LIMIT,
+        }),
+      ),
+    )
+    return {
+      query,
+      results: answers.flatMap(({ results }) => results),
+      truncated: answers.some(({ results, total }) => total > results.length),
+      failed: false,
+    }
+  } catch {
+    return { query, results: [], truncated: false, failed: true }
+  }
+}

@@ -1,0 +1,22 @@
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+
+/** Where the fields of an item stand while it is edited. */
+export function CollapsibleProperties({ children }: { children: ReactNode }) {
+  const [open, setOpen] = useState(true)
+  const Chevron = open ? ChevronDown : ChevronRight
+  return (
+    <section className="shrink-0 border-t">
+      <button
+        type="button"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+        className="flex h-9 w-full items-center justify-between px-4 text-text-2 hover:text-text"
+      >
+        Properties
+        <Chevron aria-hidden className="text-text-3" />
+      </button>
+      {open && <div className="flex flex-col gap-3 px-4 pb-4">{children}</div>}
+    </section>
+  )
+}

@@ -1,0 +1,143 @@
+import { Trash2 } from 'lucide-react'
+import { type FormEvent, useState } from 'react'
+import type { Note } from '../../shared/items.ts'
+import type { NoteInput } from '../../shared/schemas/notes.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../foundation/controls/Dialog.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { Input } from '../foundation/controls/Input.tsx'
+import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { useRequest } from '../foundation/useRequest.ts'
+import { readStoredText, writeStored } from '../library/storedChoices.ts'
+import { useLastShown } from '../library/useLastShown.ts'
+
+const AUTHOR_STORAGE_KEY = 'note-author-name'
+
+export interface NoteFormRequest {
+  /** Null for a new comment. */
+  note: Note | null
+}
+
+interface NoteFormDialogProps extends Omit<NoteFormProps, 'note'> {
+  /** Null while the dialog is closed. */
+  request: NoteFormRequest | null
+}
+
+export function NoteFormDialog({ request, ...form }: NoteFormDialogProps) {
+  const { shown, round } = useLastShown(request)
+  if (!shown) return null
+  return (
+    <Dialog open={request !== null} onOpenChange={form.onClose}>
+      <DialogContent aria-describedby={undefined}>
+        <NoteForm key={round} note={shown.note} {...form} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+interface NoteFormProps {
+  note: Note | null
+  askName: boolean
+  onSave: (note: Note | null, fields: NoteInput) => Promise<void>
+  onDelete: (note: Note) => Promise<void>
+  onClose: () => void
+}
+
+function NoteForm({ note, askName, onSave, onDelete, onClose }: NoteFormProps) {
+  const [name, setName] = useState(
+    () => (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
+  )
+  const [text, setText] = useState(note?.content ?? '')
+  const [asksDelete, setAsksDelete] = useState(false)
+  const { run, running, problem } = useRequest()
+  const content = text.trim()
+
+  function save(event: FormEvent) {
+    event.preventDefault()
+    if (content === '' || running) return
+    const author = askName ? name.trim() : ''
+    if (askName) writeStored(AUTHOR_STORAGE_KEY, author)
+    run(() => onSave(note, { content, author: author || null }).then(onClose))
+  }
+
+  if (note && asksDelete) {
+    return (
+      <>
+        <DialogHeader>
+          <DialogTitle>Edit comment</DialogTitle>
+        </DialogHeader>
+        <p>Delete this comment? This can't be undone.</p>
+        <FieldError>{problem}</FieldError>
+        <DialogFooter>
+          <Button
+            autoFocus
+            variant="outline"
+            disabled={running}
+            onClick={() => setAsksDelete(false)}
+          >
+            Cancel
+          </Button>
+          <Button
+            variant="destructive"
+            busy={running}
+            onClick={() => run(() => onDelete(note).then(onClose))}
+          >
+            <Trash2 aria-hidden />
+            Delete
+          </Button>
+        </DialogFooter>
+      </>
+    )
+  }
+  return (
+    <form onSubmit={save} className="flex flex-col gap-5">
+      <DialogHeader>
+        <DialogTitle>{note ? 'Edit comment' : 'Add comment'}</DialogTitle>
+      </DialogHeader>
+      <div className="flex flex-col gap-3">
+        {askName && (
+          <Input
+            aria-label="Your name"
+            placeholder="Your name (optional)"
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+        )}
+        <Textarea
+          autoFocus
+          rows={4}
+          aria-label="Comment"
+          placeholder="Add a comment…"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+        <FieldError>{problem}</FieldError>
+      </div>
+      <DialogFooter>
+        {note && (
+          <Button
+            variant="ghost"
+            disabled={running}
+            onClick={() => setAsksDelete(true)}
+            className="mr-auto text-danger enabled:hover:text-danger"
+          >
+            <Trash2 aria-hidden />
+            Delete
+          </Button>
+        )}
+        <Button variant="outline" disabled={running} onClick={onClose}>
+          Cancel
+        </Button>
+        <Button type="submit" disabled={content === '' || running}>
+          {running ? 'Saving…' : 'Save'}
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}

@@ -1,0 +1,114 @@
+import { MessageSquare, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { NoteInput } from '../../shared/schemas/notes.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { useSettings } from '../foundation/useSettings.tsx'
+import { CommentAuthor } from './Authors.tsx'
+import { NoteFormDialog, type NoteFormRequest } from './NoteFormDialog.tsx'
+import { PaneDock } from './PaneDock.tsx'
+import { timeLabel } from './timeLabel.ts'
+
+interface NotesPanelProps {
+  entityType: EntityType
+  item: { id: string; libraryId: string }
+}
+
+/** The comments on an item, the oldest first. */
+export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelProps) {
+  const { commentsDefaultExpanded } = useSettings().settings
+  const [open, setOpen] = useState(commentsDefaultExpanded)
+  const [request, setRequest] = useState<NoteFormRequest | null>(null)
+  const api = apiClient[`${entityType}s`]
+  const {
+    answer: notes,
+    problem,
+    reload,
+  } = useAnswer(() => api.notes(id), [entityType, id], 'Could not load comments.')
+
+  async function save(note: Note | null, fields: NoteInput) {
+    if (note) {
+      await apiClient.notes.update(note.id, fields)
+    } else {
+      await api.addNote(id, fields)
+      setOpen(true)
+    }
+    reload()
+  }
+
+  function content() {
+    if (problem) return <FieldError>{problem}</FieldError>
+    if (!notes) return <p className="text-text-3">Loading…</p>
+    if (notes.length === 0) {
+      return <p className="text-text-3">No comments yet — be the first to add one.</p>
+    }
+    return notes.map((note) => (
+      <NoteRow
+        key={note.id}
+        note={note}
+        libraryId={libraryId}
+        onOpen={() => setRequest({ note })}
+      />
+    ))
+  }
+
+  return (
+    <>
+      <PaneDock
+        icon={<MessageSquare aria-hidden />}
+        title="Comments"
+        count={notes?.length ?? 0}
+        open={open}
+        onOpenChange={setOpen}
+        action={
+          <IconButton
+            label="Add comment"
+            size="icon-row"
+            onClick={() => setRequest({ note: null })}
+          >
+            <Plus aria-hidden />
+          </IconButton>
+        }
+        className="min-h-40"
+      >
+        {content()}
+      </PaneDock>
+      <NoteFormDialog
+        request={request}
+        // A team knows who wrote a comment.
+        askName={libraryId === PERSONAL_LIBRARY_ID}
+        onSave={save}
+        onDelete={async (note) => {
+          await apiClient.notes.delete(note.id)
+          reload()
+        }}
+        onClose={() => setRequest(null)}
+      />
+    </>
+  )
+}
+
+interface NoteRowProps {
+  note: Note
+  libraryId: string
+  onOpen: () => void
+}
+
+function NoteRow({ note, libraryId, onOpen }: NoteRowProps) {
+  return (
+    <button
+      type="button"
+      onClick={onOpen}
+      className="-mx-2 mb-1 block w-[calc(100%+1rem)] rounded-row px-2 py-1 text-left hover:bg-hover"
+    >
+      <span className="block text-caption text-text-3">
+        <CommentAuthor libraryId={libraryId} note={note} /> · {timeLabel(note.createdAt)}
+        {note.updatedAt !== note.createdAt && ' (edited)'}
+      </span>
+      <span className="line-clamp-2 wrap-anywhere whitespace-pre-wrap">{note.content}</span>
+    </button>
+  )
+}

@@ -1,0 +1,64 @@
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { cn } from '../foundation/controls/cn.ts'
+import { useDockResize } from './useDockResize.ts'
+
+interface PaneDockProps {
+  icon?: ReactNode
+  title: string
+  /** How many things it holds; none isn't worth a number. */
+  count: number
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  /** A button in its header. */
+  action?: ReactNode
+  /** Holds the least height of the open dock. */
+  className: string
+  children: ReactNode
+}
+
+/** Closed, it is a line at the bottom of a pane; it opens upwards over a part of it. */
+export function PaneDock({
+  icon,
+  title,
+  count,
+  open,
+  onOpenChange,
+  action,
+  className,
+  children,
+}: PaneDockProps) {
+  const { height, startResize } = useDockResize()
+  const Chevron = open ? ChevronDown : ChevronRight
+  return (
+    <section
+      aria-label={title}
+      style={open ? { height: height ?? '25%' } : undefined}
+      className={cn('relative flex shrink-0 flex-col border-t', open && className)}
+    >
+      {open && (
+        <div
+          onPointerDown={startResize}
+          className="group absolute inset-x-0 -top-1 flex h-2 cursor-row-resize touch-none items-center justify-center"
+        >
+          <span className="h-1 w-7 rounded-full bg-line-2 group-hover:bg-control" />
+        </div>
+      )}
+      <div className="relative flex h-9 shrink-0">
+        <button
+          type="button"
+          aria-expanded={open}
+          onClick={() => onOpenChange(!open)}
+          className="flex flex-1 items-center gap-2 px-4 text-text-2 hover:text-text"
+        >
+          {icon}
+          {title}
+          {count > 0 && ` (${count})`}
+          <Chevron aria-hidden className="ml-auto text-text-3" />
+        </button>
+        <div className="absolute inset-y-0 right-10 flex items-center">{action}</div>
+      </div>
+      {open && <div className="min-h-0 flex-1 overflow-y-auto px-4 pb-3">{children}</div>}
+    </section>
+  )
+}

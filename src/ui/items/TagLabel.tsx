@@ -1,0 +1,11 @@
+import { TagDot } from '../foundation/controls/TagDot.tsx'
+
+/** A tag after the dot in its colour; for a chip or a row. */
+export function TagLabel({ tag }: { tag: string }) {
+  return (
+    <>
+      <TagDot tag={tag} />
+      <span className="truncate">{tag}</span>
+    </>
+  )
+}

@@ -1,0 +1,103 @@
+import { X } from 'lucide-react'
+import { type KeyboardEvent, useId, useState } from 'react'
+import { Badge } from '../foundation/controls/Badge.tsx'
+import { Label } from '../foundation/controls/Label.tsx'
+import { isComposing } from '../foundation/controls/openLayers.ts'
+import { useAppData } from '../foundation/useAppData.tsx'
+import { suggestTags, withTag } from './editTags.ts'
+import { FieldOptions, nextOption, optionId } from './FieldOptions.tsx'
+import { TagLabel } from './TagLabel.tsx'
+
+interface TagsInputProps {
+  id: string
+  value: readonly string[]
+  onChange: (tags: readonly string[]) => void
+}
+
+/** An item's tags as chips, and a box for more of them. */
+export function TagsInput({ id, value, onChange }: TagsInputProps) {
+  const { blocks, prompts } = useAppData()
+  const [typed, setTyped] = useState('')
+  const [offers, setOffers] = useState(false)
+  const [highlighted, setHighlighted] = useState(0)
+  const listId = useId()
+  const suggestions = offers ? suggestTags(typed, value, blocks, prompts) : []
+  // The list can get shorter at any time, when the library changes.
+  const current = Math.min(highlighted, suggestions.length - 1)
+
+  function type(text: string) {
+    setTyped(text)
+    setOffers(true)
+    setHighlighted(0)
+  }
+  function commit(text: string) {
+    const tags = withTag(value, text)
+    if (tags !== value) onChange(tags)
+    setTyped('')
+    setOffers(false)
+    setHighlighted(0)
+  }
+
+  function answerKey(event: KeyboardEvent) {
+    if (isComposing(event.nativeEvent)) return
+    if (event.key === 'Enter' || event.key === ',') {
+      event.preventDefault()
+      commit(suggestions[current] ?? typed)
+    } else if (event.key === 'Backspace' && typed === '' && value.length > 0) {
+      onChange(value.slice(0, -1))
+    } else if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && suggestions.length > 0) {
+      event.preventDefault()
+      setHighlighted(nextOption(current, event.key === 'ArrowDown' ? 1 : -1, suggestions.length))
+    }
+  }
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      <Label htmlFor={id}>Tags</Label>
+      <FieldOptions
+        id={listId}
+        label="Tags in use"
+        options={suggestions.map((tag) => ({
+          value: tag,
+          title: tag,
+          content: <TagLabel tag={tag} />,
+        }))}
+        current={current}
+        onPoint={setHighlighted}
+        onChoose={commit}
+        onClose={() => setOffers(false)}
+      >
+        <div className="field flex min-h-9 flex-wrap items-center gap-1.5 px-1.5 py-1">
+          {value.map((tag) => (
+            <Badge key={tag} variant="secondary" className="text-text">
+              <TagLabel tag={tag} />
+              <button
+                type="button"
+                aria-label={`Remove ${tag}`}
+                onClick={() => onChange(value.filter((kept) => kept !== tag))}
+                className="text-text-3 hover:text-text"
+              >
+                <X aria-hidden />
+              </button>
+            </Badge>
+          ))}
+          <input
+            id={id}
+            role="combobox"
+            aria-expanded={suggestions.length > 0}
+            aria-controls={listId}
+            aria-activedescendant={suggestions.length > 0 ? optionId(listId, current) : undefined}
+            autoComplete="off"
+            placeholder={value.length === 0 ? 'Add tags…' : ''}
+            value={typed}
+            onChange={(event) => type(event.target.value)}
+            onFocus={() => setOffers(true)}
+            onBlur={() => commit(typed)}
+            onKeyDown={answerKey}
+            className="min-w-16 flex-1 px-1 outline-none"
+          />
+        </div>
+      </FieldOptions>
+    </div>
+  )
+}

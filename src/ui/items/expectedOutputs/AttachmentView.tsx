@@ -1,0 +1,83 @@
+import { Paperclip } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { ExpectedOutput } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import {
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  DialogTrigger,
+} from '../../foundation/controls/Dialog.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import { formatAttachmentSize } from './displayEntries.ts'
+
+type Attachment = NonNullable<ExpectedOutput['attachment']>
+
+interface SavedAttachmentProps {
+  /** Of the expected output that it belongs to. */
+  id: string
+  attachment: Attachment
+}
+
+/**
+ * A file that the back end keeps. It is fetched and shown through an address of this window's
+ * own, since no address may carry the token.
+ */
+export function SavedAttachment({ id, attachment }: SavedAttachmentProps) {
+  const { answer: file, problem } = useAnswer(() => apiClient.expectedOutputs.attachment(id), [id])
+  const address = useObjectAddress(file)
+  if (problem) return <FieldError>{`Couldn't load ${attachment.filename}.`}</FieldError>
+  return address && <AttachmentView address={address} attachment={attachment} />
+}
+
+function useObjectAddress(file: Blob | undefined): string | null {
+  const [address, setAddress] = useState<string | null>(null)
+  useEffect(() => {
+    if (!file) return
+    const made = URL.createObjectURL(file)
+    setAddress(made)
+    return () => {
+      URL.revokeObjectURL(made)
+      setAddress(null)
+    }
+  }, [file])
+  return address
+}
+
+interface AttachmentViewProps {
+  address: string
+  attachment: Attachment
+}
+
+/** An image as a thumbnail that opens, any other file as a link that saves it. */
+export function AttachmentView({ address, attachment }: AttachmentViewProps) {
+  const { filename, mimeType, size } = attachment
+  if (!mimeType.startsWith('image/')) {
+    return (
+      <a
+        href={address}
+        download={filename}
+        className="flex min-w-0 items-center gap-1.5 text-accent hover:underline"
+      >
+        <Paperclip aria-hidden className="size-3.5" />
+        <span className="truncate">{filename}</span>
+        <span className="shrink-0">({formatAttachmentSize(size)})</span>
+      </a>
+    )
+  }
+  return (
+    <Dialog>
+      <DialogTrigger
+        aria-label={`View ${filename} full size`}
+        className="cursor-zoom-in self-start rounded-row"
+      >
+        <img src={address} alt="" className="max-h-64 max-w-full rounded-row border" />
+      </DialogTrigger>
+      <DialogContent aria-describedby={undefined} className="w-fit max-w-[90vw]">
+        <DialogTitle className="truncate">{filename}</DialogTitle>
+        <img src={address} alt={filename} className="max-h-[80dvh] max-w-full object-contain" />
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,138 @@
+import { ChevronLeft, ChevronRight, Plus } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { PaneDock } from '../PaneDock.tsx'
+import { timeLabel } from '../timeLabel.ts'
+import { DeleteEntry } from './DeleteEntry.tsx'
+import type { ExpectedOutputDisplayEntry } from './displayEntries.ts'
+import { ExpectedOutputForm } from './ExpectedOutputForm.tsx'
+
+interface ExpectedOutputDockProps {
+  /** The newest first; undefined until they are loaded. */
+  entries: readonly ExpectedOutputDisplayEntry[] | undefined
+  /** Why they couldn't be loaded. */
+  problem?: string
+  /** Stands with each entry. */
+  note?: string
+  onAdd: (input: ExpectedOutputInput) => Promise<void>
+  asksBeforeDelete?: boolean
+  onDelete: (id: string) => Promise<void>
+  renderAttachment: (entry: ExpectedOutputDisplayEntry) => ReactNode
+}
+
+/** Shows results one at a time, and takes new ones. */
+export function ExpectedOutputDock({
+  entries,
+  problem,
+  note,
+  onAdd,
+  asksBeforeDelete = false,
+  onDelete,
+  renderAttachment,
+}: ExpectedOutputDockProps) {
+  const [open, setOpen] = useState(false)
+  const [form, setForm] = useState<'unused' | 'open' | 'closed'>('unused')
+  /** 0: the newest. */
+  const [position, setPosition] = useState(0)
+  const count = entries?.length ?? 0
+  // The last one may just have been deleted.
+  const shown = Math.min(position, count - 1)
+  const entry = entries?.[shown]
+
+  async function add(input: ExpectedOutputInput) {
+    await onAdd(input)
+    setPosition(0)
+    setForm('closed')
+  }
+
+  function content() {
+    if (problem) return <FieldError>{problem}</FieldError>
+    if (!entries) return <p className="text-text-3">Loading…</p>
+    if (form === 'open') {
+      return <ExpectedOutputForm onSubmit={add} onCancel={() => setForm('closed')} />
+    }
+    return (
+      <div className="flex flex-col gap-2.5">
+        <div className="flex items-center gap-1">
+          <Button
+            // Gets the focus back from the form.
+            autoFocus={form === 'closed'}
+            variant="outline"
+            size="row"
+            onClick={() => setForm('open')}
+            className="mr-auto"
+          >
+            <Plus aria-hidden />
+            Add result
+          </Button>
+          {count > 1 && <EntryPager position={shown} count={count} onChange={setPosition} />}
+        </div>
+        {entry ? (
+          <>
+            <p className="text-caption text-text-3">
+              {timeLabel(entry.createdAt)} · <span className="text-text">{entry.aiTool}</span>
+              {entry.aiModel && `, ${entry.aiModel}`}
+            </p>
+            {note && <p className="text-caption text-text-3">{note}</p>}
+            {entry.content && (
+              <p className="rounded-field border bg-chrome px-3 py-2 text-body wrap-anywhere whitespace-pre-wrap">
+                {entry.content}
+              </p>
+            )}
+            {renderAttachment(entry)}
+            <DeleteEntry asks={asksBeforeDelete} onDelete={() => onDelete(entry.id)} />
+          </>
+        ) : (
+          <p className="text-text-3">No expected output recorded yet.</p>
+        )}
+      </div>
+    )
+  }
+
+  return (
+    <PaneDock
+      title="Expected Output"
+      count={count}
+      open={open}
+      onOpenChange={setOpen}
+      className="min-h-55"
+    >
+      {content()}
+    </PaneDock>
+  )
+}
+
+interface EntryPagerProps {
+  position: number
+  count: number
+  onChange: (position: number) => void
+}
+
+function EntryPager({ position, count, onChange }: EntryPagerProps) {
+  return (
+    <>
+      <IconButton
+        label="Older entry"
+        size="icon-row"
+        disabled={position === count - 1}
+        onClick={() => onChange(position + 1)}
+      >
+        <ChevronLeft aria-hidden />
+      </IconButton>
+      <span className="text-caption text-text-2 tabular-nums">
+        Entry {count - position} of {count}
+      </span>
+      <IconButton
+        label="Newer entry"
+        size="icon-row"
+        disabled={position === 0}
+        onClick={() => onChange(position - 1)}
+      >
+        <ChevronRight aria-hidden />
+      </IconButton>
+    </>
+  )
+}

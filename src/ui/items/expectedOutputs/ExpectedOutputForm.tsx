@@ -1,0 +1,133 @@
+import { Paperclip, X } from 'lucide-react'
+import { type ChangeEvent, type FormEvent, useId, useRef, useState } from 'react'
+import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../shared/libraries.ts'
+import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { Label } from '../../foundation/controls/Label.tsx'
+import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { formatAttachmentSize } from './displayEntries.ts'
+import { readFileAsBase64 } from './readFileAsBase64.ts'
+
+interface ExpectedOutputFormProps {
+  onSubmit: (input: ExpectedOutputInput) => Promise<void>
+  onCancel: () => void
+}
+
+export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormProps) {
+  const [text, setText] = useState('')
+  const [tool, setTool] = useState('')
+  const [model, setModel] = useState('')
+  const [file, setFile] = useState<File | null>(null)
+  const { run, running, problem } = useRequest('Could not save.')
+  const [content, aiTool, aiModel] = [text.trim(), tool.trim(), model.trim()]
+  const isReady = aiTool !== '' && aiModel !== '' && (content !== '' || file !== null)
+
+  function save(event: FormEvent) {
+    event.preventDefault()
+    if (!isReady || running) return
+    run(async () => {
+      const attachment = file && {
+        filename: file.name,
+        mimeType: file.type || 'application/octet-stream',
+        dataBase64: await readFileAsBase64(file),
+      }
+      await onSubmit({ content, aiTool, aiModel, attachment })
+    })
+  }
+
+  return (
+    <form onSubmit={save} className="flex flex-col gap-3">
+      <Textarea
+        autoFocus
+        rows={4}
+        aria-label="Expected output"
+        placeholder="Paste or write the expected output…"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <div className="flex gap-3">
+        <TextField label="AI Tool" placeholder="e.g. Claude" value={tool} onChange={setTool} />
+        <TextField label="Model" placeholder="e.g. Sonnet 5" value={model} onChange={setModel} />
+      </div>
+      <AttachmentChooser file={file} onChange={setFile} />
+      <FieldError>{problem}</FieldError>
+      <div className="flex justify-end gap-2">
+        <Button variant="outline" size="sm" disabled={running} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="submit" size="sm" disabled={!isReady || running}>
+          {running ? 'Saving…' : 'Save'}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+interface TextFieldProps {
+  label: string
+  placeholder: string
+  value: string
+  onChange: (text: string) => void
+}
+
+function TextField({ label, placeholder, value, onChange }: TextFieldProps) {
+  const id = useId()
+  return (
+    <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+      <Label htmlFor={id}>{label}</Label>
+      <Input
+        id={id}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </div>
+  )
+}
+
+interface AttachmentChooserProps {
+  file: File | null
+  onChange: (file: File | null) => void
+}
+
+function AttachmentChooser({ file, onChange }: AttachmentChooserProps) {
+  const chooser = useRef<HTMLInputElement>(null)
+  const [problem, setProblem] = useState('')
+
+  function choose(event: ChangeEvent<HTMLInputElement>) {
+    const chosen = event.target.files?.[0] ?? null
+    // The same file can then be chosen again.
+    event.target.value = ''
+    if (chosen && chosen.size > MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES) {
+      const limit = MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES / 1024 ** 2
+      return setProblem(`${chosen.name} is larger than the ${limit}MB limit`)
+    }
+    setProblem('')
+    onChange(chosen)
+  }
+  return (
+    <div className="flex min-w-0 flex-wrap items-center gap-2">
+      <input ref={chooser} type="file" hidden onChange={choose} />
+      <Button variant="outline" size="row" onClick={() => chooser.current?.click()}>
+        <Paperclip aria-hidden />
+        {file ? 'Change file' : 'Attach file'}
+      </Button>
+      {file && (
+        <span className="flex min-w-0 items-center gap-1 text-caption text-text-2">
+          <span title={file.name} className="truncate">
+            {file.name}
+          </span>
+          <span className="shrink-0">({formatAttachmentSize(file.size)})</span>
+          <IconButton label="Remove attachment" size="icon-row" onClick={() => onChange(null)}>
+            <X aria-hidden />
+          </IconButton>
+        </span>
+      )}
+      <FieldError className="basis-full">{problem}</FieldError>
+    </div>
+  )
+}

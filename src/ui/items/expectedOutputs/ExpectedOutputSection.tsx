@@ -1,0 +1,64 @@
+import type { EntityType } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import { useFeature } from '../../foundation/useSettings.tsx'
+import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
+import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
+import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'
+
+interface ExpectedOutputSectionProps {
+  entityType: EntityType
+  entityId: string
+}
+
+/** What AI tools gave for an item, docked at the bottom of its pane. */
+export function ExpectedOutputSection(props: ExpectedOutputSectionProps) {
+  return useFeature('expectedOutput') && <SavedOutputs key={props.entityId} {...props} />
+}
+
+function SavedOutputs({ entityType, entityId }: ExpectedOutputSectionProps) {
+  const api = apiClient[`${entityType}s`]
+  const { answer, problem, reload } = useAnswer(
+    () => api.expectedOutputs(entityId),
+    [entityType, entityId],
+    'Could not load expected output.',
+  )
+  return (
+    <ExpectedOutputDock
+      entries={answer}
+      problem={problem}
+      onAdd={async (input) => {
+        await api.addExpectedOutput(entityId, input)
+        reload()
+      }}
+      asksBeforeDelete
+      onDelete={async (id) => {
+        await apiClient.expectedOutputs.delete(id)
+        reload()
+      }}
+      renderAttachment={({ id, attachment }) =>
+        attachment && <SavedAttachment key={id} id={id} attachment={attachment} />
+      }
+    />
+  )
+}
+
+/** The same dock for an item that isn't saved yet; its owner holds the results. */
+export function HeldExpectedOutputSection({ held }: { held: HeldExpectedOutputs }) {
+  return (
+    useFeature('expectedOutput') && (
+      <ExpectedOutputDock
+        entries={held.entries}
+        note={`Saves with this ${held.entityType}.`}
+        onAdd={async (input) => held.add(input)}
+        onDelete={async (id) => held.remove(id)}
+        renderAttachment={({ attachment, attachmentDataUrl }) =>
+          attachment &&
+          attachmentDataUrl && (
+            <AttachmentView address={attachmentDataUrl} attachment={attachment} />
+          )
+        }
+      />
+    )
+  )
+}

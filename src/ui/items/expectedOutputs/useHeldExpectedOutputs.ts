@@ -1,0 +1,32 @@
+import { useState } from 'react'
+import type { EntityType } from '../../../shared/items.ts'
+import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import {
+  type HeldExpectedOutput,
+  holdExpectedOutput,
+  saveHeldExpectedOutputs,
+} from './displayEntries.ts'
+
+export type HeldExpectedOutputs = ReturnType<typeof useHeldExpectedOutputs>
+
+/** The results that were added to an item before its first save. */
+export function useHeldExpectedOutputs(entityType: EntityType) {
+  const [entries, setEntries] = useState<readonly HeldExpectedOutput[]>([])
+  return {
+    entityType,
+    /** The newest first. */
+    entries,
+    add: (input: ExpectedOutputInput) => setEntries((held) => [holdExpectedOutput(input), ...held]),
+    remove: (id: string) => setEntries((held) => held.filter((entry) => entry.id !== id)),
+
+    /** Saves them to the item, which now has an id, and tells how many couldn't be saved. */
+    async saveHeld(entityId: string): Promise<number> {
+      const failedCount = await saveHeldExpectedOutputs(entries, (input) =>
+        apiClient[`${entityType}s`].addExpectedOutput(entityId, input),
+      )
+      setEntries([])
+      return failedCount
+    },
+  }
+}

@@ -1,0 +1,109 @@
+import { type KeyboardEvent, type Ref, useId } from 'react'
+import { choiceOptions } from '../../../shared/text/choices.ts'
+import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import { Label } from '../../foundation/controls/Label.tsx'
+import { isComposing } from '../../foundation/controls/openLayers.ts'
+import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { ChoiceCombobox } from './ChoiceCombobox.tsx'
+import { ChoiceSelect } from './ChoiceSelect.tsx'
+import { pickListValues } from './runtimeFields.ts'
+
+interface RuntimeValueFieldProps {
+  variable: RuntimeVariable
+  value: string
+  onChange: (value: string) => void
+  remembered: readonly string[]
+  onForget: () => void
+  boxRef: Ref<HTMLElement>
+  /** Enter was pressed in the box. */
+  onMoveOn: () => void
+}
+
+export function RuntimeValueField({
+  variable,
+  value,
+  onChange,
+  remembered,
+  onForget,
+  boxRef,
+  onMoveOn,
+}: RuntimeValueFieldProps) {
+  const { name, hasDefault, choices, choiceLabels, choicesOnly } = variable
+  const id = useId()
+  const offered = pickListValues(remembered, value, choices)
+
+  function answerEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    onMoveOn()
+  }
+
+  function box() {
+    const shared = { id, value, onChange }
+    if (!choices) {
+      return (
+        <Textarea
+          ref={boxRef as Ref<HTMLTextAreaElement>}
+          {...shared}
+          rows={1}
+          onChange={(event) => onChange(event.target.value)}
+          onKeyDown={answerEnter}
+          className="field-sizing-content max-h-[40dvh] min-h-9 resize-none"
+        />
+      )
+    }
+    const options = choiceOptions(choices, choiceLabels)
+    return choicesOnly ? (
+      <ChoiceSelect {...shared} boxRef={boxRef} options={options} onKeyDown={answerEnter} />
+    ) : (
+      <ChoiceCombobox {...shared} boxRef={boxRef} options={options} onEnter={onMoveOn} />
+    )
+  }
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex items-baseline justify-between gap-3">
+        <Label htmlFor={id} className="min-w-0 wrap-anywhere">
+          {name}
+        </Label>
+        {remembered.length > 0 && (
+          <button
+            type="button"
+            onClick={onForget}
+            className="rounded-chip px-1 text-caption text-accent hover:underline"
+          >
+            Clear
+          </button>
+        )}
+      </div>
+      {box()}
+      {offered.length > 0 && (
+        <ul aria-label={`Recent values for ${name}`} className="flex flex-wrap gap-1.5">
+          {offered.map((it) => (
+            <li key={it} className="max-w-full">
+              <button
+                type="button"
+                title={it}
+                onClick={() => onChange(it)}
+                className="block max-w-full truncate rounded-chip bg-press px-1.75 py-0.5 text-caption text-text-2 hover:text-text"
+              >
+                {it}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      {value === '' && (
+        <p className="text-caption text-text-3">
+          {hasDefault ? (
+            'Left empty, this copies as nothing.'
+          ) : (
+            <>
+              Left empty, this copies as <code>[{name}]</code>.
+            </>
+          )}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,119 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { RuntimeValueField } from './RuntimeValueField.tsx'
+import {
+  applyRememberedValue,
+  initialRuntimeFields,
+  type RuntimeHistoryEntry,
+  runtimeFieldValue,
+  runtimeFinalText,
+  runtimeHistoryEntries,
+  setRuntimeFieldValue,
+  usableRememberedValues,
+} from './runtimeFields.ts'
+
+export interface RuntimeFormResult {
+  text: string
+  /** What to remember once the text is copied. */
+  entries: RuntimeHistoryEntry[]
+}
+
+interface RuntimeValuesFormProps {
+  runtime: readonly RuntimeVariable[]
+  template: RuntimeTemplate
+  onCopy: (result: RuntimeFormResult) => Promise<void>
+  onCancel: () => void
+}
+
+/** A box for each variable that asks each time. */
+export function RuntimeValuesForm({ runtime, template, onCopy, onCancel }: RuntimeValuesFormProps) {
+  const [fields, setFields] = useState(() => initialRuntimeFields(runtime))
+  const { remembered, forget } = useRememberedValues(runtime, (name, values) =>
+    setFields((held) => applyRememberedValue(held, name, values)),
+  )
+  const { run, running, problem } = useRequest()
+  const boxes = useRef<(HTMLElement | null)[]>([])
+
+  function copy() {
+    if (running) return
+    run(() =>
+      onCopy({
+        text: runtimeFinalText(template, runtime, fields),
+        entries: runtimeHistoryEntries(runtime, fields),
+      }),
+    )
+  }
+  function moveOn(index: number) {
+    const next = boxes.current[index + 1]
+    if (next) next.focus()
+    else copy()
+  }
+
+  return (
+    <>
+      <div className="-mx-1 flex max-h-[55dvh] flex-col gap-4 overflow-y-auto p-1">
+        {runtime.map((variable, index) => (
+          <RuntimeValueField
+            key={variable.name}
+            variable={variable}
+            value={runtimeFieldValue(fields, variable.name)}
+            onChange={(value) =>
+              setFields((held) => setRuntimeFieldValue(held, variable.name, value))
+            }
+            remembered={remembered.get(variable.name) ?? []}
+            onForget={() => forget(variable.name)}
+            boxRef={(box) => {
+              boxes.current[index] = box
+            }}
+            onMoveOn={() => moveOn(index)}
+          />
+        ))}
+      </div>
+      <FieldError>{problem}</FieldError>
+      <DialogFooter>
+        <Button variant="outline" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button onClick={copy}>Copy</Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+/** What this computer remembers for each variable, the newest first; asked for once. */
+function useRememberedValues(
+  runtime: readonly RuntimeVariable[],
+  onLoaded: (name: string, values: readonly string[]) => void,
+) {
+  const [remembered, setRemembered] = useState<ReadonlyMap<string, readonly string[]>>(new Map())
+  const keep = (name: string, values: readonly string[]) =>
+    setRemembered((held) => new Map(held).set(name, values))
+
+  const load = useEffectEvent(async (variable: RuntimeVariable, signal: AbortSignal) => {
+    const answer = await apiClient.rememberedValues.get(variable.name)
+    if (signal.aborted) return
+    const values = usableRememberedValues(variable, answer)
+    keep(variable.name, values)
+    onLoaded(variable.name, values)
+  })
+  useEffect(() => {
+    const closed = new AbortController()
+    // Without an answer the box simply starts with its default.
+    for (const variable of runtime) load(variable, closed.signal).catch(() => {})
+    return () => closed.abort()
+  }, [runtime])
+
+  return {
+    remembered,
+    forget: (name: string) =>
+      apiClient.rememberedValues.forget(name).then(
+        () => keep(name, []),
+        () => {},
+      ),
+  }
+}

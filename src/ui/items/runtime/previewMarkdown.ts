@@ -1,0 +1,17 @@
+import {
+  fillTemplate,
+  type ResolvedText,
+  runtimePlaceholder,
+} from '../../../shared/text/variables.ts'
+import { escapeText, RUNTIME_SLOT_CLASS } from '../../editors/blockMarkdown.ts'
+
+/** A text for its preview: what is asked each time shows its default, or stands out as a slot. */
+export function previewMarkdown({ text, template, runtime }: ResolvedText): string {
+  if (!template) return text
+  const variables = new Map(runtime.map((variable) => [variable.name.toLowerCase(), variable]))
+  return fillTemplate(template, (name) => {
+    const variable = variables.get(name.toLowerCase())
+    const slot = escapeText(runtimePlaceholder(variable?.name ?? name))
+    return variable?.default ?? `<span class="${RUNTIME_SLOT_CLASS}">${slot}</span>`
+  })
+}

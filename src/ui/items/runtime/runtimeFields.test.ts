@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import {
+  applyRememberedValue,
+  initialRuntimeFields,
+  pickListValues,
+  runtimeFinalText,
+  runtimeHistoryEntries,
+  setRuntimeFieldValue,
+  usableRememberedValues,
+} from './runtimeFields.ts'
+
+const name: RuntimeVariable = { name: 'name', hasDefault: false, default: null }
+const tone: RuntimeVariable = { name: 'tone', hasDefault: true, default: 'calm' }
+const proto: RuntimeVariable = { name: '__proto__', hasDefault: false, default: null }
+const runtime = [name, tone, proto]
+const template = [{ runtime: 'Name' }, '|', { runtime: 'tone' }, '|', { runtime: '__proto__' }]
+const start = initialRuntimeFields(runtime)
+
+for (const [what, typed, text] of [
+  ['nothing typed', [], '[name]|calm|[__proto__]'],
+  ['an emptied default', [['tone', '']], '[name]||[__proto__]'],
+  ['spaces', [['name', '  ']], '  |calm|[__proto__]'],
+  ['a name that objects know', [['__proto__', 'x']], '[name]|calm|x'],
+] as const) {
+  test(`copying ${what}`, () => {
+    const fields = typed.reduce(
+      (fields, [name, value]) => setRuntimeFieldValue(fields, name, value),
+      start,
+    )
+    assert.equal(runtimeFinalText(template, runtime, fields), text)
+  })
+}
+
+test('a box starts with the value used last, but what was typed stays', () => {
+  const typed = setRuntimeFieldValue(start, 'name', 'Ann')
+  const fields = applyRememberedValue(applyRememberedValue(typed, 'name', ['Bo']), 'tone', ['warm'])
+  assert.deepEqual(runtimeHistoryEntries(runtime, fields), [
+    { name: 'name', value: 'Ann' },
+    { name: 'tone', value: 'warm' },
+  ])
+})
+
+test('remembered values are offered where they are allowed and not in sight already', () => {
+  const closed = { ...name, choices: ['b'], choicesOnly: true }
+  assert.deepEqual(usableRememberedValues(closed, ['a', 'b']), ['b'])
+  assert.deepEqual(usableRememberedValues({ ...closed, choicesOnly: false }, ['a', 'b']), [
+    'a',
+    'b',
+  ])
+  assert.deepEqual(pickListValues(['a', 'b', 'c'], 'a', ['b']), ['c'])
+})

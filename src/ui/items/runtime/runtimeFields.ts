@@ -1,0 +1,111 @@
+// What the boxes of the form "Fill in your values" hold, and what a copy makes of it. Nothing
+// here changes what it is given.
+
+import {
+  fillRuntimeValues,
+  type RuntimeTemplate,
+  type RuntimeVariable,
+} from '../../../shared/text/variables.ts'
+
+const MAX_HISTORY_ENTRIES = 200
+
+interface RuntimeField {
+  value: string
+  /** Whether the person has changed it. */
+  touched: boolean
+}
+
+/** By variable name. */
+export type RuntimeFields = ReadonlyMap<string, RuntimeField>
+
+export interface RuntimeHistoryEntry {
+  name: string
+  value: string
+}
+
+export function initialRuntimeFields(runtime: readonly RuntimeVariable[]): RuntimeFields {
+  return new Map(runtime.map((it) => [it.name, { value: it.default ?? '', touched: false }]))
+}
+
+export function runtimeFieldValue(fields: RuntimeFields, name: string): string {
+  return fields.get(name)?.value ?? ''
+}
+
+/** Starts a box with the value used last, unless the person was quicker. */
+export function applyRememberedValue(
+  fields: RuntimeFields,
+  name: string,
+  [latest]: readonly string[],
+): RuntimeFields {
+  if (latest === undefined || fields.get(name)?.touched) return fields
+  return new Map(fields).set(name, { value: latest, touched: false })
+}
+
+export function setRuntimeFieldValue(
+  fields: RuntimeFields,
+  name: string,
+  value: string,
+): RuntimeFields {
+  return new Map(fields).set(name, { value, touched: true })
+}
+
+/**
+ * The text to copy. An emptied box of a variable with a default stands for nothing; one
+ * without a default keeps its placeholder.
+ */
+export function runtimeFinalText(
+  template: RuntimeTemplate,
+  runtime: readonly RuntimeVariable[],
+  fields: RuntimeFields,
+): string {
+  const answers = runtime
+    .map((variable) => ({ ...variable, value: runtimeFieldValue(fields, variable.name) }))
+    .filter(({ value, hasDefault }) => value !== '' || hasDefault)
+  const values = Object.fromEntries(answers.map(({ name, value }) => [name, value]))
+  return fillRuntimeValues(template, runtime, { values }).text
+}
+
+/** What to remember. An untouched default isn't: it may be another one next time. */
+export function runtimeHistoryEntries(
+  runtime: readonly RuntimeVariable[],
+  fields: RuntimeFields,
+): RuntimeHistoryEntry[] {
+  return runtime
+    .filter(({ name, default: byDefault }) => {
+      const field = fields.get(name)
+      return field?.touched || (field?.value ?? '') !== (byDefault ?? '')
+    })
+    .slice(0, MAX_HISTORY_ENTRIES)
+    .map(({ name }) => ({ name, value: runtimeFieldValue(fields, name) }))
+}
+
+/** A closed list of choices takes no other value, not even one that it had before. */
+export function usableRememberedValues(
+  { choices, choicesOnly }: RuntimeVariable,
+  remembered: readonly string[],
+): string[] {
+  return remembered.filter((value) => !choices || !choicesOnly || choices.includes(value))
+}
+
+/** The remembered values that are worth a button. */
+export function pickListValues(
+  remembered: readonly string[],
+  value: string,
+  choices: readonly string[] = [],
+): string[] {
+  return remembered.filter((it) => it !== value && !choices.includes(it))
+}
+
+export interface ChoiceOption {
+  value: string
+  label: string
+}
+
+/** The options that hold the typed text in their value or label. */
+export function matching(options: readonly ChoiceOption[], typed: string): ChoiceOption[] {
+  const query = typed.trim().toLowerCase()
+  return options.filter(
+    ({ value, label }) =>
+      value.toLowerCase().includes(query) || label.toLowerCase().includes(query),
+  )
+}

@@ -1,0 +1,35 @@
+import { estimateTokens } from '../../shared/ai/limits.ts'
+
+interface TextStats {
+  lines: number
+  words: number
+  characters: number
+  estimatedTokens: number
+}
+
+export function computeTextStats(text: string): TextStats {
+  const trimmed = text.trim()
+  const pieces = (separator: RegExp) => (trimmed === '' ? 0 : trimmed.split(separator).length)
+  return {
+    // A blank line only parts two paragraphs: nobody would count it.
+    lines: pieces(/\n+/),
+    words: pieces(/\s+/),
+    characters: text.length,
+    estimatedTokens: estimateTokens(text),
+  }
+}
+
+/** The line that stands under every text. */
+export function textStatsLine(text: string): string {
+  const { lines, words, characters, estimatedTokens } = computeTextStats(text)
+  return [
+    counted(lines, 'line'),
+    counted(words, 'word'),
+    counted(characters, 'character'),
+    `~${estimatedTokens} tokens (estimated)`,
+  ].join(' · ')
+}
+
+function counted(count: number, noun: string): string {
+  return `${count} ${noun}${count === 1 ? '' : 's'}`
+}

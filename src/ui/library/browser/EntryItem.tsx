@@ -1,0 +1,63 @@
+import { memo, type ReactNode } from 'react'
+import { ActionContextMenu } from '../ActionContextMenu.tsx'
+import type { EntryContainer, RowAction } from '../contracts.ts'
+import type { ArtifactEntry } from '../entries.ts'
+import { ArtifactCard } from './ArtifactCard.tsx'
+import { ArtifactRow } from './ArtifactRow.tsx'
+import type { ColumnKey } from './columns.ts'
+import { useLatestActs } from './latestActs.ts'
+
+interface EntryItemProps {
+  entry: ArtifactEntry
+  selected: boolean
+  /** The detail pane shows it. */
+  paneActive: boolean
+  rowActions: readonly RowAction[]
+  /** The cells of a table row; null for a tile. */
+  columns: readonly ColumnKey[] | null
+  // What these two give must follow from the entry alone.
+  renderBody: ((entry: ArtifactEntry) => ReactNode) | undefined
+  renderContainer: EntryContainer | undefined
+}
+
+/** A row or tile with its right-click menu, drawn again only when it looks different. */
+export const EntryItem = memo(function EntryItem({
+  entry,
+  columns,
+  renderBody,
+  renderContainer,
+  ...look
+}: EntryItemProps) {
+  const acts = useLatestActs()
+  const shared = {
+    ...look,
+    entry,
+    onToggleSelect: () => acts.current.onToggleSelect(entry),
+    onClick: () => acts.current.onRowClick(entry),
+    onDoubleClick: () => acts.current.onRowDoubleClick(entry),
+  }
+  const view = columns ? (
+    <ArtifactRow columns={columns} {...shared} />
+  ) : (
+    <ArtifactCard body={renderBody?.(entry)} {...shared} />
+  )
+  return (
+    <ActionContextMenu actions={() => acts.current.contextMenuActions(entry)}>
+      {renderContainer?.(entry, view) ?? view}
+    </ActionContextMenu>
+  )
+}, looksSame)
+
+function looksSame(last: EntryItemProps, next: EntryItemProps): boolean {
+  return (
+    last.entry === next.entry &&
+    last.selected === next.selected &&
+    last.paneActive === next.paneActive &&
+    last.columns?.join() === next.columns?.join() &&
+    labelsOf(last.rowActions) === labelsOf(next.rowActions)
+  )
+}
+
+function labelsOf(actions: readonly RowAction[]): string {
+  return actions.map(({ label }) => label).join()
+}

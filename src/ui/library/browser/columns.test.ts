@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type ArtifactEntry, blockToEntry, promptToEntry } from '../entries.ts'
+import { testBlock, testPrompt } from '../testItems.ts'
+import { type ColumnKey, distinctColumnValues } from './columns.ts'
+import { offeredColumnValues } from './narrowEntries.ts'
+
+const on = (createdAt: string) => testBlock(createdAt, { createdAt })
+const dayOf = (time: string) =>
+  new Date(time).toLocaleDateString(undefined, { dateStyle: 'medium' })
+
+for (const [what, key, entries, expected] of [
+  [
+    'stars from few to many',
+    'rating',
+    [5, null, 2].map((rating) => blockToEntry(testBlock('Agent', { rating }))),
+    ['Unrated', '2 stars', '5 stars'],
+  ],
+  [
+    'counts by their value, and prompts first',
+    'usedByCount',
+    [10, 2, 2]
+      .map((count) => blockToEntry(testBlock('Agent'), 1, count))
+      .concat(promptToEntry(testPrompt('Reply'))),
+    ['—', '2', '10'],
+  ],
+  [
+    'texts in the language’s order, and blanks last',
+    'type',
+    [
+      ...['Zebra', 'éclair', 'apple', 'Fig'].map((type) => blockToEntry(testBlock('A', { type }))),
+      promptToEntry(testPrompt('Reply')),
+    ],
+    ['apple', 'éclair', 'Fig', 'Zebra', ''],
+  ],
+  [
+    'days from old to new',
+    'createdAt',
+    [on('2026-12-01T12:00:00Z'), on('2026-02-03T13:00:00Z'), on('2026-02-03T12:00:00Z')].map(
+      (block) => blockToEntry(block),
+    ),
+    [dayOf('2026-02-03T12:00:00Z'), dayOf('2026-12-01T12:00:00Z')],
+  ],
+] as [string, ColumnKey, ArtifactEntry[], string[]][]) {
+  test(`a column filter offers ${what}`, () => {
+    assert.deepEqual(distinctColumnValues(entries, key, []), expected)
+  })
+}
+
+test('a column filter offers what its own choice excludes, not what the others exclude', () => {
+  const entries = [
+    blockToEntry(testBlock('1', { type: 'Role', rating: 5 })),
+    blockToEntry(testBlock('2', { type: 'Task', rating: 5 })),
+    blockToEntry(testBlock('3', { type: 'Format' })),
+  ]
+  const filters = new Map([
+    ['type', new Set(['Role'])],
+    ['rating', new Set(['5 stars'])],
+    ['name', new Set<string>()], // an empty choice lets everything through
+  ] as const)
+  assert.deepEqual(offeredColumnValues(entries, 'type', filters, []), ['Role', 'Task'])
+})

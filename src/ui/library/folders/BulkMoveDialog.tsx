@@ -1,0 +1,38 @@
+import { useLibraries } from '../../foundation/useLibraries.tsx'
+import { itemCount } from '../selection.ts'
+import { useLastShown } from '../useLastShown.ts'
+import { MoveItemDialog } from './MoveItemDialog.tsx'
+import { type FolderAction, folderActionLibraryId } from './runFolderAction.ts'
+import type { BulkFolderActions } from './useBulkFolderActions.ts'
+
+/** Asks where the selection, or a single item, is to be moved or copied. */
+export function BulkMoveDialog({ bulk }: { bulk: BulkFolderActions }) {
+  const { moveTargets } = useLibraries()
+  const { shown: action } = useLastShown(bulk.folderAction)
+  if (!action) return null
+  const libraryId = folderActionLibraryId(action)
+  const canLeaveLibrary = libraryId !== null && action.folders.length === 0
+
+  return (
+    <MoveItemDialog
+      open={bulk.folderAction !== null}
+      {...describeAction(action)}
+      mode={action.mode}
+      currentLibraryId={libraryId}
+      libraries={canLeaveLibrary ? moveTargets : undefined}
+      blocksThatMustMove={bulk.blocksThatMustMove}
+      onMove={bulk.handleFolderAction}
+      onClose={bulk.closeFolderAction}
+    />
+  )
+}
+
+function describeAction({ entries, folders }: FolderAction) {
+  const [entry] = entries
+  const [folder] = folders
+  const count = entries.length + folders.length
+  if (count !== 1) return { itemName: itemCount(count), currentFolderId: null }
+  return entry
+    ? { itemName: entry.name, currentFolderId: entry.folderId }
+    : { itemName: folder!.name, currentFolderId: folder!.parentId }
+}

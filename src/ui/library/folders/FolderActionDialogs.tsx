@@ -1,0 +1,94 @@
+import type { Folder } from '../../../shared/items.ts'
+import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { useLastShown } from '../useLastShown.ts'
+import { FolderFormDialog } from './FolderFormDialog.tsx'
+import { type FolderContents, isEmptyFolder } from './folderRules.ts'
+import { MoveItemDialog } from './MoveItemDialog.tsx'
+import type { FolderActions } from './useFolderActions.ts'
+
+/** The dialogs of a screen's folder menu. */
+export function FolderActionDialogs({ actions }: { actions: FolderActions }) {
+  const { shown: question, round } = useLastShown(actions.question)
+  if (!question) return null
+  const dialog = { open: actions.question !== null, onClose: actions.closeQuestion }
+
+  switch (question.about) {
+    case 'create':
+      return (
+        <FolderFormDialog
+          {...dialog}
+          presentName={null}
+          onSubmit={(name) => actions.createFolder(name, question.parentId, question.libraryId)}
+        />
+      )
+    case 'rename':
+      return (
+        <FolderFormDialog
+          {...dialog}
+          presentName={question.folder.name}
+          onSubmit={(name) => actions.renameFolder(question.folder, name)}
+        />
+      )
+    case 'move':
+    case 'copy':
+      return (
+        <MoveItemDialog
+          {...dialog}
+          mode={question.about}
+          itemName={question.folder.name}
+          currentFolderId={question.folder.parentId}
+          currentLibraryId={question.folder.libraryId}
+          onMove={(folderId) =>
+            question.about === 'move'
+              ? actions.reparentFolder(question.folder.id, folderId)
+              : actions.copyFolder(question.folder, folderId)
+          }
+        />
+      )
+    case 'delete':
+      return (
+        <DeleteFolderDialog
+          key={round}
+          {...dialog}
+          folder={question.folder}
+          contents={question.contents}
+          onDelete={() => actions.deleteFolder(question.folder, question.contents)}
+        />
+      )
+  }
+}
+
+interface DeleteFolderDialogProps {
+  open: boolean
+  folder: Folder
+  contents: FolderContents
+  onDelete: () => Promise<void>
+  onClose: () => void
+}
+
+function DeleteFolderDialog({
+  open,
+  folder,
+  contents,
+  onDelete,
+  onClose,
+}: DeleteFolderDialogProps) {
+  const { run, running, problem } = useRequest()
+  const isEmpty = isEmptyFolder(contents)
+
+  return (
+    <QuestionDialog
+      open={open}
+      title={`Delete folder "${folder.name}"${isEmpty ? '' : ' and everything inside it'}?`}
+      onCancel={() => running || onClose()}
+      confirmLabel="Delete"
+      onConfirm={() => run(() => onDelete().then(onClose))}
+      busy={running}
+      problem={problem}
+    >
+      {!isEmpty &&
+        `This deletes ${contents.subfolders} subfolder(s), ${contents.blocks} block(s), and ${contents.prompts} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.`}
+    </QuestionDialog>
+  )
+}

@@ -1,0 +1,221 @@
+import { useState } from 'react'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../foundation/controls/Dialog.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { Label } from '../../foundation/controls/Label.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../foundation/controls/Select.tsx'
+import { useAppData } from '../../foundation/useAppData.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { FolderSelect } from './FolderSelect.tsx'
+
+interface MoveItemDialogProps extends MoveItemFieldsProps {
+  open: boolean
+}
+
+/** Asks where to move or copy something. */
+export function MoveItemDialog({ open, ...fields }: MoveItemDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={fields.onClose}>
+      <DialogContent aria-describedby={undefined}>
+        <MoveItemFields {...fields} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+interface NamedLibrary {
+  id: string
+  name: string
+}
+
+interface MoveItemFieldsProps {
+  mode: 'move' | 'copy'
+  /** A name, or "3 items". */
+  itemName: string
+  /** Where it lies now. */
+  currentFolderId: string | null
+  /** Null when it spans several libraries. */
+  currentLibraryId: string | null
+  /** Where it may go to; a choice shows only while there are several. */
+  libraries?: readonly NamedLibrary[] | undefined
+  /** Names the blocks that have to go along into a library. */
+  blocksThatMustMove?: (libraryId: string) => string[]
+  onMove: (folderId: string | null, libraryId: string) => Promise<void>
+  onClose: () => void
+}
+
+function MoveItemFields({
+  mode,
+  itemName,
+  currentFolderId,
+  currentLibraryId,
+  libraries = [],
+  blocksThatMustMove,
+  onMove,
+  onClose,
+}: MoveItemFieldsProps) {
+  const { folders } = useAppData()
+  const startLibraryId = currentLibraryId ?? PERSONAL_LIBRARY_ID
+  const [libraryId, setLibraryId] = useState(startLibraryId)
+  const [folderId, setFolderId] = useState(currentFolderId)
+  /** The blocks that the person is asked about. */
+  const [blockNames, setBlockNames] = useState<string[]>([])
+  const { run, running, problem } = useRequest()
+
+  const hasLibraryChoice = mode === 'move' && libraries.length > 1
+  const libraryName = libraries.find(({ id }) => id === libraryId)?.name ?? ''
+  const isPersonal = libraryId === PERSONAL_LIBRARY_ID
+
+  function chooseLibrary(id: string) {
+    setLibraryId(id)
+    setFolderId(id === startLibraryId ? currentFolderId : null)
+  }
+  const move = () =>
+    run(async () => {
+      await onMove(folderId, libraryId)
+      onClose()
+    })
+  function submit() {
+    const names = libraryId === startLibraryId ? [] : (blocksThatMustMove?.(libraryId) ?? [])
+    setBlockNames(names)
+    if (names.length === 0) move()
+  }
+
+  if (blockNames.length > 0) {
+    return (
+      <BlocksGoAlong
+        names={blockNames}
+        itemName={itemName}
+        libraryName={libraryName}
+        running={running}
+        problem={problem}
+        onBack={() => setBlockNames([])}
+        onMove={move}
+      />
+    )
+  }
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle className="wrap-anywhere">
+          {mode === 'move' ? `Move "${itemName}"` : `Copy "${itemName}" to…`}
+        </DialogTitle>
+      </DialogHeader>
+      {hasLibraryChoice && (
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor="move-library">Library</Label>
+          <LibrarySelect libraries={libraries} value={libraryId} onChange={chooseLibrary} />
+          {libraryId !== startLibraryId && !isPersonal && (
+            <p className="text-caption text-text-3">
+              Everyone in {libraryName} will see it and can use it.
+            </p>
+          )}
+        </div>
+      )}
+      <div className="flex flex-col gap-1.5">
+        <Label htmlFor="move-target">{hasLibraryChoice ? 'Folder' : 'Destination'}</Label>
+        <FolderSelect
+          id="move-target"
+          folders={folders}
+          value={folderId}
+          onChange={setFolderId}
+          libraryId={hasLibraryChoice ? libraryId : currentLibraryId}
+          rootLabel={isPersonal ? 'My Files (no folder)' : 'No folder'}
+        />
+        <FieldError>{problem}</FieldError>
+      </div>
+      <DialogFooter>
+        <Button busy={running} onClick={submit}>
+          {mode === 'move' ? 'Move' : 'Copy'}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+interface LibrarySelectProps {
+  libraries: readonly NamedLibrary[]
+  value: string
+  onChange: (libraryId: string) => void
+}
+
+function LibrarySelect({ libraries, value, onChange }: LibrarySelectProps) {
+  return (
+    <Select value={value} onValueChange={onChange}>
+      <SelectTrigger id="move-library">
+        <SelectValue />
+      </SelectTrigger>
+      <SelectContent>
+        {libraries.map(({ id, name }) => (
+          <SelectItem key={id} value={id}>
+            {name}
+          </SelectItem>
+        ))}
+      </SelectContent>
+    </Select>
+  )
+}
+
+interface BlocksGoAlongProps {
+  names: readonly string[]
+  itemName: string
+  libraryName: string
+  running: boolean
+  problem: string
+  onBack: () => void
+  onMove: () => void
+}
+
+function BlocksGoAlong({
+  names,
+  itemName,
+  libraryName,
+  running,
+  problem,
+  onBack,
+  onMove,
+}: BlocksGoAlongProps) {
+  const isOne = names.length === 1
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Move its blocks too?</DialogTitle>
+        <DialogDescription className="wrap-anywhere">
+          A prompt in {libraryName} can only use blocks from {libraryName}.{' '}
+          {isOne ? 'This block moves' : 'These blocks move'} with "{itemName}":
+        </DialogDescription>
+      </DialogHeader>
+      <ul className="-my-1 max-h-48 list-disc overflow-y-auto pl-5 wrap-anywhere">
+        {names.map((name) => (
+          <li key={name}>{name}</li>
+        ))}
+      </ul>
+      <p className="text-text-2">
+        Other prompts of yours that use {isOne ? 'it' : 'them'} keep working.
+      </p>
+      <FieldError>{problem}</FieldError>
+      <DialogFooter>
+        <Button variant="outline" disabled={running} onClick={onBack}>
+          Back
+        </Button>
+        <Button busy={running} onClick={onMove}>
+          Move {names.length + 1} items
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}

@@ -1,0 +1,48 @@
+import type { Block, Folder, Prompt } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { ApiError } from '../../foundation/api/request.ts'
+import { folderDescendantIds, resolveFolderPath } from '../folderTree.ts'
+import { runBulk } from '../runBulk.ts'
+
+export interface FolderLists {
+  folders: readonly Folder[]
+  blocks: readonly Block[]
+  prompts: readonly Prompt[]
+}
+
+/**
+ * Copies a folder with all that is in it into another one, or with null to the top of its own
+ * library. What was copied before a failure stays.
+ */
+export async function copyFolderSubtree(
+  { folders, blocks, prompts }: FolderLists,
+  folderId: string,
+  destinationId: string | null,
+  client: Pick<typeof apiClient, 'folders' | 'blocks' | 'prompts'> = apiClient,
+) {
+  const source = folders.find(({ id }) => id === folderId)
+  if (!source) return
+  const top = { name: `${source.name} (copy)`, parentId: destinationId }
+  /** From each folder's id to its copy's. */
+  const copies = new Map([[folderId, (await client.folders.create(top, source.libraryId)).id]])
+
+  // One after another, parents first: each needs the new id of its parent.
+  const below = resolveFolderPath(folders, folderDescendantIds(folders, folderId))
+  for (const { id, name, parentId } of below) {
+    const copy = await client.folders.create({ name, parentId: copies.get(parentId!)! })
+    copies.set(id, copy.id)
+  }
+
+  const isInside = ({ folderId }: { folderId: string | null }) =>
+    folderId !== null && copies.has(folderId)
+  const { failed } = await runBulk(
+    [
+      ...blocks.filter(isInside).map((item) => ({ item, api: client.blocks })),
+      ...prompts.filter(isInside).map((item) => ({ item, api: client.prompts })),
+    ],
+    // Named like their originals: only the top folder is called a copy.
+    ({ item: { id, name, folderId }, api }) =>
+      api.copy(id, { name, folderId: copies.get(folderId!)! }),
+  )
+  if (failed[0]) throw new ApiError(failed[0].message)
+}

@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { blockToEntry, promptToEntry } from '../entries.ts'
+import { testBlock, testPrompt } from '../testItems.ts'
+import { canReparent, namesOfBlocksToTakeAlong } from './folderRules.ts'
+
+const folder = (id: string, parentId: string | null) => ({ id, name: id, parentId }) as Folder
+const FOLDERS = [folder('work', null), folder('drafts', 'work'), folder('old', 'drafts')]
+
+for (const [what, folderId, targetId, expected] of [
+  ['up to the top', 'old', null, true],
+  ['up a level', 'old', 'work', true],
+  ['to where it is', 'old', 'drafts', false],
+  ['to the top, where it is', 'work', null, false],
+  ['into itself', 'drafts', 'drafts', false],
+  ['below itself', 'work', 'old', false],
+  ['a folder that is gone', 'lost', null, false],
+] as const) {
+  test(`canReparent: ${what}`, () => {
+    assert.equal(canReparent(FOLDERS, folderId, targetId), expected)
+  })
+}
+
+test('a prompt takes its blocks along into a team library, but for those that move anyway', () => {
+  const ref = (blockId: string) => ({ blockId, includeName: true, includeType: true })
+  const blocks = [
+    testBlock('shared'),
+    testBlock('moving'),
+    testBlock('embedded', { scopedToPromptId: 'prompt' }),
+    testBlock('there', { libraryId: 'team' }),
+  ]
+  const blockRefs = ['shared', 'moving', 'embedded', 'there', 'gone', 'shared'].map(ref)
+  const entries = [
+    promptToEntry(testPrompt('prompt', { saveMode: 'dynamic', blockRefs })),
+    blockToEntry(blocks[1]!),
+  ]
+  assert.deepEqual(namesOfBlocksToTakeAlong(entries, blocks, 'team'), ['shared'])
+  assert.deepEqual(namesOfBlocksToTakeAlong(entries, blocks, PERSONAL_LIBRARY_ID), [])
+})

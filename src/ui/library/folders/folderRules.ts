@@ -1,0 +1,59 @@
+import { type Block, type Folder, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { ArtifactEntry } from '../entries.ts'
+import { countFolderSubtree, folderAncestorIds, folderDescendantIds } from '../folderTree.ts'
+
+/** Whether a folder can go into another one, or with null to the top of its library. */
+export function canReparent(
+  folders: readonly Folder[],
+  folderId: string,
+  targetId: string | null,
+): boolean {
+  const folder = folders.find(({ id }) => id === folderId)
+  if (!folder || folder.parentId === targetId) return false
+  return !folderAncestorIds(folders, targetId).includes(folderId)
+}
+
+export interface FolderContents {
+  subfolders: number
+  blocks: number
+  prompts: number
+}
+
+/** What lies in a folder, at any depth. */
+export function folderContents(
+  folders: readonly Folder[],
+  blocks: readonly Block[],
+  prompts: readonly Prompt[],
+  folderId: string,
+): FolderContents {
+  const subfolders = folderDescendantIds(folders, folderId).length
+  return { subfolders, ...countFolderSubtree(folders, blocks, prompts, folderId) }
+}
+
+export function isEmptyFolder({ subfolders, blocks, prompts }: FolderContents): boolean {
+  return subfolders + blocks + prompts === 0
+}
+
+/**
+ * The names of the blocks that have to follow these prompts into a library: a prompt in a
+ * team library can only use blocks of that library.
+ */
+export function namesOfBlocksToTakeAlong(
+  entries: readonly ArtifactEntry[],
+  blocks: readonly Block[],
+  libraryId: string,
+): string[] {
+  if (libraryId === PERSONAL_LIBRARY_ID) return []
+  const byId = new Map(blocks.map((block) => [block.id, block]))
+  const moving = new Set(entries.filter(({ kind }) => kind === 'block').map(({ id }) => id))
+  const names = new Set<string>()
+  for (const entry of entries) {
+    if (entry.kind === 'block') continue
+    for (const { blockId } of entry.data.blockRefs ?? []) {
+      const block = byId.get(blockId)
+      if (!block || block.scopedToPromptId || moving.has(blockId)) continue
+      if (block.libraryId !== libraryId) names.add(block.name)
+    }
+  }
+  return [...names]
+}

@@ -1,0 +1,112 @@
+import { useState } from 'react'
+import type { Folder } from '../../../shared/items.ts'
+import { ApiError } from '../../foundation/api/request.ts'
+import { useAppData } from '../../foundation/useAppData.tsx'
+import type { BulkAction, ListSelection } from '../contracts.ts'
+import { type ArtifactEntry, entryKey } from '../entries.ts'
+import { blocksToSearch } from '../entrySearch.ts'
+import { folderSelectionKey, pageSelectionState, toggleKey } from '../selection.ts'
+import { namesOfBlocksToTakeAlong } from './folderRules.ts'
+import {
+  type FolderAction,
+  folderActionLibraryId,
+  runInLibrary,
+  runIntoLibrary,
+} from './runFolderAction.ts'
+
+const NOTHING: ReadonlySet<string> = new Set()
+
+export type BulkFolderActions = ReturnType<typeof useBulkFolderActions>
+
+/**
+ * What is selected in a list, and the move or copy that is being asked about; show
+ * `BulkMoveDialog` with it. A new `scopeKey` (another folder, say) empties the selection.
+ */
+export function useBulkFolderActions(scopeKey: string) {
+  const lists = useAppData()
+  const [selected, setSelected] = useState(NOTHING)
+  const [folderAction, setFolderAction] = useState<FolderAction | null>(null)
+  const [lastScope, setLastScope] = useState(scopeKey)
+  if (scopeKey !== lastScope) {
+    setLastScope(scopeKey)
+    setSelected(NOTHING)
+  }
+
+  const isSelected = (entry: ArtifactEntry) => selected.has(entryKey(entry))
+  const isFolderSelected = (folder: Folder) => selected.has(folderSelectionKey(folder))
+
+  async function handleFolderAction(folderId: string | null, libraryId: string) {
+    if (!folderAction) return
+    const presentLibraryId = folderActionLibraryId(folderAction)
+    // Nobody was offered another library for what spans several.
+    const leavesLibrary = presentLibraryId !== null && libraryId !== presentLibraryId
+    const { done, problem } =
+      leavesLibrary && folderAction.mode === 'move'
+        ? await runIntoLibrary(folderAction.entries, libraryId, folderId, lists)
+        : await runInLibrary(folderAction, folderId, lists)
+    // What is done stays done, also when the lists can't be read again now.
+    await Promise.all([
+      lists.reloadBlocks(),
+      lists.reloadPrompts(),
+      lists.reloadFolders(),
+      lists.reloadArchived(),
+    ]).catch(() => {})
+
+    if (problem === null) return setSelected(NOTHING)
+    // The next try is only for the rest.
+    setSelected((held) => held.difference(done))
+    setFolderAction({
+      ...folderAction,
+      entries: folderAction.entries.filter((entry) => !done.has(entryKey(entry))),
+      folders: folderAction.folders.filter((folder) => !done.has(folderSelectionKey(folder))),
+    })
+    throw new ApiError(problem)
+  }
+
+  return {
+    isFolderSelected,
+    toggleFolderSelected: (folder: Folder) =>
+      setSelected((held) => toggleKey(held, folderSelectionKey(folder))),
+    clearSelection: () => setSelected(NOTHING),
+    /** Of what a list shows; what is filtered out stays selected, but nothing is done with it. */
+    getSelectedEntries: (shown: readonly ArtifactEntry[]) =>
+      selected.size > 0 ? shown.filter(isSelected) : [],
+    getSelectedFolders: (shown: readonly Folder[]) => shown.filter(isFolderSelected),
+
+    /** The selection as the list view takes it; `shown` is the whole list, on every page. */
+    listSelection(
+      shown: readonly ArtifactEntry[],
+      bulkActions: BulkAction[],
+      shownFolders: readonly Folder[] = [],
+    ): ListSelection {
+      const allKeys = () => [...shownFolders.map(folderSelectionKey), ...shown.map(entryKey)]
+      const keys = selected.size > 0 ? allKeys() : []
+      const state = pageSelectionState(selected, keys)
+      return {
+        isSelected,
+        onToggle: (entry) => setSelected((held) => toggleKey(held, entryKey(entry))),
+        onClear: () => setSelected(NOTHING),
+        onSelectAll: () => setSelected(new Set(allKeys())),
+        allSelected: state === 'all',
+        someSelected: state === 'some',
+        totalCount: keys.filter((key) => selected.has(key)).length,
+        bulkActions,
+      }
+    },
+
+    folderAction,
+    openFolderAction: (
+      mode: FolderAction['mode'],
+      entries: readonly ArtifactEntry[],
+      folders: readonly Folder[] = [],
+    ) => setFolderAction({ mode, entries, folders }),
+    closeFolderAction: () => setFolderAction(null),
+    handleFolderAction,
+    blocksThatMustMove: (libraryId: string) =>
+      namesOfBlocksToTakeAlong(
+        folderAction?.entries ?? [],
+        blocksToSearch(lists.blocks, lists.archivedBlocks),
+        libraryId,
+      ),
+  }
+}

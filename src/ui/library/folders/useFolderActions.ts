@@ -1,0 +1,77 @@
+import { useState } from 'react'
+import type { Folder } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useAppData } from '../../foundation/useAppData.tsx'
+import { useAppFilters } from '../../foundation/useAppFilters.tsx'
+import { folderAncestorIds } from '../folderTree.ts'
+import { copyFolderSubtree } from './copyFolderSubtree.ts'
+import { canReparent, type FolderContents, folderContents, isEmptyFolder } from './folderRules.ts'
+
+/** What the person is asked; `FolderActionDialogs` shows it. */
+export type FolderQuestion =
+  | { about: 'create'; parentId: string | null; libraryId: string | undefined }
+  | { about: 'rename' | 'move' | 'copy'; folder: Folder }
+  | { about: 'delete'; folder: Folder; contents: FolderContents }
+
+export type FolderActions = ReturnType<typeof useFolderActions>
+
+/** Makes, renames, moves, copies and deletes folders. */
+export function useFolderActions() {
+  const lists = useAppData()
+  const { folders, blocks, prompts } = lists
+  const { activeFolderId, selectFolder } = useAppFilters()
+  const [question, setQuestion] = useState<FolderQuestion | null>(null)
+  const ask = (about: 'rename' | 'move' | 'copy') => (folder: Folder) =>
+    setQuestion({ about, folder })
+
+  // What is done stays done, also when the lists can't be read again now.
+  const reloadFolders = () => lists.reloadFolders().catch(() => {})
+  const reloadItems = () =>
+    Promise.all([lists.reloadBlocks(), lists.reloadPrompts()]).catch(() => {})
+
+  async function reparentFolder(folderId: string, targetId: string | null) {
+    if (!canReparent(folders, folderId, targetId)) return
+    await apiClient.folders.update(folderId, { parentId: targetId })
+    await reloadFolders()
+  }
+
+  return {
+    question,
+    closeQuestion: () => setQuestion(null),
+    /** `libraryId` counts only at the top; without it, the library filter decides. */
+    openCreateFolder: (parentId: string | null, libraryId?: string) =>
+      setQuestion({ about: 'create', parentId, libraryId }),
+    openRenameFolder: ask('rename'),
+    openMoveFolder: ask('move'),
+    openCopyFolder: ask('copy'),
+    openDeleteFolder: (folder: Folder) =>
+      setQuestion({
+        about: 'delete',
+        folder,
+        contents: folderContents(folders, blocks, prompts, folder.id),
+      }),
+
+    async createFolder(name: string, parentId: string | null, libraryId?: string) {
+      await apiClient.folders.create({ name, parentId }, libraryId)
+      await reloadFolders()
+    },
+    async renameFolder({ id }: Folder, name: string) {
+      await apiClient.folders.update(id, { name })
+      await reloadFolders()
+    },
+    reparentFolder,
+    async copyFolder({ id }: Folder, destinationId: string | null) {
+      // Also a copy that fails halfway leaves something to see.
+      await copyFolderSubtree(lists, id, destinationId).finally(() =>
+        Promise.all([reloadFolders(), reloadItems()]),
+      )
+    },
+    /** `contents`: what the person was told of; nothing else may go with the folder. */
+    async deleteFolder({ id, parentId }: Folder, contents: FolderContents) {
+      await apiClient.folders.delete(id, !isEmptyFolder(contents))
+      // Nobody is left looking into a folder that is gone.
+      if (folderAncestorIds(folders, activeFolderId).includes(id)) selectFolder(parentId)
+      await Promise.all([reloadFolders(), reloadItems()])
+    },
+  }
+}

@@ -1,0 +1,121 @@
+import { Archive, Trash2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { RECENTLY_DELETED_DAYS } from '../../../shared/libraries.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../foundation/controls/Dialog.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import type { RemoveRequest } from '../contracts.ts'
+
+const MAX_NAMES_LISTED = 5
+
+interface RemoveDialogProps {
+  request: RemoveRequest
+  open: boolean
+  onClose: () => void
+}
+
+/** Both ways to get items out of the way, and what each means for whoever uses them. */
+export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
+  const { count = 1, usedByPrompts = [], usedBySets = [], teamLibraryName } = request
+  const { run, running, problem } = useRequest()
+  const close = () => running || onClose()
+  const remove = (how: () => Promise<void>) => run(() => how().then(onClose))
+
+  return (
+    <Dialog open={open} onOpenChange={close}>
+      <DialogContent role="alertdialog">
+        <DialogHeader>
+          <DialogTitle className="wrap-anywhere">{titleOf(request)}</DialogTitle>
+          <DialogDescription>{descriptionOf(request)}</DialogDescription>
+        </DialogHeader>
+        {usedByPrompts.length > 0 && (
+          <UseWarning names={usedByPrompts}>
+            <PromptWarning isOneBlock={count === 1} promptCount={usedByPrompts.length} />
+          </UseWarning>
+        )}
+        {usedBySets.length > 0 && (
+          <UseWarning names={usedBySets}>
+            <SetWarning isOnePrompt={count === 1} setCount={usedBySets.length} />
+          </UseWarning>
+        )}
+        <FieldError>{problem}</FieldError>
+        <DialogFooter>
+          <Button variant="outline" disabled={running} onClick={close}>
+            Cancel
+          </Button>
+          <Button variant="outline" disabled={running} onClick={() => remove(request.onArchive)}>
+            <Archive aria-hidden />
+            Archive
+          </Button>
+          <Button variant="destructive" disabled={running} onClick={() => remove(request.onDelete)}>
+            <Trash2 aria-hidden />
+            {teamLibraryName ? 'Delete for everyone' : 'Delete'}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function titleOf({ itemName, itemKind = 'item', count = 1 }: RemoveRequest): string {
+  if (count > 1) return `Remove ${count} ${itemKind}s?`
+  return itemName ? `Remove ${itemKind} “${itemName}”?` : `Remove ${itemKind}?`
+}
+
+function descriptionOf({ count = 1, teamLibraryName: team }: RemoveRequest): string {
+  const it = count === 1 ? 'it' : 'them'
+  return team
+    ? `Archive keeps ${it} out of the way for everyone in ${team}, and anyone can bring ${it} back. Delete removes ${it} for everyone in ${team}; a library owner can restore ${it} from Recently deleted for ${RECENTLY_DELETED_DAYS} days.`
+    : `Archive keeps ${it} out of the way until you bring ${it} back. Delete moves ${it} to Recently deleted, where you can restore ${it} for ${RECENTLY_DELETED_DAYS} days.`
+}
+
+function PromptWarning(props: { isOneBlock: boolean; promptCount: number }) {
+  const [theBlock, it, itIs] = props.isOneBlock
+    ? ['the block', 'it', 'it’s']
+    : ['those blocks', 'them', 'they’re']
+  const [prompt, its] = props.promptCount === 1 ? ['prompt', 'its'] : ['prompts', 'their']
+  return (
+    <>
+      Used by {props.promptCount} dynamic {prompt}. Archive keeps the composed text intact and marks{' '}
+      {theBlock} as <strong className="font-strong">Archived</strong> in {its} preview. Delete shows{' '}
+      {it} as <code>[Block removed: name]</code> with a warning until {itIs} restored.
+    </>
+  )
+}
+
+function SetWarning(props: { isOnePrompt: boolean; setCount: number }) {
+  const [it, itIs] = props.isOnePrompt ? ['it', 'it’s'] : ['them', 'they’re']
+  const [set, thatSet] = props.setCount === 1 ? ['set', 'that set'] : ['sets', 'those sets']
+  return (
+    <>
+      Used by {props.setCount} prompt {set}. Archive keeps {it} running in {thatSet}. Delete shows{' '}
+      {it} as <code>[Prompt removed: name]</code> until {itIs} restored.
+    </>
+  )
+}
+
+/** Who uses the items, by name; the first few of them. */
+function UseWarning({ names, children }: { names: readonly string[]; children: ReactNode }) {
+  const more = names.length - MAX_NAMES_LISTED
+  return (
+    <Message kind="warning">
+      {children}
+      <ul className="mt-1 list-disc pl-4">
+        {names.slice(0, MAX_NAMES_LISTED).map((name, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two prompts may have the same name
+          <li key={index}>{name}</li>
+        ))}
+        {more > 0 && <li>and {more} more</li>}
+      </ul>
+    </Message>
+  )
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { ApiError } from '../../foundation/api/request.ts'
+import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { useAppData } from '../../foundation/useAppData.tsx'
+import { useAppFilters } from '../../foundation/useAppFilters.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { runBulk } from '../runBulk.ts'
+import { tagUsage } from '../tags.ts'
+import { useLastShown } from '../useLastShown.ts'
+
+interface DeleteTagDialogProps {
+  /** Null while nothing is asked. */
+  tag: string | null
+  onClose: () => void
+}
+
+/** Takes a tag off everything that carries it: then there is no such tag any more. */
+export function DeleteTagDialog({ tag, onClose }: DeleteTagDialogProps) {
+  const { shown, round } = useLastShown(tag)
+  if (shown === null) return null
+  return <Question key={round} tag={shown} open={tag !== null} onClose={onClose} />
+}
+
+function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose: () => void }) {
+  const lists = useAppData()
+  const { handleRemoveTag } = useAppFilters()
+  const { run, running, problem } = useRequest()
+  const blocks = [...lists.blocks, ...lists.archivedBlocks]
+  const prompts = [...lists.prompts, ...lists.archivedPrompts]
+  // The words stay as they were when the question was asked.
+  const [usage] = useState(() => tagUsage(tag, blocks, prompts))
+
+  async function deleteTag() {
+    const tagged = [
+      ...blocks.map((item) => ({ item, api: apiClient.blocks })),
+      ...prompts.map((item) => ({ item, api: apiClient.prompts })),
+    ].filter(({ item }) => item.tags.includes(tag))
+    const { failed } = await runBulk(tagged, ({ item: { id, tags }, api }) =>
+      api.update(id, { tags: tags.filter((other) => other !== tag) }),
+    )
+    // After a failure, the next try finds what is left.
+    await Promise.all([lists.reloadBlocks(), lists.reloadPrompts(), lists.reloadArchived()]).catch(
+      () => {},
+    )
+    if (failed[0]) throw new ApiError(failed[0].message)
+    handleRemoveTag(tag)
+    onClose()
+  }
+
+  return (
+    <QuestionDialog
+      open={open}
+      title={`Delete tag "${tag}"?`}
+      onCancel={() => running || onClose()}
+      confirmLabel="Delete Permanently"
+      onConfirm={() => run(deleteTag)}
+      busy={running}
+      problem={problem}
+    >
+      This will remove the tag from {count(usage.blocks + usage.prompts, 'item')} (
+      {count(usage.blocks, 'block')}, {count(usage.prompts, 'prompt')}). This can't be undone.
+    </QuestionDialog>
+  )
+}
+
+function count(number: number, noun: string): string {
+  return `${number} ${noun}${number === 1 ? '' : 's'}`
+}

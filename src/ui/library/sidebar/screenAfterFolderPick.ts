@@ -1,0 +1,8 @@
+import type { ScreenId } from '../../foundation/screens.ts'
+
+const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'explorer']
+
+/** Where to show a folder that was picked on a screen; null: this screen shows it itself. */
+export function screenAfterFolderPick(screen: ScreenId): ScreenId | null {
+  return SCREENS_THAT_USE_THE_FOLDER.includes(screen) ? null : 'explorer'
+}

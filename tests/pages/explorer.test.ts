@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import type { Block, Folder } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+
+test('a person files a block by hand, opens it, and deletes a folder with all in it', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
+  const block = main.getByText('Librarian', { exact: true })
+
+  await sidebar.getByRole('button', { name: 'Explorer' }).click()
+  await main.getByRole('radio', { name: 'All Files' }).click()
+  await main.getByRole('button', { name: 'New folder' }).click()
+  await page.keyboard.type('  Reading room ')
+  await page.keyboard.press('Enter')
+  const folder = main.getByRole('button', { name: 'Reading room', exact: true })
+  await drag(page, block, folder)
+  await main.getByRole('button', { name: '… Reading room' }).waitFor()
+  // The end of the drag was no click on the folder: that is still to come.
+  await folder.click()
+  await drag(page, block, main.getByRole('button', { name: 'All Files' }))
+  await main.getByText('This folder is empty.').waitFor()
+
+  await main.getByRole('button', { name: 'All Files' }).click()
+  await block.click()
+  await main.getByText('You know every shelf.').first().waitFor()
+  await sidebar.getByRole('button', { name: 'Explorer' }).click()
+  await block.dblclick()
+  await main.getByRole('textbox', { name: 'Name' }).waitFor()
+
+  await sidebar.getByRole('button', { name: 'Expand Work' }).click()
+  await sidebar.getByRole('button', { name: 'Drafts' }).click()
+  await sidebar.getByRole('button', { name: 'Work', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await page.getByText('This deletes 1 subfolder(s), 1 block(s), and 0 prompt(s).').waitFor()
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  // The folder that was chosen is gone with it: everything shows again.
+  await block.first().waitFor()
+  const { body: blocks } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  assert.deepEqual(
+    blocks.map(({ name }) => name),
+    ['Librarian'],
+  )
+})
+
+async function fillLibrary(backEnd: BackEnd) {
+  async function add<Item extends Block | Folder>(path: string, item: Partial<Item>) {
+    return (await backEnd.request<Item>('renderer', 'POST', path, item)).body
+  }
+  const work = await add<Folder>('/folders', { name: 'Work', parentId: null })
+  const drafts = await add<Folder>('/folders', { name: 'Drafts', parentId: work.id })
+  const block = { type: 'Role', tags: [], content: 'You know every shelf.' }
+  await add<Block>('/blocks', { ...block, name: 'Librarian', folderId: null })
+  await add<Block>('/blocks', { ...block, name: 'Writer', folderId: drafts.id })
+}
+
+async function drag(page: Page, source: Locator, target: Locator) {
+  const from = (await source.boundingBox())!
+  const to = (await target.boundingBox())!
+  await page.mouse.move(from.x + 5, from.y + 5)
+  await page.mouse.down()
+  await page.mouse.move(from.x + 15, from.y + 5)
+  await page.mouse.move(to.x + 5, to.y + 5)
+  await page.mouse.up()
+}
