@@ -34,9 +34,9 @@ export async function benchLibrary(report: Report): Promise<void> {
   try {
     const bigPromptId = withTransaction(getDb(), fillLibrary)
     closeDb() // Opened again, it is as after a start.
-    await benchLists(report)
-    await benchReads(report, bigPromptId)
     await benchTexts(report, join(folder, 'bare.db'))
+    await benchReads(report, bigPromptId)
+    await benchLists(report)
   } finally {
     closeDb()
     rmSync(folder, { recursive: true })

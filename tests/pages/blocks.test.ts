@@ -1,40 +1,36 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Block, BlockVersion, ExpectedOutput } from '../../src/shared/items.ts'
+import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
-import type { BackEnd } from '../support/backEnd.ts'
-
-async function addVariables(backEnd: BackEnd) {
-  await backEnd.request('renderer', 'POST', '/variables', { name: 'company', value: 'Harbour' })
-  await backEnd.request('renderer', 'POST', '/variables', { name: 'customer', runtime: true })
-}
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-
-async function clipboard(page: Page) {
-  return await page.evaluate(async () => {
-    const [item] = await navigator.clipboard.read()
-    const read = async (type: string) => (await item!.getType(type)).text()
-    return { plain: await read('text/plain'), html: await read('text/html') }
-  })
-}
+const inDialog = (page: Page, name: string) =>
+  page.getByRole('dialog').getByRole('button', { name, exact: true })
 
 test('a block from its first word to the copied prompt', async (t) => {
   const { page, backEnd } = await openApp(t, {
-    prepare: addVariables,
-    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    page: { permissions: ['clipboard-write'] },
+    async prepare(backEnd) {
+      const add = (variable: object) =>
+        backEnd.request('renderer', 'POST', '/variables', { value: '', ...variable })
+      await add({ name: 'company', value: 'Harbour Bikes' })
+      await add({ name: 'customer', runtime: true })
+    },
   })
-  const only = async <Item>(path: string) =>
-    (await backEnd.request<Item[]>('renderer', 'GET', path)).body
+  const storedBlock = async () => {
+    const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+    assert.equal(body.length, 1)
+    return body[0]!
+  }
 
-  // Written with formatting and a variable, and saved by the keyboard.
+  // Written with formatting and a variable, and saved.
   await button(page, 'Blocks').click()
   await button(page, 'New block').first().click()
   await page.keyboard.type('Answer')
   await page.locator('.text-editor').click()
   await page.keyboard.type('You write for {{comp')
-  await page.getByText('{{company}}').waitFor()
+  await button(page, '{{company}}').waitFor()
   await page.keyboard.press('Enter')
   await page.keyboard.type('. Be ')
   await page.keyboard.press('Control+b')
@@ -44,8 +40,66 @@ test('a block from its first word to the copied prompt', async (t) => {
   await page.keyboard.press('Enter')
   await button(page, 'Bullet list').click()
   await page.keyboard.type('Greet {{customer}}')
+  await button(page, 'Save').click()
+  await button(page, 'Edit block').click()
+  const text = 'You write for {{company}}. Be **kind**.\n\n- Greet {{customer}}'
+  assert.equal((await storedBlock()).content, text)
+
+  // A change can't be lost by a click, and makes a version that the first one can replace again.
+  await page.locator('.text-editor').fill('Something else')
+  await button(page, 'New block').click()
+  await button(page, 'Keep Editing').click()
   await page.keyboard.press('Control+s')
-  await button(page, 'Copy to Clipboard').waitFor()
-  const [block] = await only<Block>('/blocks')
-  assert.equal(block?.content, 'You write for {{company}}. Be **kind**.\n\n- Greet {{customer}}')
+  await button(page, 'Version history').click()
+  const versions = page.getByRole('dialog').getByRole('article')
+  await versions.nth(1).getByText('Be kind.').waitFor()
+  await versions.first().getByText('Current').waitFor()
+  await versions.first().getByText('Something else').waitFor()
+  await versions.nth(1).getByRole('button', { name: 'Restore' }).click()
+  await versions.nth(2).waitFor()
+  await inDialog(page, 'Close').click()
+  assert.equal((await storedBlock()).content, text)
+
+  await button(page, 'Add comment').click()
+  await page.getByPlaceholder('Your name (optional)').fill('Ann')
+  await page.getByPlaceholder('Add a comment…').fill('Works well.')
+  await inDialog(page, 'Save').click()
+  await page.getByRole('button', { name: /^Ann · .*Works well\.$/ }).waitFor()
+
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await page.getByLabel('AI Tool').fill('Tool')
+  await page.getByLabel('Model').fill('M1')
+  const file = { name: 'reply.txt', mimeType: 'text/plain', buffer: Buffer.from('Dear Bo') }
+  await page.locator('input[type=file]').setInputFiles(file)
+  await button(page, 'Save').click()
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('link', { name: 'reply.txt (7 B)' }).click(),
+  ])
+  assert.equal(download.suggestedFilename(), 'reply.txt')
+
+  // Copied with the value that it asks for.
+  await button(page, 'Copy to Clipboard').click()
+  await page.getByLabel('customer').fill('Bo & Co')
+  await page.keyboard.press('Enter')
+  await button(page, 'Copied').waitFor()
+  const pasted = await paste(page)
+  assert.equal(pasted.plain, 'You write for Harbour Bikes. Be kind.\n\n- Greet Bo & Co')
+  const rich =
+    '<p>You write for Harbour Bikes. Be <strong>kind</strong>.</p>\n<ul>\n<li>Greet Bo &amp; Co</li>\n</ul>\n'
+  // The browser makes a page of it.
+  assert.equal(pasted.html, `<html><head></head><body>${rich}</body></html>`)
 })
+
+/** What another application gets on Ctrl+V. */
+async function paste(page: Page) {
+  const pasted = page.evaluate(async () => {
+    const { promise, resolve } = Promise.withResolvers<ClipboardEvent>()
+    window.addEventListener('paste', resolve, { once: true })
+    const data = (await promise).clipboardData!
+    return { plain: data.getData('text/plain'), html: data.getData('text/html') }
+  })
+  await page.getByPlaceholder('Search…').press('Control+v')
+  return pasted
+}

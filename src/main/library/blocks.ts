@@ -111,8 +111,8 @@ export function buildUsedByMap(prompts: readonly PromptRefs[]): Map<string, Used
   const usedBy = new Map<string, UsedByPrompt[]>()
   for (const { id, name, libraryId, saveMode, blockRefs } of prompts) {
     if (saveMode !== 'dynamic') continue
+    const prompt = { id, name, libraryId }
     for (const blockId of new Set(blockRefs.map((ref) => ref.blockId))) {
-      const prompt = { id, name, libraryId }
       const list = usedBy.get(blockId)
       if (list) list.push(prompt)
       else usedBy.set(blockId, [prompt])

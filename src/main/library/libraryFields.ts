@@ -15,10 +15,15 @@ import type {
   TeamRating,
 } from '../../shared/items.ts'
 import { getDb } from '../storage/database.ts'
-import { IN_JSON_IDS } from '../storage/transactions.ts'
 import { ITEM_TABLES } from './itemState.ts'
 
 type RatedItem = { id: string; rating: number | null }
+
+/**
+ * Joins a table to a JSON array of ids, in the order of the list. That is about the order of
+ * the rows in the file: with IN, SQLite sorts the ids first and reads all over it.
+ */
+const EACH_ID = 'json_each(?) AS each CROSS JOIN'
 
 export function withBlockLibraryFields<Item extends Block>(
   blocks: readonly Item[],
@@ -31,7 +36,7 @@ export function withPromptLibraryFields(prompts: readonly Prompt[]): ListedPromp
   const db = getDb()
   const fieldsOf = libraryFields(db, 'prompt', prompts)
   const blocks = ratedBlocks(db, prompts)
-  const ratingOf = teamRatings(db, 'block', blocks)
+  const ratingOf = teamRatings(db, 'block', idsJson(blocks))
   const blockRatings = new Map(blocks.map((block) => [block.id, ratingOf(block)]))
   return prompts.map((prompt) => ({
     ...prompt,
@@ -41,9 +46,10 @@ export function withPromptLibraryFields(prompts: readonly Prompt[]): ListedPromp
 }
 
 function libraryFields(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
-  const ratingOf = teamRatings(db, entityType, items)
-  const changed = lastChanges(db, entityType, items)
-  const created = firstVersions(db, entityType, items)
+  const ids = idsJson(items)
+  const ratingOf = teamRatings(db, entityType, ids)
+  const changed = lastChanges(db, entityType, ids)
+  const created = firstVersions(db, entityType, ids)
   return (item: RatedItem): LibraryFields => {
     const changer = changed.get(item.id)
     const creator = created.get(item.id)
@@ -58,12 +64,13 @@ function libraryFields(db: DatabaseSync, entityType: EntityType, items: readonly
 }
 
 /** The own rating and those of the other members, who each rate on their own computer. */
-function teamRatings(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+function teamRatings(db: DatabaseSync, entityType: EntityType, ids: string) {
   const rows = db
     .prepare(`
-      SELECT entity_id AS id, sum(rating) AS sum, count(*) AS count FROM item_ratings
-      WHERE entity_type = ? AND entity_id ${IN_JSON_IDS} GROUP BY entity_id`)
-    .all(entityType, idsJson(items)) as { id: string; sum: number; count: number }[]
+      SELECT entity_id AS id, sum(rating) AS sum, count(*) AS count
+      FROM ${EACH_ID} item_ratings ON entity_type = ? AND entity_id = each.value
+      GROUP BY entity_id`)
+    .all(ids, entityType) as { id: string; sum: number; count: number }[]
   const others = new Map(rows.map((row) => [row.id, row]))
   return ({ id, rating }: RatedItem): TeamRating | null => {
     const { sum, count } = others.get(id) ?? { sum: 0, count: 0 }
@@ -74,41 +81,38 @@ function teamRatings(db: DatabaseSync, entityType: EntityType, items: readonly R
 
 type Stamp = { by: string | null; via: string | null }
 
-function lastChanges(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+function lastChanges(db: DatabaseSync, entityType: EntityType, ids: string) {
   return readStamps(
     db,
-    `SELECT updated_by AS "by", updated_via AS via, json_group_array(id) AS ids
-     FROM ${ITEM_TABLES[entityType]} WHERE id ${IN_JSON_IDS} GROUP BY updated_by, updated_via`,
-    items,
+    `SELECT updated_by AS "by", updated_via AS via, json_group_array(item.id) AS ids
+     FROM ${EACH_ID} ${ITEM_TABLES[entityType]} AS item ON item.id = each.value
+     GROUP BY updated_by, updated_via`,
+    ids,
   )
 }
 
 /** The creator is whoever saved the first version: the row itself knows only its last change. */
-function firstVersions(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+function firstVersions(db: DatabaseSync, entityType: EntityType, ids: string) {
   const [versions, itemId] = [`${entityType}_versions`, `${entityType}_id`]
   return readStamps(
     db,
     `SELECT author_id AS "by", via, json_group_array(${itemId}) AS ids
      FROM ${versions} WHERE rowid IN (
-       SELECT (SELECT rowid FROM ${versions} WHERE ${itemId} = item.value
+       SELECT (SELECT rowid FROM ${versions} WHERE ${itemId} = each.value
          ORDER BY created_at, rowid LIMIT 1)
-       FROM json_each(?) AS item)
+       FROM json_each(?) AS each)
      GROUP BY author_id, via`,
-    items,
+    ids,
   )
 }
 
 /** People are few and items many: a row for each person is much faster to read than one for each item. */
-function readStamps(
-  db: DatabaseSync,
-  select: string,
-  items: readonly RatedItem[],
-): Map<string, Stamp> {
-  const rows = db.prepare(select).all(idsJson(items)) as (Stamp & { ids: string })[]
+function readStamps(db: DatabaseSync, select: string, ids: string): Map<string, Stamp> {
+  const rows = db.prepare(select).all(ids) as (Stamp & { ids: string })[]
   const stamps = new Map<string, Stamp>()
-  for (const { by, via, ids } of rows) {
+  for (const { by, via, ids: stamped } of rows) {
     const stamp = { by, via }
-    for (const id of JSON.parse(ids)) stamps.set(id, stamp)
+    for (const id of JSON.parse(stamped)) stamps.set(id, stamp)
   }
   return stamps
 }
@@ -118,9 +122,9 @@ function ratedBlocks(db: DatabaseSync, prompts: readonly Prompt[]): RatedItem[] 
   const ids = new Set(prompts.flatMap(({ blockRefs = [] }) => blockRefs.map((ref) => ref.blockId)))
   return db
     .prepare(`
-      SELECT id, rating FROM blocks WHERE id ${IN_JSON_IDS} AND deleted_at IS NULL
-        AND (rating IS NOT NULL
-          OR id IN (SELECT entity_id FROM item_ratings WHERE entity_type = 'block'))`)
+      SELECT block.id, rating FROM ${EACH_ID} blocks AS block ON block.id = each.value
+      WHERE deleted_at IS NULL AND (rating IS NOT NULL
+        OR block.id IN (SELECT entity_id FROM item_ratings WHERE entity_type = 'block'))`)
     .all(JSON.stringify([...ids])) as RatedItem[]
 }
 

@@ -23,6 +23,7 @@ import {
   WIDGET_TYPES,
   type WidgetConfig,
 } from '../home/widgets.ts'
+import { recordOf } from './record.ts'
 
 const KindFilterSchema = z.strictObject({
   block: z.boolean(),
@@ -110,9 +111,10 @@ const QuickLaunchLayoutSchema = z.strictObject({
   tiles: z.array(z.strictObject({ id: z.string().min(1).max(40), show: z.boolean() })).max(40),
 })
 
-export const QuickLaunchLayoutsSchema = z
-  .record(z.string().min(1).max(MAX_QUICK_LAUNCH_KEY_LENGTH), QuickLaunchLayoutSchema)
-  .refine(
-    (layouts) => Object.keys(layouts).length <= MAX_QUICK_LAUNCH_LAYOUTS,
-    'Too many Quick Launch layouts',
-  )
+export const QuickLaunchLayoutsSchema = recordOf(
+  QuickLaunchLayoutSchema,
+  z.string().min(1).max(MAX_QUICK_LAUNCH_KEY_LENGTH),
+).refine(
+  (layouts) => Object.keys(layouts).length <= MAX_QUICK_LAUNCH_LAYOUTS,
+  'Too many Quick Launch layouts',
+)

@@ -85,6 +85,13 @@ test('what is left out of a larger value is filled in', () => {
   assert.deepEqual(AppSettingsPatchSchema.parse({}), {})
 })
 
+test('shortcuts and layouts keep every name, also "__proto__"', () => {
+  const layout = { columns: 2, rows: 2, tiles: [] }
+  const names = (value: unknown) => JSON.parse(`{"__proto__":${JSON.stringify(value)}}`)
+  const patch = { customShortcuts: names('Ctrl+J'), quickLaunchLayouts: names(layout) }
+  assert.equal(JSON.stringify(AppSettingsPatchSchema.parse(patch)), JSON.stringify(patch))
+})
+
 test('an exported instruction set may lack what came later, but not its format', () => {
   const { briefThreshold, entries } = DEFAULT_SETTINGS.aiInstructions
   const format = 'brindlewick/ai-instructions/v1'

@@ -20,6 +20,7 @@ import {
 } from '../web/webTabs.ts'
 import { AiInstructionSetSchema } from './aiInstructions.ts'
 import { HomeWidgetConfigSchema, QuickLaunchLayoutsSchema } from './homeWidgets.ts'
+import { recordOf } from './record.ts'
 
 export const MAX_MODEL_NAME_LENGTH = 200
 
@@ -73,7 +74,7 @@ export const AppSettingsPatchSchema = z
     spellcheckEnabled: z.boolean(),
     commentsDefaultExpanded: z.boolean(),
     hiddenColumns: z.array(z.string()),
-    customShortcuts: z.record(z.string(), z.string()),
+    customShortcuts: recordOf(z.string()),
     appLockEnabled: z.boolean(),
     autoLockMinutes: z.int().min(0).nullable(),
     externalAccess: z.enum(EXTERNAL_ACCESS_LEVELS),

@@ -140,8 +140,7 @@ export async function inflateRaw(
   packed: Uint8Array<ArrayBuffer>,
   maxBytes: number,
 ): Promise<Uint8Array<ArrayBuffer>> {
-  const stream = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw'))
-  const reader = stream.getReader()
+  const reader = inPieces(packed).pipeThrough(new DecompressionStream('deflate-raw')).getReader()
   const pieces: Uint8Array<ArrayBuffer>[] = []
   let size = 0
   try {
@@ -155,4 +154,18 @@ export async function inflateRaw(
     throw new ZipReadError(NOT_A_ZIP)
   }
   return new Uint8Array(await new Blob(pieces).arrayBuffer())
+}
+
+// Browsers inflate each piece that they are given to its end, whatever was read of it.
+const PIECE_BYTES = 4096
+
+function inPieces(bytes: Uint8Array<ArrayBuffer>): ReadableStream<Uint8Array<ArrayBuffer>> {
+  let at = 0
+  return new ReadableStream({
+    pull(controller) {
+      if (at >= bytes.length) return controller.close()
+      controller.enqueue(bytes.slice(at, at + PIECE_BYTES))
+      at += PIECE_BYTES
+    },
+  })
 }

@@ -56,9 +56,7 @@ export function ArchiveTab({
           )}
         </div>
         {line && <p className="text-text-3">{line}</p>}
-        {notice && (
-          <Message kind={notice.tone === 'error' ? 'problem' : 'info'}>{notice.text}</Message>
-        )}
+        {notice && <NoticeMessage notice={notice} />}
       </div>
       <div className="relative min-h-0 flex-1">
         {bulkBar && (
@@ -70,5 +68,20 @@ export function ArchiveTab({
         <div className="h-full overflow-auto pb-4 in-data-selecting:pb-26">{children}</div>
       </div>
     </div>
+  )
+}
+
+export function NoticeMessage({ notice: { tone, text } }: { notice: Notice }) {
+  return <Message kind={tone === 'error' ? 'problem' : 'info'}>{text}</Message>
+}
+
+export function Loading() {
+  return <p className="px-5 pt-3 text-text-3">Loading…</p>
+}
+
+/** Stands in place of a table that the search has emptied. */
+export function NothingFound({ children }: { children: ReactNode }) {
+  return (
+    <p className="flex h-full items-center justify-center px-5 pb-[12%] text-text-3">{children}</p>
   )
 }

@@ -3,16 +3,17 @@ import { useState } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
+import type { BulkAction } from '../library/contracts.ts'
 import { type ArtifactEntry, entryKey } from '../library/entries.ts'
 import { Pagination } from '../library/Pagination.tsx'
 import { pageSelectionState } from '../library/selection.ts'
 import { ArchivedTable } from './ArchivedTable.tsx'
-import { ArchiveTab } from './ArchiveTab.tsx'
+import { ArchiveTab, Loading, NothingFound, NoticeMessage } from './ArchiveTab.tsx'
 import {
   deleteOneQuestion,
   deleteSelectedQuestion,
   emptyArchiveQuestion,
-  type Notice,
+  errorNotice,
 } from './archiveTexts.ts'
 import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
 import { useArchiveActions } from './useArchiveActions.ts'
@@ -29,32 +30,42 @@ interface ArchivedViewProps {
   loadProblem: string
 }
 
-export function ArchivedView({
-  list,
-  filter,
-  onFilterChange,
-  loading,
-  loadProblem,
-}: ArchivedViewProps) {
+export function ArchivedView({ list, loading, loadProblem, ...search }: ArchivedViewProps) {
   const { entries, shownEntries, pageEntries, paging, scopeKey } = list
   const work = useListWork(scopeKey)
   const actions = useArchiveActions(work)
   const [question, setQuestion] = useState<AskedQuestion | null>(null)
   const selectedEntries = shownEntries.filter((entry) => work.selected.has(entryKey(entry)))
-  const loadNotice: Notice | null = loadProblem ? { tone: 'error', text: loadProblem } : null
-  const notice = work.notice ?? loadNotice
-  const isSearching = filter.trim() !== ''
+  const notice = work.notice ?? errorNotice(loadProblem)
+  const isSearching = search.filter.trim() !== ''
 
-  if (entries.length === 0 && !isSearching && !notice) {
-    return loading ? (
-      <Loading />
-    ) : (
-      <EmptyState icon={<Archive aria-hidden />} title="Nothing archived">
-        When you delete a block or prompt you'll be given the option to archive it instead. Archived
-        items land here.
-      </EmptyState>
-    )
-  }
+  const askToDeleteOne = (entry: ArtifactEntry) =>
+    setQuestion({ ...deleteOneQuestion(entry), onConfirm: () => actions.deleteOne(entry) })
+  const askToDeleteSelected = () =>
+    setQuestion({
+      ...deleteSelectedQuestion(selectedEntries.length),
+      onConfirm: () => actions.deleteAll(selectedEntries),
+    })
+  const askToEmpty = () =>
+    setQuestion({
+      ...emptyArchiveQuestion(entries.length, entries.length - shownEntries.length),
+      onConfirm: () => actions.deleteAll(entries),
+    })
+
+  const bulkActions: BulkAction[] = [
+    {
+      label: 'Restore',
+      icon: ArchiveRestore,
+      disabled: work.isBulkRunning,
+      onSelect: () => actions.restoreAll(selectedEntries),
+    },
+    {
+      label: 'Delete',
+      icon: Trash2,
+      disabled: work.isBulkRunning,
+      onSelect: askToDeleteSelected,
+    },
+  ]
 
   function content() {
     if (shownEntries.length > 0) {
@@ -63,77 +74,61 @@ export function ArchivedView({
           entries={pageEntries}
           work={work}
           actions={actions}
-          onDelete={(entry) =>
-            setQuestion({
-              ...deleteOneQuestion(entry),
-              onConfirm: () => actions.deleteOne(entry),
-            })
-          }
+          onDelete={askToDeleteOne}
         />
       )
     }
     if (loading) return <Loading />
     return (
-      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-text-3">
-        {isSearching ? `Nothing archived matches “${filter}”.` : 'Nothing archived.'}
-      </p>
+      <NothingFound>
+        {isSearching ? `Nothing archived matches “${search.filter}”.` : 'Nothing archived.'}
+      </NothingFound>
     )
   }
 
   return (
     <>
-      <ArchiveTab
-        filter={filter}
-        onFilterChange={onFilterChange}
-        placeholder="Search archived…"
-        emptyButton={{
-          label: 'Empty archive',
-          disabled: work.isBulkRunning || entries.length === 0,
-          onClick: () =>
-            setQuestion({
-              ...emptyArchiveQuestion(entries.length, entries.length - shownEntries.length),
-              onConfirm: () => actions.deleteAll(entries),
-            }),
-        }}
-        notice={notice}
-        bulkBar={
-          selectedEntries.length > 0 && (
-            <>
-              <BulkActionBar
-                count={selectedEntries.length}
-                actions={[
-                  {
-                    label: 'Restore',
-                    icon: ArchiveRestore,
-                    disabled: work.isBulkRunning,
-                    onSelect: () => actions.restoreAll(selectedEntries),
-                  },
-                  {
-                    label: 'Delete',
-                    icon: Trash2,
-                    disabled: work.isBulkRunning,
-                    onSelect: () =>
-                      setQuestion({
-                        ...deleteSelectedQuestion(selectedEntries.length),
-                        onConfirm: () => actions.deleteAll(selectedEntries),
-                      }),
-                  },
-                ]}
-                onClear={() => work.changeSelection(new Set())}
-                clearLabel="Clear selection"
-              />
-              <SelectAllLine
-                pageEntries={pageEntries}
-                shownEntries={shownEntries}
-                selected={work.selected}
-                onSelectAll={() => work.changeSelection(new Set(shownEntries.map(entryKey)))}
-              />
-            </>
-          )
-        }
-      >
-        {content()}
-      </ArchiveTab>
+      {entries.length === 0 && !isSearching ? (
+        <>
+          {notice && (
+            <div className="px-5 pt-3">
+              <NoticeMessage notice={notice} />
+            </div>
+          )}
+          {loading ? <Loading /> : <EmptyArchive />}
+        </>
+      ) : (
+        <ArchiveTab
+          {...search}
+          placeholder="Search archived…"
+          emptyButton={{
+            label: 'Empty archive',
+            disabled: work.isBulkRunning || entries.length === 0,
+            onClick: askToEmpty,
+          }}
+          notice={notice}
+          bulkBar={
+            selectedEntries.length > 0 && (
+              <>
+                <BulkActionBar
+                  count={selectedEntries.length}
+                  actions={bulkActions}
+                  onClear={() => work.changeSelection(new Set())}
+                  clearLabel="Clear selection"
+                />
+                <SelectAllLine
+                  pageEntries={pageEntries}
+                  shownEntries={shownEntries}
+                  selected={work.selected}
+                  onSelectAll={() => work.changeSelection(new Set(shownEntries.map(entryKey)))}
+                />
+              </>
+            )
+          }
+        >
+          {content()}
+        </ArchiveTab>
+      )}
       <Pagination
         page={paging.page}
         pageSize={paging.pageSize}
@@ -143,6 +138,15 @@ export function ArchivedView({
       />
       <ConfirmDialog question={question} onClose={() => setQuestion(null)} />
     </>
+  )
+}
+
+function EmptyArchive() {
+  return (
+    <EmptyState icon={<Archive aria-hidden />} title="Nothing archived">
+      When you delete a block or prompt you'll be given the option to archive it instead. Archived
+      items land here.
+    </EmptyState>
   )
 }
 
@@ -172,8 +176,4 @@ function SelectAllLine({ pageEntries, shownEntries, selected, onSelectAll }: Sel
       )}
     </p>
   )
-}
-
-export function Loading() {
-  return <p className="px-5 pt-3 text-text-3">Loading…</p>
 }

@@ -7,8 +7,8 @@ import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { useLibraries } from '../foundation/useLibraries.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
 import { matchesSearch } from '../library/entrySearch.ts'
-import { ArchiveTab } from './ArchiveTab.tsx'
-import { type Notice, purgeQuestion } from './archiveTexts.ts'
+import { ArchiveTab, Loading, NothingFound } from './ArchiveTab.tsx'
+import { errorNotice, purgeQuestion } from './archiveTexts.ts'
 import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
 import { DeletedTable } from './DeletedTable.tsx'
 import { deletedKey, useDeletedActions } from './useDeletedActions.ts'
@@ -34,10 +34,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
     (item) => work.selected.has(deletedKey(item)) && canActOn(item),
   )
   const purgeableItems = items.filter(canActOn)
-  const loadNotice: Notice | null = deleted.problem
-    ? { tone: 'error', text: deleted.problem }
-    : null
-  const notice = work.notice ?? loadNotice
+  const notice = work.notice ?? errorNotice(deleted.problem)
 
   function askToPurge(targets: readonly RecentlyDeletedItem[], isEverything: boolean) {
     setQuestion({
@@ -56,18 +53,14 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
   }
 
   function content() {
-    if (deleted.items === null) {
-      return !notice && <p className="px-5 pt-3 text-text-3">Loading…</p>
-    }
+    if (deleted.items === null) return !notice && <Loading />
     if (shownItems.length > 0) {
       return <DeletedTable items={shownItems} canActOn={canActOn} work={work} actions={actions} />
     }
     return filter.trim() === '' ? (
       <EmptyState icon={<Trash2 aria-hidden />} title="Nothing deleted recently" />
     ) : (
-      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-text-3">
-        Nothing deleted matches “{filter}”.
-      </p>
+      <NothingFound>Nothing deleted matches “{filter}”.</NothingFound>
     )
   }
 

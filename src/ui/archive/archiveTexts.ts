@@ -15,6 +15,11 @@ export interface Question {
   confirmLabel: string
 }
 
+/** For the problem of a request; null when there is none. */
+export function errorNotice(problem: string): Notice | null {
+  return problem === '' ? null : { tone: 'error', text: problem }
+}
+
 export function restoredNotice(count: number): Notice {
   return { tone: 'ok', text: `Restored ${itemCount(count)}.` }
 }

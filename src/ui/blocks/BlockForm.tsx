@@ -49,7 +49,7 @@ export function BlockForm({
   const tagsId = useId()
   return (
     <div className="flex h-full flex-col">
-      <div className="flex shrink-0 items-center gap-1.5 px-4 pt-2">
+      <div className="flex shrink-0 items-center gap-1.5 px-4 pt-3">
         <Input
           autoFocus={focusName}
           aria-label="Name"
@@ -73,7 +73,7 @@ export function BlockForm({
       <FieldError className="px-4 pt-1.5">{problem}</FieldError>
       <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
         {/* The text takes the room there is, and scrolls in it. */}
-        <div className="grid min-h-60 flex-1 basis-0 grid-rows-[minmax(0,1fr)]">
+        <div className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]">
           <MarkdownRichEditor
             value={draft.content}
             onChange={(content) => onChange({ content })}

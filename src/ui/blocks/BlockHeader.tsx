@@ -27,7 +27,7 @@ export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
   const hasRatings = useFeature('favoritesRatings')
   const [blockInHistory, setBlockInHistory] = useState<Block | null>(null)
   return (
-    <header className="flex shrink-0 flex-col gap-2 px-4 pt-2">
+    <header className="flex shrink-0 flex-col gap-2 px-4 pt-3">
       <div className="flex h-8 items-center gap-0.5">
         <h2 title={block.name} className="mr-auto truncate text-title font-semibold">
           {block.name}
@@ -60,7 +60,7 @@ function BlockMarks({ block }: { block: ListedBlock }) {
   const { toggleFavorite, setRating } = useMarkEntry()
   const entry = blockToEntry(block)
   return (
-    <div className="flex items-center gap-2">
+    <div className="flex flex-wrap items-center gap-2">
       <FavoriteHeart size="md" favorite={block.favorite} onToggle={() => toggleFavorite(entry)} />
       <span className="h-4 w-px bg-line-2" />
       <StarRating size="md" value={block.rating} onChange={(rating) => setRating(entry, rating)} />

@@ -109,13 +109,13 @@ function groupByType(entries: ArtifactEntry[], blockTypes: readonly string[]): T
 }
 
 /** More than the four lines that a tile shows. */
-const BEGINNING_LENGTH = 1000
+const BEGINNING_LENGTH = 500
 
 /** Kept as long as the text is the same: a list has dozens of them. */
 const BlockBeginning = memo(({ content }: { content: string }) => (
   <MarkdownView
     compact
     text={cutText(content, BEGINNING_LENGTH)}
-    className="line-clamp-4 text-ui text-text-2"
+    className="line-clamp-4 text-small leading-4.5 text-text-2"
   />
 ))

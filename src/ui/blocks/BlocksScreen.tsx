@@ -48,6 +48,7 @@ export function BlocksScreen() {
           title="No blocks yet"
           action={
             <Button size="sm" onClick={pane.startCreate}>
+              <Plus aria-hidden />
               New block
             </Button>
           }

@@ -72,7 +72,7 @@ export function MarkdownRichEditor({
   useEffect(() => recolorVariables(editor), [editor, known])
 
   return (
-    <div className="field flex flex-col focus-within:shadow-none">
+    <div className="field flex min-h-0 flex-col focus-within:shadow-none">
       <TextToolbar editor={editor} />
       <EditorContent editor={editor} className="flex min-h-0 flex-1 flex-col overflow-y-auto" />
       <VariableSuggestions suggestion={suggestion} known={known} />

@@ -39,7 +39,7 @@ export function PreviewCard({
       onClick={click}
       onKeyDown={pressKey}
       className={cn(
-        'group relative rounded-card border border-line bg-card p-3.5 transition-colors',
+        'group relative rounded-card border border-line bg-chrome p-3.5 transition-colors',
         copied ? 'border-accent bg-tint' : 'hover:border-line-2',
         className,
       )}

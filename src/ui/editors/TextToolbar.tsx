@@ -26,7 +26,10 @@ export function TextToolbar({ editor }: { editor: Editor }) {
     editor.chain().focus().toggleList(name, 'listItem').run()
 
   return (
-    <div role="toolbar" className="flex items-center gap-0.5 border-b border-line px-1.5 py-1">
+    <div
+      role="toolbar"
+      className="flex flex-wrap items-center gap-0.5 border-b border-line px-1.5 py-1"
+    >
       <IconButton size="icon-row" label="Undo" disabled={!canUndo} onClick={() => step(undo)}>
         <Undo2 />
       </IconButton>

@@ -109,6 +109,7 @@ test('variables are offered behind "{{"', async (t) => {
 test('what is typed, formatted and pasted is stored as markdown', async (t) => {
   const page = await open(t, 'Use ')
   const { keyboard } = page
+  assert.equal(await storedText(page), undefined, 'nothing was changed yet')
   await keyboard.press('Control+b')
   await keyboard.type('few')
   await page.getByRole('button', { name: 'Bold' }).click()

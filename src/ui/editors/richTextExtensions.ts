@@ -8,7 +8,7 @@ import {
   Node,
   wrappingInputRule,
 } from '@tiptap/core'
-import { history, redo, undo } from '@tiptap/pm/history'
+import { closeHistory, history, redo, undo } from '@tiptap/pm/history'
 import { Fragment, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
@@ -131,7 +131,17 @@ const ListItem = Node.create({
 
 const UndoHistory = Extension.create({
   name: 'undoHistory',
-  addProseMirrorPlugins: () => [history()],
+  addProseMirrorPlugins: () => [
+    history(),
+    new Plugin({
+      props: {
+        handlePaste(view) {
+          view.dispatch(closeHistory(view.state.tr)) // undone without what was typed before
+          return false
+        },
+      },
+    }),
+  ],
   addKeyboardShortcuts() {
     const { editor } = this
     const again = () => redo(editor.state, editor.view.dispatch)

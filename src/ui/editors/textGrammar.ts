@@ -19,7 +19,7 @@ import {
   verbatimParts,
 } from './verbatim.ts'
 
-export const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']
+const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']
 
 /** What a character of a paragraph is, as bits. */
 export const BOLD = 1
@@ -37,7 +37,8 @@ const MAX_LIST_LEVEL = 80
 export const textGrammar = new MarkdownIt('zero', { maxNesting: MAX_LIST_LEVEL + 20 })
 configureTextGrammar(textGrammar)
 
-export function configureTextGrammar(markdown: Parser): void {
+/** Starts from a parser that knows nothing but paragraphs of plain text. */
+function configureTextGrammar(markdown: Parser): void {
   const { core, block, inline } = markdown
   markdown.enable(TEXT_GRAMMAR_RULES)
   const [readList] = block.ruler.getRules('')
@@ -55,7 +56,7 @@ export function configureTextGrammar(markdown: Parser): void {
   )
   block.ruler.before('list', 'plain', readPlainLine, { alt: ['list'] })
   block.ruler.at('paragraph', readParagraph)
-  core.ruler.at('inline', readBlocks)
+  core.ruler.at('inline', readInlines)
   inline.ruler.before('text', 'verbatim', readVerbatim)
   inline.ruler.at('newline', readLineBreak)
 }
@@ -178,7 +179,7 @@ function lineStartsInTokens(text: string): Set<number> {
   return starts
 }
 
-function readBlocks({ md, env, tokens }: StateCore) {
+function readInlines({ md, env, tokens }: StateCore) {
   for (const token of tokens) {
     if (token.type !== 'inline') continue
     token.children = renderedBlocks(token.content).flatMap(({ start, end }) => {
@@ -216,7 +217,7 @@ function readLineBreak(state: StateInline): boolean {
   const kept = KEPT_AS_WRITTEN.exec(src)?.[0]
   // Alone in its line, a backslash stays: the line would be a blank one without it.
   const isEscaped =
-    src.startsWith('\\\n', pos) && /\S/.test(src.slice(src.lastIndexOf('\n', pos) + 1, pos))
+    src.startsWith('\\\n', pos) && /[^\s*_]/.test(src.slice(src.lastIndexOf('\n', pos) + 1, pos))
   if (!kept && !isEscaped && src[pos] !== '\n') return false
   state.pending += kept ?? '\n'
   state.pos += kept?.length ?? (isEscaped ? 2 : 1)

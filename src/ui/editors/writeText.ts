@@ -16,13 +16,13 @@ const MARKERS = { bulletList: ['-', '*', '+'], orderedList: ['.', ')'] }
 const LARGEST_NUMBER = 999_999_999
 
 // With each key only one paragraph changes. The others are taken from the last time.
-let written = new Map<string, string>()
-let writtenBefore = written
+let known = new Map<string, string>()
+let lastKnown = known
 
 /** Writes the editor's document as the text to store. */
 export function writeText(document: JSONContent): string {
-  writtenBefore = written
-  written = new Map()
+  lastKnown = known
+  known = new Map()
   return writeBlocks(document.content ?? [], false).join('\n')
 }
 
@@ -31,8 +31,8 @@ function writeUnlessKnown({ text, marks }: MarkedText): string {
   for (let index = 0; index < text.length; index += 1) {
     if (marks[index] !== (marks[index - 1] ?? 0)) key += `\0${index} ${marks[index]}`
   }
-  const markdown = writtenBefore.get(key) ?? writeParagraph({ text, marks }).markdown
-  written.set(key, markdown)
+  const markdown = lastKnown.get(key) ?? writeParagraph({ text, marks }).markdown
+  known.set(key, markdown)
   return markdown
 }
 
@@ -56,9 +56,9 @@ function writeBlocks(blocks: readonly JSONContent[], isEntry: boolean): string[]
     if (block.type === 'paragraph') {
       const start = index
       while (blocks[index]?.type === 'paragraph') index += 1
-      const isBound = lastList && !(lastList.endsEmpty && blankLines !== 0)
-      const most = isBound ? lastList!.width - 1 : Number.POSITIVE_INFINITY
-      const written = writeParagraphs(blocks.slice(start, index), most)
+      const isFar = !lastList || (lastList.endsEmpty && blankLines !== 0)
+      const mostIndent = isFar ? Number.POSITIVE_INFINITY : lastList!.width - 1
+      const written = writeParagraphs(blocks.slice(start, index), mostIndent)
       if (written.length === 0) continue
       const isFree = lastList && (lastList.endsEmpty || endsList(written[0]))
       const least = isFree ? 0 : 1
@@ -191,9 +191,9 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
     const number = Math.min((list.attrs?.start ?? 1) + index, LARGEST_NUMBER)
     const sign = indent + (type === 'orderedList' ? number : '') + marker
     const written = writeBlocks(entry.content ?? [], true)
+    const [start = ''] = written
     // Right behind the marker, spaces would be layout, and dashes a separator.
-    const isMistakable =
-      /^(?! {4})[ \t]/.test(written[0] ?? '') || SEPARATOR.test(`${sign} ${written[0]}`)
+    const isMistakable = /^(?! {4})[ \t]/.test(start) || SEPARATOR.test(`${sign} ${start}`)
     const [first = '', ...rest] = isMistakable ? ['', ...written] : written
     const { width: wanted = 0, blankLines: above = blankLines } = layoutOf(entry)
     const least = sign.length + 1

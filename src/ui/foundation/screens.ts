@@ -9,7 +9,8 @@
  * - `useAppFilters()`: the folder, library, tags and ratings that the sidebar chose.
  * - `useScreenRequest('blocks')`: what it was opened for.
  * - `useScreenHandle({ guardNavigation, save, ... })`: what it offers to the frame.
- * - `useAppData()`, `useSettings()`, `useLibraries()`: the library's lists and all around them.
+ * - `useAppData()`, `useLibraries()`: the library's lists, and who shares them.
+ * - `useSettings()`, `useFeature('tags')`: how the person wants it.
  */
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'

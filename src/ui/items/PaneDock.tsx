@@ -28,20 +28,26 @@ export function PaneDock({
   className,
   children,
 }: PaneDockProps) {
-  const { height, startResize } = useDockResize()
+  const { height, startResize, resizeByKey } = useDockResize()
   const Chevron = open ? ChevronDown : ChevronRight
   return (
     <section
       aria-label={title}
       style={open ? { height: height ?? '25%' } : undefined}
-      className={cn('relative flex shrink-0 flex-col border-t', open && className)}
+      className={cn('@container relative flex shrink-0 flex-col border-t', open && className)}
     >
       {open && (
         <div
+          role="separator"
+          aria-label={`Resize ${title}`}
+          aria-orientation="horizontal"
+          aria-valuenow={height ?? undefined}
+          tabIndex={0}
           onPointerDown={startResize}
-          className="group absolute inset-x-0 -top-1 flex h-2 cursor-row-resize touch-none items-center justify-center"
+          onKeyDown={resizeByKey}
+          className="group absolute inset-x-0 -top-1 z-10 flex h-2 cursor-row-resize touch-none items-center justify-center outline-none"
         >
-          <span className="h-1 w-7 rounded-full bg-line-2 group-hover:bg-control" />
+          <span className="h-1 w-7 rounded-full bg-line-2 group-hover:bg-control group-focus-visible:bg-accent" />
         </div>
       )}
       <div className="relative flex h-9 shrink-0">

@@ -13,7 +13,7 @@ export function TeamRatingSummary({ entityType, item }: TeamRatingSummaryProps) 
   const { id, libraryId, rating, teamRating } = item
   if (libraryId === PERSONAL_LIBRARY_ID) return null
   return (
-    <span className="text-caption text-text-3">
+    <span className="text-caption whitespace-nowrap text-text-3">
       Team:{' '}
       {teamRating ? (
         <RatedBy entityType={entityType} id={id} ownRating={rating} {...teamRating} />

@@ -1,32 +1,42 @@
-import { type PointerEvent, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useState } from 'react'
 
 const MIN_HEIGHT = 160
 const MAX_FRACTION = 0.5
+const KEY_STEPS: Partial<Record<string, number>> = { ArrowUp: 24, ArrowDown: -24 }
 
 /**
- * Lets the person drag the upper edge of a dock. `startResize` belongs to a handle in the dock,
- * and the dock stands directly in the pane that bounds it.
+ * Lets the person move the upper edge of a dock. The two handlers belong to a handle in the
+ * dock, and the dock stands directly in the pane that bounds it.
  */
 export function useDockResize() {
-  /** Null until the first drag. */
+  /** Null until it is changed for the first time. */
   const [height, setHeight] = useState<number | null>(null)
+
+  /** In a low pane, the upper bound wins. */
+  function resize(dock: HTMLElement, wanted: number) {
+    const maxHeight = dock.parentElement!.offsetHeight * MAX_FRACTION
+    setHeight(Math.min(maxHeight, Math.max(MIN_HEIGHT, wanted)))
+  }
 
   function startResize(press: PointerEvent<HTMLElement>) {
     press.preventDefault()
     const handle = press.currentTarget
     const dock = handle.parentElement!
     const startHeight = dock.offsetHeight
-    const maxHeight = dock.parentElement!.offsetHeight * MAX_FRACTION
-    handle.onpointermove = ({ clientY }) => {
-      const dragged = startHeight + press.clientY - clientY
-      // In a low pane the upper bound wins.
-      setHeight(Math.min(maxHeight, Math.max(MIN_HEIGHT, dragged)))
-    }
+    handle.onpointermove = ({ clientY }) => resize(dock, startHeight + press.clientY - clientY)
     handle.onlostpointercapture = () => {
       handle.onpointermove = null
     }
     // The handle hears the pointer everywhere now, and keeps its shape for it.
     handle.setPointerCapture(press.pointerId)
   }
-  return { height, startResize }
+
+  function resizeByKey(event: KeyboardEvent<HTMLElement>) {
+    const step = KEY_STEPS[event.key]
+    if (!step) return
+    event.preventDefault()
+    const dock = event.currentTarget.parentElement!
+    resize(dock, dock.offsetHeight + step)
+  }
+  return { height, startResize, resizeByKey }
 }

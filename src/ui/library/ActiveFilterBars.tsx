@@ -34,7 +34,7 @@ function ActiveFolderFilterBar() {
 
   return (
     <FilterBar icon={Folder} label="Filtered to">
-      <span className="flex min-w-0 items-center gap-1">
+      <span className="flex min-w-0 flex-1 items-center gap-1">
         {path.map(({ id, name }) => (
           <Fragment key={id}>
             <button

@@ -1,4 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useId } from 'react'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import {
   Select,
@@ -26,6 +27,7 @@ export function Pagination({
   onPageChange,
   onPageSizeChange,
 }: PaginationProps) {
+  const labelId = useId()
   if (totalItems === 0) return null
   const lastPage = pageCount(totalItems, pageSize)
   const start = (page - 1) * pageSize + 1
@@ -34,9 +36,9 @@ export function Pagination({
   return (
     <div className="flex h-10 shrink-0 items-center gap-2 border-t px-5 text-caption text-text-2 tabular-nums">
       <span className="mr-auto">{`${start}–${end} of ${totalItems}`}</span>
-      <span id="page-size-label">Show</span>
+      <span id={labelId}>Show</span>
       <Select value={String(pageSize)} onValueChange={(size) => onPageSizeChange(Number(size))}>
-        <SelectTrigger aria-labelledby="page-size-label" className="h-7 w-auto">
+        <SelectTrigger aria-labelledby={labelId} className="h-7 w-auto">
           <SelectValue />
         </SelectTrigger>
         <SelectContent>

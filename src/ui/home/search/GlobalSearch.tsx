@@ -108,15 +108,15 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
         onInteractOutside={(event) => {
           if (box.current?.contains(event.target as Node)) event.preventDefault()
         }}
-        className="max-h-[min(70vh,32rem,var(--radix-popover-content-available-height))] w-(--radix-popover-trigger-width) p-1.5"
+        className="w-(--radix-popover-trigger-width) overflow-hidden p-0"
       >
         <SearchResults
           listId={listId}
           query={query}
           groups={groups}
           answer={answer}
-          activeKey={activeHit?.key}
-          onPoint={setActiveKey}
+          activeIndex={activeIndex}
+          onPoint={({ key }) => setActiveKey(key)}
           onOpen={open}
         />
       </PopoverContent>

@@ -1,53 +1,82 @@
 import { Archive } from 'lucide-react'
-import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
-import { findScroller } from '../../library/scrolling.ts'
-import { useLinesInSight } from '../../library/useLinesInSight.ts'
 import { HitIcon } from './HitIcon.tsx'
+import {
+  HEADING_HEIGHT,
+  HIT_HEIGHT,
+  hitsToDraw,
+  type PlacedGroup,
+  placeGroups,
+  SIGHT_HEIGHT,
+  scrolledSteps,
+  scrollToHit,
+} from './resultLayout.ts'
 import { RESULT_LIMIT, type SearchGroup } from './searchGroups.ts'
 import { hitBadge, hitDetail, hitTitle, type SearchHit } from './searchHits.ts'
 
-const HIT_HEIGHT = 46
-const HEADING_HEIGHT = 28
-
-interface ResultActions {
-  listId: string
-  /** What has been searched for. */
-  query: string
-  activeKey: string | undefined
-  onPoint: (key: string) => void
+interface HitActions {
+  onPoint: (hit: SearchHit) => void
   onOpen: (hit: SearchHit) => void
 }
 
-interface SearchResultsProps extends ResultActions {
+interface SearchResultsProps extends HitActions {
+  listId: string
+  /** What has been searched for. */
+  query: string
   groups: readonly SearchGroup[]
+  /** The position of the active hit among those of all groups. */
+  activeIndex: number
   /** Null while the back end is still searching. */
   answer: { truncated: boolean; failed: boolean } | null
 }
 
-export function SearchResults({ groups, answer, ...actions }: SearchResultsProps) {
+export function SearchResults({
+  listId,
+  query,
+  groups,
+  activeIndex,
+  answer,
+  ...actions
+}: SearchResultsProps) {
+  const scroller = useRef<HTMLDivElement>(null)
+  const [scrolled, setScrolled] = useState(0)
+  const placed = placeGroups(groups)
   const isCut = answer?.truncated || groups.some((group) => group.isCut)
-  let firstIndex = 0
+
+  const lookAgain = () => setScrolled(scrolledSteps(scroller.current?.scrollTop ?? 0))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an answer that arrives scrolls nothing
+  useLayoutEffect(() => {
+    const list = scroller.current!
+    list.scrollTop = scrollToHit(placed, activeIndex, list.scrollTop, list.clientHeight)
+    lookAgain()
+  }, [query, activeIndex])
+
   return (
-    <>
-      <div
-        id={actions.listId}
-        role="listbox"
-        aria-label="Search results"
-        aria-busy={answer === null}
-      >
-        {groups.map((group) => {
-          const start = firstIndex
-          firstIndex += group.hits.length
-          return <ResultGroup key={group.id} group={group} firstIndex={start} {...actions} />
-        })}
+    <div
+      ref={scroller}
+      onScroll={lookAgain}
+      style={{ maxHeight: `min(70vh, ${SIGHT_HEIGHT}px)` }}
+      className="overflow-y-auto p-1.5"
+    >
+      <div id={listId} role="listbox" aria-label="Search results" aria-busy={answer === null}>
+        {placed.map((group) => (
+          <ResultGroup
+            key={group.id}
+            group={group}
+            listId={listId}
+            scrolled={scrolled}
+            activeIndex={activeIndex}
+            {...actions}
+          />
+        ))}
       </div>
       <div role="status" className="px-2 text-text-3 *:py-1.5">
         {answer === null && <p>Searching…</p>}
         {answer?.failed && <p>Search couldn’t finish. Try again in a moment.</p>}
         {answer && !answer.failed && groups.length === 0 && (
-          <p className="wrap-anywhere">Nothing matches “{actions.query}”.</p>
+          <p className="wrap-anywhere">Nothing matches “{query}”.</p>
         )}
         {isCut && (
           <p>
@@ -56,33 +85,21 @@ export function SearchResults({ groups, answer, ...actions }: SearchResultsProps
           </p>
         )}
       </div>
-    </>
+    </div>
   )
 }
 
-interface ResultGroupProps extends ResultActions {
-  group: SearchGroup
-  /** The position of its first hit among those of all groups. */
-  firstIndex: number
+interface ResultGroupProps extends HitActions {
+  group: PlacedGroup
+  listId: string
+  scrolled: number
+  activeIndex: number
 }
 
-/** Only the rows in sight are drawn. */
-function ResultGroup({
-  group,
-  firstIndex,
-  listId,
-  query,
-  activeKey,
-  onPoint,
-  onOpen,
-}: ResultGroupProps) {
-  const { id, label, hits } = group
-  const run = useRef<HTMLDivElement>(null)
-  const { first, end } = useLinesInSight(run, hits.length, HIT_HEIGHT)
-  const activeRow = hits.findIndex(({ key }) => key === activeKey)
-  useRowInSight(run, activeRow, query)
+function ResultGroup({ group, listId, scrolled, activeIndex, ...actions }: ResultGroupProps) {
+  const { id, label, hits, firstIndex } = group
+  const { first, end } = hitsToDraw(group, scrolled)
   const headingId = `${listId}-${id}`
-
   return (
     // biome-ignore lint/a11y/useSemanticElements: a list box may only hold groups and options
     <div role="group" aria-labelledby={headingId}>
@@ -95,26 +112,27 @@ function ResultGroup({
         {label}
       </div>
       <div
-        ref={run}
         role="presentation"
         style={{ height: hits.length * HIT_HEIGHT, paddingTop: first * HIT_HEIGHT }}
       >
-        {hits.slice(first, end).map((hit, offset) => (
-          <HitRow
-            key={hit.key}
-            id={hitId(listId, firstIndex + first + offset)}
-            hit={hit}
-            isActive={hit.key === activeKey}
-            onPoint={onPoint}
-            onOpen={onOpen}
-          />
-        ))}
+        {hits.slice(first, end).map((hit, offset) => {
+          const index = firstIndex + first + offset
+          return (
+            <HitRow
+              key={hit.key}
+              id={hitId(listId, index)}
+              hit={hit}
+              isActive={index === activeIndex}
+              {...actions}
+            />
+          )
+        })}
       </div>
     </div>
   )
 }
 
-interface HitRowProps extends Pick<ResultActions, 'onPoint' | 'onOpen'> {
+interface HitRowProps extends HitActions {
   id: string
   hit: SearchHit
   isActive: boolean
@@ -131,7 +149,7 @@ function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
       role="option"
       tabIndex={-1}
       aria-selected={isActive}
-      onPointerMove={() => isActive || onPoint(hit.key)}
+      onPointerMove={() => isActive || onPoint(hit)}
       onClick={() => onOpen(hit)}
       style={{ height: HIT_HEIGHT }}
       className="flex w-full items-center gap-2.5 rounded-row px-2 text-left aria-selected:bg-press"
@@ -163,20 +181,4 @@ function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
 
 export function hitId(listId: string, index: number): string {
   return `${listId}-option-${index}`
-}
-
-/** Scrolls as little as it takes to show the row, and with the first one its heading. */
-function useRowInSight(run: RefObject<HTMLElement | null>, row: number, query: string) {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new search starts at the top again
-  useLayoutEffect(() => {
-    const element = run.current
-    const scroller = element && findScroller(element)
-    if (!scroller || row === -1) return
-    const sight = scroller.getBoundingClientRect()
-    const top = element.getBoundingClientRect().top + row * HIT_HEIGHT
-    const above = top - (row === 0 ? HEADING_HEIGHT : 0) - sight.top
-    const below = top + HIT_HEIGHT - sight.bottom
-    if (above < 0) scroller.scrollTop += above
-    else if (below > 0) scroller.scrollTop += below
-  }, [run, row, query])
 }

@@ -35,18 +35,33 @@ export function findItems(
   known: ReadonlySet<string>,
   limit: number,
 ): SearchHit[] {
-  const sources = sourcesOf(lists)
-  return [blocksByTitle(lists.blocks), promptsByTitle(lists.prompts)].flatMap((entries) => {
-    const found = entries.filter(
-      (entry) => matchesQuery(entry, query, sources) && !known.has(entryKey(entry)),
-    )
-    const { named = [], others = [] } = Object.groupBy(found, ({ name }) =>
-      matchesSearch(query, name) ? 'named' : 'others',
-    )
-    return [...named, ...others]
-      .slice(0, limit)
-      .map((entry) => entryToHit(entry, localMatchFields(entry, query, lists)))
-  })
+  return [blocksByTitle(lists.blocks), promptsByTitle(lists.prompts)].flatMap((items) =>
+    findBest(items, query, sourcesOf(lists), known, limit).map(({ key, entry }) => {
+      const matches = localMatchFields(entry, query, lists)
+      return entry.kind === 'block'
+        ? { kind: 'block', key, group: 'blocks', block: entry.data, matches }
+        : { kind: 'prompt', key, group: 'prompts', prompt: entry.data, matches }
+    }),
+  )
+}
+
+/** Those with the text in their names come first; what comes after the last is never looked at. */
+function findBest(
+  items: readonly ListedItem[],
+  query: string,
+  sources: SearchSources,
+  known: ReadonlySet<string>,
+  limit: number,
+): ListedItem[] {
+  const wanted = query.toLowerCase()
+  const isNamed = ({ name }: ListedItem) => name.includes(wanted)
+  const found = items.filter((item) => isNamed(item) && !known.has(item.key))
+  for (const item of items) {
+    if (found.length >= limit) break
+    const isOther = !isNamed(item) && matchesQuery(item.entry, query, sources)
+    if (isOther && !known.has(item.key)) found.push(item)
+  }
+  return found.slice(0, limit)
 }
 
 export function findTags(query: string, { blocks, prompts, features }: SearchLists): SearchHit[] {
@@ -120,18 +135,18 @@ function sourcesOf({ blocks, folders, features }: SearchLists): SearchSources {
   return { blocks, folders, withTags: isFeatureOn(features, 'tags') }
 }
 
-function entryToHit(entry: ArtifactEntry, matches: MatchField[]): SearchHit {
-  const key = entryKey(entry)
-  return entry.kind === 'block'
-    ? { kind: 'block', key, group: 'blocks', block: entry.data, matches }
-    : { kind: 'prompt', key, group: 'prompts', prompt: entry.data, matches }
+interface ListedItem {
+  key: string
+  /** In lower case. */
+  name: string
+  entry: ArtifactEntry
 }
 
 const blocksByTitle = cachedPer((blocks: readonly ListedBlock[]) =>
-  sortByName(blocks.map((block) => blockToEntry(block))),
+  sortByName(blocks).map((block) => listedItem(blockToEntry(block))),
 )
 const promptsByTitle = cachedPer((prompts: readonly ListedPrompt[]) =>
-  sortByName(prompts.map((prompt) => promptToEntry(prompt))),
+  sortByName(prompts).map((prompt) => listedItem(promptToEntry(prompt))),
 )
 const foldersByTitle = cachedPer((folders: readonly Folder[]) => sortByName(folders))
 const tagsInUse = cachedPer((blocks: readonly ListedBlock[]) =>
@@ -140,4 +155,8 @@ const tagsInUse = cachedPer((blocks: readonly ListedBlock[]) =>
 
 function sortByName<Item extends { name: string }>(items: readonly Item[]): Item[] {
   return items.toSorted((a, b) => compareTitles(a.name, b.name))
+}
+
+function listedItem(entry: ArtifactEntry): ListedItem {
+  return { key: entryKey(entry), name: entry.name.toLowerCase(), entry }
 }

@@ -56,7 +56,7 @@ export function ExpectedOutputDock({
     }
     return (
       <div className="flex flex-col gap-2.5">
-        <div className="flex items-center gap-1">
+        <div className="flex flex-wrap items-center gap-1">
           <Button
             // Gets the focus back from the form.
             autoFocus={form === 'closed'}
@@ -113,7 +113,7 @@ interface EntryPagerProps {
 
 function EntryPager({ position, count, onChange }: EntryPagerProps) {
   return (
-    <>
+    <div className="flex items-center gap-1">
       <IconButton
         label="Older entry"
         size="icon-row"
@@ -122,7 +122,7 @@ function EntryPager({ position, count, onChange }: EntryPagerProps) {
       >
         <ChevronLeft aria-hidden />
       </IconButton>
-      <span className="text-caption text-text-2 tabular-nums">
+      <span className="text-caption whitespace-nowrap text-text-2 tabular-nums">
         Entry {count - position} of {count}
       </span>
       <IconButton
@@ -133,6 +133,6 @@ function EntryPager({ position, count, onChange }: EntryPagerProps) {
       >
         <ChevronRight aria-hidden />
       </IconButton>
-    </>
+    </div>
   )
 }

@@ -49,7 +49,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
-      <div className="flex gap-3">
+      <div className="flex flex-col gap-3 @min-[340px]:flex-row">
         <TextField label="AI Tool" placeholder="e.g. Claude" value={tool} onChange={setTool} />
         <TextField label="Model" placeholder="e.g. Sonnet 5" value={model} onChange={setModel} />
       </div>

@@ -57,7 +57,11 @@ export function ArtifactRow({ entry, columns, rowActions, ...props }: ArtifactRo
         return <LocationLink entry={entry} />
       case 'library': {
         const name = libraryLabel(entry)
-        return entry.data.libraryId === PERSONAL_LIBRARY_ID ? name : <LibraryBadge name={name} />
+        return entry.data.libraryId === PERSONAL_LIBRARY_ID ? (
+          name
+        ) : (
+          <LibraryBadge name={name} className="align-middle" />
+        )
       }
       case 'rating':
         return (

@@ -53,7 +53,10 @@ export function DragArea({ onDrop, children }: DragAreaProps) {
   const root = useRef<HTMLDivElement>(null)
   const [hold, setHold] = useState<Hold | null>(null)
   const drag = hold?.isMoving ? hold : null
-  useOpenLayer(drag !== null, () => setHold(null))
+  useOpenLayer(drag !== null, () => {
+    setHold(null)
+    window.addEventListener('pointerup', swallowClick, { once: true })
+  })
 
   // The marks are set by hand: to draw hundreds of rows again would make the drag stutter.
   useLayoutEffect(() => {
@@ -138,7 +141,7 @@ function moveHold(hold: Hold, { clientX: x, clientY: y }: PointerEvent): Hold {
   return { ...hold, isMoving: true, x, y }
 }
 
-/** The end of a drag is no click on what lies there. */
+/** Where a drag ends, or is given up, the pointer clicks on nothing. */
 function swallowClick() {
   const swallow = (event: MouseEvent) => event.stopPropagation()
   window.addEventListener('click', swallow, { capture: true })

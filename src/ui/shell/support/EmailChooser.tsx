@@ -72,11 +72,7 @@ function EmailChooserForm({ initial, onCancel, onChoose }: EmailChooserFormProps
         </RadioGroup>
       </div>
       <div className="flex items-center gap-2">
-        <Checkbox
-          id={`${id}-remember`}
-          checked={remember}
-          onCheckedChange={(checked) => setRemember(checked === true)}
-        />
+        <Checkbox id={`${id}-remember`} checked={remember} onCheckedChange={setRemember} />
         <label htmlFor={`${id}-remember`}>Remember my choice</label>
       </div>
       <DialogFooter>
