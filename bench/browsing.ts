@@ -13,8 +13,7 @@ const WORDS = 'answer customer research assistant support agent example reply re
 
 /** What typing, sorting and filtering cost in a list, apart from drawing one page of it. */
 export async function benchBrowsing(report: Report): Promise<void> {
-  const folders = Array.from({ length: FOLDERS }, (_, index) => createFolder(index))
-  const blocks = Array.from({ length: BLOCKS }, (_, index) => createBlock(index))
+  const { blocks, folders } = createLargeLists()
   const entries = toEntries(blocks, [])
   const texts = blocks.map(({ content }) => content.toLowerCase())
 
@@ -51,6 +50,14 @@ export async function benchBrowsing(report: Report): Promise<void> {
       bareSort(({ name }) => name),
       'their bare names, sorted',
     )
+  }
+}
+
+/** A library of 10,000 blocks in 2,000 folders, as the interface holds it. */
+export function createLargeLists() {
+  return {
+    blocks: Array.from({ length: BLOCKS }, (_, index) => createBlock(index)),
+    folders: Array.from({ length: FOLDERS }, (_, index) => createFolder(index)),
   }
 }
 

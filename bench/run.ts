@@ -1,6 +1,8 @@
 // npm run bench: what our work costs beside the bare work that it can't go below.
 
 import { benchApi } from './api.ts'
+import { benchBrowsing } from './browsing.ts'
+import { benchGlobalSearch } from './globalSearch.ts'
 import { benchInterface } from './interface.ts'
 import { benchLibrary } from './library.ts'
 import { benchText } from './text.ts'
@@ -33,4 +35,6 @@ function format(ms: number): string {
 await benchText(report)
 await benchLibrary(report)
 await benchApi(report)
+await benchBrowsing(report)
 await benchInterface(report)
+await benchGlobalSearch(report)

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { root } from './setup.js'
 
 /**
@@ -7,7 +7,7 @@ import { root } from './setup.js'
  * it gets the signals and the terminal, and ends when this process is killed.
  */
 export function runWithNode(node, file, args) {
-  const child = spawn(node, [join(root, file), ...args], {
+  const child = spawn(node, [resolve(root, file), ...args], {
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     env: { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node') },
   })

@@ -4,13 +4,6 @@
  */
 
 import {
-  WEB_CLEAR_DATA_CHANNEL,
-  WEB_FAVICON_CHANNEL,
-  WEB_INSERT_TEXT_CHANNEL,
-  WEB_OPEN_IN_BROWSER_CHANNEL,
-  WEB_OPEN_TAB_CHANNEL,
-} from '../shared/web/webTabs.ts'
-import {
   CHECK_FOR_UPDATES_CHANNEL,
   DEEP_LINK_IPC_CHANNEL,
   DIAGNOSTICS_EMAIL_CHANNEL,
@@ -60,13 +53,7 @@ export function pageScript(setup: PageSetup): string {
     drawMenus,
     drawMenu,
   ]
-  return scriptOf(functions, `startBridge(${JSON.stringify(setup)})`, {
-    WEB_INSERT_TEXT_CHANNEL,
-    WEB_OPEN_IN_BROWSER_CHANNEL,
-    WEB_CLEAR_DATA_CHANNEL,
-    WEB_FAVICON_CHANNEL,
-    WEB_OPEN_TAB_CHANNEL,
-  })
+  return scriptOf(functions, `startBridge(${JSON.stringify(setup)})`)
 }
 
 function startBridge(setup: PageSetup) {
@@ -103,19 +90,10 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
         }),
     },
     web: {
-      insertText: (webContentsId, text) =>
-        request(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text }),
-      openInBrowser: (url) => request(WEB_OPEN_IN_BROWSER_CHANNEL, { url }),
-      clearData: () => request(WEB_CLEAR_DATA_CHANNEL),
-      favicon: (webContentsId, url) => request(WEB_FAVICON_CHANNEL, { webContentsId, url }),
       attach: (name) => request(WEB_ATTACH_CHANNEL, name),
       attachPopup: (openerId) => request(WEB_ATTACH_POPUP_CHANNEL, openerId),
       historySteps: (webContentsId) => request(WEB_HISTORY_STEPS_CHANNEL, webContentsId),
       onLooks: (callback) => listen(WEB_LOOKS_CHANNEL, (looks) => callback(looks as never)),
-      onOpenTab: (callback) =>
-        listen(WEB_OPEN_TAB_CHANNEL, (url) => {
-          if (typeof url === 'string') callback(url)
-        }),
     },
     onDeepLink: (callback) => listen(DEEP_LINK_IPC_CHANNEL, (target) => callback(target as never)),
     onSettingsSynced: (callback) => listen(SETTINGS_SYNCED_IPC_CHANNEL, () => callback()),

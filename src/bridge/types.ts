@@ -26,14 +26,9 @@ export interface BrindleWickApi {
     install(): Promise<void>
     onState(callback: (state: UpdateState) => void): Unsubscribe
   }
+  /** For `webView.ts`. */
   readonly web: {
-    insertText(webContentsId: number, text: string): Promise<{ inserted: boolean }>
-    openInBrowser(url: string): Promise<void>
-    clearData(): Promise<void>
-    /** The icon as a `data:` address. */
-    favicon(webContentsId: number, url: string): Promise<string | null>
-    onOpenTab(callback: (url: string) => void): Unsubscribe
-    /** For `webView.ts`: puts our rules into the empty page `about:blank#name`, and gives its id. */
+    /** Puts our rules into the empty page `about:blank#name`, and gives its id. */
     attach(name: string): Promise<number>
     /** The same for the next window that a page asked for. */
     attachPopup(openerId: number): Promise<number>

@@ -97,13 +97,6 @@ export class WebView {
     this.#frame.focus()
   }
 
-  /** Puts a text into the page's focused field, or else on the clipboard. */
-  async insertText(text: string): Promise<'inserted' | 'copied'> {
-    this.focus()
-    const { inserted } = await this.#bridge.insertText(await this.contentsId, text)
-    return inserted ? 'inserted' : 'copied'
-  }
-
   close() {
     this.#stopListening()
     this.#frame.remove()

@@ -128,6 +128,8 @@ test('what refuses a move, in this order', (t) => {
     blocks: [{ type: 'Task', name: 'Own', content: '' }],
   })
   const owner = createPromptFromCode({ ...base, name: 'Owner', saveMode: 'dynamic', code })
+  const ownId = owner.blockRefs![0]!.blockId
+  const borrower = newPrompt('Borrower', [ownId])
   const large = newBlock('Large')
   const attachment = { filename: 'a', mimeType: 'text/plain', dataBase64: btoa('x'.repeat(11)) }
   createExpectedOutput('block', large, { content: '', aiTool: 'a', aiModel: 'b', attachment })
@@ -135,7 +137,8 @@ test('what refuses a move, in this order', (t) => {
   updateLibrary(blue, { settings: { attachmentMaxBytes: 10 } })
 
   for (const [what, move, expected] of [
-    ['embedded', () => moveBlock(owner.blockRefs![0]!.blockId, 'gone'), 'EMBEDDED_BLOCK'],
+    ['embedded', () => moveBlock(ownId, 'gone'), 'EMBEDDED_BLOCK'],
+    ['embedded elsewhere', () => movePrompt(borrower, blue, null, true), 'EMBEDDED_BLOCK'],
     ['unknown target', () => moveBlock(used, 'gone', inBlue), 'Library not found'],
     ['folder elsewhere', () => moveBlock(used, red, inBlue), 'FOLDER_IN_OTHER_LIBRARY'],
     ['unknown folder', () => moveBlock(large, red, 'gone'), 'Folder not found'],

@@ -54,13 +54,7 @@ export function moveBlock(
   const sourceId = libraryOfItem('block', id)
   const block = sourceId === null ? null : getBlock(id, sourceId)
   if (!block) return null
-  if (block.scopedToPromptId !== null) {
-    throw new LibraryRuleError(
-      409,
-      'This block is part of a prompt. Move the prompt and the block goes with it.',
-      'EMBEDDED_BLOCK',
-    )
-  }
+  assertIsNoPart(db, id)
   const now = new Date().toISOString()
 
   withFolderCheck(db, () => {
@@ -135,6 +129,18 @@ function openTarget(
   return target
 }
 
+function assertIsNoPart(db: DatabaseSync, blockId: string) {
+  const embedded = db.prepare(
+    'SELECT 1 FROM blocks WHERE id = ? AND scoped_to_prompt_id IS NOT NULL',
+  )
+  if (!embedded.get(blockId)) return
+  throw new LibraryRuleError(
+    409,
+    'This block is part of a prompt. Move the prompt and the block goes with it.',
+    'EMBEDDED_BLOCK',
+  )
+}
+
 /** `movedPromptId`: the prompt that takes the block along. */
 function assertPromptsKeepBlock(
   db: DatabaseSync,
@@ -181,6 +187,7 @@ function blocksToTakeAlong(
   for (const block of blocks) {
     assertPromptsKeepBlock(db, block, target.id, prompt.id)
     assertCanWrite(db, block.libraryId)
+    assertIsNoPart(db, block.id)
   }
   return blocks
 }

@@ -90,6 +90,12 @@ test('the oldest JSON files go into a new database', (t) => {
   })
 })
 
+test('an old config.json may hold one of its lists only', (t) => {
+  openFolder(t, { 'config.json': { blockTypes: ['Mine'] } })
+  const rows = getDb().prepare("SELECT * FROM settings WHERE key NOT LIKE 'internal:%'").all()
+  assert.deepEqual(rows.map(Object.values), [['blockTypes', '["Mine"]']])
+})
+
 for (const [what, files, problem] of [
   ['no JSON', { 'blocks.json': '[{' }, /blocks\.json/],
   [

@@ -100,6 +100,18 @@ test('a save stores what has a value and refuses what is no setting', (t) => {
   assert.equal(getSettings().theme, 'light')
 })
 
+test('a setting that is saved again as it was is no change for the other computers', (t) => {
+  openTestLibrary(t)
+  const db = getDb()
+  db.exec("UPDATE libraries SET location = 'folder'")
+  const noted = () => db.prepare('SELECT item_id FROM sync_outbox').all().length
+  updateSettings({ theme: 'dark' })
+  updateSettings({ theme: 'dark' })
+  assert.equal(noted(), 1)
+  updateSettings({ theme: 'light' })
+  assert.equal(noted(), 2)
+})
+
 test('saved features name every switch and no retired one', (t) => {
   openTestLibrary(t)
   updateSettings(pickAllowedSettings({ features: { codeEditor: true, tags: false }, other: 1 }))

@@ -49,6 +49,16 @@ test('a callback that fails harms neither the others nor the result', (t) => {
   assert.deepEqual(events, ['after a new write'])
 })
 
+test('a savepoint hands on as many callbacks as a large import has', (t) => {
+  openTestLibrary(t)
+  let kept = 0
+  const importAll = () => {
+    for (let n = 0; n < 200_000; n++) onCommit(() => kept++)
+  }
+  withTransaction(getDb(), () => withTransaction(getDb(), importAll))
+  assert.equal(kept, 200_000)
+})
+
 test('a body that returns a promise is refused and undone', async (t) => {
   const { write, stored } = openNotebook(t)
   const body = async () => {

@@ -36,9 +36,12 @@ export function emitFrontMatter(fields: SkillFields, description: string): strin
     ...(metadata.length > 0 ? ['metadata:'] : []),
     ...metadata.map(([name, value]) => `  ${yamlString(name)}: ${quoteScalar(value)}`),
     ...textField('allowed-tools', fields.allowedTools),
-    ...emitMapLines(fields.extra ?? {}),
-    '---',
   ]
+  // Readers refuse a text that has a field twice.
+  const extra = Object.entries(fields.extra ?? {}).filter(
+    ([key]) => !lines.some((line) => line.startsWith(`${yamlString(key)}:`)),
+  )
+  lines.push(...emitMapLines(Object.fromEntries(extra)), '---')
   return `${lines.join('\n')}\n`
 }
 

@@ -67,6 +67,12 @@ for (const [text, written] of [
   })
 }
 
+test('an extra field never repeats one that is written already', () => {
+  const extra = { name: 'b', license: 'MIT', metadata: 1 }
+  const written = emitFrontMatter({ name: 'a', metadata: { license: 'x' }, extra }, '')
+  assert.equal(written, '---\nname: a\nmetadata:\n  license: "x"\nlicense: MIT\n---\n')
+})
+
 test('extra fields of any depth are written', () => {
   const extra = { deep: JSON.parse('['.repeat(5000) + ']'.repeat(5000)) }
   assert.match(emitFrontMatter({ name: '', extra }, ''), /^---\ndeep:\n {2}- - - .*\n---\n$/)

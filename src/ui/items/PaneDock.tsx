@@ -37,18 +37,14 @@ export function PaneDock({
       className={cn('@container relative flex shrink-0 flex-col border-t', open && className)}
     >
       {open && (
-        <div
-          role="separator"
+        <hr
           aria-label={`Resize ${title}`}
-          aria-orientation="horizontal"
           aria-valuenow={height ?? undefined}
           tabIndex={0}
           onPointerDown={startResize}
           onKeyDown={resizeByKey}
-          className="group absolute inset-x-0 -top-1 z-10 flex h-2 cursor-row-resize touch-none items-center justify-center outline-none"
-        >
-          <span className="h-1 w-7 rounded-full bg-line-2 group-hover:bg-control group-focus-visible:bg-accent" />
-        </div>
+          className="absolute inset-x-0 -top-1 z-10 flex h-2 cursor-row-resize touch-none items-center justify-center border-0 outline-none after:h-1 after:w-7 after:rounded-full after:bg-line-2 hover:after:bg-control focus-visible:after:bg-accent"
+        />
       )}
       <div className="relative flex h-9 shrink-0">
         <button

@@ -1,9 +1,9 @@
 // Dates as the lists show them and the searches find them: in the person's language and
 // time zone.
 
-export const dateFormatter = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
-export const longDateFormatter = new Intl.DateTimeFormat(undefined, { dateStyle: 'long' })
-export const numericDateFormatter = new Intl.DateTimeFormat(undefined, { dateStyle: 'short' })
+const dateFormatter = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
+const longDateFormatter = new Intl.DateTimeFormat(undefined, { dateStyle: 'long' })
+const numericDateFormatter = new Intl.DateTimeFormat(undefined, { dateStyle: 'short' })
 
 /** The date of an ISO time, as lists show it. */
 export const dateLabel = oncePerDay((date) => dateFormatter.format(date))
@@ -16,7 +16,7 @@ export const dateSearchTokens = oncePerDay((date) =>
     .join(' '),
 )
 
-export function localIsoDate(date: Date): string {
+function localIsoDate(date: Date): string {
   const year = String(date.getFullYear()).padStart(4, '0')
   const month = String(date.getMonth() + 1).padStart(2, '0')
   const day = String(date.getDate()).padStart(2, '0')

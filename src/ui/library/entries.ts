@@ -38,7 +38,7 @@ interface PromptEntry extends EntryFields {
 /** A block or a prompt, as every list of the library shows it. */
 export type ArtifactEntry = BlockEntry | PromptEntry
 
-export interface EntryCounts {
+interface EntryCounts {
   versionCounts?: VersionCounts
   /** By block id. */
   usedByCounts?: ReadonlyMap<string, number>

@@ -26,7 +26,7 @@ export function entryLocationLabel(
     : folderPathLabel(folders, entry.folderId)
 }
 
-export interface TooltipParts {
+interface TooltipParts {
   showFavoriteRating?: boolean
   showTags?: boolean
   showVersionCount?: boolean

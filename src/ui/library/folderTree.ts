@@ -3,7 +3,7 @@ import { cachedPer } from './cachedPer.ts'
 import { dateLabel } from './dates.ts'
 
 /** The place of what lies in no folder. */
-export const TOP_FOLDER_LABEL = 'My Files'
+const TOP_FOLDER_LABEL = 'My Files'
 
 const foldersById = cachedPer(
   (folders: readonly Folder[]) => new Map(folders.map((folder) => [folder.id, folder])),

@@ -20,7 +20,7 @@ export function toggleKey(selected: ReadonlySet<string>, key: string): ReadonlyS
   return selected.symmetricDifference(new Set([key]))
 }
 
-export type PageSelectionState = 'none' | 'some' | 'all'
+type PageSelectionState = 'none' | 'some' | 'all'
 
 export function pageSelectionState(
   selected: ReadonlySet<string>,

@@ -53,6 +53,12 @@ const CASES: [what: string, sql: string, changed: string[], bumps: number][] = [
     ['block-usage a', 'block-usage b', 'prompt p', 'vars *'],
     0,
   ],
+  [
+    'block ids that are no texts',
+    `UPDATE prompts SET block_ids = '[{"blockId":7},"7",{"blockId":null}]'`,
+    ['block-usage 7', 'block-usage a', 'block-usage b', 'prompt p', 'vars *'],
+    0,
+  ],
   ['a Skill’s fields', "UPDATE prompts SET skill = 'x'", ['prompt p', 'vars *'], 0],
   [
     'a move to another library',

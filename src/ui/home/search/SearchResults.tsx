@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { HitIcon } from './HitIcon.tsx'
+import { RESULT_LIMIT } from './localHits.ts'
 import {
   HEADING_HEIGHT,
   HIT_HEIGHT,
@@ -13,7 +14,7 @@ import {
   scrolledSteps,
   scrollToHit,
 } from './resultLayout.ts'
-import { RESULT_LIMIT, type SearchGroup } from './searchGroups.ts'
+import type { SearchGroup } from './searchGroups.ts'
 import { hitBadge, hitDetail, hitTitle, type SearchHit } from './searchHits.ts'
 
 interface HitActions {

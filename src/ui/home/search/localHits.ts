@@ -17,6 +17,12 @@ import { collectTags, tagUsage } from '../../library/tags.ts'
 import { workThroughWhenIdle } from '../../library/workThroughWhenIdle.ts'
 import type { MatchField, SearchHit } from './searchHits.ts'
 
+/** The most that a group of results lists. */
+export const RESULT_LIMIT = 200
+
+/** One more tells that there are more. */
+const ENOUGH = RESULT_LIMIT + 1
+
 /** The live items and folders that a search looks at, and the feature switches. */
 export interface SearchLists {
   blocks: readonly ListedBlock[]
@@ -28,15 +34,14 @@ export interface SearchLists {
 /** The order of the person's language; neither case nor accents count. */
 export const compareTitles = new Intl.Collator(undefined, { sensitivity: 'base' }).compare
 
-/** Blocks and prompts, the best `limit` of each; those with a key in `known` are left out. */
+/** The best blocks and prompts; those with a key in `known` are left out. */
 export function findItems(
   query: string,
   lists: SearchLists,
   known: ReadonlySet<string>,
-  limit: number,
 ): SearchHit[] {
   return [blocksByTitle(lists.blocks), promptsByTitle(lists.prompts)].flatMap((items) =>
-    findBest(items, query, sourcesOf(lists), known, limit).map(({ key, entry }) => {
+    findBest(items, query, sourcesOf(lists), known).map(({ key, entry }) => {
       const matches = localMatchFields(entry, query, lists)
       return entry.kind === 'block'
         ? { kind: 'block', key, group: 'blocks', block: entry.data, matches }
@@ -51,23 +56,23 @@ function findBest(
   query: string,
   sources: SearchSources,
   known: ReadonlySet<string>,
-  limit: number,
 ): ListedItem[] {
   const wanted = query.toLowerCase()
   const isNamed = ({ name }: ListedItem) => name.includes(wanted)
   const found = items.filter((item) => isNamed(item) && !known.has(item.key))
   for (const item of items) {
-    if (found.length >= limit) break
+    if (found.length >= ENOUGH) break
     const isOther = !isNamed(item) && matchesQuery(item.entry, query, sources)
     if (isOther && !known.has(item.key)) found.push(item)
   }
-  return found.slice(0, limit)
+  return found.slice(0, ENOUGH)
 }
 
 export function findTags(query: string, { blocks, prompts, features }: SearchLists): SearchHit[] {
   if (!isFeatureOn(features, 'tags')) return []
   return tagsInUse(blocks)(prompts)
     .filter((tag) => matchesSearch(query, tag))
+    .slice(0, ENOUGH)
     .map((tag) => ({
       kind: 'tag',
       key: `tag:${tag}`,
@@ -80,6 +85,7 @@ export function findTags(query: string, { blocks, prompts, features }: SearchLis
 export function findFolders(query: string, { folders }: SearchLists): SearchHit[] {
   return foldersByTitle(folders)
     .filter(({ name }) => matchesSearch(query, name))
+    .slice(0, ENOUGH)
     .map((folder) => ({
       kind: 'folder',
       key: `folder:${folder.id}`,

@@ -1,10 +1,14 @@
 import type { SearchResult } from '../../../shared/answers.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
-import { compareTitles, findFolders, findItems, findTags, type SearchLists } from './localHits.ts'
+import {
+  compareTitles,
+  findFolders,
+  findItems,
+  findTags,
+  RESULT_LIMIT,
+  type SearchLists,
+} from './localHits.ts'
 import { GROUPS, type GroupId, hitTitle, type SearchHit, visibleMatches } from './searchHits.ts'
-
-/** The most results that are asked for of each kind, and that a group lists. */
-export const RESULT_LIMIT = 200
 
 export interface SearchGroup {
   id: GroupId
@@ -26,7 +30,7 @@ export function buildSearchGroups(
   const known = new Set(resultHits.map(({ key }) => key))
   const hits = [
     ...resultHits,
-    ...findItems(query, lists, known, RESULT_LIMIT + 1),
+    ...findItems(query, lists, known),
     ...findTags(query, lists),
     ...findFolders(query, lists),
   ]

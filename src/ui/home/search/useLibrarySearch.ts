@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { SearchResult } from '../../../shared/answers.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useFeature } from '../../foundation/useSettings.tsx'
-import { RESULT_LIMIT } from './searchGroups.ts'
+import { RESULT_LIMIT } from './localHits.ts'
 
 const DEBOUNCE_MS = 200
 

@@ -136,8 +136,11 @@ export function ArtifactBrowser({
             />
           </div>
         )}
-        {/* The last row stays reachable above the bar. */}
-        <div className="h-full overflow-auto pb-4 in-data-selecting:pb-18">
+        <div
+          key={list.page} // each page is read from its top
+          // The last row stays reachable above the bar.
+          className="h-full overflow-auto pb-4 select-none in-data-selecting:pb-18"
+        >
           <LatestActs value={acts}>{content()}</LatestActs>
         </div>
       </div>

@@ -63,7 +63,7 @@ interface SortableColumnHeaderProps {
   children?: ReactNode
 }
 
-export function SortableColumnHeader({
+function SortableColumnHeader({
   label,
   width,
   sorted,

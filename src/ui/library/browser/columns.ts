@@ -72,7 +72,7 @@ export function forcedHiddenLibraryColumn(hasTeamLibraries: boolean): ReadonlySe
   return new Set(hasTeamLibraries ? [] : ['library'])
 }
 
-export const RATING_VALUE_ORDER = [
+const RATING_VALUE_ORDER = [
   'Unrated',
   '1 star',
   '2 stars',

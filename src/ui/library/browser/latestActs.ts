@@ -4,7 +4,7 @@ import type { MenuAction, RowAction } from '../contracts.ts'
 import type { ArtifactEntry } from '../entries.ts'
 
 /** What the person can do with the entries of a list. */
-export interface EntryActs {
+interface EntryActs {
   contextMenuActions: (entry: ArtifactEntry) => MenuAction[]
   rowActions: readonly RowAction[]
   onToggleSelect: (entry: ArtifactEntry) => void

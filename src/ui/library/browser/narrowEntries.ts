@@ -26,7 +26,7 @@ export function narrowEntries(
   })
 }
 
-export function hasUnresolvedVariables(
+function hasUnresolvedVariables(
   { kind, id }: ArtifactEntry,
   unresolved: UnresolvedVariables,
 ): boolean {

@@ -10,6 +10,6 @@ export const QUIET_BUTTONS = `flex w-0 overflow-hidden group-hover/entry:w-auto 
 /** A check box also shows while anything in the list is selected. */
 export const QUIET_CHECKBOX = `${QUIET} aria-checked:opacity-100 in-data-selecting:opacity-100`
 
-/** What stands in the place of a check box until that shows. */
+/** What stands in the place of a check box until that shows; clicks are for the box alone. */
 export const UNTIL_CHECKBOX =
-  'group-hover/entry:opacity-0 group-has-focus-visible/entry:opacity-0 pointer-coarse:opacity-0 in-data-selecting:opacity-0'
+  'pointer-events-none group-hover/entry:opacity-0 group-has-focus-visible/entry:opacity-0 pointer-coarse:opacity-0 in-data-selecting:opacity-0'

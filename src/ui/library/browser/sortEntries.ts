@@ -31,7 +31,7 @@ export function sortFolders(
 }
 
 /** The text that a column sorts by; not for the heart and the stars. */
-export function entrySortValue(
+function entrySortValue(
   entry: ArtifactEntry,
   key: Exclude<ColumnKey, 'favorite' | 'rating'>,
   folders: readonly Folder[],

@@ -18,7 +18,7 @@ import { usePaging } from './usePaging.ts'
 import { useResizableColumns } from './useResizableColumns.ts'
 
 const LIST_VIEWS = ['tile', 'list'] as const
-export type ListView = (typeof LIST_VIEWS)[number]
+type ListView = (typeof LIST_VIEWS)[number]
 
 interface ArtifactListOptions {
   /** The name under which its choices are stored: "blocks", "prompts" or "explorer". */

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { startTransition, useState } from 'react'
 import { DEFAULT_PAGE_SIZE, PAGE_SIZE_OPTIONS, pageCount } from '../selection.ts'
 import { useStoredChoice } from '../useStoredChoice.ts'
 
@@ -24,7 +24,8 @@ export function usePaging(storageKey: string, totalItems: number, resetDeps: rea
 
   return {
     page,
-    setPage,
+    /** Drawing a page takes a moment, which mustn't hold up the next click. */
+    setPage: (next: number) => startTransition(() => setPage(next)),
     pageSize,
     handlePageSizeChange(next: number) {
       updateSize(String(next))

@@ -26,6 +26,7 @@ export function usePaneEntryInView(
     const element = browser.current?.querySelector<HTMLElement>('[data-pane-active]')
     if (!element) return
     lastShown.current = key
-    scrollIntoScroller(element)
+    // What was clicked must stay where it is, or a double click would end on its neighbour.
+    if (!element.matches(':hover')) scrollIntoScroller(element)
   })
 }

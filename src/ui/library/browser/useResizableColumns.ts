@@ -2,7 +2,7 @@ import { type PointerEvent, useState } from 'react'
 import { isRecord } from '../../../shared/isRecord.ts'
 import { readStoredText, writeStored } from '../storedChoices.ts'
 
-export const MIN_COLUMN_WIDTH = 80
+const MIN_COLUMN_WIDTH = 80
 
 /** Column widths that the person drags; they are stored on this computer when a drag ends. */
 export function useResizableColumns<Key extends string>(
