@@ -2,7 +2,15 @@
 // Plain JavaScript for Node 20, since it also runs when nothing is installed yet.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -53,7 +61,12 @@ function buildInterface(node) {
   if (modifiedAt(stamp) >= newest) return
   console.log('Building the interface…')
   const startedAt = new Date()
-  run(node, [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'])
+  // Built beside the last one, which a running application may still be reading.
+  const built = join(root, 'dist', `ui-${process.pid}`)
+  const vite = join(root, 'node_modules/vite/bin/vite.js')
+  run(node, [vite, 'build', '--logLevel', 'warn', '--outDir', built, '--emptyOutDir'])
+  rmSync(join(root, 'dist', 'ui'), { recursive: true, force: true })
+  renameSync(built, join(root, 'dist', 'ui'))
   writeFileSync(stamp, '')
   // A source saved during the build is newer than the stamp.
   utimesSync(stamp, startedAt, startedAt)

@@ -10,7 +10,12 @@ const node = setUp()
 const env = { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node') }
 
 const checks = [
-  run('Tests', ['--test', '--test-reporter=dot', '--test-timeout=60000', ...(files.length ? files : allTests())]),
+  run('Tests', [
+    '--test',
+    '--test-reporter=dot',
+    '--test-timeout=60000',
+    ...(files.length ? files : allTests()),
+  ]),
 ]
 if (files.length === 0) {
   checks.push(run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']))

@@ -27,13 +27,13 @@ import {
   rowToBlock,
   rowToBlockVersion,
 } from '../storage/records.ts'
-import { scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { addBlock, captureBlockVersion, wordsChanged } from './blockRows.ts'
-import { copyExpectedOutputs, deleteExpectedOutputsForEntity } from './expectedOutputs.ts'
+import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from './expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
 import { isLive, markDeleted, setArchived } from './itemState.ts'
-import { deleteNotesForEntity } from './notes.ts'
+import { deleteNotesForEntities } from './notes.ts'
 import { toStoredPrompt } from './promptRows.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
 
@@ -58,6 +58,11 @@ export function getBlocksWithUsedBy(
   return selectBlocks(libraries, `${NOT_EMBEDDED} AND ${ACTIVE}`).map((block) =>
     attachUsedBy(block, usedBy),
   )
+}
+
+/** The active blocks that are part of a prompt. */
+export function getEmbeddedBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
+  return selectBlocks(libraries, `scoped_to_prompt_id IS NOT NULL AND ${ACTIVE}`)
 }
 
 /** The last archived first, embedded ones too. */
@@ -281,11 +286,11 @@ export function deleteBlock(id: string, libraryId = PERSONAL_LIBRARY_ID) {
   })
 }
 
-/** Removes a block for good, inside the caller's transaction. Its versions go with the row. */
-export function deleteBlockCascade(db: DatabaseSync, id: string) {
-  deleteNotesForEntity('block', id)
-  deleteExpectedOutputsForEntity('block', id)
-  db.prepare('DELETE FROM blocks WHERE id = ?').run(id)
+/** Removes blocks for good, inside the caller's transaction. Their versions go with the rows. */
+export function deleteBlockCascade(db: DatabaseSync, ids: readonly string[]) {
+  deleteNotesForEntities('block', ids)
+  deleteExpectedOutputsForEntities('block', ids)
+  db.prepare(`DELETE FROM blocks WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
 }
 
 const NOT_EMBEDDED = 'scoped_to_prompt_id IS NULL'

@@ -73,12 +73,12 @@ test('files follow the transaction, both ways', (t) => {
   attempt(() => createExpectedOutput('block', blockId, output('b.txt')))
   attempt(() => copyBlock(blockId, { folderId: null }))
   attempt(() => deleteExpectedOutput(kept.id))
-  attempt(() => deleteBlockCascade(getDb(), blockId))
+  attempt(() => deleteBlockCascade(getDb(), [blockId]))
   assert.deepEqual(files(), [attachmentName(kept.id, 'a.txt')])
   assert.equal(getExpectedOutputAttachment(kept.id)?.data.toString(), 'hello')
 
   withTransaction(getDb(), () => {
-    deleteBlockCascade(getDb(), blockId)
+    deleteBlockCascade(getDb(), [blockId])
     assert.equal(files().length, 1)
   })
   assert.deepEqual(files(), [])

@@ -14,7 +14,13 @@ import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../storage/records.ts'
-import { onCommit, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import {
+  IN_JSON_IDS,
+  onCommit,
+  scopeSql,
+  stampRow,
+  withTransaction,
+} from '../storage/transactions.ts'
 import { assertCanWrite, teamAttachmentTooLargeMessage } from '../storage/writeRules.ts'
 import {
   attachmentName,
@@ -117,13 +123,16 @@ export function deleteExpectedOutput(id: string, libraryId = PERSONAL_LIBRARY_ID
   })
 }
 
-/** For the removal of an item for good, inside its transaction. */
-export function deleteExpectedOutputsForEntity(entityType: EntityType, entityId: string) {
+/** For the removal of items for good, inside its transaction. */
+export function deleteExpectedOutputsForEntities(
+  entityType: EntityType,
+  entityIds: readonly string[],
+) {
   const rows = getDb()
     .prepare(`
-      DELETE FROM expected_outputs WHERE entity_type = ? AND entity_id = ?
+      DELETE FROM expected_outputs WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}
       RETURNING attachment_path`)
-    .all(entityType, entityId)
+    .all(entityType, JSON.stringify(entityIds))
   deleteFilesOnCommit(rows as StoredFile[])
 }
 

@@ -88,10 +88,14 @@ test('a folder with contents is deleted only with all of them, which can come ba
   const archived = createBlock({ ...block, folderId: drafts.id })
   setBlockArchived(archived.id, true)
   const owner = createPrompt({ ...prompt, folderId: drafts.id })
+  const moved = createPrompt(prompt)
   const embedded = createBlock(block)
   getDb()
     .prepare('UPDATE blocks SET scoped_to_prompt_id = ? WHERE id = ?')
     .run(owner.id, embedded.id)
+  // The part of a prompt that has moved to another folder.
+  const left = createBlock({ ...block, folderId: drafts.id })
+  getDb().prepare('UPDATE blocks SET scoped_to_prompt_id = ? WHERE id = ?').run(moved.id, left.id)
 
   assert.throws(() => deleteFolder(work.id), FolderNotEmptyError)
   assert.equal(getFolders().length, 3)
@@ -101,6 +105,7 @@ test('a folder with contents is deleted only with all of them, which can come ba
     [getBlock(archived.id), getPrompt(owner.id), getBlock(embedded.id)],
     [null, null, null],
   )
+  assert.equal(getBlock(left.id)?.folderId, null)
 
   restoreDeletedItem('prompt', owner.id)
   assert.equal(getPrompt(owner.id)?.folderId, null)

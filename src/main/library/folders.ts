@@ -195,15 +195,14 @@ function hasContents(db: DatabaseSync, folderId: string, libraryId: string): boo
 
 function deleteItemsIn(db: DatabaseSync, folderIds: readonly string[], libraryId: string) {
   const now = new Date().toISOString()
-  const idsIn = (table: string) =>
+  const idsOf = (items: string) =>
     db
-      .prepare(`
-        SELECT id FROM ${table}
-        WHERE workspace_id = ? AND folder_id ${IN_JSON_IDS} AND deleted_at IS NULL`)
+      .prepare(`SELECT id FROM ${items} AND workspace_id = ? AND folder_id ${IN_JSON_IDS}`)
       .all(libraryId, JSON.stringify(folderIds))
       .map((row) => String(row.id))
-  markDeleted(db, 'blocks', idsIn('blocks'), now)
-  markPromptsDeleted(db, idsIn('prompts'), now)
+  // An embedded block goes with its prompt, which may have moved to another folder without it.
+  markDeleted(db, 'blocks', idsOf('blocks WHERE scoped_to_prompt_id IS NULL'), now)
+  markPromptsDeleted(db, idsOf('prompts WHERE deleted_at IS NULL'), now)
 }
 
 function isMissingReference(error: unknown): boolean {

@@ -65,9 +65,13 @@ export function markDeleted(
  */
 export function markPromptsDeleted(db: DatabaseSync, promptIds: readonly string[], at: string) {
   markDeleted(db, 'prompts', promptIds, at)
-  const embedded = db
+  markDeleted(db, 'blocks', embeddedBlockIds(db, promptIds), at)
+}
+
+/** The blocks that belong to the prompts, in whatever state. One query, since it reads all blocks. */
+export function embeddedBlockIds(db: DatabaseSync, promptIds: readonly string[]): string[] {
+  return db
     .prepare(`SELECT id FROM blocks WHERE scoped_to_prompt_id ${IN_JSON_IDS}`)
     .all(JSON.stringify(promptIds))
     .map((row) => String(row.id))
-  markDeleted(db, 'blocks', embedded, at)
 }

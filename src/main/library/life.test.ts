@@ -10,6 +10,7 @@ import {
   getBlock,
   getBlocksWithUsedBy,
   getBlockVersions,
+  getEmbeddedBlocks,
   updateBlock,
 } from './blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
@@ -56,6 +57,10 @@ test('a person’s life with a library', (t) => {
   assert.deepEqual(
     getBlocksWithUsedBy().map((block) => [block.name, block.usedBy.map((prompt) => prompt.name)]),
     [['Writer', ['Letter']]],
+  )
+  assert.deepEqual(
+    getEmbeddedBlocks().map((block) => block.id),
+    [taskId],
   )
   createNote('prompt', letter.id, { content: 'Works well', author: 'Ada' })
   const output = { content: 'Dear Ada', aiTool: 'chat', aiModel: 'm' }

@@ -24,6 +24,7 @@ import {
 } from './crossLibrary.ts'
 import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
+import { embeddedBlockIds } from './itemState.ts'
 import { findStoredPrompt, type StoredPrompt } from './promptRows.ts'
 import { getPrompt } from './prompts.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
@@ -93,7 +94,7 @@ export function movePrompt(
       workspace_id: prompt.libraryId,
       prompt_ids: prompt.stepsJson,
     })
-    const embedded = embeddedBlockIds(db, id)
+    const embedded = embeddedBlockIds(db, [id])
     const taken = blocksToTakeAlong(db, prompt, embedded, target, includeBlocks)
     const blockIds = [...embedded, ...taken.map((block) => block.id)]
     assertAttachmentsFitLibrary(db, target, { prompt: [id], block: blockIds })
@@ -228,11 +229,6 @@ function assertAttachmentsFitLibrary(
   for (const [kind, ids] of Object.entries(items)) {
     assertAttachmentFitsLibrary(target, Number(largest.get(kind, JSON.stringify(ids))?.bytes))
   }
-}
-
-function embeddedBlockIds(db: DatabaseSync, promptId: string): string[] {
-  const rows = db.prepare('SELECT id FROM blocks WHERE scoped_to_prompt_id = ?').all(promptId)
-  return rows.map((row) => String(row.id))
 }
 
 /** Gives the block as it was moved. A favourite is a mark of the library that it leaves. */

@@ -6,7 +6,7 @@ import type { NoteInput, NotePatch } from '../../shared/schemas/notes.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { rowToNote } from '../storage/records.ts'
-import { scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { isLive } from './itemState.ts'
 
@@ -113,11 +113,11 @@ export function deleteNote(id: string, libraryId = PERSONAL_LIBRARY_ID) {
   })
 }
 
-/** For the removal of an item for good, inside its transaction. */
-export function deleteNotesForEntity(entityType: EntityType, entityId: string) {
+/** For the removal of items for good, inside its transaction. */
+export function deleteNotesForEntities(entityType: EntityType, entityIds: readonly string[]) {
   getDb()
-    .prepare('DELETE FROM notes WHERE entity_type = ? AND entity_id = ?')
-    .run(entityType, entityId)
+    .prepare(`DELETE FROM notes WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}`)
+    .run(entityType, JSON.stringify(entityIds))
 }
 
 function normalizeAuthor(author: string | null | undefined): string | null {

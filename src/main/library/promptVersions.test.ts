@@ -60,7 +60,7 @@ test('a block that is gone for good comes back under its id, in the prompt’s f
   const { id, blockId, first } = createLetter()
   const folder = createFolder({ name: 'Letters', parentId: null })
   updatePrompt(id, { folderId: folder.id })
-  deleteBlockCascade(getDb(), blockId)
+  deleteBlockCascade(getDb(), [blockId])
 
   restorePromptVersion(id, first)
   const block = getBlock(blockId)

@@ -239,7 +239,7 @@ test('a prompt that is removed for good leaves nothing behind', (t) => {
   createNote('prompt', id, { content: 'Mine' })
   createExpectedOutput('prompt', id, { content: 'Hi', aiTool: 'chat', aiModel: 'm' })
 
-  withTransaction(getDb(), () => deletePromptCascade(getDb(), id))
+  withTransaction(getDb(), () => deletePromptCascade(getDb(), [id]))
   for (const [table, left] of [
     ['prompts', 0],
     ['prompt_versions', 0],

@@ -25,15 +25,15 @@ import {
   readFile,
   readFilesWithText,
 } from '../storage/skillFileStore.ts'
-import { scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { deleteBlockCascade } from './blocks.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { copyEmbeddedBlocks } from './embeddedBlocks.ts'
-import { copyExpectedOutputs, deleteExpectedOutputsForEntity } from './expectedOutputs.ts'
+import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from './expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
-import { isLive, markPromptsDeleted, setArchived } from './itemState.ts'
-import { deleteNotesForEntity } from './notes.ts'
+import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from './itemState.ts'
+import { deleteNotesForEntities } from './notes.ts'
 import {
   blockRefsJson,
   findStoredPrompt,
@@ -214,12 +214,11 @@ export function deletePrompt(id: string, libraryId = PERSONAL_LIBRARY_ID) {
   })
 }
 
-/** Removes a prompt for good, inside the caller's transaction. Its versions go with the row. */
-export function deletePromptCascade(db: DatabaseSync, id: string) {
-  deleteNotesForEntity('prompt', id)
-  deleteExpectedOutputsForEntity('prompt', id)
-  deleteFilesForPrompt(db, id)
-  const embedded = db.prepare('SELECT id FROM blocks WHERE scoped_to_prompt_id = ?').all(id)
-  for (const block of embedded) deleteBlockCascade(db, String(block.id))
-  db.prepare('DELETE FROM prompts WHERE id = ?').run(id)
+/** Removes prompts for good, inside the caller's transaction. Their versions go with the rows. */
+export function deletePromptCascade(db: DatabaseSync, ids: readonly string[]) {
+  deleteNotesForEntities('prompt', ids)
+  deleteExpectedOutputsForEntities('prompt', ids)
+  for (const id of ids) deleteFilesForPrompt(db, id)
+  deleteBlockCascade(db, embeddedBlockIds(db, ids))
+  db.prepare(`DELETE FROM prompts WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
 }

@@ -16,11 +16,17 @@ import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
 import { parseBlockRefs } from '../storage/records.ts'
-import { scopeSql, stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
+import {
+  IN_JSON_IDS,
+  scopeSql,
+  stampRow,
+  withoutSyncCapture,
+  withTransaction,
+} from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { deleteBlockCascade, getBlock } from './blocks.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
-import { ITEM_TABLES } from './itemState.ts'
+import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 import { deletePromptCascade, getPrompt } from './prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
@@ -50,6 +56,11 @@ export function getRecentlyDeleted(
 
 export function purgeAt(deletedAt: string): string {
   return new Date(Date.parse(deletedAt) + RETENTION_MS).toISOString()
+}
+
+/** Where a deleted item would come back, whoever may see it; null when there is no such item. */
+export function libraryOfDeletedItem(entityType: EntityType, id: string): string | null {
+  return findDeleted(getDb(), entityType, id)?.workspace_id ?? null
 }
 
 /** Null when there is nothing to restore. The item comes back where it was, as it was. */
@@ -84,21 +95,22 @@ export function purgeDeletedItems(
   const chosen = new Map(items.map((item) => [`${item.entityType} ${item.id}`, item])).values()
   return withoutSyncCapture(db, () => {
     const isWaiting = outboxCheck(db)
-    const result: PurgeResult = { purged: 0, skipped: [] }
+    const skipped: PurgeResult['skipped'] = []
+    const gone: Record<EntityType, string[]> = { block: [], prompt: [] }
     for (const { entityType, id } of chosen) {
       const libraryId = findDeleted(db, entityType, id)?.workspace_id
       if (libraryId === undefined || !isLibraryVisible(libraryId, db)) continue
       if (requireLibrary(db, libraryId).role !== 'owner') {
-        result.skipped.push({ entityType, id, reason: 'owner-only' })
+        skipped.push({ entityType, id, reason: 'owner-only' })
       } else if (isWaiting(libraryId, id)) {
-        result.skipped.push({ entityType, id, reason: 'still-sharing' })
+        skipped.push({ entityType, id, reason: 'still-sharing' })
       } else {
-        if (entityType === 'block') removeBlockForGood(db, id)
-        else removePromptForGood(db, id)
-        result.purged += 1
+        gone[entityType].push(id)
       }
     }
-    return result
+    removeBlocksForGood(db, gone.block)
+    removePromptsForGood(db, gone.prompt)
+    return { purged: gone.block.length + gone.prompt.length, skipped }
   })
 }
 
@@ -118,35 +130,33 @@ export function purgeExpiredDeletions(now = new Date()): { blocks: number; promp
         .filter((row) => !isWaiting(String(row.libraryId), String(row.waitsWith)))
         .map((row) => String(row.id))
 
-    const removed = { blocks: 0, prompts: 0 }
-    for (const id of expired('prompts', 'id')) {
-      removed.blocks += removePromptForGood(db, id)
-      removed.prompts += 1
-    }
-    for (const id of expired('blocks', 'coalesce(scoped_to_prompt_id, id)')) {
-      removeBlockForGood(db, id)
-      removed.blocks += 1
-    }
-    return removed
+    const prompts = expired('prompts', 'id')
+    const embedded = removePromptsForGood(db, prompts)
+    const blocks = expired('blocks', 'coalesce(scoped_to_prompt_id, id)')
+    removeBlocksForGood(db, blocks)
+    return { blocks: embedded + blocks.length, prompts: prompts.length }
   })
 }
 
-/** Gives how many blocks were embedded in the prompt and went with it. */
-export function removePromptForGood(db: DatabaseSync, id: string): number {
-  const embedded = db.prepare('SELECT id FROM blocks WHERE scoped_to_prompt_id = ?').all(id)
-  for (const block of embedded) deleteRatings(db, 'block', String(block.id))
-  deletePromptCascade(db, id)
-  deleteRatings(db, 'prompt', id)
+/** Gives how many blocks were embedded in the prompts and went with them. */
+function removePromptsForGood(db: DatabaseSync, ids: readonly string[]): number {
+  const embedded = embeddedBlockIds(db, ids)
+  deletePromptCascade(db, ids)
+  deleteRatings(db, 'prompt', ids)
+  deleteRatings(db, 'block', embedded)
   return embedded.length
 }
 
-export function removeBlockForGood(db: DatabaseSync, id: string) {
-  deleteBlockCascade(db, id)
-  deleteRatings(db, 'block', id)
+function removeBlocksForGood(db: DatabaseSync, ids: readonly string[]) {
+  deleteBlockCascade(db, ids)
+  deleteRatings(db, 'block', ids)
 }
 
-function deleteRatings(db: DatabaseSync, entityType: EntityType, id: string) {
-  db.prepare('DELETE FROM item_ratings WHERE entity_type = ? AND entity_id = ?').run(entityType, id)
+function deleteRatings(db: DatabaseSync, entityType: EntityType, ids: readonly string[]) {
+  db.prepare(`DELETE FROM item_ratings WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}`).run(
+    entityType,
+    JSON.stringify(ids),
+  )
 }
 
 type DeletedRow = { workspace_id: string; deleted_at: string; block_ids?: string | null }

@@ -74,7 +74,7 @@ test('a block that can’t be used leaves a note in its place', (t) => {
   const { id } = createDynamic(ids)
   setBlockArchived(old, true)
   deleteBlock(deleted)
-  deleteBlockCascade(getDb(), purged)
+  deleteBlockCascade(getDb(), [purged])
   updateSettings({ blockHeaderMarker: '==' })
 
   const resolved = resolvePromptText(id, 'local', {}, { preview: true })!

@@ -15,8 +15,12 @@ import { dirname } from 'node:path'
 /** Writes a file whole: whoever finds its name finds all of its bytes. */
 export function writeWholeFile(path: string, bytes: Uint8Array) {
   const draft = `${path}.tmp`
-  writeFileSync(draft, bytes, { flush: true })
-  moveDurably(draft, path)
+  try {
+    writeFileSync(draft, bytes, { flush: true })
+    moveDurably(draft, path)
+  } finally {
+    rmSync(draft, { force: true })
+  }
 }
 
 /** The file must have been flushed before: some disks keep a new name and lose the bytes. */

@@ -31,7 +31,7 @@ const LegacyPromptSchema = z.object({
   updatedAt: z.string(),
 })
 
-const LegacyConfigSchema = z.object({ blockTypes: z.unknown(), promptTypes: z.unknown() })
+const LegacyConfigSchema = z.object({ blockTypes: z.unknown(), promptTypes: z.unknown() }).partial()
 
 export function migrateFromJson(db: DatabaseSync) {
   withTransaction(db, () => {

@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import type { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { getDb } from './database.ts'
+import { adoptTeamLibrary } from './libraries.ts'
+import { runAsClient } from './requestContext.ts'
 import {
   assertPromptSetLinksStay,
   assertPromptSetSteps,
@@ -64,6 +66,7 @@ test('only usable prompts of the set’s own library may be added as steps', (t)
     elsewhere: { workspace_id: 'team', archived_at: 'now' },
     archived: { archived_at: 'now' },
   })
+  adoptTeamLibrary('team', 'Team', 'folder')
   assertPromptSetSteps(db, 'local', ['usable', 'usable'])
   for (const [id, problem] of [
     ['missing', 'There\'s no prompt with the id "missing" to add to the set.'],
@@ -83,6 +86,11 @@ test('only usable prompts of the set’s own library may be added as steps', (t)
     )
     assertPromptSetSteps(db, 'local', ['usable', id], [id])
   }
+  db.exec("UPDATE libraries SET ai_app_access = 'off' WHERE id = 'team'")
+  assert.throws(
+    () => runAsClient('mcp', () => assertPromptSetSteps(db, 'local', ['elsewhere'])),
+    new PromptSetError('There\'s no prompt with the id "elsewhere" to add to the set.'),
+  )
   assert.throws(
     () => assertPromptSetSteps(db, 'local', Array(51).fill('missing')),
     new PromptSetError('A prompt set holds up to 50 steps.'),

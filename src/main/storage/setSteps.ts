@@ -6,7 +6,7 @@ import { isRecord } from '../../shared/isRecord.ts'
 import type { PromptSetStep, UsedByPrompt } from '../../shared/items.ts'
 import { isSkillType } from '../../shared/text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../shared/text/promptSets.ts'
-import { LibraryRuleError } from './libraries.ts'
+import { isLibraryVisible, LibraryRuleError } from './libraries.ts'
 import { parseJson } from './parseJson.ts'
 import { IN_JSON_IDS } from './transactions.ts'
 
@@ -101,7 +101,10 @@ export function assertPromptSetSteps(
   if (added.length === 0) return
   const rows = promptStepRows(db, added)
   for (const id of added) {
-    const problem = stepProblem(id, rows.get(id), libraryId)
+    const prompt = rows.get(id)
+    // A library that is closed to the caller doesn't exist for it: no name from there may reach it.
+    const isSeen = prompt !== undefined && isLibraryVisible(prompt.workspace_id, db)
+    const problem = stepProblem(id, isSeen ? prompt : undefined, libraryId)
     if (problem) throw new PromptSetError(problem)
   }
 }

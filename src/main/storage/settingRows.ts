@@ -11,8 +11,14 @@ export function readSetting(key: string, fallback: unknown = null): unknown {
   return row ? JSON.parse(String(row.value)) : fallback
 }
 
+/**
+ * Changes the row where there is one. Put in anew it would count as a change for the
+ * person's other computers, even with the value that it had.
+ */
 export function writeSetting(key: string, value: unknown) {
   getDb()
-    .prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
+    .prepare(`
+      INSERT INTO settings (key, value) VALUES (?, ?)
+      ON CONFLICT (key) DO UPDATE SET value = excluded.value`)
     .run(key, JSON.stringify(value))
 }

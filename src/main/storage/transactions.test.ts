@@ -49,6 +49,20 @@ test('a callback that fails harms neither the others nor the result', (t) => {
   assert.deepEqual(events, ['after a new write'])
 })
 
+test('a full disk undoes the whole transaction, with what the caller writes after it', (t) => {
+  const { write, stored, events } = openNotebook(t)
+  const pages = getDb().prepare('PRAGMA page_count').get()?.page_count
+  getDb().exec(`PRAGMA max_page_count = ${pages}`)
+  const save = () => {
+    write('before')
+    assert.throws(() => withTransaction(getDb(), () => write('x'.repeat(100_000))), /full/)
+    write('after')
+  }
+  assert.throws(() => withTransaction(getDb(), save), /full/)
+  assert.deepEqual(stored(), [])
+  assert.deepEqual(events, ['undone before', 'undone after'])
+})
+
 test('a savepoint hands on as many callbacks as a large import has', (t) => {
   openTestLibrary(t)
   let kept = 0

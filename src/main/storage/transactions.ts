@@ -7,7 +7,12 @@ import type { DatabaseSync } from 'node:sqlite'
 import { changeStamp, runWithoutClient } from './requestContext.ts'
 
 type Callback = () => void
-type Scope = { commit: Callback[]; rollback: Callback[] }
+type Scope = {
+  commit: Callback[]
+  rollback: Callback[]
+  /** Why the transaction can't be committed any more. */
+  lostBy?: unknown
+}
 
 /** One scope for each open transaction or savepoint, innermost last. */
 const scopes: Scope[] = []
@@ -30,9 +35,11 @@ export function withTransaction<Result>(db: DatabaseSync, body: () => Result): R
   try {
     result = body()
     refusePromise(result)
+    if (scope.lostBy) throw scope.lostBy
     db.exec(steps.commit)
   } catch (error) {
     runAll(steps.undo.map((sql) => () => db.exec(sql)))
+    if (depth > 0 && !db.isTransaction) reopenLost(db, error)
     if (depth === 0) scopes.pop()
     runAll(scope.rollback)
     // What a savepoint's callbacks registered for the commit is dropped with it.
@@ -43,8 +50,9 @@ export function withTransaction<Result>(db: DatabaseSync, body: () => Result): R
   scopes.pop()
   const outer = scopes.at(-1)
   if (outer) {
-    outer.commit.push(...scope.commit)
-    outer.rollback.push(...scope.rollback)
+    // One by one: a large import has more than a single call takes.
+    for (const callback of scope.commit) outer.commit.push(callback)
+    for (const callback of scope.rollback) outer.rollback.push(callback)
   } else {
     runWithoutClient(() => runAll(scope.commit))
   }
@@ -137,6 +145,15 @@ function savepoint(name: string) {
     commit: `RELEASE SAVEPOINT ${name}`,
     undo: [`ROLLBACK TO SAVEPOINT ${name}`, `RELEASE SAVEPOINT ${name}`],
   }
+}
+
+/**
+ * On a full disk SQLite undoes the whole transaction, not only the savepoint. A caller that
+ * catches the error and goes on would keep what it writes from then on, so that is undone too.
+ */
+function reopenLost(db: DatabaseSync, error: unknown) {
+  scopes[0]!.lostBy = error
+  runAll([() => db.exec('BEGIN')])
 }
 
 function refusePromise(result: unknown) {

@@ -169,7 +169,7 @@ function SelectAllLine({ pageEntries, shownEntries, selected, onSelectAll }: Sel
       ) : (
         <>
           All {pageEntries.length} on this page are selected.
-          <Button variant="ghost" size="row" onClick={onSelectAll}>
+          <Button variant="ghost" size="row" onClick={onSelectAll} className="text-accent">
             Select all {shownEntries.length}
           </Button>
         </>

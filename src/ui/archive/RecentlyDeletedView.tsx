@@ -27,7 +27,8 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
   const actions = useDeletedActions(work, deleted.reload)
   const [question, setQuestion] = useState<AskedQuestion | null>(null)
 
-  const canActOn = ({ libraryId }: RecentlyDeletedItem) => getLibrary(libraryId)?.role === 'owner'
+  const canActOn = ({ libraryId }: RecentlyDeletedItem) =>
+    libraryId === PERSONAL_LIBRARY_ID || getLibrary(libraryId)?.role === 'owner'
   const items = deleted.items ?? []
   const shownItems = items.filter(({ name }) => matchesSearch(filter, name))
   const selectedItems = shownItems.filter(

@@ -1,6 +1,6 @@
 import { History, Pencil, X } from 'lucide-react'
 import { useState } from 'react'
-import { type Block, type ListedBlock, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { type ListedBlock, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { useLibraries } from '../foundation/useLibraries.tsx'
@@ -25,7 +25,7 @@ interface BlockHeaderProps {
 export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
   const hasVersions = useFeature('versionHistory')
   const hasRatings = useFeature('favoritesRatings')
-  const [blockInHistory, setBlockInHistory] = useState<Block | null>(null)
+  const [showsHistory, setShowsHistory] = useState(false)
   return (
     <header className="flex shrink-0 flex-col gap-2 px-4 pt-3">
       <div className="flex h-8 items-center gap-0.5">
@@ -36,11 +36,7 @@ export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
           <Pencil aria-hidden />
         </IconButton>
         {hasVersions && (
-          <IconButton
-            label="Version history"
-            hint="History"
-            onClick={() => setBlockInHistory(block)}
-          >
+          <IconButton label="Version history" hint="History" onClick={() => setShowsHistory(true)}>
             <History aria-hidden />
           </IconButton>
         )}
@@ -51,7 +47,10 @@ export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
       {hasRatings && <BlockMarks block={block} />}
       <BlockBadges block={block} />
       <ItemAuthors item={block} />
-      <BlockVersionHistoryDialog block={blockInHistory} onClose={() => setBlockInHistory(null)} />
+      <BlockVersionHistoryDialog
+        block={showsHistory ? block : null}
+        onClose={() => setShowsHistory(false)}
+      />
     </header>
   )
 }

@@ -29,8 +29,8 @@ export function BlockView({ ref, block, onEdit, onClose }: BlockViewProps) {
   const { resolved, preview, problem } = useBlockText(block)
   const { copyResolved, runtimeDialog } = useRuntimeCopy()
   const { copied, showCopied } = useCopied()
-
   const copying = useRequest()
+
   const copy = () =>
     copying.run(async () => {
       if (resolved && (await copyResolved(resolved))) showCopied()

@@ -74,7 +74,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         }
         className="min-h-40"
       >
-        {content()}
+        <div className="px-1">{content()}</div>
       </PaneDock>
       <NoteFormDialog
         request={request}

@@ -7,9 +7,9 @@ import {
   copyBlock,
   createBlock,
   deleteBlock,
-  getBlocks,
   getBlockVersions,
   getBlockWithUsedBy,
+  getEmbeddedBlocks,
   setBlockArchived,
   updateBlock,
 } from '../../library/blocks.ts'
@@ -37,8 +37,7 @@ export const blockRoutes = [
     const since = sinceParam(call)
     const archived = call.query.archived === 'true'
     if (call.query.embedded === 'true' && !archived) {
-      const embedded = getBlocks(scope).filter((block) => block.scopedToPromptId !== null)
-      return withBlockLibraryFields(embedded)
+      return withBlockLibraryFields(getEmbeddedBlocks(scope))
     }
     return since === null ? listBlocks(scope, archived) : blocksSince(scope, archived, since)
   }),

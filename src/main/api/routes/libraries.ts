@@ -10,6 +10,7 @@ import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/l
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import {
   getRecentlyDeleted,
+  libraryOfDeletedItem,
   purgeDeletedItems,
   restoreDeletedItem,
 } from '../../library/recentlyDeleted.ts'
@@ -25,7 +26,6 @@ import {
   getLibrary,
   isLibraryVisible,
   LIBRARY_MESSAGES,
-  LibraryRuleError,
   listLibraries,
   updateLibrary,
 } from '../../storage/libraries.ts'
@@ -75,13 +75,9 @@ export const libraryRoutes = [
     const missing = 'Deleted item not found'
     const { entityType } = params
     if (!isEntityType(entityType)) return notFound(missing)
-    try {
-      return restoreDeletedItem(entityType, id) ?? notFound(missing)
-    } catch (error) {
-      // "Library not found" would tell an AI app that a hidden library holds such an item.
-      if (error instanceof LibraryRuleError && error.status === 404) return notFound(missing)
-      throw error
-    }
+    const libraryId = libraryOfDeletedItem(entityType, id)
+    if (libraryId === null || !isLibraryVisible(libraryId)) return notFound(missing)
+    return restoreDeletedItem(entityType, id) ?? notFound(missing)
   }),
   route('POST', '/recently-deleted/purge', { body: PurgeDeletedInputSchema }, ({ body }) =>
     purgeDeletedItems(body.items),

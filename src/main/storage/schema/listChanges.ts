@@ -223,6 +223,8 @@ function recordBlocksOf(...rows: ('NEW' | 'OLD')[]): string[] {
 
 function blockIdsOf(row: 'NEW' | 'OLD'): string {
   const list = `${row}.block_ids`
-  return `SELECT CASE type WHEN 'text' THEN value WHEN 'object' THEN value ->> '$.blockId' END AS block_id
+  // As texts: a list that names 7 and "7" would otherwise give the feed the same row twice.
+  return `SELECT CAST(CASE type WHEN 'text' THEN value WHEN 'object' THEN value ->> '$.blockId' END
+      AS TEXT) AS block_id
     FROM json_each(CASE WHEN json_valid(${list}) THEN ${list} ELSE '[]' END)`
 }

@@ -52,7 +52,7 @@ export function QuestionDialog({
         </DialogHeader>
         <FieldError>{problem}</FieldError>
         <DialogFooter>
-          <Button variant="outline" onClick={onCancel}>
+          <Button variant="outline" disabled={busy} onClick={onCancel}>
             {cancelLabel}
           </Button>
           <Button variant={harmful ? 'destructive' : 'default'} busy={busy} onClick={onConfirm}>

@@ -5,6 +5,7 @@ import { cn } from '../../foundation/controls/cn.ts'
 import { HitIcon } from './HitIcon.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
 import {
+  EDGE,
   HEADING_HEIGHT,
   HIT_HEIGHT,
   hitsToDraw,
@@ -58,8 +59,8 @@ export function SearchResults({
     <div
       ref={scroller}
       onScroll={lookAgain}
-      style={{ maxHeight: `min(70vh, ${SIGHT_HEIGHT}px)` }}
-      className="overflow-y-auto p-1.5"
+      style={{ maxHeight: `min(70vh, ${SIGHT_HEIGHT}px)`, padding: EDGE }}
+      className="overflow-y-auto"
     >
       <div id={listId} role="listbox" aria-label="Search results" aria-busy={answer === null}>
         {placed.map((group) => (

@@ -5,6 +5,8 @@ import type { SearchGroup } from './searchGroups.ts'
 
 export const HEADING_HEIGHT = 28
 export const HIT_HEIGHT = 46
+/** The room around all rows. */
+export const EDGE = 6
 /** The most that can be in sight. */
 export const SIGHT_HEIGHT = 512
 /** A row is drawn some steps before it comes into sight, so that most scrolling draws nothing. */
@@ -18,7 +20,7 @@ export interface PlacedGroup extends SearchGroup {
 }
 
 export function placeGroups(groups: readonly SearchGroup[]): PlacedGroup[] {
-  let top = 0
+  let top = EDGE
   let firstIndex = 0
   return groups.map((group) => {
     const placed = { ...group, top: top + HEADING_HEIGHT, firstIndex }
@@ -51,6 +53,7 @@ export function scrollToHit(
   if (!group) return scrollTop
   const row = index - group.firstIndex
   const top = group.top + row * HIT_HEIGHT
-  const highest = row === 0 ? top - HEADING_HEIGHT : top
-  return Math.max(top + HIT_HEIGHT - sightHeight, Math.min(highest, scrollTop))
+  const highest = top - EDGE - (row === 0 ? HEADING_HEIGHT : 0)
+  const lowest = top + HIT_HEIGHT + EDGE - sightHeight
+  return Math.max(lowest, Math.min(highest, scrollTop))
 }

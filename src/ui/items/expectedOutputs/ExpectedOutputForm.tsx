@@ -102,12 +102,9 @@ function AttachmentChooser({ file, onChange }: AttachmentChooserProps) {
     const chosen = event.target.files?.[0] ?? null
     // The same file can then be chosen again.
     event.target.value = ''
-    if (chosen && chosen.size > MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES) {
-      const limit = MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES / 1024 ** 2
-      return setProblem(`${chosen.name} is larger than the ${limit}MB limit`)
-    }
-    setProblem('')
-    onChange(chosen)
+    const problem = chosen ? attachmentProblem(chosen) : ''
+    setProblem(problem)
+    if (problem === '') onChange(chosen)
   }
   return (
     <div className="flex min-w-0 flex-wrap items-center gap-2">
@@ -130,4 +127,12 @@ function AttachmentChooser({ file, onChange }: AttachmentChooserProps) {
       <FieldError className="basis-full">{problem}</FieldError>
     </div>
   )
+}
+
+function attachmentProblem({ name, size }: File): string {
+  if (size === 0) return `${name} is empty`
+  const limit = MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES / 1024 ** 2
+  return size > MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES
+    ? `${name} is larger than the ${limit}MB limit`
+    : ''
 }

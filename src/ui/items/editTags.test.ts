@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { suggestTags, withTag } from './editTags.ts'
+
+for (const [typed, expected] of [
+  [' sales ', ['Sales', 'sales']],
+  ['Sales', ['Sales']],
+  ['a, b', ['Sales', 'a, b']],
+  ['  ', ['Sales']],
+] as const) {
+  test(`adding "${typed}" to Sales`, () => assert.deepEqual(withTag(['Sales'], typed), expected))
+}
+
+test('at most six tags are suggested, none that the item has', () => {
+  const blocks = [{ tags: ['Tone', 'a1', 'a2', 'a3', 'a4'] }, { tags: ['a5', 'a6', 'A7', 'a1'] }]
+  const suggested = suggestTags('A', ['a2'], blocks, [{ tags: ['a8'] }])
+  assert.deepEqual(suggested, ['a1', 'a3', 'a4', 'a5', 'a6', 'A7'])
+})

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Block } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+
+test('an archived block is found from Home and comes back; the others go for good', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: fillLibrary })
+  const main = page.getByRole('main')
+  const search = page.getByRole('combobox', { name: 'Search' })
+
+  // By keyboard alone, from what the interface finds to what only the back end knows.
+  await search.waitFor()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('refund')
+  const archived = page.getByRole('group', { name: 'Archive' })
+  await archived.getByRole('option').first().waitFor()
+  await page.keyboard.press('Escape')
+  assert.equal(await search.inputValue(), 'refund')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await archived.getByRole('option', { name: 'Old refund rule', selected: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await main.getByRole('row', { name: 'Old refund rule' }).waitFor()
+  await main.getByRole('button', { name: 'Restore' }).click()
+  await main.getByText('Nothing archived matches “Old refund rule”.').waitFor()
+
+  await page.getByRole('button', { name: 'Clear search' }).click()
+  await page.route('**/blocks/*', (route) => route.abort(), { times: 1 })
+  await main.getByRole('checkbox', { name: 'Select all on this page' }).click()
+  await main.getByRole('button', { name: 'Delete' }).first().click()
+  const dialog = page.getByRole('alertdialog')
+  await dialog.getByText('They move to Recently deleted').waitFor()
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await main.getByRole('alert').getByText('Couldn’t delete 1 of 2 items.').waitFor()
+  // What failed is still selected.
+  await main.getByRole('button', { name: 'Delete' }).first().click()
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await main.getByText('Moved 1 item to Recently deleted.').waitFor()
+
+  await main.getByRole('radio', { name: 'Recently deleted' }).click()
+  await main.getByRole('button', { name: 'Empty Recently deleted' }).click()
+  await dialog.getByRole('button', { name: 'Empty Recently deleted' }).click()
+  await main.getByText('Deleted 2 items forever.').waitFor()
+  const { body: blocks } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  assert.deepEqual(
+    blocks.map(({ name }) => name),
+    ['Refund policy', 'Old refund rule'],
+  )
+})
+
+async function fillLibrary(backEnd: BackEnd) {
+  for (const name of ['Refund policy', 'Old refund rule', 'Draft 1', 'Draft 2']) {
+    const block = { type: 'Context', tags: [], content: 'Within 30 days.', folderId: null, name }
+    const { body } = await backEnd.request<Block>('renderer', 'POST', '/blocks', block)
+    if (name === 'Refund policy') continue
+    await backEnd.request('renderer', 'POST', `/blocks/${body.id}/archive`)
+  }
+}
