@@ -1,8 +1,4 @@
-import {
-  BlockInputSchema,
-  BlockPatchSchema,
-  CopyInputSchema,
-} from '../../../shared/schemas/blocks.ts'
+import { BlockInputSchema, BlockPatchSchema } from '../../../shared/schemas/blocks.ts'
 import {
   copyBlock,
   createBlock,
@@ -17,9 +13,7 @@ import { withBlockLibraryFields } from '../../library/libraryFields.ts'
 import { blocksSince, listBlocks, versionCountsSince } from '../../library/listReads.ts'
 import { getVersionCounts } from '../../library/promptVersions.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
-import { itemToEvaluate } from '../evaluation.ts'
 import {
-  libraryOf,
   listScope,
   notFound,
   requireLibraryOf,
@@ -27,6 +21,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
+import { itemRoutes } from './items.ts'
 
 const NOT_FOUND = 'Block not found'
 const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND)
@@ -57,36 +52,12 @@ export const blockRoutes = [
     return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND)
   }),
 
-  route('DELETE', '/blocks/:id', { status: 204 }, ({ id }) => {
-    const libraryId = libraryOf('block', id)
-    if (libraryId !== null) deleteBlock(id, libraryId)
+  ...itemRoutes('block', {
+    copy: copyBlock,
+    setArchived: setBlockArchived,
+    remove: deleteBlock,
+    versions: getBlockVersions,
   }),
-
-  route(
-    'POST',
-    '/blocks/:id/copy',
-    { body: CopyInputSchema, status: 201 },
-    ({ id, body }) => copyBlock(id, body, libraryOfBlock(id)) ?? notFound(NOT_FOUND),
-  ),
-  route(
-    'POST',
-    '/blocks/:id/archive',
-    {},
-    ({ id }) => setBlockArchived(id, true, libraryOfBlock(id)) ?? notFound(NOT_FOUND),
-  ),
-  route(
-    'POST',
-    '/blocks/:id/restore',
-    {},
-    ({ id }) => setBlockArchived(id, false, libraryOfBlock(id)) ?? notFound(NOT_FOUND),
-  ),
-
-  route('GET', '/blocks/:id/versions', {}, ({ id }) => {
-    const libraryId = libraryOf('block', id)
-    return libraryId === null ? [] : getBlockVersions(id, libraryId)
-  }),
-
-  route('GET', '/blocks/:id/evaluation', {}, ({ id }) => itemToEvaluate('block', id)),
 
   route('GET', '/version-counts', {}, (call) => {
     const scope = listScope(call)

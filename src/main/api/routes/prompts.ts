@@ -1,4 +1,3 @@
-import { CopyInputSchema } from '../../../shared/schemas/blocks.ts'
 import {
   PromptFromCodeInputSchema,
   PromptInputSchema,
@@ -22,9 +21,7 @@ import { getPromptVersions, restorePromptVersion } from '../../library/promptVer
 import { getPromptSetSteps, resolvePromptText } from '../../library/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from '../../library/saveFromCode.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
-import { itemToEvaluate } from '../evaluation.ts'
 import {
-  libraryOf,
   listScope,
   notFound,
   requireLibraryOf,
@@ -32,6 +29,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
+import { itemRoutes } from './items.ts'
 
 const NOT_FOUND = 'Prompt not found'
 const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND)
@@ -84,29 +82,12 @@ export const promptRoutes = [
     return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND)
   }),
 
-  route('DELETE', '/prompts/:id', { status: 204 }, ({ id }) => {
-    const libraryId = libraryOf('prompt', id)
-    if (libraryId !== null) deletePrompt(id, libraryId)
+  ...itemRoutes('prompt', {
+    copy: copyPrompt,
+    setArchived: setPromptArchived,
+    remove: deletePrompt,
+    versions: getPromptVersions,
   }),
-
-  route(
-    'POST',
-    '/prompts/:id/copy',
-    { body: CopyInputSchema, status: 201 },
-    ({ id, body }) => copyPrompt(id, body, libraryOfPrompt(id)) ?? notFound(NOT_FOUND),
-  ),
-  route(
-    'POST',
-    '/prompts/:id/archive',
-    {},
-    ({ id }) => setPromptArchived(id, true, libraryOfPrompt(id)) ?? notFound(NOT_FOUND),
-  ),
-  route(
-    'POST',
-    '/prompts/:id/restore',
-    {},
-    ({ id }) => setPromptArchived(id, false, libraryOfPrompt(id)) ?? notFound(NOT_FOUND),
-  ),
 
   route('GET', '/prompts/:id/resolve', {}, ({ id, query }) => {
     const options = { preview: query.preview === '1' }
@@ -124,12 +105,6 @@ export const promptRoutes = [
     return getPromptSetSteps(id, requireLibraryOf('prompt', id, missing)) ?? notFound(missing)
   }),
 
-  route('GET', '/prompts/:id/evaluation', {}, ({ id }) => itemToEvaluate('prompt', id)),
-
-  route('GET', '/prompts/:id/versions', {}, ({ id }) => {
-    const libraryId = libraryOf('prompt', id)
-    return libraryId === null ? [] : getPromptVersions(id, libraryId)
-  }),
   route('POST', '/prompts/:id/versions/:versionId/restore', {}, ({ id, params }) => {
     const missing = 'Prompt or version not found'
     const libraryId = requireLibraryOf('prompt', id, missing)

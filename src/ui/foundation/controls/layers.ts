@@ -1,5 +1,5 @@
 import { createContext, use, useEffect, useEffectEvent, useState } from 'react'
-import { addOpenLayer, isComposing } from './openLayers.ts'
+import { addOpenLayer, isComposing, type OpenLayer } from './openLayers.ts'
 
 /**
  * True while the window is locked: all that floats above the screen then waits, unseen,
@@ -13,24 +13,24 @@ export const LayersWait = createContext(false)
  * screen hears it. So a list in an editor or a key recorder can use Escape in a dialog.
  */
 export function useOpenLayer(isOpen: boolean, onEscape?: () => void) {
-  const takesEscape = onEscape !== undefined
-  const answerEscape = useEffectEvent(() => onEscape?.())
+  const takeEscape = useEffectEvent((event: KeyboardEvent, layer: OpenLayer) => {
+    if (!onEscape || event.key !== 'Escape' || isComposing(event) || !layer.isTop()) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    onEscape()
+  })
 
+  // Once for as long as it is open: the register knows the layers by their order.
   useEffect(() => {
     if (!isOpen) return
     const layer = addOpenLayer()
-    function takeEscape(event: KeyboardEvent) {
-      if (event.key !== 'Escape' || isComposing(event) || !layer.isTop()) return
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      answerEscape()
-    }
-    if (takesEscape) window.addEventListener('keydown', takeEscape, { capture: true })
+    const listener = (event: KeyboardEvent) => takeEscape(event, layer)
+    window.addEventListener('keydown', listener, { capture: true })
     return () => {
-      window.removeEventListener('keydown', takeEscape, { capture: true })
+      window.removeEventListener('keydown', listener, { capture: true })
       layer.remove()
     }
-  }, [isOpen, takesEscape])
+  }, [isOpen])
 }
 
 interface LayerProps {

@@ -1,0 +1,41 @@
+import type { EntityType } from '../../../shared/items.ts'
+import { type CopyInput, CopyInputSchema } from '../../../shared/schemas/blocks.ts'
+import { itemToEvaluate } from '../evaluation.ts'
+import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
+import { type Route, route } from '../route.ts'
+
+type Operations = {
+  copy: (id: string, input: CopyInput, libraryId: string) => unknown
+  setArchived: (id: string, archived: boolean, libraryId: string) => unknown
+  remove: (id: string, libraryId: string) => void
+  versions: (id: string, libraryId: string) => unknown[]
+}
+
+/** What the API does alike with a block and with a prompt. */
+export function itemRoutes(type: EntityType, operations: Operations): Route[] {
+  const path = `/${type}s/:id`
+  const missing = NOT_FOUND[type]
+
+  function setArchived(id: string, archived: boolean) {
+    const libraryId = requireLibraryOf(type, id, missing)
+    return operations.setArchived(id, archived, libraryId) ?? notFound(missing)
+  }
+
+  return [
+    route('DELETE', path, { status: 204 }, ({ id }) => {
+      const libraryId = libraryOf(type, id)
+      if (libraryId !== null) operations.remove(id, libraryId)
+    }),
+    route('POST', `${path}/copy`, { body: CopyInputSchema, status: 201 }, ({ id, body }) => {
+      const libraryId = requireLibraryOf(type, id, missing)
+      return operations.copy(id, body, libraryId) ?? notFound(missing)
+    }),
+    route('POST', `${path}/archive`, {}, ({ id }) => setArchived(id, true)),
+    route('POST', `${path}/restore`, {}, ({ id }) => setArchived(id, false)),
+    route('GET', `${path}/versions`, {}, ({ id }) => {
+      const libraryId = libraryOf(type, id)
+      return libraryId === null ? [] : operations.versions(id, libraryId)
+    }),
+    route('GET', `${path}/evaluation`, {}, ({ id }) => itemToEvaluate(type, id)),
+  ]
+}
