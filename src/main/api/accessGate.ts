@@ -2,7 +2,7 @@ import { randomUUID, timingSafeEqual } from 'node:crypto'
 import type { NextFunction, Request, Response } from 'express'
 import { MCP_CLIENT_HEADER, MCP_TOOLS_HEADER } from '../../shared/chat/mcpTools.ts'
 import { currentClient } from '../storage/requestContext.ts'
-import { getSettings } from '../storage/settings.ts'
+import { readExternalAccess } from '../storage/settings.ts'
 import { noteAccess } from './accessLog.ts'
 import {
   apiRoutePath,
@@ -42,7 +42,7 @@ export function accessGate(request: Request, response: Response, next: NextFunct
   }
 
   if (isKeptFrom(client, request, routePath)) return refuse(APP_ONLY)
-  const { externalAccess } = getSettings()
+  const externalAccess = readExternalAccess()
   if (externalAccess === 'off') return refuse(TURNED_OFF)
   if (client === 'mcp' && !isOwnCall(request)) {
     noteMcpConnection(name, request.get(MCP_TOOLS_HEADER))

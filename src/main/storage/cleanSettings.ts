@@ -107,7 +107,7 @@ export function normalizeLocalModelChoice(stored: unknown): string | null {
 }
 
 /** The stored value where a save would accept it, else the default. */
-function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unknown) {
+export function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unknown) {
   const saved = AppSettingsPatchSchema.shape[key].safeParse(value).data
   // Null is a choice of the person's: "never".
   return (saved === undefined ? DEFAULT_SETTINGS[key] : saved) as AppSettings[Key]

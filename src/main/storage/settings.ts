@@ -9,7 +9,7 @@ import {
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { type BlockFormat, normalizeBlockFormat } from '../../shared/text/blocks.ts'
 import { purgeWebHistory } from '../webTabs/history.ts'
-import { cleanSettings } from './cleanSettings.ts'
+import { cleanSettings, savedOrDefault } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
 import { clearRuntimeValueHistory } from './runtimeValues.ts'
@@ -33,7 +33,14 @@ export function getSettings(): AppSettings {
   )
 }
 
-/** How blocks are put together, without the cost of reading every setting. */
+// Every outside request and every composed prompt asks for these: they cost less alone.
+
+/** What outside programs may do. */
+export function readExternalAccess(): AppSettings['externalAccess'] {
+  return savedOrDefault('externalAccess', readSetting('externalAccess'))
+}
+
+/** How blocks are put together. */
 export function readBlockFormat(): BlockFormat {
   return normalizeBlockFormat({
     blockHeaderMarker: readSetting('blockHeaderMarker'),

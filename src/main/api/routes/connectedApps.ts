@@ -1,5 +1,5 @@
 import { McpClientIdSchema } from '../../../shared/schemas/routes.ts'
-import { getSettings } from '../../storage/settings.ts'
+import { readExternalAccess } from '../../storage/settings.ts'
 import { addClient, getClientsOverview } from '../connectedApps.ts'
 import { HttpError } from '../errors.ts'
 import { apiPort } from '../listeningPort.ts'
@@ -10,7 +10,7 @@ export const connectedAppRoutes = [
   route('GET', '/mcp/clients', {}, () => getClientsOverview(apiPort())),
   route('POST', '/mcp/clients/:client/add', {}, ({ params }) => {
     const client = McpClientIdSchema.safeParse(params.client).data ?? notFound('Unknown AI agent')
-    if (getSettings().externalAccess === 'off') {
+    if (readExternalAccess() === 'off') {
       throw new HttpError(
         409,
         'Connected apps are Off. Choose Full access or Read-only above, then add.',
