@@ -113,10 +113,12 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
   }
   if (place.headless) answerDialogs(session)
   if (settings.onConsole) await reportConsole(session, settings.onConsole)
+  const setup = pageSetup(place.page, settings)
   const { push: pushToPage, ready } = connectScript({
     session,
     frameId: place.targetId,
-    script: pageScript(pageSetup(place.page, settings)),
+    origin: setup.pageOrigin,
+    script: pageScript(setup),
     async answer(channel, args) {
       const own = ownAnswers[channel]
       return own ? own(...(args as never[])) : settings.bridge.answer(channel, args)

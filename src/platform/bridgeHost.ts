@@ -28,6 +28,8 @@ export interface ScriptPlace {
   session: Session
   /** The page's main frame: the same script runs in frames inside the page, and is never heard there. */
   frameId: string
+  /** Only a page of this origin is heard and told of events; without one, every page. */
+  origin?: string
   script: string
   /** The name of a world that the page's own scripts can't see; without one, the page's own. */
   world?: string
@@ -44,9 +46,12 @@ export interface ConnectedScript {
 export function connectScript(place: ScriptPlace): ConnectedScript {
   const { session, frameId, script, world, answer } = place
   let context: number | null = null
-  session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+  session.on('Runtime.executionContextCreated', ({ context: { id, name, origin, auxData } }) => {
     const isOurWorld = world ? name === world : auxData?.isDefault
-    if (isOurWorld && auxData?.frameId === frameId) context = id
+    if (!isOurWorld || auxData?.frameId !== frameId) return
+    // An address that is dropped onto an ordinary window leads it away, past the page's guards.
+    const isOurPage = place.origin === undefined || place.origin === origin
+    context = isOurPage ? id : null
   })
 
   const send = (contextId: number, message: BackEndMessage) => {

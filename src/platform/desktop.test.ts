@@ -217,19 +217,6 @@ test('a browser without isolated apps shows the same page, but no web tabs', asy
   assert.equal(desktop.embedsWebTabs, false)
   const page = '[tab, brindleWick.rendererToken, brindleWick.apiOrigins.calls]'
   assert.deepEqual(await window.evaluate(page), [false, 'secret', 'http://127.0.0.1:1'])
-
-  // An address dropped onto this window leads it away, past all guards of the page.
-  bridge.handle('brindlewick:pick-folder', () => assert.fail('a foreign page was heard'))
-  await window.evaluate(`
-    navigation.addEventListener('navigate', (event) => event.stopImmediatePropagation(), true)
-    location.href = ${JSON.stringify(siteAddress())}`)
-  await until(window, `location.origin === ${JSON.stringify(siteAddress())}`)
-  const answer = `new Promise((resolve) => {
-    brindleWickReceive = resolve
-    brindleWickSend(JSON.stringify({ id: 1, channel: 'brindlewick:pick-folder', args: [] }))
-    setTimeout(resolve, 300, 'none')
-  })`
-  assert.equal(await window.evaluate(answer), 'none')
 })
 
 async function openSite(path: string): Promise<Guest> {

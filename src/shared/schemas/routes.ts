@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { MAX_PURGED_AT_ONCE } from '../libraries.ts'
 import { idString, PromptItemKindSchema, SaveModeSchema } from './items.ts'
 import { queryBoolean, queryList, queryNumber } from './queries.ts'
 import { recordOf } from './record.ts'
@@ -81,7 +82,7 @@ export const PurgeDeletedInputSchema = z.strictObject({
   items: z
     .array(z.strictObject({ entityType: z.enum(['block', 'prompt']), id: idString }))
     .min(1)
-    .max(10_000),
+    .max(MAX_PURGED_AT_ONCE),
 })
 
 export const ProfilePatchSchema = z.strictObject({

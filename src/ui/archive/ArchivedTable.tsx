@@ -108,11 +108,7 @@ function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRow
       </ListCell>
       <ListCell>{kindLabel(entry)}</ListCell>
       <ListCell title={entry.type}>
-        {entry.type && (
-          <Badge variant="secondary">
-            <span className="truncate">{entry.type}</span>
-          </Badge>
-        )}
+        {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
       </ListCell>
       <ListCell title={folderPathLabel(folders, entry.folderId)}>
         {folderShortLabel(folders, entry.folderId)}

@@ -44,7 +44,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
         hasTeamItems: targets.some(({ libraryId }) => libraryId !== PERSONAL_LIBRARY_ID),
         ...(isEverything && {
           everything: {
-            hidden: targets.filter((item) => !shownItems.includes(item)).length,
+            hidden: targets.length - shownItems.filter(canActOn).length,
             kept: items.length - targets.length,
           },
         }),

@@ -3,6 +3,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/useAppData.tsx'
 import { selectionKey } from '../library/selection.ts'
 import { purgeNotice, restoredNotice } from './archiveTexts.ts'
+import { purgeDeleted } from './purgeDeleted.ts'
 import type { ListWork } from './useListWork.ts'
 
 export function deletedKey({ entityType, id }: Pick<RecentlyDeletedItem, 'entityType' | 'id'>) {
@@ -36,9 +37,8 @@ export function useDeletedActions(work: ListWork, reload: () => Promise<void>) {
       }),
     purge: (items: readonly RecentlyDeletedItem[]) =>
       work.runBulkWork(async () => {
-        const targets = items.map(({ entityType, id }) => ({ entityType, id }))
-        const result = await apiClient.recentlyDeleted.purge(targets)
-        await reload()
+        // What is gone before a failure is gone.
+        const result = await purgeDeleted(items).finally(reload)
         work.setSelected(new Set(result.skipped.map(deletedKey)))
         return purgeNotice(result)
       }),

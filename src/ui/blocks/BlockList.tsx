@@ -1,22 +1,18 @@
-import { memo, useMemo, useState } from 'react'
+import { memo } from 'react'
 import { cutText } from '../../shared/cutText.ts'
-import type { Block } from '../../shared/items.ts'
 import { MarkdownView } from '../editors/MarkdownView.tsx'
 import { useAppData } from '../foundation/useAppData.tsx'
 import { useAppFilters } from '../foundation/useAppFilters.tsx'
-import { BlockVersionHistoryDialog } from '../items/BlockVersionHistoryDialog.tsx'
+import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
 import type { TileGroup } from '../library/contracts.ts'
-import { type ArtifactEntry, toEntries } from '../library/entries.ts'
-import { BulkMoveDialog } from '../library/folders/BulkMoveDialog.tsx'
+import type { ArtifactEntry } from '../library/entries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
-import { BlockUsedByDialog } from '../library/removing/BlockUsedByDialog.tsx'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
-import { usedByCountsFor } from '../library/usedBy.ts'
-import { useBlockActions } from './useBlockActions.ts'
+import { useFolderEntries } from '../library/useFolderEntries.ts'
 
 const SORT_KEYS: readonly ColumnKey[] = [
   'name',
@@ -42,25 +38,27 @@ interface BlockListProps {
 export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) {
   const { config } = useAppData()
   const { activeFolderId, activeLibraryId, selectFolder } = useAppFilters()
-  const list = useListedBlocks()
-  const [blockInUse, setBlockInUse] = useState<Block | null>(null)
-  const [blockInHistory, setBlockInHistory] = useState<Block | null>(null)
+  const list = useArtifactListState({
+    storageKey: 'blocks',
+    entries: useFolderEntries(activeFolderId, 'block'),
+    sortKeys: SORT_KEYS,
+    neverShown: ['category', 'typeCategory'],
+    defaults: { view: 'tile', sortKey: 'name', sortDir: 'asc' },
+  })
   const bulk = useBulkFolderActions(`${activeLibraryId} ${activeFolderId}`)
-  const { contextMenuActions, rowActions, bulkActions } = useBlockActions({
+  const { contextMenuActions, usedByButton, dialogs } = useEntryActions({
     bulk,
-    onEdit,
-    onRemove,
-    onShowHistory: setBlockInHistory,
-    onShowUsers: setBlockInUse,
+    onEdit: ({ id }) => onEdit(id),
+    onRemove: (entry) => onRemove([entry]),
   })
 
   return (
     <>
       <ArtifactBrowser
         list={list}
-        selection={bulk.listSelection(list.sortedEntries, bulkActions(list.sortedEntries))}
+        selection={bulk.listSelection(list.sortedEntries, onRemove)}
         contextMenuActions={contextMenuActions}
-        rowActions={rowActions}
+        rowActions={[usedByButton]}
         onRowClick={({ id }) => onOpen(id)}
         onRowDoubleClick={({ id }) => onEdit(id)}
         onLocationClick={selectFolder}
@@ -75,30 +73,9 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
             : `No blocks match “${list.filter}”.`
         }
       />
-      <BulkMoveDialog bulk={bulk} />
-      <BlockVersionHistoryDialog block={blockInHistory} onClose={() => setBlockInHistory(null)} />
-      <BlockUsedByDialog block={blockInUse} onClose={() => setBlockInUse(null)} />
+      {dialogs}
     </>
   )
-}
-
-function useListedBlocks() {
-  const { blocks, prompts, versionCounts } = useAppData()
-  const { activeFolderId } = useAppFilters()
-  const entries = useMemo(() => {
-    const here = blocks.filter(
-      ({ folderId }) => activeFolderId === null || folderId === activeFolderId,
-    )
-    return toEntries(here, [], { versionCounts, usedByCounts: usedByCountsFor(prompts) })
-  }, [blocks, prompts, versionCounts, activeFolderId])
-
-  return useArtifactListState({
-    storageKey: 'blocks',
-    entries,
-    sortKeys: SORT_KEYS,
-    neverShown: ['category', 'typeCategory'],
-    defaults: { view: 'tile', sortKey: 'name', sortDir: 'asc' },
-  })
 }
 
 /** The configured types first, then whatever else is there. */

@@ -53,10 +53,7 @@ export function MarkdownRichEditor({
       createVariableColors(() => latest.current.known),
       createVariableSuggestionExtension(() => latest.current.variableNames, setSuggestion),
     ],
-  }))
-  const editor = useEditor({
-    ...setUp,
-    autofocus: autoFocus && 'end',
+    autofocus: autoFocus && ('end' as const),
     editorProps: {
       attributes: {
         ...(id && { id }),
@@ -65,6 +62,9 @@ export function MarkdownRichEditor({
         'aria-placeholder': placeholder,
       },
     },
+  }))
+  const editor = useEditor({
+    ...setUp,
     onUpdate: ({ editor }) => onChange(getMarkdown(editor)),
   })
 

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
-import { isForControl } from '../library/isForControl.ts'
+import { isForControl } from '../foundation/isForControl.ts'
 import { MarkdownView } from './MarkdownView.tsx'
 
 interface PreviewCardProps {

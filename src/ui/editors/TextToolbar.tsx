@@ -2,9 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { redo, redoDepth, undo, undoDepth } from '@tiptap/pm/history'
 import { useEditorState } from '@tiptap/react'
 import { Bold, Italic, List, ListOrdered, Redo2, Undo2 } from 'lucide-react'
+import { memo } from 'react'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 
-export function TextToolbar({ editor }: { editor: Editor }) {
+/** Drawn anew only when one of its buttons changes, not with every key. */
+export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
   const { canUndo, canRedo, ...is } = useEditorState({
     editor,
     selector: ({ editor }) => ({
@@ -61,4 +63,4 @@ export function TextToolbar({ editor }: { editor: Editor }) {
       </IconButton>
     </div>
   )
-}
+})

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { MENU, MENU_ROW } from '../foundation/controls/menuStyle.ts'
 import { Popover, PopoverAnchor, PopoverContent } from '../foundation/controls/Popover.tsx'
@@ -11,7 +11,7 @@ interface VariableSuggestionsProps {
 }
 
 /** The list at the caret. The focus always stays in the editor. */
-export function VariableSuggestions({ suggestion, known }: VariableSuggestionsProps) {
+export const VariableSuggestions = memo(({ suggestion, known }: VariableSuggestionsProps) => {
   const anchor = useRef({ getBoundingClientRect: () => new DOMRect() })
   const items = suggestion?.items ?? []
   if (suggestion) anchor.current = { getBoundingClientRect: suggestion.clientRect }
@@ -37,7 +37,7 @@ export function VariableSuggestions({ suggestion, known }: VariableSuggestionsPr
       </PopoverContent>
     </Popover>
   )
-}
+})
 
 interface SuggestionProps {
   name: string

@@ -1,4 +1,4 @@
-import { useCopied } from '../items/useCopied.ts'
+import { useCopied } from '../foundation/useCopied.ts'
 import { downloadMarkdown } from './markdownFile.ts'
 
 /** Copies and saves a document as the markdown that it is. */

@@ -1,4 +1,5 @@
 import { escapeTextForGrammar } from './escapeText.ts'
+import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { BOLD, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
 import { joinSpans, renderedBlocks, type Span, verbatimParts } from './verbatim.ts'
 
@@ -15,6 +16,18 @@ interface Block {
   /** What is written as it is. */
   verbatim: Span[]
 }
+
+/** A part of a block that is bold or italic throughout, or nowhere. */
+interface Stretch extends MarkedText {
+  /** For each character whether it is written as it is: 1 or 0. */
+  isVerbatim: Uint8Array
+  /** The characters written right before and behind it; "" for none. */
+  before: string
+  after: string
+}
+
+/** With each key only one stretch of a text changes. */
+export const writtenStretches = createRoundMemory<string>()
 
 /**
  * Writes a paragraph as markdown, and gives the marks that it reads back with. Not every
@@ -39,33 +52,45 @@ function writeBlock({ text, marks }: MarkedText): { markdown: string; marks: Uin
   for (const { start, end } of joinSpans([...tokens, ...spans]))
     marks.fill(marks[start], start, end)
   trimSpaces(text, marks)
-  const block = { text, verbatim: joinSpans([...tokens, ...code, ...spans]) }
+  const verbatim = joinSpans([...tokens, ...code, ...spans])
+  const isVerbatim = new Uint8Array(text.length)
+  for (const { start, end } of verbatim) isVerbatim.fill(1, start, end)
 
   let markdown = ''
+  let before = ''
   for (let start = 0, end = 0; start < text.length; start = end) {
     const isMarked = marks[start] !== 0
     while (end < text.length && (marks[end] !== 0) === isMarked) end += 1
-    const range = { start, end }
-    const written = isMarked
-      ? writeMarked(block, marks, range, markdown)
-      : writeRange(block, marks, range, markdown, SIGNS)
+    const written = writeStretch({
+      text: text.slice(start, end),
+      marks: marks.subarray(start, end),
+      isVerbatim: isVerbatim.subarray(start, end),
+      before,
+      after: marks[end] ? '*' : /^.?/su.exec(text.slice(end, end + 2))![0],
+    })
     if (written === null) {
       // Without these marks, other parts may be code.
-      simplify(block, marks, range)
+      simplify({ text, verbatim }, marks, { start, end })
       return writeBlock({ text, marks })
     }
     markdown += written
+    before = /.$/su.exec(written.slice(-2))![0]
   }
   return { markdown, marks }
 }
 
-/** Writes a marked stretch in the first way that reads back the same; null when there is none. */
-function writeMarked(block: Block, marks: Uint8Array, range: Span, before: string) {
-  for (const signs of [SIGNS, ...OTHER_SIGNS]) {
-    const markdown = writeRange(block, marks, range, before, signs)
-    if (readsBack(block.text, marks, range, markdown, before)) return markdown
-  }
-  return null
+/** Writes a stretch in the first way that reads back the same; null when there is none. */
+function writeStretch(stretch: Stretch): string | null {
+  const { text, marks, isVerbatim, before, after } = stretch
+  const key = JSON.stringify([before, after, text]) + bytesAsText(marks) + bytesAsText(isVerbatim)
+  return writtenStretches.answer(key, () => {
+    if (marks[0] === 0) return writeWith(SIGNS, stretch)
+    for (const signs of [SIGNS, ...OTHER_SIGNS]) {
+      const markdown = writeWith(signs, stretch)
+      if (readsBack(markdown, stretch)) return markdown
+    }
+    return null
+  })
 }
 
 /** Takes off some marks: those on signs right beside a letter, else all italic, else all. */
@@ -77,20 +102,14 @@ function simplify(block: Block, marks: Uint8Array, { start, end }: Span) {
   if (!hasChanged()) marks.fill(0, start, end)
 }
 
-function readsBack(
-  text: string,
-  marks: Uint8Array,
-  { start, end }: Span,
-  markdown: string,
-  before: string,
-): boolean {
+function readsBack(markdown: string, { text, marks, before, after }: Stretch): boolean {
   // Only the kind of the neighbouring characters matters, and these mean nothing themselves.
-  const left = before && alike(/.$/su.exec(before)![0])
-  const right = end < text.length ? alike(/^./su.exec(text.slice(end, end + 2))![0]) : ''
+  const left = before && alike(before)
+  const right = after && alike(after)
   const read = readInline(left + markdown + right)
   return (
-    read.text === left + text.slice(start, end) + right &&
-    marks.subarray(start, end).every((mark, index) => mark === read.marks[left.length + index])
+    read.text === left + text + right &&
+    marks.every((mark, index) => mark === read.marks[left.length + index])
   )
 }
 
@@ -99,45 +118,37 @@ function alike(character: string): string {
   return /[\p{P}\p{S}]/u.test(character) ? '.' : 'x'
 }
 
-function writeRange(
-  { text, verbatim }: Block,
-  marks: Uint8Array,
-  { start, end }: Span,
-  before: string,
-  signs: Signs,
-): string {
-  const ahead = verbatim.filter((span) => span.end > start && span.start < end)
+function writeWith(signs: Signs, { text, marks, isVerbatim, before, after }: Stretch): string {
   const open: number[] = []
-  let markdown = switchMarks(open, marks, { start, end }, signs)
-  for (let position = start, next = start; position < end; position = next) {
-    while (ahead[0]?.end <= position) ahead.shift()
-    const isVerbatim = ahead[0]?.start <= position
-    const limit = Math.min(end, ahead[0]?.[isVerbatim ? 'end' : 'start'] ?? end)
-    next = position + 1
-    while (next < limit && marks[next] === marks[position]) next += 1
-
-    const piece = text.slice(position, next)
-    const following = switchMarks(open, marks, { start: next, end }, signs)
+  let markdown = switchMarks(open, marks, 0, signs)
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    while (marks[end] === marks[start] && isVerbatim[end] === isVerbatim[start]) end += 1
+    const piece = text.slice(start, end)
+    const following = switchMarks(open, marks, end, signs)
     const last = markdown.at(-1) ?? before.at(-1) ?? ''
-    const after = following[0] ?? (marks[next] && next === end ? '*' : (text[next] ?? ''))
-    markdown += isVerbatim
+    markdown += isVerbatim[start]
       ? piece
-      : escapeTextForGrammar(piece, last === '' || last === '\n', last, after)
+      : escapeTextForGrammar(
+          piece,
+          last === '' || last === '\n',
+          last,
+          following[0] ?? text[end] ?? after.charAt(0),
+        )
     markdown += following
   }
   return markdown
 }
 
-/** The signs before a range: closes what has ended, then opens what begins. */
-function switchMarks(open: number[], marks: Uint8Array, { start, end }: Span, signs: Signs) {
-  const wanted = start < end ? marks[start] : 0
+/** The signs before a position: closes what has ended, then opens what begins. */
+function switchMarks(open: number[], marks: Uint8Array, position: number, signs: Signs): string {
+  const wanted = marks[position] ?? 0
   let written = ''
   while (open.some((mark) => !(wanted & mark))) written += signs[open.pop()!]
 
   function endOf(mark: number) {
-    let position = start
-    while (position < end && marks[position] & mark) position += 1
-    return position
+    let end = position
+    while (marks[end] & mark) end += 1
+    return end
   }
   const opening = [BOLD, ITALIC].filter((mark) => wanted & mark && !open.includes(mark))
   // What lasts longer goes around the other.

@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
+import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { layoutOf, markedTextOf } from './textDocument.ts'
 import type { MarkedText } from './textGrammar.ts'
 import {
@@ -10,30 +11,26 @@ import {
   tokenSpans,
   withWholeTokens,
 } from './verbatim.ts'
-import { writeParagraph } from './writeParagraph.ts'
+import { writeParagraph, writtenStretches } from './writeParagraph.ts'
 
 const MARKERS = { bulletList: ['-', '*', '+'], orderedList: ['.', ')'] }
 const LARGEST_NUMBER = 999_999_999
 
-// With each key only one paragraph changes. The others are taken from the last time.
-let known = new Map<string, string>()
-let lastKnown = known
+// With each key only one paragraph changes.
+const writtenParagraphs = createRoundMemory<string>()
 
 /** Writes the editor's document as the text to store. */
 export function writeText(document: JSONContent): string {
-  lastKnown = known
-  known = new Map()
+  writtenParagraphs.startRound()
+  writtenStretches.startRound()
   return writeBlocks(document.content ?? [], false).join('\n')
 }
 
 function writeUnlessKnown({ text, marks }: MarkedText): string {
-  let key = text
-  for (let index = 0; index < text.length; index += 1) {
-    if (marks[index] !== (marks[index - 1] ?? 0)) key += `\0${index} ${marks[index]}`
-  }
-  const markdown = lastKnown.get(key) ?? writeParagraph({ text, marks }).markdown
-  known.set(key, markdown)
-  return markdown
+  return writtenParagraphs.answer(
+    text + bytesAsText(marks),
+    () => writeParagraph({ text, marks }).markdown,
+  )
 }
 
 interface WrittenList {
@@ -101,14 +98,16 @@ function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number)
 
 function joinParagraphs(paragraphs: readonly JSONContent[]): MarkedText {
   let text = ''
+  let last = ''
   const marked: [number, Uint8Array][] = []
   for (const paragraph of paragraphs) {
     const part = markedTextOf(paragraph)
     if (part.text.trim() === '') continue
-    const least = isFence(part.text) || isFence(text.slice(marked.at(-1)?.[0])) ? 0 : 1
+    const least = isFence(part.text) || isFence(last) ? 0 : 1
     if (text) text += '\n'.repeat(Math.max(layoutOf(paragraph).blankLines ?? 1, least) + 1)
     marked.push([text.length, part.marks])
     text += part.text
+    last = part.text
   }
   const marks = new Uint8Array(text.length)
   for (const [start, part] of marked) marks.set(part, start)
@@ -128,15 +127,14 @@ interface Part extends MarkedText {
 
 /** Cuts a text at its blank lines, and before and behind each fence. */
 function cutParagraphs({ text, marks }: MarkedText): Part[] {
-  const tokens = tokenSpans(text)
-  const fences = fenceSpans(withWholeTokens(text, tokens))
-  const whole = [...tokens, ...fences]
+  const lines = withWholeTokens(text, tokenSpans(text))
+  const fences = fenceSpans(lines)
   const gaps: Span[] = []
-  for (const { index, 0: gap } of text.matchAll(/(?:^|\n)(?:[ \t]*\n)+|\n(?:[ \t]*$)?/g)) {
+  for (const { index, 0: gap } of lines.matchAll(/(?:^|\n)(?:[ \t]*\n)+|\n(?:[ \t]*$)?/g)) {
     const end = index + gap.length
     const isBlank = gap.length > 1 || index === 0 || end === text.length
     const isBorder = fences.some((fence) => fence.start === end || fence.end === index)
-    if ((isBlank || isBorder) && !isInside(whole, index)) gaps.push({ start: index, end })
+    if ((isBlank || isBorder) && !isInside(fences, index)) gaps.push({ start: index, end })
   }
 
   const parts: Part[] = []
@@ -154,16 +152,14 @@ function cutParagraphs({ text, marks }: MarkedText): Part[] {
 }
 
 function splitLines(markdown: string): string[] {
-  const tokens = tokenSpans(markdown)
-  if (tokens.length === 0) return markdown.split('\n')
-  const lines: string[] = []
-  let start = 0
-  for (const { index } of markdown.matchAll(/\n/g)) {
-    if (isInside(tokens, index)) continue
-    lines.push(markdown.slice(start, index))
-    start = index + 1
-  }
-  return [...lines, markdown.slice(start)]
+  let end = -1
+  return withWholeTokens(markdown, tokenSpans(markdown))
+    .split('\n')
+    .map(({ length }) => {
+      const start = end + 1
+      end = start + length
+      return markdown.slice(start, end)
+    })
 }
 
 /** Behind a list, a line that is indented like the list's text would belong to it. */

@@ -1,23 +1,22 @@
 import { FolderOpen, FolderPlus } from 'lucide-react'
-import { useState } from 'react'
-import type { Block, Folder } from '../../shared/items.ts'
-import { BlockVersionHistoryDialog } from '../items/BlockVersionHistoryDialog.tsx'
+import type { Folder } from '../../shared/items.ts'
+import type { OpenRequest } from '../foundation/screens.ts'
+import { useNavigation } from '../foundation/useNavigation.tsx'
+import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import type { LeadingItems } from '../library/contracts.ts'
-import { BulkMoveDialog } from '../library/folders/BulkMoveDialog.tsx'
+import type { ArtifactEntry } from '../library/entries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
-import { BlockUsedByDialog } from '../library/removing/BlockUsedByDialog.tsx'
 import { useRemoveEntries } from '../library/removing/useRemoveEntries.ts'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
 import { DraggableEntry } from './DraggableEntry.tsx'
-import { explorerBulkActions } from './explorerBulkActions.ts'
 import { FolderRow, FolderTile } from './FolderViews.tsx'
-import { useEntryActions } from './useEntryActions.ts'
 import { useExplorerItems } from './useExplorerItems.ts'
 import type { ExplorerPlace } from './useExplorerPlace.ts'
+import { useSingleClick } from './useSingleClick.ts'
 
 interface ExplorerListProps {
   place: ExplorerPlace
@@ -27,15 +26,18 @@ interface ExplorerListProps {
 export function ExplorerList({ place, folderActions }: ExplorerListProps) {
   const { mode, folderId, openFolder } = place
   const { list, shownFolders } = useExplorerItems(place)
-  const [blockInUse, setBlockInUse] = useState<Block | null>(null)
-  const [blockInHistory, setBlockInHistory] = useState<Block | null>(null)
+  const { openItem } = useNavigation()
+  const { afterSingleClick, cancelClick } = useSingleClick()
   const bulk = useBulkFolderActions(`${mode} ${folderId}`)
   const { removeEntries, removeDialog } = useRemoveEntries()
-  const { preview, edit, contextMenuActions, rowActions } = useEntryActions({
+  function open({ kind, id }: ArtifactEntry, mode: OpenRequest['mode']) {
+    cancelClick()
+    openItem(kind, id, mode)
+  }
+  const { contextMenuActions, rowActions, dialogs } = useEntryActions({
     bulk,
+    onEdit: (entry) => open(entry, 'edit'),
     onRemove: (entry) => removeEntries([entry]),
-    onShowHistory: setBlockInHistory,
-    onShowUsers: setBlockInUse,
   })
 
   const folderProps = (folder: Folder) => ({
@@ -61,17 +63,11 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
   const browser = (
     <ArtifactBrowser
       list={list}
-      selection={bulk.listSelection(
-        list.sortedEntries,
-        explorerBulkActions(bulk, list.sortedEntries, shownFolders, (entries) =>
-          removeEntries(entries, bulk.clearSelection),
-        ),
-        shownFolders,
-      )}
+      selection={bulk.listSelection(list.sortedEntries, removeEntries, shownFolders)}
       contextMenuActions={contextMenuActions}
       rowActions={rowActions}
-      onRowClick={preview}
-      onRowDoubleClick={edit}
+      onRowClick={(entry) => afterSingleClick(() => open(entry, 'preview'))}
+      onRowDoubleClick={(entry) => open(entry, 'edit')}
       onLocationClick={openFolder}
       renderContainer={(entry, view) => <DraggableEntry entry={entry}>{view}</DraggableEntry>}
       leadingItems={leadingItems}
@@ -101,9 +97,7 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
           <div className="min-h-0 flex-1">{browser}</div>
         </ActionContextMenu>
       )}
-      <BulkMoveDialog bulk={bulk} />
-      <BlockVersionHistoryDialog block={blockInHistory} onClose={() => setBlockInHistory(null)} />
-      <BlockUsedByDialog block={blockInUse} onClose={() => setBlockInUse(null)} />
+      {dialogs}
       {removeDialog}
     </>
   )

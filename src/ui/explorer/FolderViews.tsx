@@ -4,19 +4,20 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { Card } from '../foundation/controls/Card.tsx'
 import { Checkbox } from '../foundation/controls/Checkbox.tsx'
 import { cn } from '../foundation/controls/cn.ts'
+import { isForControl } from '../foundation/isForControl.ts'
 import { useAppData } from '../foundation/useAppData.tsx'
 import { useLibraries } from '../foundation/useLibraries.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { ListCell, ListRow } from '../library/browser/ListRow.tsx'
 import { QUIET_BUTTONS, QUIET_CHECKBOX, UNTIL_CHECKBOX } from '../library/browser/quiet.ts'
+import { RowName } from '../library/browser/RowName.tsx'
 import { dateLabel } from '../library/dates.ts'
 import { useTakeHold } from '../library/dragging/DragArea.tsx'
 import { dropTarget } from '../library/dragging/dropTarget.ts'
 import { folderMenuActions } from '../library/folders/folderMenuActions.ts'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
 import { folderPathLabel, folderTooltipText } from '../library/folderTree.ts'
-import { isForControl } from '../library/isForControl.ts'
 
 const DRAG_MARKS = 'data-dragging:opacity-40 data-drop-over:border-accent data-drop-over:bg-tint'
 
@@ -54,7 +55,9 @@ export function FolderTile({ folder, selected, onToggleSelect, onOpen, actions }
             className={QUIET_CHECKBOX}
           />
         </span>
-        <FolderName folder={folder} onOpen={onOpen} />
+        <span className="flex min-w-0 font-medium text-text">
+          <RowName name={folder.name} />
+        </span>
         <span className={cn('ml-auto', QUIET_BUTTONS)}>
           <FolderButtons folder={folder} actions={actions} />
         </span>
@@ -80,9 +83,9 @@ export function FolderRow({
     switch (column) {
       case 'name':
         return (
-          <span className="flex items-center gap-2">
+          <span className="flex items-center gap-2 font-medium text-text">
             <FolderIcon aria-hidden className="text-text-2" />
-            <FolderName folder={folder} onOpen={onOpen} />
+            <RowName name={folder.name} />
           </span>
         )
       case 'kind':
@@ -120,20 +123,6 @@ export function FolderRow({
         ))}
       </ListRow>
     </ActionContextMenu>
-  )
-}
-
-/** Opens the folder, also from the keyboard. */
-function FolderName({ folder, onOpen }: Pick<FolderViewProps, 'folder' | 'onOpen'>) {
-  return (
-    <button
-      type="button"
-      onClick={onOpen}
-      data-drag-handle
-      className="min-w-0 truncate rounded-chip font-medium text-text"
-    >
-      {folder.name}
-    </button>
   )
 }
 

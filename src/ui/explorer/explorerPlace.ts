@@ -1,4 +1,4 @@
-import type { Folder, ListedBlock, ListedPrompt } from '../../shared/items.ts'
+import type { Folder } from '../../shared/items.ts'
 import type { AppFilters } from '../foundation/appFilters.ts'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { type SortDirection, sortFolders } from '../library/browser/sortEntries.ts'
@@ -14,14 +14,6 @@ export function firstMode({
   unresolvedOnly,
 }: Pick<AppFilters, 'activeFolderId' | 'activeTags' | 'unresolvedOnly'>): ExplorerMode {
   return activeFolderId !== null || activeTags.size > 0 || unresolvedOnly ? 'browse' : 'recent'
-}
-
-/** At the top, with null, the items of every folder are listed. */
-export function itemsInFolder<Item extends ListedBlock | ListedPrompt>(
-  items: readonly Item[],
-  folderId: string | null,
-): readonly Item[] {
-  return folderId === null ? items : items.filter((item) => item.folderId === folderId)
 }
 
 interface FolderListing {

@@ -4,10 +4,9 @@ import { useAppFilters } from '../foundation/useAppFilters.tsx'
 import { useSettings } from '../foundation/useSettings.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
-import { toEntries } from '../library/entries.ts'
 import { isWithinRecentDays } from '../library/itemFilters.ts'
-import { usedByCountsFor } from '../library/usedBy.ts'
-import { foldersInFolder, itemsInFolder } from './explorerPlace.ts'
+import { useFolderEntries } from '../library/useFolderEntries.ts'
+import { foldersInFolder } from './explorerPlace.ts'
 import type { ExplorerPlace } from './useExplorerPlace.ts'
 
 const SORT_KEYS: readonly ColumnKey[] = [
@@ -27,20 +26,16 @@ const SORT_KEYS: readonly ColumnKey[] = [
 /** The items that the explorer lists, and the folders before them. */
 export function useExplorerItems(place: ExplorerPlace) {
   const { mode, folderId } = place
-  const { blocks, prompts, folders, versionCounts } = useAppData()
+  const { folders } = useAppData()
   const { activeLibraryId } = useAppFilters()
   const { recentDays } = useSettings().settings
 
+  const here = useFolderEntries(folderId)
   const entries = useMemo(() => {
-    const here = toEntries(itemsInFolder(blocks, folderId), itemsInFolder(prompts, folderId), {
-      versionCounts,
-      usedByCounts: usedByCountsFor(prompts),
-    })
+    if (mode === 'browse') return here
     const now = Date.now()
-    return mode === 'recent'
-      ? here.filter((entry) => isWithinRecentDays(entry, recentDays, now))
-      : here
-  }, [blocks, prompts, versionCounts, folderId, mode, recentDays])
+    return here.filter((entry) => isWithinRecentDays(entry, recentDays, now))
+  }, [here, mode, recentDays])
 
   const list = useArtifactListState({
     storageKey: 'explorer',

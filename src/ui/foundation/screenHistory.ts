@@ -2,7 +2,7 @@ import type { FeatureSwitches } from '../../shared/settings/features.ts'
 import { isScreenVisible, type ScreenId, type ScreenRequests } from './screens.ts'
 
 /** Where the person is, where they came from, and what the current screen was opened for. */
-export interface ScreenPlace {
+interface ScreenPlace {
   screen: ScreenId
   /** The screens to go back to, the most recent last. */
   history: readonly ScreenId[]

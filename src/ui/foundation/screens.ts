@@ -30,6 +30,15 @@ export interface ScreenRequests {
 
 export type ScreenId = keyof ScreenRequests
 
+export type ItemKind = 'block' | 'prompt' | 'variable'
+
+/** The screen that shows the items of a kind. Items without one are nowhere offered to be opened. */
+export const ITEM_SCREENS: { [Kind in ItemKind]?: 'blocks' } = { block: 'blocks' }
+
+export function canOpenItem(kind: ItemKind): boolean {
+  return ITEM_SCREENS[kind] !== undefined
+}
+
 /** Asks a screen to show one of its items. */
 export interface OpenRequest {
   id: string

@@ -44,19 +44,21 @@ function useIdleTimer(minutes: number | null, onIdle: () => void) {
   const answerIdle = useEffectEvent(onIdle)
   useEffect(() => {
     if (!minutes) return
-    const idleMs = minutes * 60_000
-    let timer: number | undefined
-    function restart() {
-      clearTimeout(timer)
-      timer = window.setTimeout(() => answerIdle(), idleMs)
+    let lastActivity = Date.now()
+    // By the clock, since a timer stands still while the computer sleeps.
+    const isIdle = () => Date.now() - lastActivity >= minutes * 60_000
+    function noteActivity() {
+      if (!isIdle()) lastActivity = Date.now()
     }
-    restart()
+    const timer = setInterval(() => isIdle() && answerIdle(), 1000)
     for (const event of ACTIVITY) {
-      window.addEventListener(event, restart, { passive: true, capture: true })
+      window.addEventListener(event, noteActivity, { passive: true, capture: true })
     }
     return () => {
-      clearTimeout(timer)
-      for (const event of ACTIVITY) window.removeEventListener(event, restart, { capture: true })
+      clearInterval(timer)
+      for (const event of ACTIVITY) {
+        window.removeEventListener(event, noteActivity, { capture: true })
+      }
     }
   }, [minutes])
 }

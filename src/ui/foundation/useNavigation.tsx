@@ -8,7 +8,14 @@ import {
   useState,
 } from 'react'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
-import type { OpenRequest, ScreenHandle, ScreenId, ScreenRequests } from './screens.ts'
+import {
+  ITEM_SCREENS,
+  type ItemKind,
+  type OpenRequest,
+  type ScreenHandle,
+  type ScreenId,
+  type ScreenRequests,
+} from './screens.ts'
 import { useAppData } from './useAppData.tsx'
 import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
@@ -16,10 +23,7 @@ import { useSettings } from './useSettings.tsx'
 
 /** What a search result opens. */
 export type SearchTarget =
-  | { kind: 'block'; id: string }
-  | { kind: 'prompt'; id: string }
-  | { kind: 'variable'; id: string }
-  | { kind: 'folder'; id: string }
+  | { kind: ItemKind | 'folder'; id: string }
   | { kind: 'tag'; tag: string }
   | { kind: 'archived'; name: string }
 
@@ -36,7 +40,8 @@ interface Navigation {
    * the current screen again, with a request, opens that item in it.
    */
   goToScreen<Id extends ScreenId>(next: Id, request?: ScreenRequests[Id]): void
-  openBlockById(id: string, mode?: OpenRequest['mode']): void
+  /** Only for the kinds that `canOpenItem` allows. */
+  openItem(kind: ItemKind, id: string, mode?: OpenRequest['mode']): void
   openSearchTarget(target: SearchTarget): Promise<void>
 }
 
@@ -68,7 +73,7 @@ export function useScreenHandle(handle: ScreenHandle) {
 }
 
 export function NavigationProvider({ children }: { children: ReactNode }) {
-  const { blocks, reloadBlocks } = useAppData()
+  const data = useAppData()
   const { clearAppFilters, changeFilters } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
@@ -97,18 +102,27 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
     else if (previous) guardCurrentScreen(() => setPlace(placeBefore))
   }
 
-  const openBlockById: Navigation['openBlockById'] = (id, mode = 'preview') =>
-    goToScreen('blocks', { id, mode })
+  const openItem: Navigation['openItem'] = (kind, id, mode = 'preview') => {
+    const itsScreen = ITEM_SCREENS[kind]
+    if (itsScreen) goToScreen(itsScreen, { id, mode })
+  }
 
+  const lists = { block: data.blocks, prompt: data.prompts, variable: data.variables }
+  const reloads = {
+    block: data.reloadBlocks,
+    prompt: data.reloadPrompts,
+    variable: data.reloadVariables,
+  }
   async function openSearchTarget(target: SearchTarget) {
     switch (target.kind) {
       case 'block':
-        // The search may know a block that the list doesn't show yet.
-        if (!blocks.some(({ id }) => id === target.id)) await reloadBlocks().catch(() => {})
-        return openBlockById(target.id)
       case 'prompt':
       case 'variable':
-        return // nothing shows them yet
+        // The search may know an item that the list doesn't show yet.
+        if (!lists[target.kind].some(({ id }) => id === target.id)) {
+          await reloads[target.kind]().catch(() => {})
+        }
+        return openItem(target.kind, target.id)
       case 'folder':
         clearAppFilters()
         changeFilters({ activeFolderId: target.id })
@@ -132,7 +146,7 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
         handleBack,
         guardCurrentScreen,
         goToScreen,
-        openBlockById,
+        openItem,
         openSearchTarget,
       }}
     >

@@ -17,7 +17,7 @@ import { useSettingsSynced } from './windowEvents.ts'
 
 const RETRY_MS = 2000
 
-export type SettingsChange = AppSettingsPatch | ((latest: AppSettings) => AppSettingsPatch)
+type SettingsChange = AppSettingsPatch | ((latest: AppSettings) => AppSettingsPatch)
 
 interface SettingsHolder {
   settings: AppSettings
@@ -48,7 +48,7 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   const [stored, setStored] = useState<AppSettings | null>(null)
   const [loadError, setLoadError] = useState('')
   const latest = useRef<AppSettings>(DEFAULT_SETTINGS)
-  const lastSave = useRef<Promise<unknown>>(Promise.resolve())
+  const lastTurn = useRef<Promise<unknown>>(Promise.resolve())
   const settings = stored ?? DEFAULT_SETTINGS
   useColorTheme(settings.theme)
 
@@ -57,24 +57,27 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
     setStored(next)
   }
 
-  async function save(change: SettingsChange) {
-    const patch = typeof change === 'function' ? change(latest.current) : change
-    applyRemoteSettings(await apiClient.settings.update(patch))
+  /** Reads and saves wait for each other, so that no older answer replaces a newer one. */
+  function takeTurn(turn: () => Promise<void>): Promise<void> {
+    const done = lastTurn.current.then(turn)
+    lastTurn.current = done.catch(() => {}) // the caller hears of it; the next turn goes on
+    return done
   }
 
-  function updateSettings(change: SettingsChange): Promise<void> {
-    const saved = lastSave.current.then(() => save(change))
-    lastSave.current = saved.catch(() => {}) // the caller hears of it; the next save goes on
-    return saved
-  }
+  const updateSettings = (change: SettingsChange) =>
+    takeTurn(async () => {
+      const patch = typeof change === 'function' ? change(latest.current) : change
+      applyRemoteSettings(await apiClient.settings.update(patch))
+    })
 
-  async function readSettings() {
-    try {
-      applyRemoteSettings(await apiClient.settings.get())
-    } catch (error) {
-      setLoadError(problemSentence(error))
-    }
-  }
+  const readSettings = () =>
+    takeTurn(async () => {
+      try {
+        applyRemoteSettings(await apiClient.settings.get())
+      } catch (error) {
+        setLoadError(problemSentence(error))
+      }
+    })
   useSettingsSynced(readSettings)
 
   const isLoading = stored === null
@@ -82,9 +85,17 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   // Before the children ask for anything: until the settings are there, nothing is drawn.
   useLayoutEffect(() => {
     if (!isLoading) return
-    readAgain()
-    const timer = setInterval(() => readAgain(), RETRY_MS)
-    return () => clearInterval(timer)
+    let isStopped = false
+    async function readUntilKnown() {
+      while (!isStopped) {
+        await readAgain()
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+      }
+    }
+    readUntilKnown()
+    return () => {
+      isStopped = true
+    }
   }, [isLoading])
 
   return (

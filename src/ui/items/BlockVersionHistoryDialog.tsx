@@ -36,7 +36,7 @@ export function BlockVersionHistoryDialog({ block, onClose }: BlockVersionHistor
     <Dialog open={block !== null} onOpenChange={onClose}>
       <DialogContent className="max-h-[80dvh] max-w-2xl">
         <DialogHeader>
-          <DialogTitle className="wrap-anywhere">
+          <DialogTitle>
             <History aria-hidden className="mr-2 inline-block align-[-0.15em] text-text-2" />
             Version history — {shown.name}
           </DialogTitle>

@@ -64,7 +64,10 @@ function PointerAnchor({ left, top, focused }: Place) {
       className="fixed"
       style={{ left, top }}
       tabIndex={-1}
-      onFocus={() => focused instanceof HTMLElement && focused.focus()}
+      onFocus={({ currentTarget }) => {
+        currentTarget.blur() // what had no focus to give back leaves none on this empty button
+        if (focused instanceof HTMLElement) focused.focus()
+      }}
     />,
     document.body,
   )

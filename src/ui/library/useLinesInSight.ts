@@ -29,6 +29,8 @@ export function useLinesInSight(
     look()
     const sizes = new ResizeObserver(look)
     sizes.observe(scroller)
+    // What stands above the run may grow or shrink, and moves it without any scrolling.
+    for (const part of scroller.children) sizes.observe(part)
     scroller.addEventListener('scroll', look, { passive: true })
     return () => {
       sizes.disconnect()

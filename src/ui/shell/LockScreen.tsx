@@ -1,10 +1,10 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { BrandMark } from '../foundation/controls/BrandMark.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { useOpenLayer } from '../foundation/controls/layers.ts'
-import { Mark } from '../foundation/controls/Mark.tsx'
 import { useAppLock } from '../foundation/useAppLock.tsx'
 
 export function LockScreen() {
@@ -38,8 +38,8 @@ export function LockScreen() {
   return (
     <main className="fixed inset-0 z-70 flex items-center justify-center bg-chrome p-5 pb-[12%]">
       <form onSubmit={unlock} className="flex w-85 flex-col">
-        <h1 className="flex items-center gap-2.5 text-heading font-semibold">
-          <Mark className="size-8" />
+        <h1 className="-ml-1 flex items-center gap-2.5 text-heading font-semibold">
+          <BrandMark size={32} title="" />
           Brindlewick is locked
         </h1>
         <p className="mt-3 mb-4 text-text-3">Enter your password to unlock this session.</p>

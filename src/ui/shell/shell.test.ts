@@ -29,6 +29,7 @@ async function watchDrawing(page: Page) {
 
 /** Comes back to the window, and waits until all that it then asks for is answered. */
 async function comeBack(page: Page) {
+  await page.getByText(/· v\d/).waitFor() // the first load is over, with answers of its own
   const answers = ['/blocks?since', '/variables?since', '/notifications'].map((path) =>
     page.waitForResponse((response) => response.url().includes(path)),
   )
@@ -143,6 +144,23 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await tell.deepLink({ kind: 'block', id })
   await password.fill('open')
   await page.keyboard.press('Enter')
-  await page.getByRole('alertdialog').waitFor()
+  const question = page.getByRole('alertdialog')
+  await question.waitFor()
   assert.equal(await name.inputValue(), 'Not saved yet')
+
+  await question.getByRole('button', { name: 'Discard' }).click()
+  await page.getByRole('heading', { name: 'Linked', level: 2 }).waitFor()
+  await page.getByText('Linked').first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move' }).click()
+  await page.getByLabel('Destination').click()
+  // A computer that sleeps runs no timers, and the key that wakes it is no work.
+  await page.clock.setSystemTime(Date.now() + 3_600_000)
+  await page.keyboard.press('Shift')
+  await page.clock.runFor('00:01')
+  await password.fill('open')
+  await page.keyboard.press('Enter')
+  await page.getByRole('listbox').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
+  await page.getByRole('dialog', { name: 'Move "Linked"' }).waitFor()
 })

@@ -1,14 +1,16 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
+import { canOpenItem } from '../foundation/screens.ts'
 import { useNavigation } from '../foundation/useNavigation.tsx'
 
 /** Opens what a link from outside names, as soon as the library is there to be seen. */
 export function useDeepLinks(isOpen: boolean) {
-  const { guardCurrentScreen, openBlockById } = useNavigation()
+  const { guardCurrentScreen, openSearchTarget } = useNavigation()
   const [link, setLink] = useState<DeepLinkTarget | null>(null)
-  const follow = useEffectEvent(({ kind, id }: DeepLinkTarget) => {
+  const follow = useEffectEvent((target: DeepLinkTarget) => {
     setLink(null)
-    if (kind === 'block') guardCurrentScreen(() => openBlockById(id))
+    // An outside agent may link to what it has only just made: the list is asked for first.
+    if (canOpenItem(target.kind)) guardCurrentScreen(() => openSearchTarget(target))
   })
 
   useEffect(() => window.brindleWick?.onDeepLink(setLink), [])

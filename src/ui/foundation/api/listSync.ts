@@ -15,7 +15,7 @@ interface ListSyncOptions<Value, Delta extends { cursor: string }> {
   onChange: (value: Value) => void
 }
 
-export interface ListSync {
+interface ListSync {
   /** Loads what changed and gives the function that shows it, which must be called. */
   prepare(): Promise<() => void>
   refresh(): Promise<void>

@@ -31,7 +31,7 @@ function getApiBaseUrl(origin?: string): string {
 const AUTHORIZATION = { Authorization: `Bearer ${API_TOKEN}` }
 const JSON_HEADERS = { 'Content-Type': 'application/json', ...AUTHORIZATION }
 
-export interface RequestOptions {
+interface RequestOptions {
   method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   body?: string | Blob
   headers?: Record<string, string>
@@ -70,7 +70,7 @@ async function send(path: string, init: RequestOptions): Promise<Response> {
   return response.ok ? response : throwApiError(response)
 }
 
-export async function throwApiError(response: Response): Promise<never> {
+async function throwApiError(response: Response): Promise<never> {
   const body = await response.json().catch(() => undefined)
   const error = body?.error
   throw new ApiError(error?.message ?? `Request failed: ${response.status}`, error)

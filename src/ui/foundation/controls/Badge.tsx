@@ -7,10 +7,11 @@ const VARIANTS = {
   outline: 'border border-line-2 px-1.5 text-text-2',
 }
 
-/** A small chip: a type, a library, a tag. */
+/** A small chip: a type, a library, a tag. A long text in it is cut. */
 export function Badge({
   variant = 'default',
   className,
+  children,
   ...props
 }: ComponentProps<'span'> & { variant?: keyof typeof VARIANTS | undefined }) {
   return (
@@ -21,6 +22,8 @@ export function Badge({
         className,
       )}
       {...props}
-    />
+    >
+      {typeof children === 'string' ? <span className="truncate">{children}</span> : children}
+    </span>
   )
 }

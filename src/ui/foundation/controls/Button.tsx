@@ -17,7 +17,7 @@ const SIZES = {
   'icon-row': 'size-7 rounded-row',
 }
 
-export interface ButtonLook {
+interface ButtonLook {
   variant?: keyof typeof VARIANTS | undefined
   size?: keyof typeof SIZES | undefined
 }

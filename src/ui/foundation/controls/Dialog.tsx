@@ -33,7 +33,6 @@ export function Dialog({
 }
 
 export const DialogTrigger = Primitive.Trigger
-export const DialogClose = Primitive.Close
 
 const PLACES = {
   center:
@@ -64,14 +63,15 @@ export function DialogContent({
     <Primitive.Portal forceMount={waits || undefined}>
       <Primitive.Overlay
         hidden={waits}
-        className="fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-dialog-out"
+        // While it fades out, the next click is already for the screen.
+        className="fixed inset-0 z-50 bg-scrim data-[state=closed]:pointer-events-none! data-[state=closed]:animate-dialog-out"
       />
       <Primitive.Content
         hidden={waits}
         onFocusCapture={noteFocus}
         onCloseAutoFocus={giveFocusBack}
         className={cn(
-          'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none',
+          'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none data-[state=closed]:pointer-events-none!',
           PLACES[place],
           className,
         )}
@@ -97,14 +97,24 @@ export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
 }
 
 export function DialogTitle({ className, ...props }: ComponentProps<typeof Primitive.Title>) {
-  return <Primitive.Title className={cn('pr-8 text-title font-semibold', className)} {...props} />
+  return (
+    <Primitive.Title
+      className={cn('pr-8 text-title font-semibold wrap-anywhere', className)}
+      {...props}
+    />
+  )
 }
 
 export function DialogDescription({
   className,
   ...props
 }: ComponentProps<typeof Primitive.Description>) {
-  return <Primitive.Description className={cn('text-text-2', className)} {...props} />
+  return (
+    <Primitive.Description
+      className={cn('text-pretty wrap-anywhere text-text-2', className)}
+      {...props}
+    />
+  )
 }
 
 /** What had the focus when the dialog opened; for a row of a menu, the menu's button. */

@@ -3,7 +3,7 @@ import { DropdownMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 import { useLayerState } from './layers.ts'
-import { CHECK_MARK, CHECK_SLOT, HARMFUL_ROW, MENU, MENU_LINE, MENU_ROW } from './menuStyle.ts'
+import { CHECK_MARK, CHECK_SLOT, MENU, MENU_ROW } from './menuStyle.ts'
 
 export function DropdownMenu({
   open,
@@ -68,7 +68,12 @@ export function DropdownMenuItem({
 }: ComponentProps<typeof Primitive.Item> & CheckedRow & { harmful?: boolean | undefined }) {
   return (
     <Primitive.Item
-      className={cn(MENU_ROW, CHECK_SLOT, harmful && HARMFUL_ROW, className)}
+      className={cn(
+        MENU_ROW,
+        CHECK_SLOT,
+        harmful && 'text-danger [&_.lucide]:text-danger',
+        className,
+      )}
       {...props}
     >
       {checked && <Check aria-hidden className={CHECK_MARK} />}
@@ -114,5 +119,5 @@ export function DropdownMenuSeparator({
   className,
   ...props
 }: ComponentProps<typeof Primitive.Separator>) {
-  return <Primitive.Separator className={cn(MENU_LINE, className)} {...props} />
+  return <Primitive.Separator className={cn('-mx-[3px] my-1 h-px bg-line', className)} {...props} />
 }

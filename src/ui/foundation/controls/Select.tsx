@@ -5,9 +5,6 @@ import { cn } from './cn.ts'
 import { useLayerState } from './layers.ts'
 import { CHECK_MARK, CHECK_SLOT, MENU, MENU_ROW } from './menuStyle.ts'
 
-/** The value of "no folder" in the folder choosers' selects, whose values can't be empty. */
-export const ROOT_VALUE = '__root__'
-
 export function Select({
   open,
   defaultOpen,
@@ -19,7 +16,6 @@ export function Select({
 }
 
 export const SelectValue = Primitive.Value
-export const SelectGroup = Primitive.Group
 
 /** 36 px high; in toolbars and headers give it `h-8`. */
 export function SelectTrigger({
@@ -82,14 +78,5 @@ export function SelectItem({
       </Primitive.ItemIndicator>
       <Primitive.ItemText>{children}</Primitive.ItemText>
     </Primitive.Item>
-  )
-}
-
-export function SelectLabel({ className, ...props }: ComponentProps<typeof Primitive.Label>) {
-  return (
-    <Primitive.Label
-      className={cn('px-2 pt-2 pb-1 text-caption font-medium text-text-3', className)}
-      {...props}
-    />
   )
 }

@@ -174,7 +174,7 @@ function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
       </span>
       {badge && (
         <Badge variant="secondary" className="max-w-[40%]">
-          <span className="truncate">{badge}</span>
+          {badge}
         </Badge>
       )}
     </button>

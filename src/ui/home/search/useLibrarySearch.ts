@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { SearchResult } from '../../../shared/answers.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { canOpenItem } from '../../foundation/screens.ts'
 import { useFeature } from '../../foundation/useSettings.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
 
@@ -16,7 +17,7 @@ interface SearchAnswer {
 
 /** What the back end finds for this very text; null while that isn't known. */
 export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer | null {
-  const hasVariables = useFeature('variables')
+  const hasVariables = useFeature('variables') && canOpenItem('variable')
   const [held, setHeld] = useState<SearchAnswer | null>(null)
 
   useEffect(() => {

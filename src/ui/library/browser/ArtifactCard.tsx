@@ -5,13 +5,13 @@ import { Card, CardTitle } from '../../foundation/controls/Card.tsx'
 import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
+import { isForControl } from '../../foundation/isForControl.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useFeature } from '../../foundation/useSettings.tsx'
 import type { ArtifactEntry } from '../entries.ts'
 import { entryTooltipText, libraryLabel } from '../entryLabels.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
 import { PromptKindBadge } from '../ItemBadges.tsx'
-import { isForControl } from '../isForControl.ts'
 import { getEntryIcon } from '../itemIcons.ts'
 import { LibraryBadge } from '../LibraryBadge.tsx'
 import { StarRating } from '../StarRating.tsx'
@@ -20,6 +20,7 @@ import type { EntryViewProps } from './ArtifactRow.tsx'
 import { LocationLink } from './LocationLink.tsx'
 import { QUIET, QUIET_BUTTONS, QUIET_CHECKBOX, UNTIL_CHECKBOX } from './quiet.ts'
 import { RowActions } from './RowActions.tsx'
+import { RowName } from './RowName.tsx'
 
 interface ArtifactCardProps extends EntryViewProps, Omit<ComponentProps<'div'>, 'children'> {
   body: ReactNode
@@ -71,7 +72,9 @@ export function ArtifactCard({
             className={QUIET_CHECKBOX}
           />
         </span>
-        <CardTitle className="min-w-0 flex-1 truncate text-text">{entry.name}</CardTitle>
+        <CardTitle className="flex min-w-0 flex-1 text-text">
+          <RowName name={entry.name} opens={onClick !== undefined} />
+        </CardTitle>
         <span className={QUIET_BUTTONS}>
           <RowActions actions={rowActions} entry={entry} />
         </span>

@@ -15,6 +15,7 @@ import { ListCell, ListRow } from './ListRow.tsx'
 import { LocationLink } from './LocationLink.tsx'
 import { QUIET } from './quiet.ts'
 import { RowActions } from './RowActions.tsx'
+import { RowName } from './RowName.tsx'
 
 export interface EntryViewProps {
   entry: ArtifactEntry
@@ -50,7 +51,7 @@ export function ArtifactRow({ entry, columns, rowActions, ...props }: ArtifactRo
         return (
           <span className="flex items-center gap-2 font-medium text-text">
             <Icon aria-hidden className="text-text-2" />
-            <span className="truncate">{entry.name}</span>
+            <RowName name={entry.name} opens={props.onClick !== undefined} />
           </span>
         )
       case 'location':

@@ -1,10 +1,10 @@
 import { Funnel } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
-import { useLinesInSight } from '../useLinesInSight.ts'
+import { LineRun } from '../LineRun.tsx'
 import { CHECK_ROW_HEIGHT, CheckRow } from './CheckRow.tsx'
 import { type ChosenValues, chooseListed, isChosen, toggleValue } from './columnFilterChoice.ts'
 import { filterValueLabel } from './columns.ts'
@@ -81,42 +81,20 @@ function FilterPanel({ values, selected, onChange }: ColumnFilterProps) {
         (Select All)
       </CheckRow>
       {listed.length === 0 && <p className="px-2 py-1 text-text-3">No matches</p>}
-      <ValueRows
-        // A new search begins at the top again.
-        key={wanted}
-        values={listed}
-        isTicked={(value) => isChosen(selected, value)}
-        onToggle={(value) => onChange(toggleValue(selected, offered, value))}
-      />
-    </>
-  )
-}
-
-interface ValueRowsProps {
-  values: readonly string[]
-  isTicked: (value: string) => boolean
-  onToggle: (value: string) => void
-}
-
-/** There may be as many values as items: only those in sight are drawn. */
-function ValueRows({ values, isTicked, onToggle }: ValueRowsProps) {
-  const run = useRef<HTMLDivElement>(null)
-  const { first, end } = useLinesInSight(run, values.length, CHECK_ROW_HEIGHT)
-  return (
-    <div className="max-h-63 overflow-y-auto">
-      <div
-        ref={run}
-        style={{
-          height: values.length * CHECK_ROW_HEIGHT,
-          paddingTop: first * CHECK_ROW_HEIGHT,
-        }}
-      >
-        {values.slice(first, end).map((value) => (
-          <CheckRow key={value} checked={isTicked(value)} onToggle={() => onToggle(value)}>
-            {filterValueLabel(value)}
-          </CheckRow>
-        ))}
+      {/* A new search begins at the top again. */}
+      <div key={wanted} className="max-h-63 overflow-y-auto">
+        <LineRun lines={listed} lineHeight={CHECK_ROW_HEIGHT}>
+          {(value) => (
+            <CheckRow
+              key={value}
+              checked={isChosen(selected, value)}
+              onToggle={() => onChange(toggleValue(selected, offered, value))}
+            >
+              {filterValueLabel(value)}
+            </CheckRow>
+          )}
+        </LineRun>
       </div>
-    </div>
+    </>
   )
 }

@@ -1,4 +1,5 @@
 import { memo, type ReactNode } from 'react'
+import { canOpenItem } from '../../foundation/screens.ts'
 import { ActionContextMenu } from '../ActionContextMenu.tsx'
 import type { EntryContainer, RowAction } from '../contracts.ts'
 import type { ArtifactEntry } from '../entries.ts'
@@ -33,8 +34,10 @@ export const EntryItem = memo(function EntryItem({
     ...look,
     entry,
     onToggleSelect: () => acts.current.onToggleSelect(entry),
-    onClick: () => acts.current.onRowClick(entry),
-    onDoubleClick: () => acts.current.onRowDoubleClick(entry),
+    ...(canOpenItem(entry.kind) && {
+      onClick: () => acts.current.onRowClick(entry),
+      onDoubleClick: () => acts.current.onRowDoubleClick(entry),
+    }),
   }
   const view = columns ? (
     <ArtifactRow columns={columns} {...shared} />

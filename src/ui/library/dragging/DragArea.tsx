@@ -12,8 +12,8 @@ import {
 } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import { useOpenLayer } from '../../foundation/controls/layers.ts'
+import { isForControl } from '../../foundation/isForControl.ts'
 import type { ArtifactEntry } from '../entries.ts'
-import { isForControl } from '../isForControl.ts'
 import { getEntryIcon } from '../itemIcons.ts'
 import { type DropPlace, findDropTarget, placeOf } from './dropTarget.ts'
 import { scrollAtEdge } from './scrollAtEdge.ts'
@@ -36,8 +36,8 @@ type TakeHold = (event: ReactPointerEvent, dragged: Dragged) => void
 const TakeHoldContext = createContext<TakeHold>(() => {})
 
 /**
- * For the `onPointerDown` of what can be dragged, which then has `data-dragging`. A control in
- * it drags it only when it is marked with `data-drag-handle`.
+ * For the `onPointerDown` of what can be dragged, which then has `data-dragging`. The controls
+ * in it don't drag it.
  */
 export function useTakeHold(): TakeHold {
   return use(TakeHoldContext)
@@ -71,7 +71,7 @@ export function DragArea({ onDrop, children }: DragAreaProps) {
   }, [drag])
 
   const [takeHold] = useState(() => (event: ReactPointerEvent, dragged: Dragged) => {
-    if (event.button !== 0 || (isForControl(event) && !isHandle(event.target))) return
+    if (event.button !== 0 || isForControl(event)) return
     const { currentTarget: source, clientX: x, clientY: y } = event
     setHold({ dragged, source, isMoving: false, x, y })
   })
@@ -130,10 +130,6 @@ function DragPreview({ dragged, x, y }: Hold) {
       </span>
     </div>
   )
-}
-
-function isHandle(pressed: EventTarget): boolean {
-  return pressed instanceof Element && pressed.closest('[data-drag-handle]') !== null
 }
 
 function moveHold(hold: Hold, { clientX: x, clientY: y }: PointerEvent): Hold {

@@ -5,7 +5,7 @@ import { Input } from '../../foundation/controls/Input.tsx'
 import { CHECK_MARK, CHECK_SLOT, MENU_ROW } from '../../foundation/controls/menuStyle.ts'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { matchesSearch } from '../entrySearch.ts'
-import { useLinesInSight } from '../useLinesInSight.ts'
+import { LineRun } from '../LineRun.tsx'
 
 const ROW_HEIGHT = 28
 const ROWS_SHOWN = 9
@@ -95,8 +95,6 @@ interface ChoiceRowsProps extends Pick<FolderChoicesProps, 'value' | 'onChoose'>
 /** Only the rows in sight are drawn, and the current one always is. */
 function ChoiceRows({ listId, choices, current, onPoint, value, onChoose }: ChoiceRowsProps) {
   const scroller = useRef<HTMLDivElement>(null)
-  const run = useRef<HTMLDivElement>(null)
-  const { first, end } = useLinesInSight(run, choices.length, ROW_HEIGHT)
 
   useLayoutEffect(() => {
     const list = scroller.current!
@@ -107,35 +105,32 @@ function ChoiceRows({ listId, choices, current, onPoint, value, onChoose }: Choi
 
   return (
     <div ref={scroller} style={{ maxHeight: ROWS_SHOWN * ROW_HEIGHT }} className="overflow-y-auto">
-      <div
-        ref={run}
+      <LineRun
+        lines={choices}
+        lineHeight={ROW_HEIGHT}
         id={listId}
         role="listbox"
         aria-label="Folders"
-        style={{ height: choices.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}
       >
-        {choices.slice(first, end).map(({ id, label }, offset) => {
-          const index = first + offset
-          return (
-            <button
-              key={id}
-              id={rowId(listId, index)}
-              type="button"
-              role="option"
-              tabIndex={-1}
-              aria-selected={id === value}
-              data-highlighted={index === current || undefined}
-              title={label}
-              onPointerMove={() => index === current || onPoint(index)}
-              onClick={() => onChoose(id)}
-              className={cn('w-full', MENU_ROW, CHECK_SLOT, id === value && 'font-medium')}
-            >
-              {id === value && <Check aria-hidden className={CHECK_MARK} />}
-              <span className="truncate">{label}</span>
-            </button>
-          )
-        })}
-      </div>
+        {({ id, label }, index) => (
+          <button
+            key={id}
+            id={rowId(listId, index)}
+            type="button"
+            role="option"
+            tabIndex={-1}
+            aria-selected={id === value}
+            data-highlighted={index === current || undefined}
+            title={label}
+            onPointerMove={() => index === current || onPoint(index)}
+            onClick={() => onChoose(id)}
+            className={cn('w-full', MENU_ROW, CHECK_SLOT, id === value && 'font-medium')}
+          >
+            {id === value && <Check aria-hidden className={CHECK_MARK} />}
+            <span className="truncate">{label}</span>
+          </button>
+        )}
+      </LineRun>
     </div>
   )
 }

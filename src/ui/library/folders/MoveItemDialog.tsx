@@ -111,7 +111,7 @@ function MoveItemFields({
   return (
     <>
       <DialogHeader>
-        <DialogTitle className="wrap-anywhere">
+        <DialogTitle>
           {mode === 'move' ? `Move "${itemName}"` : `Copy "${itemName}" to…`}
         </DialogTitle>
       </DialogHeader>
@@ -194,7 +194,7 @@ function BlocksGoAlong({
     <>
       <DialogHeader>
         <DialogTitle>Move its blocks too?</DialogTitle>
-        <DialogDescription className="wrap-anywhere">
+        <DialogDescription>
           A prompt in {libraryName} can only use blocks from {libraryName}.{' '}
           {isOne ? 'This block moves' : 'These blocks move'} with "{itemName}":
         </DialogDescription>

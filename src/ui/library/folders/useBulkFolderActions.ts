@@ -2,10 +2,11 @@ import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
-import type { BulkAction, ListSelection } from '../contracts.ts'
+import type { ListSelection } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries.ts'
 import { blocksToSearch } from '../entrySearch.ts'
-import { folderSelectionKey, pageSelectionState, toggleKey } from '../selection.ts'
+import { folderSelectionKey, toggleKey } from '../selection.ts'
+import { bulkActions } from './bulkActions.ts'
 import { namesOfBlocksToTakeAlong } from './folderRules.ts'
 import {
   type FolderAction,
@@ -67,39 +68,37 @@ export function useBulkFolderActions(scopeKey: string) {
     isFolderSelected,
     toggleFolderSelected: (folder: Folder) =>
       setSelected((held) => toggleKey(held, folderSelectionKey(folder))),
-    clearSelection: () => setSelected(NOTHING),
-    /** Of what a list shows; what is filtered out stays selected, but nothing is done with it. */
-    getSelectedEntries: (shown: readonly ArtifactEntry[]) =>
-      selected.size > 0 ? shown.filter(isSelected) : [],
-    getSelectedFolders: (shown: readonly Folder[]) => shown.filter(isFolderSelected),
 
-    /** The selection as the list view takes it; `shown` is the whole list, on every page. */
+    /**
+     * The selection as the list view takes it; `shown` is the whole list, on every page. What
+     * is filtered out stays selected, but nothing is done with it.
+     */
     listSelection(
       shown: readonly ArtifactEntry[],
-      bulkActions: BulkAction[],
+      onRemove: (entries: readonly ArtifactEntry[], onRemoved: () => void) => void,
       shownFolders: readonly Folder[] = [],
     ): ListSelection {
-      const allKeys = () => [...shownFolders.map(folderSelectionKey), ...shown.map(entryKey)]
-      const keys = selected.size > 0 ? allKeys() : []
-      const state = pageSelectionState(selected, keys)
+      const clear = () => setSelected(NOTHING)
+      const entries = selected.size > 0 ? shown.filter(isSelected) : []
+      const folders = selected.size > 0 ? shownFolders.filter(isFolderSelected) : []
+      const totalCount = entries.length + folders.length
+      const isAll = totalCount === shown.length + shownFolders.length
       return {
         isSelected,
         onToggle: (entry) => setSelected((held) => toggleKey(held, entryKey(entry))),
-        onClear: () => setSelected(NOTHING),
-        onSelectAll: () => setSelected(new Set(allKeys())),
-        allSelected: state === 'all',
-        someSelected: state === 'some',
-        totalCount: keys.filter((key) => selected.has(key)).length,
-        bulkActions,
+        onClear: clear,
+        onSelectAll: () =>
+          setSelected(new Set([...shownFolders.map(folderSelectionKey), ...shown.map(entryKey)])),
+        allSelected: totalCount > 0 && isAll,
+        someSelected: totalCount > 0 && !isAll,
+        totalCount,
+        bulkActions: bulkActions(entries, folders, setFolderAction, () => onRemove(entries, clear)),
       }
     },
 
     folderAction,
-    openFolderAction: (
-      mode: FolderAction['mode'],
-      entries: readonly ArtifactEntry[],
-      folders: readonly Folder[] = [],
-    ) => setFolderAction({ mode, entries, folders }),
+    openFolderAction: (mode: FolderAction['mode'], entries: readonly ArtifactEntry[]) =>
+      setFolderAction({ mode, entries, folders: [] }),
     closeFolderAction: () => setFolderAction(null),
     handleFolderAction,
     blocksThatMustMove: (libraryId: string) =>

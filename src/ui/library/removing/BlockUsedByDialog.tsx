@@ -29,7 +29,7 @@ export function BlockUsedByDialog({ block, onClose }: BlockUsedByDialogProps) {
     <Dialog open={block !== null} onOpenChange={onClose}>
       <DialogContent className="max-h-[80dvh]">
         <DialogHeader>
-          <DialogTitle className="wrap-anywhere">
+          <DialogTitle>
             <Link aria-hidden className="mr-2 inline-block align-[-0.15em] text-text-2" />
             Used by — {shown.name}
           </DialogTitle>

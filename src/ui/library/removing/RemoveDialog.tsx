@@ -34,7 +34,7 @@ export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
     <Dialog open={open} onOpenChange={close}>
       <DialogContent role="alertdialog">
         <DialogHeader>
-          <DialogTitle className="wrap-anywhere">{titleOf(request)}</DialogTitle>
+          <DialogTitle>{titleOf(request)}</DialogTitle>
           <DialogDescription>{descriptionOf(request)}</DialogDescription>
         </DialogHeader>
         {usedByPrompts.length > 0 && (

@@ -113,7 +113,7 @@ function NavRow({
           aria-current={isActive || undefined}
           onClick={onSelect}
           className="flex h-full min-w-0 flex-1 items-center gap-1.5 pr-2"
-          data-drag-handle
+          data-for-row
         >
           {icon}
           <span className="truncate">{name}</span>

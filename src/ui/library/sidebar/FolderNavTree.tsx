@@ -1,5 +1,4 @@
 import { FolderPlus } from 'lucide-react'
-import { useRef } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useAppFilters } from '../../foundation/useAppFilters.tsx'
@@ -9,7 +8,7 @@ import type { DropPlace } from '../dragging/dropTarget.ts'
 import { FolderActionDialogs } from '../folders/FolderActionDialogs.tsx'
 import { folderMenuActions } from '../folders/folderMenuActions.ts'
 import { useFolderActions } from '../folders/useFolderActions.ts'
-import { useLinesInSight } from '../useLinesInSight.ts'
+import { LineRun } from '../LineRun.tsx'
 import { FolderNavRow, NAV_ROW_HEIGHT, TopNavRow } from './FolderNavRow.tsx'
 import { type FolderTreeRow, folderTreeRows } from './folderTreeRows.ts'
 import { useOpenRows } from './useOpenRows.ts'
@@ -23,8 +22,6 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
   const actions = useFolderActions()
 
   const rows = folderTreeRows(folders, libraries, isRowOpen)
-  const run = useRef<HTMLDivElement>(null)
-  const { first, end } = useLinesInSight(run, rows.length, NAV_ROW_HEIGHT)
 
   function showLibrary(libraryId: string | null) {
     changeFilters({ activeFolderId: null, activeLibraryId: libraryId })
@@ -93,15 +90,9 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
         </button>
       )}
       <DragArea onDrop={drop}>
-        <div
-          ref={run}
-          style={{
-            height: rows.length * NAV_ROW_HEIGHT,
-            paddingTop: first * NAV_ROW_HEIGHT,
-          }}
-        >
-          {rows.slice(first, end).map(drawRow)}
-        </div>
+        <LineRun lines={rows} lineHeight={NAV_ROW_HEIGHT}>
+          {drawRow}
+        </LineRun>
       </DragArea>
       <FolderActionDialogs actions={actions} />
     </section>

@@ -1,7 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
+import { BrandMark } from '../../foundation/controls/BrandMark.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
-import { Mark } from '../../foundation/controls/Mark.tsx'
 import type { Screen, ScreenId } from '../../foundation/screens.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useNavigation } from '../../foundation/useNavigation.tsx'
@@ -39,7 +39,7 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         <IconButton label="Back" size="icon-row" disabled={!canGoBack} onClick={handleBack}>
           <ArrowLeft aria-hidden />
         </IconButton>
-        <Mark className="size-6" />
+        <BrandMark title="" />
         <span className="ml-1 text-title font-semibold">Brindlewick</span>
       </div>
       <div className="px-2 pb-2.5">{linksAt('top')}</div>

@@ -6,8 +6,10 @@ import { TagDot } from '../../foundation/controls/TagDot.tsx'
 import { isMac } from '../../foundation/platform.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useAppFilters } from '../../foundation/useAppFilters.tsx'
+import { LineRun } from '../LineRun.tsx'
 import { collectTags } from '../tags.ts'
 import { DeleteTagDialog } from './DeleteTagDialog.tsx'
+import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
 
 /** The tags in use; what only archived items carry isn't listed. */
@@ -27,15 +29,17 @@ export function TagNavList() {
   return (
     <>
       <SidebarSection title="Tags" storageKey="sidebar-tags-expanded">
-        {tags.map((tag) => (
-          <TagRow
-            key={tag}
-            tag={tag}
-            isActive={activeTags.has(tag)}
-            onClick={(event) => handleTagClick(tag, isMac ? event.metaKey : event.ctrlKey)}
-            onDelete={() => askToDelete(tag)}
-          />
-        ))}
+        <LineRun lines={tags} lineHeight={NAV_ROW_HEIGHT}>
+          {(tag) => (
+            <TagRow
+              key={tag}
+              tag={tag}
+              isActive={activeTags.has(tag)}
+              onClick={(event) => handleTagClick(tag, isMac ? event.metaKey : event.ctrlKey)}
+              onDelete={() => askToDelete(tag)}
+            />
+          )}
+        </LineRun>
       </SidebarSection>
       <DeleteTagDialog tag={tagToDelete} onClose={() => setTagToDelete(null)} />
     </>
@@ -52,8 +56,9 @@ interface TagRowProps {
 function TagRow({ tag, isActive, onClick, onDelete }: TagRowProps) {
   return (
     <div
+      style={{ height: NAV_ROW_HEIGHT }}
       className={cn(
-        'group/tag flex h-6.5 items-center rounded-row text-text-2 hover:bg-hover hover:text-text',
+        'group/tag flex items-center rounded-row text-text-2 hover:bg-hover hover:text-text',
         isActive && 'bg-press font-medium text-text hover:bg-press',
       )}
     >

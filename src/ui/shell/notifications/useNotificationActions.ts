@@ -1,5 +1,6 @@
 import type { NotificationAction, NotificationItem } from '../../../shared/answers.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { canOpenItem } from '../../foundation/screens.ts'
 import { useLibraries } from '../../foundation/useLibraries.tsx'
 import { useNavigation } from '../../foundation/useNavigation.tsx'
 
@@ -9,7 +10,7 @@ type CarryOut = () => Promise<'close' | undefined>
 /** Gives what an action does; nothing for one that leads to a part this version doesn't have. */
 export function useNotificationActions() {
   const { refresh } = useLibraries()
-  const { guardCurrentScreen, openBlockById } = useNavigation()
+  const { guardCurrentScreen, openItem } = useNavigation()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {
     switch (intent) {
@@ -21,9 +22,10 @@ export function useNotificationActions() {
         }
       case 'open-item': {
         const { entityType, id } = item.data
-        if (entityType !== 'block') return
+        if (entityType !== 'block' && entityType !== 'prompt') return
+        if (!canOpenItem(entityType)) return
         return async () => {
-          guardCurrentScreen(() => openBlockById(String(id)))
+          guardCurrentScreen(() => openItem(entityType, String(id)))
           await refresh()
           return 'close'
         }

@@ -59,6 +59,7 @@ export function useSupportMail(api: Diagnostics) {
   /** Shows the file in its folder, saved first if need be; null when the person cancels that. */
   async function showFileToSend(): Promise<string | null> {
     if (savedFile && (await api.showInFolder())) return savedFile.fileName
+    setSavedFile(null) // there was none, or it is gone
     const saved = await api.save()
     if (!saved) return null
     setSavedFile(saved)
