@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -48,6 +48,13 @@ test('a taken port ends the start with an explanation', async (t) => {
     start,
     new RegExp(`Port ${port} refused .*Brindlewick couldn't open port ${port}`),
   )
+})
+
+test('a data folder that can’t be used ends the start with a sentence', async (t) => {
+  const dataFolder = newFolder(t)
+  mkdirSync(join(dataFolder, 'instance-lock')) // a folder in the place of the file
+  const problem = /did not start: Brindlewick can't use its data folder \S+: unable to open/
+  await assert.rejects(startBackEnd({ dataFolder }), problem)
 })
 
 test('a library of a newer version answers everything with what to do', async (t) => {

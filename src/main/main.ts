@@ -15,10 +15,22 @@ pinRealUserDataPath()
 let readRedaction: () => RedactionInput = accountRedaction
 installDiagnosticsLog({ dir: dataFolder(), redaction: () => readRedaction() })
 
-const instance = await acquireSingleInstance(dataFolder(), process.argv.slice(2), handleSecondStart)
+const args = process.argv.slice(2)
+const instance = await acquireSingleInstance(dataFolder(), args, handleSecondStart).catch(
+  endWithoutFolder,
+)
 if (instance) {
   const { appRedaction } = await import('./diagnostics/sources.ts')
   readRedaction = appRedaction
   const { start } = await import('./start.ts')
   await start(instance)
+}
+
+/** Nothing can run without its folder, and there may be no log to tell why. */
+async function endWithoutFolder(error: Error): Promise<never> {
+  const problem = `Brindlewick can't use its data folder ${dataFolder()}: ${error.message}`
+  console.error(problem)
+  const { showStartProblem } = await import('./shell/startProblem.ts')
+  await showStartProblem(problem, ['Close']).catch(console.error)
+  process.exit(1)
 }

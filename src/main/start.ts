@@ -5,6 +5,7 @@ import { arch, platform, release } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { SETTINGS_SYNCED_IPC_CHANNEL } from '../bridge/channels.ts'
+import { WindowClosedError } from '../platform/appWindow.ts'
 import { BridgeHost } from '../platform/bridgeHost.ts'
 import { NoBrowserError } from '../platform/browser.ts'
 import { type Certificate, createCertificate } from '../platform/certificate.ts'
@@ -69,6 +70,8 @@ let isQuitting = false
 
 export async function start(instance: SingleInstance) {
   running.instance = instance
+  // However this process ends, it leaves no lock and no socket behind.
+  process.on('exit', () => instance.release())
   quitWhenTold()
   logDiagnosticsEvent('info', 'app', startLine())
   const port = resolveApiPort()
@@ -122,7 +125,8 @@ export async function start(instance: SingleInstance) {
       console.log('There is no screen: Brindlewick runs without showing its window.')
     logDiagnosticsEvent('info', 'app', `The app window is shown, ${sinceLaunch()}`)
   } catch (error) {
-    endWithoutWindow(error)
+    if (error instanceof WindowClosedError) quit()
+    else endWithoutWindow(error)
   }
 }
 
@@ -213,6 +217,7 @@ async function quit({ restart = false } = {}) {
   const { instance, api, desktop, updates } = running
   logDiagnosticsEvent('info', 'app', 'Brindlewick is closing')
   flushAccessSummary()
+  await runStep(() => instance?.stopListening())
   // From here on, a late request must not open the library again.
   api?.answerProblem('Brindlewick is closing.')
   const browserEnded = desktop?.then((opened) => opened.close())
@@ -220,8 +225,6 @@ async function quit({ restart = false } = {}) {
   await runStep(closeDb)
   await runStep(() => browserEnded)
   await runStep(() => updates?.installIfWanted())
-  // Another start takes the data folder over as soon as it is free.
-  await runStep(() => instance?.release())
   if (restart) {
     spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: 'ignore' }).unref()
   }

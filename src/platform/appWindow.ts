@@ -125,10 +125,17 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     },
   })
   window.connect(pushToPage, webTabs)
-  await ready
-  await window.load(place.page)
+  try {
+    await ready
+    await window.load(place.page)
+  } catch (error) {
+    throw window.isClosed() ? new WindowClosedError() : error
+  }
   return window
 }
+
+/** The person closed the window before its page had loaded. */
+export class WindowClosedError extends Error {}
 
 /** Nobody sees the boxes of an unseen window, and its page would wait for their answers for ever. */
 function answerDialogs(session: Session) {
@@ -198,9 +205,7 @@ class BrowserWindow implements AppWindow {
     const { loaderId = '', errorText } = await session.send('Page.navigate', { url: page })
     if (errorText) throw new Error(`The window's page could not be loaded: ${errorText}`)
     await new Promise<void>((resolve, reject) => {
-      this.on('closed', () =>
-        reject(new Error('The window was closed before its page had loaded.')),
-      )
+      this.on('closed', () => reject(new WindowClosedError()))
       arrived = () => {
         if (loaded.has(loaderId)) resolve()
       }

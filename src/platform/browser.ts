@@ -36,16 +36,8 @@ export interface Browser {
   end(): Promise<void>
 }
 
-export class NoBrowserError extends Error {
-  constructor(chosen?: string) {
-    super(
-      chosen
-        ? `The environment variable ${BROWSER_SETTING} names “${chosen}”, which is no program.`
-        : 'Brindlewick draws its window with Chromium, Chrome, Edge or Brave, and found none of them. ' +
-            `Install one, or name its program in the environment variable ${BROWSER_SETTING}.`,
-    )
-  }
-}
+/** Its message tells the person how to get a browser. */
+export class NoBrowserError extends Error {}
 
 /** The program of a browser that can draw our window; null when the computer has none. */
 export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
@@ -57,7 +49,7 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const env = options.env ?? process.env
   const program = findBrowser(env)
-  if (!program) throw new NoBrowserError(env[BROWSER_SETTING])
+  if (!program) throw new NoBrowserError(missingBrowser(env[BROWSER_SETTING]))
   const headless = !hasScreen(env)
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
   const flags = browserFlags(options)
@@ -72,10 +64,25 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     try {
       return await start()
     } catch (error) {
+      if (!(error instanceof BrowserEndedError)) throw error
       // The browser of a back end that was killed a moment ago may still be ending.
-      if (!(error instanceof BrowserEndedError) || Date.now() > deadline) throw error
+      if (Date.now() < deadline) continue
+      throw new NoBrowserError(
+        `The browser “${program}” ends as soon as it is started. Start it yourself to see why, ` +
+          `or name another one in the environment variable ${BROWSER_SETTING}.`,
+      )
     }
   }
+}
+
+function missingBrowser(chosen: string | undefined): string {
+  if (chosen) {
+    return `The environment variable ${BROWSER_SETTING} names “${chosen}”, which is no program.`
+  }
+  return (
+    'Brindlewick draws its window with Chromium, Chrome, Edge or Brave, and found none of them. ' +
+    `Install one, or name its program in the environment variable ${BROWSER_SETTING}.`
+  )
 }
 
 const PROFILE_IN_USE_MS = 5000

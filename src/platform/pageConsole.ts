@@ -5,8 +5,9 @@ import type { Session } from './protocol.ts'
 export interface ConsoleMessage {
   level: 'warning' | 'error'
   text: string
-  /** The address of the script that wrote it, where known, and the line, counted from 1. */
+  /** The address of the script that wrote it, or that could not be loaded, where known. */
   script?: string
+  /** Counted from 1. */
   line?: number
 }
 
@@ -26,7 +27,8 @@ export async function reportConsole(session: Session, report: (message: ConsoleM
     report({
       level,
       text,
-      script: url,
+      // What a failed request asked for may be a text of the person's.
+      script: url?.split('?')[0],
       line: lineNumber === undefined ? undefined : lineNumber + 1,
     })
   })

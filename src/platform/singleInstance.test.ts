@@ -34,3 +34,16 @@ test('a second start hands over its arguments, and a killed holder blocks nobody
   assert.ok(next)
   next.release()
 })
+
+test('a start that comes while the other copy quits takes its place', async (t) => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'instance-'))
+  t.after(() => rmSync(dataFolder, { recursive: true }))
+  const quitting = await acquireSingleInstance(dataFolder, [], () => assert.fail())
+  assert.ok(quitting)
+  quitting.stopListening()
+  const start = acquireSingleInstance(dataFolder, ['--flag'], () => assert.fail())
+  quitting.release()
+  const next = await start
+  assert.ok(next)
+  next.release()
+})

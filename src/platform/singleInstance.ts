@@ -12,6 +12,8 @@ import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
 
 export interface SingleInstance {
+  /** Whoever starts from now on waits until this copy has gone, and takes its place. */
+  stopListening(): void
   release(): void
 }
 
@@ -24,21 +26,34 @@ export async function acquireSingleInstance(
   args: readonly string[],
   onSecondStart: (args: string[]) => void,
 ): Promise<SingleInstance | null> {
-  mkdirSync(dataFolder, { recursive: true })
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   const addressFile = join(dataFolder, 'instance-address')
-  const lock = takeLock(join(dataFolder, LOCK_FILE))
-  if (!lock) {
-    await handOver(addressFile, args)
-    return null
+  for (let tries = HAND_OVER_TRIES; ; tries--) {
+    const lock = takeLock(join(dataFolder, LOCK_FILE))
+    if (lock) return hold(lock, addressFile, onSecondStart)
+    if (await handOver(addressFile, args)) return null
+    if (tries === 0) throw new Error('another copy is using it and does not answer')
+    await wait(100)
   }
+}
+
+async function hold(
+  lock: DatabaseSync,
+  addressFile: string,
+  onSecondStart: (args: string[]) => void,
+): Promise<SingleInstance> {
   // A killed copy leaves its address behind, and whoever finds that one waits for ours.
   const address = newAddress()
   const server = await listen(address, onSecondStart)
   writeFileSync(addressFile, address, { mode: 0o600 })
+  const stopListening = () => {
+    rmSync(addressFile, { force: true })
+    server.close() // also removes the socket
+  }
   return {
+    stopListening,
     release() {
-      rmSync(addressFile, { force: true })
-      server.close() // also removes the socket
+      stopListening()
       if (process.platform !== 'win32') rmSync(dirname(address), { recursive: true, force: true })
       freeLock(lock)
     },
@@ -55,6 +70,8 @@ export function isDataFolderInUse(dataFolder: string): boolean {
 }
 
 const LOCK_FILE = 'instance-lock'
+/** Ten a second: quitting takes a while when it puts an update in place. */
+const HAND_OVER_TRIES = 200
 const SQLITE_BUSY = 5
 
 /** A connection that nobody refers to is collected, and its lock with it. */
@@ -84,14 +101,6 @@ function newAddress() {
   return join(mkdtempSync(join(tmpdir(), 'brindlewick-')), 'socket')
 }
 
-function readAddress(addressFile: string): string | null {
-  try {
-    return readFileSync(addressFile, 'utf8')
-  } catch {
-    return null // nobody listens yet
-  }
-}
-
 async function listen(address: string, onSecondStart: (args: string[]) => void): Promise<Server> {
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
     try {
@@ -110,23 +119,13 @@ async function listen(address: string, onSecondStart: (args: string[]) => void):
   return server
 }
 
-async function handOver(addressFile: string, args: readonly string[]) {
-  // The other copy may have started a moment ago and not listen yet.
-  for (let tries = 50; ; tries--) {
-    try {
-      return await send(readAddress(addressFile) ?? '', JSON.stringify(args))
-    } catch (error) {
-      if (tries === 0)
-        throw new Error('Brindlewick is running but does not answer.', { cause: error })
-      await wait(100)
-    }
+/** False while nobody takes the arguments: the other copy may be starting, or about to end. */
+async function handOver(addressFile: string, args: readonly string[]): Promise<boolean> {
+  try {
+    const socket = connect(readFileSync(addressFile, 'utf8'))
+    socket.end(JSON.stringify(args))
+    return Buffer.concat(await socket.toArray()).toString() === 'taken'
+  } catch {
+    return false
   }
-}
-
-async function send(address: string, text: string) {
-  if (!address) throw new Error('No address yet')
-  const socket = connect(address)
-  socket.end(text)
-  const answer = Buffer.concat(await socket.toArray()).toString()
-  if (answer !== 'taken') throw new Error('The arguments were not taken')
 }

@@ -23,6 +23,9 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   await folder.click()
   await drag(page, block, main.getByRole('button', { name: 'All Files' }))
   await main.getByText('This folder is empty.').waitFor()
+  // The menu of the empty space isn't that of the search field.
+  await main.getByRole('textbox', { name: 'Search' }).click({ button: 'right' })
+  assert.equal(await page.getByRole('menu').count(), 0)
 
   await main.getByRole('button', { name: 'All Files' }).click()
   await block.click()

@@ -9,6 +9,7 @@ export function resolveApiPort(env: NodeJS.ProcessEnv = process.env): number {
 
 /** Whether a server could not listen because the port is taken or forbidden. */
 export function isPortRefused(error: unknown): boolean {
-  const code = error instanceof Error && 'code' in error ? error.code : null
-  return code === 'EADDRINUSE' || code === 'EACCES'
+  const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
+  // A file that may not be read fails with the same code.
+  return syscall === 'listen' && (code === 'EADDRINUSE' || code === 'EACCES')
 }

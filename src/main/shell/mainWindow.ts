@@ -86,6 +86,6 @@ export function devToolsAllowed(packaged: boolean, env: NodeJS.ProcessEnv): bool
 
 function logPageMessage({ level, text, script, line }: ConsoleMessage) {
   const file = script?.split(/[/\\]/).at(-1)
-  const place = file ? ` (${file}:${line})` : ''
+  const place = file ? ` (${line === undefined ? file : `${file}:${line}`})` : ''
   logDiagnosticsEvent(level === 'error' ? 'error' : 'warn', 'page', text + place)
 }

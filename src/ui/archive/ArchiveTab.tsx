@@ -82,6 +82,8 @@ export function Loading() {
 /** Stands in place of a table that the search has emptied. */
 export function NothingFound({ children }: { children: ReactNode }) {
   return (
-    <p className="flex h-full items-center justify-center px-5 pb-[12%] text-text-3">{children}</p>
+    <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center wrap-anywhere text-text-3">
+      {children}
+    </p>
   )
 }

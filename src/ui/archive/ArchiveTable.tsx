@@ -21,6 +21,7 @@ interface ArchiveTableProps {
   children: ReactNode
 }
 
+/** Its last column stays in sight: that is what the archive is for. */
 export function ArchiveTable({ columns, selectAll, children }: ArchiveTableProps) {
   const minWidth = columns.reduce((sum, { width = NAME_MIN_WIDTH }) => sum + width, CHECKBOX_WIDTH)
   return (
@@ -32,7 +33,7 @@ export function ArchiveTable({ columns, selectAll, children }: ArchiveTableProps
             <th
               key={label}
               style={{ width }}
-              className="truncate px-3 text-left text-caption font-medium text-text-2"
+              className="truncate bg-surface px-3 text-left text-caption font-medium text-text-2 last:sticky last:right-0"
             >
               <span className={cn(isLabelHidden && 'sr-only')}>{label}</span>
             </th>
@@ -66,8 +67,10 @@ export function ArchiveTableRow({
   return (
     <tr
       className={cn(
-        'group/entry h-9 text-text-2 hover:bg-hover [&>td]:border-b',
-        selected && 'bg-tint hover:bg-tint',
+        'group/entry h-9 text-text-2 [&>td]:border-b [&>td:last-child]:sticky [&>td:last-child]:right-0',
+        selected
+          ? 'bg-tint [&>td:last-child]:bg-tint'
+          : 'hover:bg-hover [&>td:last-child]:bg-surface hover:[&>td:last-child]:bg-[linear-gradient(var(--color-hover)_0_0)]',
       )}
     >
       <td className="pl-5" title={lockedHint}>

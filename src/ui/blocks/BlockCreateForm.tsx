@@ -1,8 +1,7 @@
-import { type Ref, useId, useImperativeHandle, useState } from 'react'
+import { type Ref, useImperativeHandle, useReducer, useState } from 'react'
 import { type Block, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
-import { Label } from '../foundation/controls/Label.tsx'
 import { useAppData } from '../foundation/useAppData.tsx'
 import { useAppFilters } from '../foundation/useAppFilters.tsx'
 import { useRequest } from '../foundation/useRequest.ts'
@@ -11,9 +10,8 @@ import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutp
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { useLeaveGuard } from '../items/useLeaveGuard.tsx'
 import type { DetailPaneHandle } from '../library/contracts.ts'
-import { FolderSelect } from '../library/folders/FolderSelect.tsx'
 import { BlockForm } from './BlockForm.tsx'
-import { EMPTY_DRAFT, isReadyToSave, isStarted } from './blockDraft.ts'
+import { changeDraft, isReadyToSave, isStarted } from './blockDraft.ts'
 
 interface BlockCreateFormProps {
   ref: Ref<DetailPaneHandle>
@@ -24,16 +22,20 @@ interface BlockCreateFormProps {
 export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateFormProps) {
   const { config, folders, reloadBlocks } = useAppData()
   const { activeFolderId, activeLibraryId } = useAppFilters()
-  const [typed, setTyped] = useState(EMPTY_DRAFT)
-  const [folderId, setFolderId] = useState(activeFolderId)
+  const [typed, change] = useReducer(changeDraft, {
+    name: '',
+    content: '',
+    type: '',
+    tags: [],
+    folderId: activeFolderId,
+  })
   const heldOutputs = useHeldExpectedOutputs('block')
   const { run, running, problem } = useRequest()
   /** The block is there, but not all that was to go with it. */
   const [incomplete, setIncomplete] = useState<{ block: Block; warning: string } | null>(null)
-  const folderFieldId = useId()
 
   const draft = { ...typed, type: typed.type || (config.blockTypes[0] ?? '') }
-  const folder = folders.find(({ id }) => id === folderId)
+  const folder = folders.find(({ id }) => id === draft.folderId)
   const isDirty = !incomplete && (isStarted(draft) || heldOutputs.entries.length > 0)
   const { guardNavigation, leaveQuestion } = useLeaveGuard(isDirty, {
     title: 'Discard your new block?',
@@ -48,7 +50,6 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
         ...draft,
         name: draft.name.trim(),
         tags: [...draft.tags],
-        folderId,
       })
       // From here on it exists: another try would make a second one.
       await reloadBlocks().catch(() => {})
@@ -73,7 +74,7 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
     <>
       <BlockForm
         draft={draft}
-        onChange={(change) => setTyped((held) => ({ ...held, ...change }))}
+        onChange={change}
         libraryId={folder?.libraryId ?? activeLibraryId ?? PERSONAL_LIBRARY_ID}
         namePlaceholder="New block name…"
         focusName
@@ -82,17 +83,7 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
         onSave={save}
         onCancel={cancel}
         dock={<HeldExpectedOutputSection held={heldOutputs} />}
-      >
-        <div className="flex flex-col gap-1.5">
-          <Label htmlFor={folderFieldId}>Location</Label>
-          <FolderSelect
-            id={folderFieldId}
-            folders={folders}
-            value={folderId}
-            onChange={setFolderId}
-          />
-        </div>
-      </BlockForm>
+      />
       {leaveQuestion}
     </>
   )

@@ -1,4 +1,4 @@
-import { type Ref, useImperativeHandle, useState } from 'react'
+import { type Ref, useImperativeHandle, useReducer } from 'react'
 import type { Block } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/useAppData.tsx'
@@ -9,7 +9,7 @@ import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSe
 import { useLeaveGuard } from '../items/useLeaveGuard.tsx'
 import type { DetailPaneHandle } from '../library/contracts.ts'
 import { BlockForm } from './BlockForm.tsx'
-import { type BlockDraft, differsFromBlock, isReadyToSave } from './blockDraft.ts'
+import { changeDraft, differsFromBlock, isReadyToSave } from './blockDraft.ts'
 
 interface BlockEditFormProps {
   ref: Ref<DetailPaneHandle>
@@ -22,11 +22,11 @@ interface BlockEditFormProps {
 export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
   const { reloadBlocks } = useAppData()
   const hasTags = useFeature('tags')
-  const [draft, setDraft] = useState<BlockDraft>(() => ({
-    name: block.name,
-    content: block.content,
-    type: block.type,
-    tags: block.tags,
+  const [draft, change] = useReducer(changeDraft, block, ({ name, content, type, tags }) => ({
+    name,
+    content,
+    type,
+    tags,
   }))
   const { run, running, problem } = useRequest()
   const { guardNavigation, leaveQuestion } = useLeaveGuard(differsFromBlock(draft, block), {
@@ -56,7 +56,7 @@ export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
     <>
       <BlockForm
         draft={draft}
-        onChange={(change) => setDraft((held) => ({ ...held, ...change }))}
+        onChange={change}
         libraryId={block.libraryId}
         namePlaceholder="Block name"
         saving={running}

@@ -1,19 +1,17 @@
 import { Check, X } from 'lucide-react'
-import { type ReactNode, useId } from 'react'
+import type { ReactNode } from 'react'
 import { MarkdownRichEditor } from '../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
-import { useFeature } from '../foundation/useSettings.tsx'
-import { CollapsibleProperties } from '../items/CollapsibleProperties.tsx'
-import { TagsInput } from '../items/TagsInput.tsx'
 import { textStatsLine } from '../items/textStats.ts'
 import { useLibraryVariables } from '../items/useLibraryVariables.ts'
-import { BlockTypeSelect } from './BlockTypeSelect.tsx'
+import { BlockProperties } from './BlockProperties.tsx'
 import { type BlockDraft, isReadyToSave } from './blockDraft.ts'
 
 interface BlockFormProps {
   draft: BlockDraft
+  /** Always the same function. */
   onChange: (change: Partial<BlockDraft>) => void
   /** Whose variables the text may use. */
   libraryId: string
@@ -26,8 +24,6 @@ interface BlockFormProps {
   onCancel: () => void
   /** Stands under the text. */
   dock: ReactNode
-  /** More properties. */
-  children?: ReactNode
 }
 
 /** The pane in which a block is written. */
@@ -42,11 +38,8 @@ export function BlockForm({
   onSave,
   onCancel,
   dock,
-  children,
 }: BlockFormProps) {
   const { variableNames } = useLibraryVariables(libraryId)
-  const hasTags = useFeature('tags')
-  const tagsId = useId()
   return (
     <div className="flex h-full flex-col">
       <div className="flex shrink-0 items-center gap-1.5 px-4 pt-3">
@@ -85,13 +78,12 @@ export function BlockForm({
         <p className="text-caption text-text-3">{textStatsLine(draft.content)}</p>
       </div>
       {dock}
-      <CollapsibleProperties>
-        <BlockTypeSelect value={draft.type} onChange={(type) => onChange({ type })} />
-        {children}
-        {hasTags && (
-          <TagsInput id={tagsId} value={draft.tags} onChange={(tags) => onChange({ tags })} />
-        )}
-      </CollapsibleProperties>
+      <BlockProperties
+        type={draft.type}
+        tags={draft.tags}
+        folderId={draft.folderId}
+        onChange={onChange}
+      />
     </div>
   )
 }

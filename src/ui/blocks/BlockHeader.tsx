@@ -72,7 +72,8 @@ function BlockBadges({ block }: { block: ListedBlock }) {
   const { libraryName } = useLibraries()
   const hasTags = useFeature('tags')
   return (
-    <div className="flex flex-wrap gap-1.5">
+    // However many tags there are, they leave room for the text.
+    <div className="flex max-h-23 flex-wrap gap-1.5 overflow-y-auto">
       <Badge>{block.type}</Badge>
       {block.libraryId !== PERSONAL_LIBRARY_ID && (
         <LibraryBadge name={libraryName(block.libraryId)} />

@@ -62,6 +62,7 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
         onRowClick={({ id }) => onOpen(id)}
         onRowDoubleClick={({ id }) => onEdit(id)}
         onLocationClick={selectFolder}
+        shownFolderId={activeFolderId}
         isPaneActive={({ id }) => id === openId}
         renderBody={({ data }) => 'content' in data && <BlockBeginning content={data.content} />}
         tileGroupBy={(entries) => groupByType(entries, config.blockTypes)}

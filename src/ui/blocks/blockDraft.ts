@@ -6,9 +6,13 @@ export interface BlockDraft {
   content: string
   type: string
   tags: readonly string[]
+  /** Only a new block gets its place here. */
+  folderId?: string | null
 }
 
-export const EMPTY_DRAFT: BlockDraft = { name: '', content: '', type: '', tags: [] }
+export function changeDraft(draft: BlockDraft, change: Partial<BlockDraft>): BlockDraft {
+  return { ...draft, ...change }
+}
 
 export function isReadyToSave({ name, content, type }: BlockDraft): boolean {
   return name.trim() !== '' && content.trim() !== '' && type !== ''

@@ -48,14 +48,17 @@ export function markedTextOf(paragraph: JSONContent): MarkedText {
   const nodes = paragraph.content ?? []
   const text = nodes.map((node) => node.text ?? '\n').join('')
   const marks = new Uint8Array(text.length)
-  let position = 0
+  let start = 0
   for (const node of nodes) {
-    const end = position + (node.text ?? '\n').length
-    for (const [type, mark] of MARKS) {
-      if (!node.marks?.some((other) => other.type === type)) continue
-      for (let index = position; index < end; index += 1) marks[index] |= mark
-    }
-    position = end
+    const end = start + (node.text ?? '\n').length
+    marks.fill(marksOf(node), start, end)
+    start = end
   }
   return { text, marks }
+}
+
+function marksOf(node: JSONContent): number {
+  let marks = 0
+  for (const { type } of node.marks ?? []) marks |= MARKS.find(([name]) => name === type)?.[1] ?? 0
+  return marks
 }

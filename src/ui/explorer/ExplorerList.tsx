@@ -69,6 +69,7 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
       onRowClick={(entry) => afterSingleClick(() => open(entry, 'preview'))}
       onRowDoubleClick={(entry) => open(entry, 'edit')}
       onLocationClick={openFolder}
+      shownFolderId={mode === 'browse' ? folderId : undefined}
       renderContainer={(entry, view) => <DraggableEntry entry={entry}>{view}</DraggableEntry>}
       leadingItems={leadingItems}
       aboveToolbarSlot={<ActiveFilterBars withFolder={false} />}

@@ -6,17 +6,17 @@ export function CollapsibleProperties({ children }: { children: ReactNode }) {
   const [open, setOpen] = useState(true)
   const Chevron = open ? ChevronDown : ChevronRight
   return (
-    <section className="shrink-0 border-t">
+    <section className="flex max-h-1/2 shrink-0 flex-col border-t">
       <button
         type="button"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
-        className="flex h-9 w-full items-center justify-between px-4 text-text-2 hover:text-text"
+        className="flex h-9 w-full shrink-0 items-center justify-between px-4 text-text-2 hover:text-text"
       >
         Properties
         <Chevron aria-hidden className="text-text-3" />
       </button>
-      {open && <div className="flex flex-col gap-3 px-4 pb-4">{children}</div>}
+      {open && <div className="flex flex-col gap-3 overflow-y-auto px-4 pb-4">{children}</div>}
     </section>
   )
 }

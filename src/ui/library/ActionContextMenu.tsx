@@ -31,7 +31,10 @@ export function ActionContextMenu({ actions, children }: ActionContextMenuProps)
   const [menu, setMenu] = useState<{ place: Place; actions: readonly MenuAction[] } | null>(null)
 
   function openMenu(event: MouseEvent) {
-    if (event.defaultPrevented) return // an element further in has a menu of its own
+    const { target, currentTarget } = event
+    // An element further in may have a menu of its own; text fields have that of the system.
+    if (event.defaultPrevented || !(target instanceof Element)) return
+    if (!currentTarget.contains(target) || target.closest('input')) return
     event.preventDefault()
     setMenu({
       place: { left: event.clientX, top: event.clientY, focused: document.activeElement },

@@ -5,7 +5,7 @@ import { cn } from './cn.ts'
 export function FieldError({ className, children, ...props }: ComponentProps<'p'>) {
   if (!children) return null
   return (
-    <p role="alert" className={cn('text-caption text-danger', className)} {...props}>
+    <p role="alert" className={cn('text-caption wrap-anywhere text-danger', className)} {...props}>
       {children}
     </p>
   )

@@ -29,6 +29,8 @@ interface ArtifactBrowserProps {
   onRowClick: (entry: ArtifactEntry) => void
   onRowDoubleClick: (entry: ArtifactEntry) => void
   onLocationClick: (folderId: string | null) => void
+  /** Where `onLocationClick` has led already; undefined while the list is of no folder. */
+  shownFolderId: string | null | undefined
   /** Whether the detail pane shows this entry; it is brought into view once. */
   isPaneActive?: (entry: ArtifactEntry) => boolean
   /** What a tile shows under its head; it must follow from the entry alone. */
@@ -55,6 +57,7 @@ export function ArtifactBrowser({
   onRowClick,
   onRowDoubleClick,
   onLocationClick,
+  shownFolderId,
   isPaneActive,
   renderBody,
   renderContainer,
@@ -82,6 +85,7 @@ export function ArtifactBrowser({
       entry={entry}
       selected={selection.isSelected(entry)}
       paneActive={isPaneActive?.(entry) ?? false}
+      isHere={entry.folderId === shownFolderId}
       rowActions={rowActions}
       columns={list.view === 'list' ? list.shownColumns : null}
       renderBody={renderBody}
@@ -157,7 +161,7 @@ export function ArtifactBrowser({
 
 function EmptyList({ list, children }: { list: ArtifactListState; children: ReactNode }) {
   return (
-    <div className="flex h-full flex-col items-center justify-center gap-3 px-5 pb-[12%] text-center text-text-3">
+    <div className="flex h-full flex-col items-center justify-center gap-3 px-5 pb-[12%] text-center wrap-anywhere text-text-3">
       {children}
       {list.hasColumnFilters && (
         <Button variant="outline" size="sm" onClick={list.clearColumnFilters}>

@@ -32,6 +32,7 @@ export function ArtifactCard({
   selected,
   onToggleSelect,
   paneActive,
+  isHere,
   rowActions,
   body,
   onClick,
@@ -90,7 +91,7 @@ export function ArtifactCard({
         {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
         {entry.kind === 'prompt' && <PromptKindBadge prompt={entry.data} />}
         {isShared && <LibraryBadge name={libraryLabel(entry)} className="@max-[560px]:hidden" />}
-        <LocationLink entry={entry} className="text-text-3" />
+        <LocationLink entry={entry} isHere={isHere} className="text-text-3" />
       </div>
       <EntryMarks entry={entry} showRating={showFavoriteRating} showTags={showTags} />
       {body}

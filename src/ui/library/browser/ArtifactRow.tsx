@@ -23,6 +23,8 @@ export interface EntryViewProps {
   onToggleSelect: () => void
   /** The detail pane shows it. */
   paneActive: boolean
+  /** The list shows its folder already. */
+  isHere: boolean
   rowActions: readonly RowAction[]
 }
 
@@ -31,7 +33,7 @@ interface ArtifactRowProps extends EntryViewProps, Omit<ComponentProps<'tr'>, 'c
 }
 
 /** A block or prompt as a row of the table. What it isn't asked for goes to the `<tr>`. */
-export function ArtifactRow({ entry, columns, rowActions, ...props }: ArtifactRowProps) {
+export function ArtifactRow({ entry, columns, isHere, rowActions, ...props }: ArtifactRowProps) {
   const { folders } = useAppData()
   const { toggleFavorite, setRating } = useMarkEntry()
   const showTags = useFeature('tags')
@@ -55,7 +57,7 @@ export function ArtifactRow({ entry, columns, rowActions, ...props }: ArtifactRo
           </span>
         )
       case 'location':
-        return <LocationLink entry={entry} />
+        return <LocationLink entry={entry} isHere={isHere} />
       case 'library': {
         const name = libraryLabel(entry)
         return entry.data.libraryId === PERSONAL_LIBRARY_ID ? (

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
+import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
 import { LineRun } from '../LineRun.tsx'
 import { CHECK_ROW_HEIGHT, CheckRow } from './CheckRow.tsx'
@@ -70,7 +71,9 @@ function FilterPanel({ values, selected, onChange }: ColumnFilterProps) {
           aria-label="Search values"
           value={search}
           onChange={(event) => setSearch(event.target.value)}
-          onKeyDown={(event) => event.key === 'Enter' && keepListed()}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && !isComposing(event.nativeEvent)) keepListed()
+          }}
           className="mb-1 h-8"
         />
       )}

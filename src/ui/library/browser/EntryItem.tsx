@@ -13,6 +13,8 @@ interface EntryItemProps {
   selected: boolean
   /** The detail pane shows it. */
   paneActive: boolean
+  /** The list shows its folder already. */
+  isHere: boolean
   rowActions: readonly RowAction[]
   /** The cells of a table row; null for a tile. */
   columns: readonly ColumnKey[] | null
@@ -56,6 +58,7 @@ function looksSame(last: EntryItemProps, next: EntryItemProps): boolean {
     last.entry === next.entry &&
     last.selected === next.selected &&
     last.paneActive === next.paneActive &&
+    last.isHere === next.isHere &&
     last.columns?.join() === next.columns?.join() &&
     labelsOf(last.rowActions) === labelsOf(next.rowActions)
   )

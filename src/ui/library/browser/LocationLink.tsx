@@ -4,17 +4,26 @@ import type { ArtifactEntry } from '../entries.ts'
 import { entryLocationLabel } from '../entryLabels.ts'
 import { useLatestActs } from './latestActs.ts'
 
+interface LocationLinkProps {
+  entry: ArtifactEntry
+  /** The list shows that folder already. */
+  isHere: boolean
+  className?: string
+}
+
 /** Leads to the folder that an entry lies in. */
-export function LocationLink({ entry, className }: { entry: ArtifactEntry; className?: string }) {
+export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
   const { folders } = useAppData()
   const acts = useLatestActs()
+  const label = entryLocationLabel(entry, folders, true)
+  if (isHere) return <span className={cn('max-w-full truncate', className)}>{label}</span>
   return (
     <button
       type="button"
       onClick={() => acts.current.onLocationClick(entry.folderId)}
       className={cn('max-w-full truncate rounded-chip hover:text-text hover:underline', className)}
     >
-      {entryLocationLabel(entry, folders, true)}
+      {label}
     </button>
   )
 }

@@ -73,6 +73,10 @@ test('the controls of a row are no click on it, and its menu rates it', async (t
 
   const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
   assert.equal(body.find(({ name }) => name === 'Agent')?.rating, 4)
+
+  // The name is a part of the row, which the keyboard opens with it.
+  await agent.getByRole('button', { name: 'Agent' }).press('Enter')
+  await page.getByRole('heading', { name: 'Agent', level: 2 }).waitFor()
 })
 
 test('the open item is brought into view once, from whatever page it is on', async (t) => {

@@ -11,6 +11,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { useStayWhileRunning } from './useStayWhileRunning.ts'
 
 interface FolderFormDialogProps extends FolderFormFieldsProps {
   open: boolean
@@ -18,10 +19,11 @@ interface FolderFormDialogProps extends FolderFormFieldsProps {
 
 /** Names a new folder, or gives one another name. */
 export function FolderFormDialog({ open, ...fields }: FolderFormDialogProps) {
+  const { work, close } = useStayWhileRunning(fields.onSubmit, fields.onClose)
   return (
-    <Dialog open={open} onOpenChange={fields.onClose}>
+    <Dialog open={open} onOpenChange={close}>
       <DialogContent aria-describedby={undefined} className="max-w-110">
-        <FolderFormFields {...fields} />
+        <FolderFormFields {...fields} onSubmit={work} />
       </DialogContent>
     </Dialog>
   )

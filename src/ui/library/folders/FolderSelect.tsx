@@ -1,5 +1,5 @@
 import { ChevronDown } from 'lucide-react'
-import { useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
 import { cachedPer } from '../cachedPer.ts'
@@ -34,6 +34,12 @@ export function FolderSelect({
     ...sortedChoices(folders).filter((it) => libraryId === null || it.libraryId === libraryId),
   ]
 
+  function openWithArrow(event: KeyboardEvent) {
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+    event.preventDefault()
+    setOpen(true)
+  }
+
   return (
     // Modal, or in a dialog the wheel would not scroll it.
     <Popover modal open={open} onOpenChange={setOpen}>
@@ -41,6 +47,7 @@ export function FolderSelect({
         id={id}
         role="combobox"
         title={label}
+        onKeyDown={openWithArrow}
         className="field flex h-9 w-full min-w-0 items-center justify-between gap-2 px-2.25 text-left"
       >
         <span className="truncate">{label}</span>

@@ -21,6 +21,7 @@ import {
 import { useAppData } from '../../foundation/useAppData.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderSelect } from './FolderSelect.tsx'
+import { useStayWhileRunning } from './useStayWhileRunning.ts'
 
 interface MoveItemDialogProps extends MoveItemFieldsProps {
   open: boolean
@@ -28,10 +29,11 @@ interface MoveItemDialogProps extends MoveItemFieldsProps {
 
 /** Asks where to move or copy something. */
 export function MoveItemDialog({ open, ...fields }: MoveItemDialogProps) {
+  const { work, close } = useStayWhileRunning(fields.onMove, fields.onClose)
   return (
-    <Dialog open={open} onOpenChange={fields.onClose}>
+    <Dialog open={open} onOpenChange={close}>
       <DialogContent aria-describedby={undefined}>
-        <MoveItemFields {...fields} />
+        <MoveItemFields {...fields} onMove={work} />
       </DialogContent>
     </Dialog>
   )

@@ -1,5 +1,5 @@
-import { Link } from 'lucide-react'
-import type { Block } from '../../../shared/items.ts'
+import { ArrowRight, Link } from 'lucide-react'
+import type { Block, ListedPrompt } from '../../../shared/items.ts'
 import {
   Dialog,
   DialogContent,
@@ -7,7 +7,9 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
+import { canOpenItem } from '../../foundation/screens.ts'
 import { useAppData } from '../../foundation/useAppData.tsx'
+import { useNavigation } from '../../foundation/useNavigation.tsx'
 import { folderPathLabel } from '../folderTree.ts'
 import { promptsReferencingBlock } from '../usedBy.ts'
 import { useLastShown } from '../useLastShown.ts'
@@ -20,10 +22,16 @@ interface BlockUsedByDialogProps {
 
 /** Names the dynamic prompts that a block is part of. */
 export function BlockUsedByDialog({ block, onClose }: BlockUsedByDialogProps) {
-  const { prompts, folders } = useAppData()
+  const { prompts } = useAppData()
+  const { guardCurrentScreen, openItem } = useNavigation()
   const { shown } = useLastShown(block)
   if (!shown) return null
   const users = promptsReferencingBlock(shown.id, prompts)
+
+  function open({ id }: ListedPrompt) {
+    onClose()
+    guardCurrentScreen(() => openItem('prompt', id))
+  }
 
   return (
     <Dialog open={block !== null} onOpenChange={onClose}>
@@ -39,18 +47,38 @@ export function BlockUsedByDialog({ block, onClose }: BlockUsedByDialogProps) {
         </DialogHeader>
         {users.length === 0 && <p>Not used by any prompts yet.</p>}
         <ul className="flex flex-col gap-3 empty:hidden">
-          {users.map(({ id, name, folderId }) => (
-            <li key={id}>
-              <p title={name} className="truncate font-medium">
-                {name}
-              </p>
-              <p className="truncate text-caption text-text-3">
-                {folderPathLabel(folders, folderId)}
-              </p>
+          {users.map((prompt) => (
+            <li key={prompt.id}>
+              {canOpenItem('prompt') ? (
+                <button
+                  type="button"
+                  onClick={() => open(prompt)}
+                  className="-mx-2 flex w-[calc(100%+1rem)] items-center gap-2 rounded-row px-2 py-1 text-left hover:bg-hover"
+                >
+                  <PromptPlace prompt={prompt} />
+                  <ArrowRight aria-hidden className="text-text-3" />
+                </button>
+              ) : (
+                <PromptPlace prompt={prompt} />
+              )}
             </li>
           ))}
         </ul>
       </DialogContent>
     </Dialog>
+  )
+}
+
+function PromptPlace({ prompt: { name, folderId } }: { prompt: ListedPrompt }) {
+  const { folders } = useAppData()
+  return (
+    <span className="min-w-0 flex-1">
+      <span title={name} className="block truncate font-medium">
+        {name}
+      </span>
+      <span className="block truncate text-caption text-text-3">
+        {folderPathLabel(folders, folderId)}
+      </span>
+    </span>
   )
 }

@@ -1,5 +1,5 @@
 import { Archive, Trash2 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { RECENTLY_DELETED_DAYS } from '../../../shared/libraries.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -27,8 +27,18 @@ interface RemoveDialogProps {
 export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
   const { count = 1, usedByPrompts = [], usedBySets = [], teamLibraryName } = request
   const { run, running, problem } = useRequest()
+  const [chosen, setChosen] = useState<'onArchive' | 'onDelete'>()
   const close = () => running || onClose()
-  const remove = (how: () => Promise<void>) => run(() => how().then(onClose))
+
+  /** For the button of one of the two ways; with many items, either takes a while. */
+  const buttonFor = (way: 'onArchive' | 'onDelete') => ({
+    busy: running && chosen === way,
+    disabled: running && chosen !== way,
+    onClick() {
+      setChosen(way)
+      run(() => request[way]().then(onClose))
+    },
+  })
 
   return (
     <Dialog open={open} onOpenChange={close}>
@@ -52,11 +62,11 @@ export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
           <Button variant="outline" disabled={running} onClick={close}>
             Cancel
           </Button>
-          <Button variant="outline" disabled={running} onClick={() => remove(request.onArchive)}>
+          <Button variant="outline" {...buttonFor('onArchive')}>
             <Archive aria-hidden />
             Archive
           </Button>
-          <Button variant="destructive" disabled={running} onClick={() => remove(request.onDelete)}>
+          <Button variant="destructive" {...buttonFor('onDelete')}>
             <Trash2 aria-hidden />
             {teamLibraryName ? 'Delete for everyone' : 'Delete'}
           </Button>
