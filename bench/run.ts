@@ -5,6 +5,7 @@ import { benchBrowsing } from './browsing.ts'
 import { benchGlobalSearch } from './globalSearch.ts'
 import { benchInterface } from './interface.ts'
 import { benchLibrary } from './library.ts'
+import { benchStart } from './start.ts'
 import { benchText } from './text.ts'
 
 const MEASURE_MS = 500
@@ -38,3 +39,4 @@ await benchApi(report)
 await benchBrowsing(report)
 await benchInterface(report)
 await benchGlobalSearch(report)
+await benchStart()

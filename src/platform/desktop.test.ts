@@ -164,6 +164,7 @@ test('a download lands where the person wants it', async () => {
 
 test('text goes into the focused field of a web tab, and the clipboard keeps it', async () => {
   const tab = await openSite('/')
+  await until(tab, `document.activeElement?.localName === 'input'`)
   await window.copyText('from the clipboard')
   await tab.focus()
   assert.equal(await tab.focusedFieldTakesText(), true)

@@ -92,6 +92,40 @@ test('a block from its first word to the copied prompt', async (t) => {
   assert.equal(pasted.html, `<html><head></head><body>${rich}</body></html>`)
 })
 
+test('nothing is lost to a quick save or a slow one', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: (backEnd) =>
+      backEnd.request('renderer', 'POST', '/blocks', {
+        ...{ name: 'Tone', type: 'Role', content: 'Be calm.', tags: [] },
+      }),
+  })
+  await button(page, 'Blocks').click()
+  await button(page, 'Tone').click()
+  await button(page, 'Edit block').click()
+  await page.getByRole('combobox', { name: 'Tags' }).fill('voice')
+  await page.keyboard.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  assert.deepEqual(body[0]!.tags, ['voice'], 'saved from within the box that it was typed in')
+
+  // A new block that is saved late doesn't take the place of what is edited by then.
+  const created = Promise.withResolvers<void>()
+  await page.route('**/blocks', async (route) => {
+    if (route.request().method() === 'POST') await created.promise
+    await route.continue()
+  })
+  await button(page, 'New block').click()
+  await page.keyboard.type('Late')
+  await page.getByRole('textbox', { name: 'Text' }).fill('x')
+  await page.keyboard.press('Control+s')
+  await button(page, 'Tone').click()
+  await button(page, 'Discard Draft').click()
+  await button(page, 'Edit block').click()
+  created.resolve()
+  await button(page, 'Late').waitFor()
+  assert.equal(await page.getByRole('textbox', { name: 'Text' }).innerText(), 'Be calm.')
+})
+
 /** What another application gets on Ctrl+V. */
 async function paste(page: Page) {
   const pasted = page.evaluate(async () => {

@@ -86,6 +86,8 @@ test('whatever is stored, what is read can be saved again', (t) => {
     const { packItems, localModelLicence, localModelChoice, ...settings } = getSettings()
     AppSettingsPatchSchema.parse(settings)
   }
+  getDb().exec("UPDATE settings SET value = 'no JSON'")
+  assert.equal(getSettings().theme, DEFAULT_SETTINGS.theme)
 })
 
 test('a save stores what has a value and refuses what is no setting', (t) => {

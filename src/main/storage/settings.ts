@@ -12,6 +12,7 @@ import { purgeWebHistory } from '../webTabs/history.ts'
 import { cleanSettings, savedOrDefault } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
+import { parseJson } from './parseJson.ts'
 import { clearRuntimeValueHistory } from './runtimeValues.ts'
 import { readSetting, writeSetting } from './settingRows.ts'
 import { onCommit, withTransaction } from './transactions.ts'
@@ -29,7 +30,7 @@ export function getSettings(): AppSettings {
     .prepare("SELECT key, value FROM settings WHERE key NOT GLOB 'internal:*'")
     .all()
   return cleanSettings(
-    Object.fromEntries(rows.map((row) => [String(row.key), JSON.parse(String(row.value))])),
+    Object.fromEntries(rows.map((row) => [String(row.key), parseJson(String(row.value))])),
   )
 }
 

@@ -2,6 +2,7 @@ import { type Ref, useState } from 'react'
 import type { Block, ListedBlock } from '../../shared/items.ts'
 import type { OpenRequest } from '../foundation/screens.ts'
 import type { DetailPaneHandle } from '../library/contracts.ts'
+import { keepFocus } from '../library/keepFocus.ts'
 import { useLastShown } from '../library/useLastShown.ts'
 import { BlockCreateForm } from './BlockCreateForm.tsx'
 import { BlockEditForm } from './BlockEditForm.tsx'
@@ -29,20 +30,27 @@ export function BlockDetailPane({
 }: BlockDetailPaneProps) {
   const [editing, setEditing] = useState(initialMode === 'edit')
   const { shown: lastBlock } = useLastShown(block)
-  if (creating) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={onClose} />
-
   // Another computer may take a block away while it is edited here: the edits stay.
   const shown = block ?? (editing ? lastBlock : null)
-  if (!shown) {
-    return (
-      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center text-text-3">
-        Select a block to view it here.
-      </p>
+
+  function content() {
+    if (creating) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={onClose} />
+    if (!shown) {
+      return (
+        <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center text-text-3">
+          Select a block to view it here.
+        </p>
+      )
+    }
+    return editing ? (
+      <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
+    ) : (
+      <BlockView ref={ref} block={shown} onEdit={() => setEditing(true)} onClose={onClose} />
     )
   }
-  return editing ? (
-    <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
-  ) : (
-    <BlockView ref={ref} block={shown} onEdit={() => setEditing(true)} onClose={onClose} />
+  return (
+    <div key={String(editing)} ref={keepFocus} tabIndex={-1} className="h-full outline-none">
+      {content()}
+    </div>
   )
 }

@@ -50,7 +50,9 @@ export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
       onDone()
     })
   }
-  useImperativeHandle(ref, () => ({ guardNavigation, save, cancelEdit: onDone, copy() {} }))
+  // While it is being saved, it can't be cancelled.
+  const cancel = () => running || onDone()
+  useImperativeHandle(ref, () => ({ guardNavigation, save, cancelEdit: cancel, copy() {} }))
 
   return (
     <>
@@ -62,7 +64,7 @@ export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
         saving={running}
         problem={problem}
         onSave={save}
-        onCancel={onDone}
+        onCancel={cancel}
         dock={<ExpectedOutputSection entityType="block" entityId={block.id} />}
       />
       {leaveQuestion}

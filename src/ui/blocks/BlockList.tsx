@@ -1,6 +1,4 @@
-import { memo } from 'react'
-import { cutText } from '../../shared/cutText.ts'
-import { MarkdownView } from '../editors/MarkdownView.tsx'
+import { MarkdownBeginning } from '../editors/MarkdownBeginning.tsx'
 import { useAppData } from '../foundation/useAppData.tsx'
 import { useAppFilters } from '../foundation/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
@@ -64,7 +62,14 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
         onLocationClick={selectFolder}
         shownFolderId={activeFolderId}
         isPaneActive={({ id }) => id === openId}
-        renderBody={({ data }) => 'content' in data && <BlockBeginning content={data.content} />}
+        renderBody={({ data }) =>
+          'content' in data && (
+            <MarkdownBeginning
+              text={data.content}
+              className="line-clamp-4 text-small leading-4.5 text-text-2"
+            />
+          )
+        }
         tileGroupBy={(entries) => groupByType(entries, config.blockTypes)}
         toolbarExtraContent={<UnresolvedVariablesToggle scope="blocks" />}
         aboveToolbarSlot={<ActiveFilterBars />}
@@ -85,15 +90,3 @@ function groupByType(entries: ArtifactEntry[], blockTypes: readonly string[]): T
   const types = new Set([...blockTypes, ...groups.keys()])
   return [...types].map((type) => ({ key: type, label: type, entries: groups.get(type) ?? [] }))
 }
-
-/** More than the four lines that a tile shows. */
-const BEGINNING_LENGTH = 500
-
-/** Kept as long as the text is the same: a list has dozens of them. */
-const BlockBeginning = memo(({ content }: { content: string }) => (
-  <MarkdownView
-    compact
-    text={cutText(content, BEGINNING_LENGTH)}
-    className="line-clamp-4 text-small leading-4.5 text-text-2"
-  />
-))

@@ -58,6 +58,7 @@ export function MarkdownRichEditor({
       attributes: {
         ...(id && { id }),
         class: cn('text-editor px-3 py-2.5', minHeightClassName),
+        'aria-label': 'Text',
         'aria-multiline': 'true',
         'aria-placeholder': placeholder,
       },

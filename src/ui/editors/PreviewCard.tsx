@@ -23,7 +23,8 @@ export function PreviewCard({
   className,
 }: PreviewCardProps) {
   function click(event: MouseEvent<HTMLElement>) {
-    if (!isForControl(event)) onCopy()
+    // A part of the text may be selected to copy only that.
+    if (!isForControl(event) && getSelection()?.isCollapsed !== false) onCopy()
   }
 
   function pressKey(event: KeyboardEvent<HTMLElement>) {

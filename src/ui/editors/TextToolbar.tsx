@@ -30,6 +30,7 @@ export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
   return (
     <div
       role="toolbar"
+      aria-label="Formatting"
       className="flex flex-wrap items-center gap-0.5 border-b border-line px-1.5 py-1"
     >
       <IconButton size="icon-row" label="Undo" disabled={!canUndo} onClick={() => step(undo)}>

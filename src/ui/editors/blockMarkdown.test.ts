@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { blockHtml } from './blockMarkdown.ts'
+import { blockHtml, markdownToPlainText } from './blockMarkdown.ts'
 
 const SLOT = '<span class="runtime-slot">[name]</span>'
 
@@ -31,3 +31,9 @@ for (const [what, markdown, html] of [
   test(`rendered: ${what}`, () =>
     assert.equal(blockHtml(markdown).trim().replaceAll('&quot;', '"'), html))
 }
+
+test('a text in thousands of levels is shown as it is', () => {
+  const markdown = `${'> '.repeat(5000)}x`
+  assert.equal(blockHtml(markdown), `<p>${'&gt; '.repeat(5000)}x</p>`)
+  assert.equal(markdownToPlainText(markdown), markdown)
+})

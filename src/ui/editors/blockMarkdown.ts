@@ -5,6 +5,7 @@ import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { isTagLine } from './lineKinds.ts'
 import { textGrammar } from './textGrammar.ts'
 import { splitTextSections } from './textSections.ts'
+import { unlessTooDeep } from './unlessTooDeep.ts'
 
 export const RUNTIME_SLOT_CLASS = 'runtime-slot'
 const RUNTIME_SLOT_MARKUP = /^(?:<span class="runtime-slot">|<\/span>)$/
@@ -47,8 +48,14 @@ function readBlocks(markdown: string): Token[] {
 
 /** The HTML of one section, not yet sanitised. */
 export function blockHtml(markdown: string): string {
-  const html = blockMarked.parser(readBlocks(markdown))
-  return showTags(html, escapeText).replace(SLOT_IN_CODE, '<span class="runtime-slot">$1</span>')
+  return unlessTooDeep(
+    () =>
+      showTags(blockMarked.parser(readBlocks(markdown)), escapeText).replace(
+        SLOT_IN_CODE,
+        '<span class="runtime-slot">$1</span>',
+      ),
+    `<p>${escapeText(markdown).replaceAll('\n', '<br>')}</p>`,
+  )
 }
 
 export function escapeText(text: string): string {
@@ -66,7 +73,7 @@ export function markdownToPlainText(markdown: string): string {
 }
 
 function sectionToPlainText(markdown: string): string {
-  const text = blocksToText(readBlocks(markdown), 0)
+  const text = unlessTooDeep(() => blocksToText(readBlocks(markdown), 0), markdown)
   return showTags(text, (sign) => sign)
     .replace(/\n{3,}/g, '\n\n')
     .trim()

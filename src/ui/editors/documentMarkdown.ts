@@ -3,6 +3,7 @@
 
 import { Marked } from 'marked'
 import { parseFrontMatterEntries } from './frontMatter.ts'
+import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const documentMarked = new Marked({
   gfm: true,
@@ -15,7 +16,10 @@ const documentMarked = new Marked({
 
 /** Not yet sanitised. */
 export function documentHtml(markdown: string): string {
-  return documentMarked.parse(markdown, { async: false })
+  return unlessTooDeep(
+    () => documentMarked.parse(markdown, { async: false }),
+    `<p>${escapeHtml(markdown)}</p>`,
+  )
 }
 
 /** Built from escaped text alone. */

@@ -135,6 +135,42 @@ test('what is typed, formatted and pasted is stored as markdown', async (t) => {
   assert.equal(await storedText(page), typed)
 })
 
+for (const [what, html, plain, stored] of [
+  [
+    'a page keeps its headings and code',
+    '<h2>Plan</h2><p>Run <code>a_b</code></p><pre><code><b>def</b> f(*a):\n  pass\n</code></pre>',
+    '',
+    '## Plan\n\nRun `a_b`\n\n```\ndef f(*a):\n  pass\n```',
+  ],
+  [
+    'a table keeps its cells apart',
+    '<table><tr><td>Name</td><td>Price</td></tr><tr><td>Bread</td><td>3</td></tr></table>',
+    '',
+    '| Name | Price |\n| --- | --- |\n| Bread | 3 |',
+  ],
+  [
+    'text from a code editor is taken as it is',
+    '<div style="white-space: pre;"><div># <b>Be</b></div><div>  **kind**</div></div>',
+    '# Be\n  **kind**',
+    '# Be\n  **kind**',
+  ],
+] as const) {
+  test(`pasted: ${what}`, async (t) => {
+    const page = await open(t, '')
+    await page.evaluate(
+      ([html, plain]) => {
+        const clipboardData = new DataTransfer()
+        clipboardData.setData('text/html', html)
+        clipboardData.setData('text/plain', plain)
+        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true })
+        document.activeElement!.dispatchEvent(event)
+      },
+      [html, plain],
+    )
+    assert.equal(await storedText(page), stored)
+  })
+}
+
 test('a copy has a rich and a plain form, or the plain one alone', async (t) => {
   const text = '<rules>\n**Short**\n\n\n\n- `a_b`\n</rules>'
   const plain = '<rules>\nShort\n\n\n\n- `a_b`\n\n</rules>'

@@ -9,10 +9,11 @@ import {
   wrappingInputRule,
 } from '@tiptap/core'
 import { closeHistory, history, redo, undo } from '@tiptap/pm/history'
-import { Fragment, Slice } from '@tiptap/pm/model'
+import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { markdownToPlainText } from './blockMarkdown.ts'
+import { isSourceText, writeOutSigns } from './pastedHtml.ts'
 import { readText } from './readText.ts'
 import { inlineNodes } from './textDocument.ts'
 import { hasOpenFence } from './verbatim.ts'
@@ -29,7 +30,7 @@ const Paragraph = Node.create({
   group: 'block',
   content: 'inline*',
   parseHTML: () => [{ tag: 'p' }],
-  renderHTML: () => ['p', 0],
+  renderHTML: () => ['p', { dir: 'auto' }, 0],
 })
 
 const GrammarText = Node.create({ name: 'text', group: 'inline' })
@@ -174,15 +175,14 @@ const TextGrammar = Extension.create({
   addProseMirrorPlugins: () => [
     new Plugin({
       props: {
-        clipboardTextParser(text, $context, isPlain) {
-          const { schema } = $context.doc.type
-          const before = $context.parent.textBetween(0, $context.parentOffset, undefined, '\n')
-          if (isPlain || text.trim() === '' || hasOpenFence(before)) {
-            const lines = text.replace(/\r\n?/g, '\n')
-            const nodes = inlineNodes({ text: lines, marks: new Uint8Array(lines.length) })
-            return new Slice(Fragment.fromJSON(schema, nodes), 0, 0)
-          }
-          return Slice.maxOpen(schema.nodeFromJSON(readText(text)).content)
+        clipboardTextParser: readPastedText,
+        transformPastedHTML: writeOutSigns,
+        handlePaste({ state, dispatch }, { clipboardData }) {
+          const text = clipboardData?.getData('text/plain')
+          if (!text || !isSourceText(clipboardData!.getData('text/html'))) return false
+          const pasted = readPastedText(text, state.selection.$from, false)
+          dispatch(closeHistory(state.tr).replaceSelection(pasted).scrollIntoView())
+          return true
         },
         clipboardTextSerializer({ content }) {
           const isPart = content.childCount === 1 && content.firstChild!.type.name === 'paragraph'
@@ -193,6 +193,17 @@ const TextGrammar = Extension.create({
     }),
   ],
 })
+
+function readPastedText(text: string, $context: ResolvedPos, isPlain: boolean): Slice {
+  const { schema } = $context.doc.type
+  const before = $context.parent.textBetween(0, $context.parentOffset, undefined, '\n')
+  if (isPlain || text.trim() === '' || hasOpenFence(before)) {
+    const lines = text.replace(/\r\n?/g, '\n')
+    const nodes = inlineNodes({ text: lines, marks: new Uint8Array(lines.length) })
+    return new Slice(Fragment.fromJSON(schema, nodes), 0, 0)
+  }
+  return Slice.maxOpen(schema.nodeFromJSON(readText(text)).content)
+}
 
 export const richTextExtensions = [
   Document,

@@ -1,7 +1,7 @@
 import { History, RotateCcw } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { Block, BlockVersion } from '../../shared/items.ts'
-import { MarkdownView } from '../editors/MarkdownView.tsx'
+import { MarkdownBeginning } from '../editors/MarkdownBeginning.tsx'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
@@ -120,8 +120,16 @@ function VersionCard({
   onRestore,
 }: VersionCardProps) {
   const hasTags = useFeature('tags') && version.tags.length > 0
+  const card = useRef<HTMLElement>(null)
+  // After a restore, the new current version stands far above the one that was chosen.
+  useEffect(() => {
+    if (isCurrent) card.current?.scrollIntoView({ block: 'nearest' })
+  }, [isCurrent])
   return (
-    <article className={cn('rounded-card border p-3.5', isCurrent && 'border-accent/50 bg-tint')}>
+    <article
+      ref={card}
+      className={cn('rounded-card border p-3.5', isCurrent && 'border-accent/50 bg-tint')}
+    >
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <p className="flex items-center gap-2 font-medium">
@@ -140,7 +148,7 @@ function VersionCard({
           </Button>
         )}
       </div>
-      <MarkdownView compact text={version.content} className="mt-2 line-clamp-3 text-small" />
+      <MarkdownBeginning text={version.content} className="mt-2 line-clamp-3 text-small" />
       {hasTags && (
         <p className="mt-2 flex flex-wrap gap-x-3 text-caption text-text-2">
           {version.tags.map((tag) => (

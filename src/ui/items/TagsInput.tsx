@@ -1,9 +1,12 @@
 import { X } from 'lucide-react'
 import { type KeyboardEvent, useId, useState } from 'react'
+import { resolveAction } from '../../shared/settings/shortcuts.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
 import { isComposing } from '../foundation/controls/openLayers.ts'
+import { isMac } from '../foundation/platform.ts'
 import { useAppData } from '../foundation/useAppData.tsx'
+import { useSettings } from '../foundation/useSettings.tsx'
 import { suggestTags, withTag } from './editTags.ts'
 import { FieldOptions, nextOption, optionId } from './FieldOptions.tsx'
 import { TagLabel } from './TagLabel.tsx'
@@ -17,6 +20,7 @@ interface TagsInputProps {
 /** An item's tags as chips, and a box for more of them. */
 export function TagsInput({ id, value, onChange }: TagsInputProps) {
   const { blocks, prompts } = useAppData()
+  const { customShortcuts } = useSettings().settings
   const [typed, setTyped] = useState('')
   const [offers, setOffers] = useState(false)
   const [highlighted, setHighlighted] = useState(0)
@@ -40,7 +44,9 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
 
   function answerKey(event: KeyboardEvent) {
     if (isComposing(event.nativeEvent)) return
-    if (event.key === 'Enter' || event.key === ',') {
+    if (resolveAction(event, customShortcuts, isMac) === 'save') {
+      commit(typed) // the form may be gone before the box is left
+    } else if (event.key === 'Enter' || event.key === ',') {
       event.preventDefault()
       commit(suggestions[current] ?? typed)
     } else if (event.key === 'Backspace' && typed === '' && value.length > 0) {

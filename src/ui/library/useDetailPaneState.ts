@@ -49,8 +49,11 @@ export function useDetailPaneState(request: OpenRequest | undefined) {
     /** Also an item that is open already starts again, in its editor. */
     openForEdit: (id: string) => guardPane(() => show({ shows: 'item', id, mode: 'edit' })),
     startCreate: () => guardPane(() => show({ shows: 'form' })),
-    /** The form has saved this new item. */
-    handleCreated: (id: string) => show({ shows: 'item', id, mode: 'preview' }),
+    /** The form has saved this new item; it isn't shown if the person has left the form since. */
+    handleCreated(id: string) {
+      const next = { content: contentFor({ id, mode: 'preview' }), round: round + 1 }
+      setShown((held) => (held.round === round ? next : held))
+    },
     /** Empties the pane without asking: it was closed, or its item is gone. */
     clearPane: () => show(NOTHING),
   }
