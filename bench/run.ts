@@ -1,4 +1,4 @@
-// npm run bench: what our work costs beside the bare work that it can't go below.
+/** npm run bench: what our work costs beside the bare work that it can't go below. */
 
 import { benchApi } from './api.ts'
 import { benchBrowsing } from './browsing.ts'

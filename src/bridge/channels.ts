@@ -4,6 +4,7 @@
 export const PICK_FOLDER_CHANNEL = 'brindlewick:pick-folder'
 export const SAVE_FILE_CHANNEL = 'brindlewick:save-file'
 export const REFOCUS_WINDOW_CHANNEL = 'brindlewick:refocus-window'
+export const CLOSE_WINDOW_CHANNEL = 'brindlewick:close-window'
 export const DIAGNOSTICS_PREVIEW_CHANNEL = 'brindlewick:diagnostics-preview'
 export const DIAGNOSTICS_SAVE_CHANNEL = 'brindlewick:diagnostics-save'
 export const DIAGNOSTICS_SHOW_CHANNEL = 'brindlewick:diagnostics-show'

@@ -5,6 +5,7 @@
 
 import {
   CHECK_FOR_UPDATES_CHANNEL,
+  CLOSE_WINDOW_CHANNEL,
   DEEP_LINK_IPC_CHANNEL,
   DIAGNOSTICS_EMAIL_CHANNEL,
   DIAGNOSTICS_PREVIEW_CHANNEL,
@@ -101,10 +102,11 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
     saveFile: (title, defaultName, contents, fileType) =>
       request(SAVE_FILE_CHANNEL, { title, defaultName, contents, fileType }),
     refocusWindow: () => tell(REFOCUS_WINDOW_CHANNEL),
+    closeWindow: () => tell(CLOSE_WINDOW_CHANNEL),
   }
 }
 
-export function isUpdateState(value: unknown): value is UpdateState {
+function isUpdateState(value: unknown): value is UpdateState {
   if (typeof value !== 'object' || value === null) return false
   const state = value as Record<string, unknown>
   switch (state.status) {

@@ -45,9 +45,11 @@ export interface BrindleWickApi {
     fileType: 'json' | 'markdown',
   ): Promise<{ path: string } | null>
   refocusWindow(): void
+  /** Closes the window without asking the page again: for when it has asked the person. */
+  closeWindow(): void
 }
 
-export type Unsubscribe = () => void
+type Unsubscribe = () => void
 
 /** What a web tab shows of its page. */
 export interface WebPageLooks {

@@ -27,7 +27,7 @@ export interface WebViewListener {
   onClosed(): void
 }
 
-export interface WebPopup {
+interface WebPopup {
   width: number
   height: number
   /** Makes the popup's view in the element where it is to stay. */
@@ -175,7 +175,7 @@ function answerDialog({ messageType, messageText, dialog }: FrameEvents['dialog'
 }
 
 /** Whatever a page asks for, its popup stays of a usable size. */
-export function popupSize(width: number, height: number) {
+function popupSize(width: number, height: number) {
   return { width: clampSize(width, 800, 320, 1200), height: clampSize(height, 600, 240, 900) }
 }
 

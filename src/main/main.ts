@@ -5,11 +5,11 @@
 
 import { acquireSingleInstance } from '../platform/singleInstance.ts'
 import { dataFolder } from './dataFolder.ts'
-import { accountRedaction } from './diagnostics/accountRedaction.ts'
-import { installDiagnosticsLog } from './diagnostics/log.ts'
-import type { RedactionInput } from './diagnostics/redaction.ts'
+import { accountRedaction } from './log/accountRedaction.ts'
+import { installDiagnosticsLog } from './log/log.ts'
+import type { RedactionInput } from './log/redaction.ts'
 import { handleSecondStart } from './shell/mainWindow.ts'
-import { pinRealUserDataPath } from './shell/userData.ts'
+import { pinRealUserDataPath } from './userData.ts'
 
 pinRealUserDataPath()
 let readRedaction: () => RedactionInput = accountRedaction

@@ -18,7 +18,7 @@ import type { SingleInstance } from '../platform/singleInstance.ts'
 import { Spelling } from '../platform/spelling.ts'
 import { flushAccessSummary } from './api/accessLog.ts'
 import { allowWindowOrigin } from './api/accessRules.ts'
-import { noteAppStart } from './api/appNotices.ts'
+import { isPortRefused } from './api/portProblem.ts'
 import {
   ApiPortConflictError,
   type ApiServer,
@@ -28,21 +28,21 @@ import {
   startWindowApi,
 } from './api/server.ts'
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
+import { resolveApiPort } from './apiPort.ts'
 import { dataFolder } from './dataFolder.ts'
 import { installDiagnostics } from './diagnostics/diagnosticsFile.ts'
 import { logLibraryOpened } from './diagnostics/libraryOpened.ts'
-import { errorKind, logDiagnosticsEvent } from './diagnostics/log.ts'
 import { appDiagnosticsSources, systemLanguage } from './diagnostics/sources.ts'
 import { noteApiServer, noteStartupProblem } from './diagnostics/startupRecord.ts'
 import { purgeExpiredDeletions } from './library/recentlyDeleted.ts'
-import { isPortRefused, resolveApiPort } from './shell/apiPort.ts'
+import { errorKind, logDiagnosticsEvent } from './log/log.ts'
+import { noteAppStart } from './notices/appNotices.ts'
 import { DEEP_LINK_PROTOCOL, findDeepLinkArg } from './shell/deepLinks.ts'
 import { askForDownloads } from './shell/downloads.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
 import { endForPort } from './shell/portRefused.ts'
 import { Updates, updateSource } from './shell/updates/updates.ts'
-import { USER_DATA_DIR_ENV } from './shell/userData.ts'
 import { ensureConfig } from './storage/config.ts'
 import { closeDb, getDb } from './storage/database.ts'
 import { initContentKey } from './storage/encryption.ts'
@@ -52,8 +52,9 @@ import {
   onSettingsSynced,
   setSpellchecker,
 } from './storage/settings.ts'
+import { startWebHistoryHousekeeping } from './storage/webHistory.ts'
+import { USER_DATA_DIR_ENV } from './userData.ts'
 import { APP_VERSION } from './version.ts'
-import { startWebHistoryHousekeeping } from './webTabs/history.ts'
 
 const appFolder = fileURLToPath(new URL('../..', import.meta.url))
 const processStartedAt = Date.now() - Math.round(process.uptime() * 1000)

@@ -1,6 +1,7 @@
 /** The application's one window, once its browser shows it. */
 
 import {
+  CLOSE_WINDOW_CHANNEL,
   CONTEXT_MENU_CHANNEL,
   FOCUS_CHANNEL,
   MENU_CHOICE_CHANNEL,
@@ -51,7 +52,7 @@ export interface AppWindow extends PageContents {
   evaluate(expression: string): Promise<unknown>
 }
 
-export type WindowEvent = 'focus' | 'blur' | 'loaded' | 'crashed' | 'closed'
+type WindowEvent = 'focus' | 'blur' | 'loaded' | 'crashed' | 'closed'
 
 export interface WindowSettings {
   /** The interface's token of this launch: the window's page gets it, and nobody else. */
@@ -76,7 +77,7 @@ export interface WindowSettings {
   developerTools?: boolean
 }
 
-export interface WindowPlace {
+interface WindowPlace {
   connection: Connection
   targetId: string
   /** The page to show, and the address it was served from. */
@@ -104,6 +105,7 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
   const ownAnswers: Record<string, (...args: never[]) => unknown> = {
     [OPEN_LINK_CHANNEL]: (address: string) => settings.openLink(address),
     [FOCUS_CHANNEL]: onFocus,
+    [CLOSE_WINDOW_CHANNEL]: () => window.close(),
     [CONTEXT_MENU_CHANNEL]: (clicked: ClickedPlace) =>
       menus.open(clicked, (params) => settings.contextMenu?.(window, params) ?? []),
     [MENU_CHOICE_CHANNEL]: (index: number) => menus.choose(index),
@@ -111,7 +113,7 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     [WEB_ATTACH_POPUP_CHANNEL]: (openerId: number) => webTabs.attachPopup(openerId),
     [WEB_HISTORY_STEPS_CHANNEL]: (id: number) => webTabs.guest(id)?.historySteps(),
   }
-  if (place.headless) answerDialogs(session)
+  answerDialogs(session, place.headless)
   if (settings.onConsole) await reportConsole(session, settings.onConsole)
   const setup = pageSetup(place.page, settings)
   const { push: pushToPage, ready } = connectScript({
@@ -137,10 +139,14 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
 /** The person closed the window before its page had loaded. */
 export class WindowClosedError extends Error {}
 
-/** Nobody sees the boxes of an unseen window, and its page would wait for their answers for ever. */
-function answerDialogs(session: Session) {
+/**
+ * A page that won't close asks about its unsaved work itself, so the browser's box for that is
+ * answered with "stay". Nobody sees any box of an unseen window, whose page would wait for ever.
+ */
+function answerDialogs(session: Session, headless: boolean) {
   session.on('Page.javascriptDialogOpening', ({ type }) => {
-    session.send('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' }).catch(() => {})
+    if (type !== 'beforeunload' && !headless) return
+    session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   })
 }
 

@@ -5,7 +5,7 @@ import type { BackEndMessage, PageMessage } from '../bridge/line.ts'
 import type { Session } from './protocol.ts'
 
 /** Takes what the page sent, unchecked, and answers it; a failure's message reaches the page. */
-export type BridgeHandler = (...args: unknown[]) => unknown
+type BridgeHandler = (...args: unknown[]) => unknown
 
 /** The handlers of the window's page, by channel. They may be added before there is a window. */
 export class BridgeHost {
@@ -24,7 +24,7 @@ export class BridgeHost {
 
 export type Push = (channel: string, value?: unknown) => void
 
-export interface ScriptPlace {
+interface ScriptPlace {
   session: Session
   /** The page's main frame: the same script runs in frames inside the page, and is never heard there. */
   frameId: string
@@ -36,7 +36,7 @@ export interface ScriptPlace {
   answer(channel: string, args: unknown[]): Promise<unknown>
 }
 
-export interface ConnectedScript {
+interface ConnectedScript {
   push: Push
   /** When it is certain to run in the next page that the session shows. */
   ready: Promise<unknown>

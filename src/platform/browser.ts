@@ -10,9 +10,9 @@ import { buildChromeUserAgent } from '../shared/web/webTabs.ts'
 import { BrowserEndedError, Connection } from './protocol.ts'
 import { hasScreen } from './screen.ts'
 
-export const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
+const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   /** The browser's own folder. Only one browser at a time may use it. */
   profileFolder: string
   /** `isolated` allows embedded web tabs; `plain` is the way out for browsers that refuse it. */

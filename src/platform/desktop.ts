@@ -15,7 +15,7 @@ import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
 import type { Connection } from './protocol.ts'
 import { hasScreen } from './screen.ts'
 
-export interface DesktopOptions {
+interface DesktopOptions {
   /** Where the browser keeps its things: sign-ins of web tabs, the interface's own storage. */
   profileFolder: string
   /** The built interface. */

@@ -15,7 +15,7 @@ export interface FileDialogs {
   chooseSavePath(request: SaveRequest): Promise<string | null>
 }
 
-export interface SaveRequest {
+interface SaveRequest {
   title: string
   /** The suggested name, alone or in the folder to start in. */
   startPath: string

@@ -7,7 +7,7 @@ import { findBrowser, startBrowser } from './browser.ts'
 import type { Session } from './protocol.ts'
 import { hasScreen } from './screen.ts'
 
-export interface ErrorBox {
+interface ErrorBox {
   title: string
   message: string
   detail: string

@@ -28,15 +28,15 @@ export interface Guest extends PageContents {
   evaluate(expression: string): Promise<unknown>
 }
 
-export interface FetchedFile {
+interface FetchedFile {
   contentType: string
   body: Buffer
 }
 
 /** `navigated` is a new page, `moved` a new address of the same one, `loaded` its completed load. */
-export type GuestEvent = 'navigated' | 'moved' | 'loaded' | 'titled' | 'closed'
+type GuestEvent = 'navigated' | 'moved' | 'loaded' | 'titled' | 'closed'
 
-export interface GuestPlace {
+interface GuestPlace {
   id: number
   targetId: string
   isPopup: boolean

@@ -138,7 +138,7 @@ export class Session {
   }
 }
 
-export class ProtocolError extends Error {}
+class ProtocolError extends Error {}
 
 export class BrowserEndedError extends Error {
   constructor() {

@@ -19,13 +19,13 @@ import { type Guest, WebGuest } from './guest.ts'
 import type { ContextMenuParams, ContextMenus, Menu } from './menus.ts'
 import type { Connection } from './protocol.ts'
 
-export interface WebTabSettings {
+interface WebTabSettings {
   webContextMenu?(guest: Guest, params: ContextMenuParams): Menu
   openLink(address: string): void
   onWebTab?(guest: Guest): void
 }
 
-export interface WebTabsPlace {
+interface WebTabsPlace {
   connection: Connection
   settings: WebTabSettings
   pushToWindow: Push

@@ -1,5 +1,5 @@
 /** The block packs that come with the application, and the record of what each one added. */
-import { isRecord } from './isRecord.ts'
+import { isPlainObject } from './isPlainObject.ts'
 
 export const BLOCK_PACKS = [
   {
@@ -46,16 +46,16 @@ export const BLOCK_PACKS = [
   },
 ] as const
 
-export type BlockPackId = (typeof BLOCK_PACKS)[number]['id']
+type BlockPackId = (typeof BLOCK_PACKS)[number]['id']
 
 export const PACK_ID_PATTERN = /^[a-z][a-z0-9-]{0,39}$/
 
 const MAX_MAPPED_ITEMS = 1000
 
 /** From the id of an item in the pack to the id of the item that was made from it. */
-export type PackIdMap = Record<string, string>
+type PackIdMap = Record<string, string>
 
-export type PackRecord = {
+type PackRecord = {
   /** The version last added; 0 when only the older list of added packs knows of it. */
   version: number
   folders: PackIdMap
@@ -87,8 +87,8 @@ export function normalizePackItems(stored: unknown, olderPackIds: unknown): Pack
   for (const id of Array.isArray(olderPackIds) ? olderPackIds : []) {
     if (isBlockPackId(id)) items[id] = readPackRecord({})
   }
-  for (const [id, record] of Object.entries(isRecord(stored) ? stored : {})) {
-    if (PACK_ID_PATTERN.test(id) && isRecord(record)) items[id] = readPackRecord(record)
+  for (const [id, record] of Object.entries(isPlainObject(stored) ? stored : {})) {
+    if (PACK_ID_PATTERN.test(id) && isPlainObject(record)) items[id] = readPackRecord(record)
   }
   return items
 }
@@ -107,7 +107,7 @@ function readPackRecord(stored: Record<string, unknown>): PackRecord {
 
 function readIdMap(stored: unknown): PackIdMap {
   const ids: PackIdMap = Object.create(null)
-  const entries = isRecord(stored) ? Object.entries(stored) : []
+  const entries = isPlainObject(stored) ? Object.entries(stored) : []
   for (const [packItemId, id] of entries.slice(0, MAX_MAPPED_ITEMS)) {
     if (typeof id === 'string' && id !== '') ids[packItemId] = id
   }

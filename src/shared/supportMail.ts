@@ -10,7 +10,7 @@ export function isEmailServiceId(value: unknown): value is EmailServiceId {
   return EMAIL_SERVICES.some((service) => service === value)
 }
 
-export function supportEmailMessage(
+function supportEmailMessage(
   version: string,
   fileName: string | null,
 ): { subject: string; body: string } {
@@ -27,7 +27,7 @@ export function supportEmailMessage(
   return { subject: `Brindlewick diagnostics (${version})`, body: `${lines.join('\n')}\n` }
 }
 
-export function dragFileSentence(fileName: string): string {
+function dragFileSentence(fileName: string): string {
   return `Drag the file ${fileName} from the folder into your email.`
 }
 

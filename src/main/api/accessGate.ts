@@ -1,6 +1,7 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto'
 import type { NextFunction, Request, Response } from 'express'
 import { MCP_CLIENT_HEADER, MCP_TOOLS_HEADER } from '../../shared/chat/mcpTools.ts'
+import { noteMcpConnection } from '../notices/appNotices.ts'
 import { currentClient } from '../storage/requestContext.ts'
 import { readExternalAccess } from '../storage/settings.ts'
 import { noteAccess } from './accessLog.ts'
@@ -10,7 +11,6 @@ import {
   isRendererOnlyRoute,
   RUNTIME_HISTORY_PATH,
 } from './accessRules.ts'
-import { noteMcpConnection } from './appNotices.ts'
 import { answerError } from './errors.ts'
 import { type ExternalClientKind, isExternalClient } from './tokens.ts'
 

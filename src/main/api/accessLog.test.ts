@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { diagnosticsLog, installDiagnosticsLog } from '../diagnostics/log.ts'
+import { diagnosticsLog, installDiagnosticsLog } from '../log/log.ts'
 import { accessLabel, flushAccessSummary, noteAccess, noteAuthFailure } from './accessLog.ts'
 
 const FIVE_MINUTES = 300_000

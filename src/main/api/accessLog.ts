@@ -1,8 +1,10 @@
-import { cutText } from '../../shared/cutText.ts'
-import { logDiagnosticsEvent } from '../diagnostics/log.ts'
+/**
+ * Who came from outside and how often: one line when an app is first seen, then one
+ * summary at most every five minutes, never a line per request.
+ */
 
-// Who came from outside and how often: one line when an app is first seen, then one
-// summary at most every five minutes, never a line per request.
+import { cutText } from '../../shared/cutText.ts'
+import { logDiagnosticsEvent } from '../log/log.ts'
 
 const SUMMARY_EVERY_MS = 300_000
 

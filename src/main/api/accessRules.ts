@@ -1,5 +1,7 @@
-// What the API lets in, told from the head of a request alone. The gate and the router
-// must judge the same text of a path, so nothing here decodes it.
+/**
+ * What the API lets in, told from the head of a request alone. The gate and the router
+ * must judge the same text of a path, so nothing here decodes it.
+ */
 
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 

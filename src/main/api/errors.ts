@@ -4,7 +4,7 @@ import { AppError } from '../../shared/errors.ts'
 /** A refusal that a route or a step of the API raises itself. */
 export class HttpError extends AppError {}
 
-export type ApiErrorBody = { error: { message: string; code?: string } & Record<string, unknown> }
+type ApiErrorBody = { error: { message: string; code?: string } & Record<string, unknown> }
 
 export function answerError(response: Response, status: number, message: string) {
   response.status(status).json({ error: { message } } satisfies ApiErrorBody)

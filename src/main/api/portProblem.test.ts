@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import {
   diagnosePortProblem,
   findListenerPid,
+  isPortRefused,
   type PortDeps,
   type PortProblem,
   parseExcludedRanges,
@@ -115,3 +116,10 @@ for (const { what, platform = 'linux', health, commands = {}, expected, message 
     assert.match(portProblemMessage(PORT, problem), message)
   })
 }
+
+test('a file that may not be read is no refused port', () => {
+  const refusals = ['listen', 'open'].map((syscall) =>
+    isPortRefused(Object.assign(new Error(), { code: 'EACCES', syscall })),
+  )
+  assert.deepEqual(refusals, [true, false])
+})

@@ -32,6 +32,13 @@ const PORT_DEPS: PortDeps = {
   runCommand: runWindowsCommand,
 }
 
+/** Whether a server could not listen because the port is taken or forbidden. */
+export function isPortRefused(error: unknown): boolean {
+  const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
+  // A file that may not be read fails with the same code.
+  return syscall === 'listen' && (code === 'EADDRINUSE' || code === 'EACCES')
+}
+
 export async function diagnosePortProblem(
   port: number,
   deps: PortDeps = PORT_DEPS,

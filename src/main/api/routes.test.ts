@@ -8,9 +8,9 @@ import type {
 } from '../../shared/answers.ts'
 import type { Block, BlockVersion, Folder, Library, Prompt } from '../../shared/items.ts'
 import { recordAiRun } from '../library/aiRuns.ts'
+import { noteAppStart } from '../notices/appNotices.ts'
 import { updateLibrary } from '../storage/libraries.ts'
 import { updateSettings } from '../storage/settings.ts'
-import { noteAppStart } from './appNotices.ts'
 import { openTestApi, type TestApi } from './testApi.ts'
 
 const BLOCK = { type: 'Role', name: 'Reader', content: 'You read.' }

@@ -4,10 +4,10 @@ import { createServer as createSecureServer, type ServerOptions } from 'node:htt
 import type { AddressInfo } from 'node:net'
 import express from 'express'
 import { API_BASE_PATH, DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
+import { noteApiPort } from '../apiPort.ts'
 import { corsRules, createApp } from './app.ts'
 import { answerError } from './errors.ts'
 import { API_INSTANCE_ID } from './health.ts'
-import { noteApiPort } from './listeningPort.ts'
 
 const API_KEEP_ALIVE_TIMEOUT_MS = 65_000
 

@@ -1,11 +1,13 @@
+/**
+ * Each kind of client has a token of its own. The window's lives in memory for one
+ * launch; the other two stand in files of the data folder until they are regenerated.
+ */
+
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import * as fs from 'node:fs'
 import { join } from 'node:path'
 import { dataFolder } from '../dataFolder.ts'
 import type { ApiClientKind } from '../storage/requestContext.ts'
-
-// Each kind of client has a token of its own. The window's lives in memory for one
-// launch; the other two stand in files of the data folder until they are regenerated.
 
 export const API_TOKEN_FILE = 'api-token.txt'
 export const EXTENSION_TOKEN_FILE = 'extension-token.txt'

@@ -15,9 +15,9 @@ import { currentOpener } from '../../platform/opener.ts'
 import { buildZip } from '../../shared/skills/zip.ts'
 import { isEmailServiceId, supportEmailUrl } from '../../shared/supportMail.ts'
 import { inDownloads } from '../downloadsFolder.ts'
+import type { LogFileText } from '../log/logFile.ts'
+import { type RedactionInput, redactText } from '../log/redaction.ts'
 import { APP_VERSION } from '../version.ts'
-import type { LogFileText } from './logFile.ts'
-import { type RedactionInput, redactText } from './redaction.ts'
 import { buildDiagnosticsReport, diagnosticsFileName, formatDiagnosticsReport } from './report.ts'
 import type { DiagnosticsSources } from './sources.ts'
 
@@ -49,7 +49,7 @@ export async function buildDiagnosticsFiles(
   }
 }
 
-export function diagnosticsZip({ files }: DiagnosticsFiles, time = new Date()): Uint8Array {
+function diagnosticsZip({ files }: DiagnosticsFiles, time = new Date()): Uint8Array {
   const encoder = new TextEncoder()
   return buildZip(
     files.map(({ name, text }) => ({ path: name, data: encoder.encode(text) })),

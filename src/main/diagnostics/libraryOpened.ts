@@ -1,8 +1,8 @@
-import { isAppLockConfigured } from '../api/appLockPassword.ts'
+import { isAppLockConfigured } from '../appLock/password.ts'
+import { logDiagnosticsEvent } from '../log/log.ts'
 import { currentSchemaVersion, getDb } from '../storage/database.ts'
 import { listLibraries } from '../storage/libraries.ts'
 import { countLibraries } from './libraryCounts.ts'
-import { logDiagnosticsEvent } from './log.ts'
 
 /** One line that sums the library up once it is open. Nothing depends on it. */
 export function logLibraryOpened() {

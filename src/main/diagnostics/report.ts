@@ -3,11 +3,11 @@
  * library, item, person, computer or folder: libraries are numbered, free texts are redacted.
  */
 
-import { type RedactionInput, redactText } from './redaction.ts'
+import { type RedactionInput, redactText } from '../log/redaction.ts'
 import { REPORT_SECTIONS, type ReportRow } from './reportSections.ts'
 import type { DiagnosticsSources } from './sources.ts'
 
-export interface DiagnosticsReport {
+interface DiagnosticsReport {
   createdAt: Date
   sections: { title: string; rows: ReportRow[] }[]
 }

@@ -2,16 +2,20 @@
 
 import { statfsSync, statSync } from 'node:fs'
 import * as os from 'node:os'
+import type { UpdateState } from '../../bridge/types.ts'
 import { isPackaged } from '../../platform/packaged.ts'
 import type { McpClientsOverview } from '../../shared/answers.ts'
 import type { IdentityStatus, Library } from '../../shared/items.ts'
 import type { AppSettings } from '../../shared/settings/defaults.ts'
-import { isAppLockConfigured } from '../api/appLockPassword.ts'
-import { getClientsOverview } from '../api/connectedApps.ts'
-import { apiPort } from '../api/listeningPort.ts'
 import { getExtensionApiToken, getExternalApiToken, getRendererApiToken } from '../api/tokens.ts'
+import { apiPort } from '../apiPort.ts'
+import { isAppLockConfigured } from '../appLock/password.ts'
+import { getClientsOverview } from '../connectedApps/connectedApps.ts'
 import { dataFolder } from '../dataFolder.ts'
-import type { UpdateDiagnostics } from '../shell/updates/updates.ts'
+import { accountRedaction } from '../log/accountRedaction.ts'
+import { diagnosticsLog } from '../log/log.ts'
+import type { LogFileText } from '../log/logFile.ts'
+import type { RedactionInput } from '../log/redaction.ts'
 import { currentSchemaVersion, getDb, isDbOpen } from '../storage/database.ts'
 import { dbFileSet } from '../storage/files.ts'
 import { getIdentityStatus, getProfile } from '../storage/identity.ts'
@@ -19,12 +23,14 @@ import { listLibraries } from '../storage/libraries.ts'
 import { LATEST_SCHEMA_VERSION } from '../storage/migrations/runMigrations.ts'
 import { getSettings } from '../storage/settings.ts'
 import { APP_VERSION } from '../version.ts'
-import { accountRedaction } from './accountRedaction.ts'
 import { countLibraries, type LibraryCounts } from './libraryCounts.ts'
-import { diagnosticsLog } from './log.ts'
-import type { LogFileText } from './logFile.ts'
-import type { RedactionInput } from './redaction.ts'
 import { type StartupRecord, startupRecord } from './startupRecord.ts'
+
+export interface UpdateDiagnostics {
+  channel: string
+  status: UpdateState['status']
+  lastCheck: { at: string; result: string } | null
+}
 
 /** Each reader may fail: the report then says so in its place. */
 export interface DiagnosticsSources {

@@ -2,7 +2,7 @@
 
 import { PORT_PROBLEM_TEXT, type PortProblem } from '../api/portProblem.ts'
 
-export type ApiServerState =
+type ApiServerState =
   | { kind: 'not-started' | 'starting' | 'listening' | 'startup-error' }
   | { kind: 'port-refused'; problem: PortProblem['kind'] }
 

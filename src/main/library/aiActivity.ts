@@ -12,7 +12,7 @@ import type {
 import { isEvaluationTarget } from '../../shared/ai/targets.ts'
 import { getDb } from '../storage/database.ts'
 
-export const DEFAULT_RECENT_LIMIT = 5
+const DEFAULT_RECENT_LIMIT = 5
 
 export function getAiActivitySummary(
   since: string | null = null,
@@ -30,11 +30,7 @@ export function getAiActivitySummary(
 }
 
 /** The name that the item of a run has now. */
-export function itemName(
-  db: DatabaseSync,
-  target: AiRunTarget,
-  itemId: string | null,
-): string | null {
+function itemName(db: DatabaseSync, target: AiRunTarget, itemId: string | null): string | null {
   if (itemId === null) return null
   const inBlocks = target === 'block' || isEvaluationTarget(target)
   const inPrompts = target !== 'block'

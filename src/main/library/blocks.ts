@@ -15,6 +15,7 @@ import {
   type UsedByPrompt,
 } from '../../shared/items.ts'
 import type { BlockInput, BlockPatch, CopyInput } from '../../shared/schemas/blocks.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { visibleScope } from '../storage/libraries.ts'
@@ -27,7 +28,7 @@ import {
   rowToBlock,
   rowToBlockVersion,
 } from '../storage/records.ts'
-import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { addBlock, captureBlockVersion, wordsChanged } from './blockRows.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from './expectedOutputs.ts'
@@ -37,12 +38,10 @@ import { deleteNotesForEntities } from './notes.ts'
 import { toStoredPrompt } from './promptRows.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
 
-type Libraries = string | readonly string[]
-
 /** Who owns an embedded block is no part of the answer to a change. */
-export type SavedBlock = Omit<Block, 'scopedToPromptId'>
+type SavedBlock = Omit<Block, 'scopedToPromptId'>
 
-export type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
+type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
 
 /** Active blocks, oldest first, embedded ones too. */
 export function getBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
@@ -88,7 +87,7 @@ export function getBlockWithUsedBy(
 }
 
 /** What tells which blocks a prompt uses. */
-export type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: BlockRef[] }
+type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: BlockRef[] }
 
 /** The active dynamic prompts, oldest first; with a block's id perhaps only those that name it. */
 export function getPromptRefsForUsedBy(libraries: Libraries, blockId?: string): PromptRefs[] {
@@ -244,7 +243,7 @@ export function updateBlock(
 }
 
 /** The words of an embedded block are part of its prompt, so they change with a version of it. */
-export function capturePromptVersionForEmbeddedBlockOwner(
+function capturePromptVersionForEmbeddedBlockOwner(
   db: DatabaseSync,
   promptId: string,
   libraryId: string,

@@ -14,11 +14,11 @@ import {
   promptSetStepHeading,
   promptSetStepIncludes,
 } from '../../shared/text/promptSets.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { aiAppAccessFor, listLibraries } from '../storage/libraries.ts'
 import { type BlockRow, rowFormat } from '../storage/records.ts'
 import { type PromptStepRow, promptStepRows } from '../storage/setSteps.ts'
-import { IN_JSON_IDS } from '../storage/transactions.ts'
 import { canUseBlocksOf } from './crossLibrary.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'
 

@@ -18,7 +18,7 @@ import { quotedNames } from '../storage/setSteps.ts'
 /** What a refusal says of an item that is in the way. */
 export type ItemSummary = { id: string; name: string; libraryId: string }
 
-export class CrossLibraryRefError extends AppError {
+class CrossLibraryRefError extends AppError {
   constructor(message: string, blocks: readonly ItemSummary[], prompts: readonly ItemSummary[]) {
     super(409, message, 'CROSS_LIBRARY_REF', { blocks, prompts })
   }

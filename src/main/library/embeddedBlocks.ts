@@ -3,10 +3,10 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import type { Block, BlockRef, EmbeddedBlockSnapshot, SaveMode } from '../../shared/items.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { isLibraryVisible } from '../storage/libraries.ts'
 import { parseBlockRefs, rowToBlock } from '../storage/records.ts'
-import { IN_JSON_IDS } from '../storage/transactions.ts'
 import {
   addBlock,
   type BlockWords,
@@ -84,7 +84,7 @@ export function copyEmbeddedBlocks(
   })
 }
 
-export type EmbeddedRestore = { changed: boolean; skipped: { id: string; name: string }[] }
+type EmbeddedRestore = { changed: boolean; skipped: { id: string; name: string }[] }
 
 /** Brings the prompt's own blocks back to a version's words. Blocks that left the prompt stay as they are. */
 export function restoreEmbeddedBlocks(

@@ -10,17 +10,12 @@ import {
 } from '../../shared/items.ts'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
 import type { ExpectedOutputInput } from '../../shared/schemas/expectedOutputs.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../storage/records.ts'
-import {
-  IN_JSON_IDS,
-  onCommit,
-  scopeSql,
-  stampRow,
-  withTransaction,
-} from '../storage/transactions.ts'
+import { onCommit, stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, teamAttachmentTooLargeMessage } from '../storage/writeRules.ts'
 import {
   attachmentName,
@@ -30,7 +25,7 @@ import {
 } from './attachments.ts'
 import { isLive } from './itemState.ts'
 
-export class AttachmentTooLargeError extends AppError {
+class AttachmentTooLargeError extends AppError {
   constructor() {
     super(400, `Attachment exceeds the ${MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES / 1024 ** 2}MB limit`)
   }
@@ -47,7 +42,7 @@ export function getExpectedOutputs(
 
 export function getAllExpectedOutputs(
   entityType: EntityType,
-  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+  libraries: Libraries = PERSONAL_LIBRARY_ID,
 ): ExpectedOutput[] {
   const scope = scopeSql(libraries)
   return getDb()

@@ -3,10 +3,11 @@ import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { FolderInput, FolderPatch } from '../../shared/schemas/folders.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { rowToFolder } from '../storage/records.ts'
-import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { markDeleted, markPromptsDeleted } from './itemState.ts'
 
@@ -28,7 +29,7 @@ export class FolderNotEmptyError extends AppError {
   }
 }
 
-export function getFolders(libraries: string | readonly string[] = PERSONAL_LIBRARY_ID): Folder[] {
+export function getFolders(libraries: Libraries = PERSONAL_LIBRARY_ID): Folder[] {
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`SELECT * FROM folders WHERE ${scope.sql} ORDER BY created_at, rowid`)
@@ -139,11 +140,11 @@ export function withFolderCheck<Result>(db: DatabaseSync, body: () => Result): R
   }
 }
 
-export function assertParentFolderExists(db: DatabaseSync, parentId: string, libraryId: string) {
+function assertParentFolderExists(db: DatabaseSync, parentId: string, libraryId: string) {
   if (!findFolder(db, parentId, libraryId)) throw new FolderNotFoundError(parentId)
 }
 
-export function assertNoFolderCycle(
+function assertNoFolderCycle(
   db: DatabaseSync,
   folderId: string,
   newParentId: string,

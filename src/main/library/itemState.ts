@@ -2,9 +2,10 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { EntityType } from '../../shared/items.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { changeStamp } from '../storage/requestContext.ts'
-import { IN_JSON_IDS, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 
 export const ITEM_TABLES = { block: 'blocks', prompt: 'prompts' } as const

@@ -13,6 +13,7 @@ import type {
   ListedPrompt,
   VersionCountsDelta,
 } from '../../shared/items.ts'
+import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import { type ChangeKind, changedIds, type ListName, startListRead } from '../storage/listCursor.ts'
@@ -24,7 +25,6 @@ import {
   rowToFolder,
   rowToPrompt,
 } from '../storage/records.ts'
-import { IN_JSON_IDS, scopeSql } from '../storage/transactions.ts'
 import {
   attachUsedBy,
   buildUsedByMap,

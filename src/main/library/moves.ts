@@ -6,12 +6,13 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { Block, EntityType, Library, Prompt } from '../../shared/items.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { parseBlockRefs, rowToBlock } from '../storage/records.ts'
 import { assertPromptSetLinksStay, quotedNames } from '../storage/setSteps.ts'
 import { linkedDocumentNames, linkingPromptNames, moveFiles } from '../storage/skillFileStore.ts'
-import { IN_JSON_IDS, stampRow } from '../storage/transactions.ts'
+import { stampRow } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { captureBlockVersion } from './blockRows.ts'
 import { getBlock } from './blocks.ts'
@@ -68,7 +69,7 @@ export function moveBlock(
   return getBlock(id, targetId)
 }
 
-export type PromptMove = { prompt: Prompt; movedBlocks: { id: string; name: string }[] }
+type PromptMove = { prompt: Prompt; movedBlocks: { id: string; name: string }[] }
 
 /**
  * Null when there is no such prompt. `includeBlocks` takes along the blocks that the prompt

@@ -3,10 +3,11 @@
 import { randomUUID } from 'node:crypto'
 import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { NoteInput, NotePatch } from '../../shared/schemas/notes.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { rowToNote } from '../storage/records.ts'
-import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { isLive } from './itemState.ts'
 
@@ -26,7 +27,7 @@ export function getNotes(
 
 export function getAllNotes(
   entityType: EntityType,
-  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+  libraries: Libraries = PERSONAL_LIBRARY_ID,
 ): Note[] {
   const scope = scopeSql(libraries)
   return getDb()

@@ -1,5 +1,7 @@
-// The libraries at a glance, and who is behind the ids that items carry. So far every
-// library is kept on this computer alone: nobody else can have changed or rated anything.
+/**
+ * The libraries at a glance, and who is behind the ids that items carry. Every library is kept
+ * on this computer alone: nobody else can have changed or rated anything.
+ */
 
 import type {
   AuthorDirectory,
@@ -11,6 +13,7 @@ import type { EntityType, Library } from '../../shared/items.ts'
 import { getDb } from '../storage/database.ts'
 import { getProfile } from '../storage/identity.ts'
 import { isLibraryVisible, listLibraries } from '../storage/libraries.ts'
+import { ITEM_TABLES } from './itemState.ts'
 
 export function getLibrariesOverview(): LibrariesOverview {
   const visible = listLibraries().filter(({ id }) => isLibraryVisible(id))
@@ -35,9 +38,10 @@ export function getAuthorDirectory(): AuthorDirectory {
 
 /** Who rated a block or prompt; null when there is none that the caller may see. */
 export function getRaters(type: EntityType, id: string): Raters | null {
-  const table = type === 'block' ? 'blocks' : 'prompts'
   const item = getDb()
-    .prepare(`SELECT workspace_id, rating FROM ${table} WHERE id = ? AND deleted_at IS NULL`)
+    .prepare(
+      `SELECT workspace_id, rating FROM ${ITEM_TABLES[type]} WHERE id = ? AND deleted_at IS NULL`,
+    )
     .get(id)
   if (!item || !isLibraryVisible(String(item.workspace_id))) return null
   return { names: [], you: item.rating !== null }

@@ -28,7 +28,7 @@ export class MarkdownDocumentError extends AppError {
   }
 }
 
-export class CategoryError extends AppError {
+class CategoryError extends AppError {
   constructor(message: string) {
     super(400, message)
   }

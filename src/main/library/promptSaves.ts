@@ -23,7 +23,7 @@ export function insertPrompt(
   capturePromptVersion(db, id, prompt, createdAt, marker)
 }
 
-export type PromptChange = {
+type PromptChange = {
   files: FilesPlan | null
   movesTime: boolean
   makesVersion: boolean

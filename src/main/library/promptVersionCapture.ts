@@ -12,7 +12,7 @@ import { snapshotEmbeddedBlocks } from './embeddedBlocks.ts'
 import type { StoredPrompt } from './promptRows.ts'
 
 /** What a version keeps of a prompt, beside its embedded blocks and files. */
-export type PromptSnapshot = Pick<
+type PromptSnapshot = Pick<
   StoredPrompt,
   | 'name'
   | 'description'

@@ -9,6 +9,7 @@ import {
   type VersionCounts,
 } from '../../shared/items.ts'
 import { compatPromptType, isSkillType } from '../../shared/text/categories.ts'
+import { type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { decryptString } from '../storage/encryption.ts'
 import {
@@ -18,7 +19,7 @@ import {
   skillJson,
 } from '../storage/records.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from '../storage/skillFilePlans.ts'
-import { scopeSql, withTransaction } from '../storage/transactions.ts'
+import { withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { restoreEmbeddedBlocks } from './embeddedBlocks.ts'
@@ -121,9 +122,7 @@ function planFilesOf(
 }
 
 /** How many versions each block and prompt has that isn't deleted. */
-export function getVersionCounts(
-  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
-): VersionCounts {
+export function getVersionCounts(libraries: Libraries = PERSONAL_LIBRARY_ID): VersionCounts {
   return {
     blocks: countVersions('blocks', 'block_versions', 'block_id', libraries),
     prompts: countVersions('prompts', 'prompt_versions', 'prompt_id', libraries),
@@ -134,7 +133,7 @@ function countVersions(
   table: string,
   versions: string,
   itemId: string,
-  libraries: string | readonly string[],
+  libraries: Libraries,
 ): Record<string, number> {
   const scope = scopeSql(libraries)
   const rows = getDb()

@@ -9,6 +9,7 @@ import type { SkillFileSummary, SkillFileWithText } from '../../shared/answers.t
 import { type AiMarker, PERSONAL_LIBRARY_ID, type Prompt } from '../../shared/items.ts'
 import type { CopyInput } from '../../shared/schemas/blocks.ts'
 import type { PromptInput, PromptPatch } from '../../shared/schemas/prompts.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { PROMPT_WITH_FILE_COUNT, parseBlockRefs, rowToPrompt } from '../storage/records.ts'
 import {
@@ -25,7 +26,7 @@ import {
   readFile,
   readFilesWithText,
 } from '../storage/skillFileStore.ts'
-import { IN_JSON_IDS, scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { deleteBlockCascade } from './blocks.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
@@ -43,8 +44,6 @@ import {
 import { changedPrompt, newPrompt } from './promptRules.ts'
 import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
-
-type Libraries = string | readonly string[]
 
 /** Active prompts, oldest first. */
 export function getPrompts(libraries: Libraries = PERSONAL_LIBRARY_ID): Prompt[] {

@@ -13,16 +13,11 @@ import {
   type Prompt,
 } from '../../shared/items.ts'
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
 import { parseBlockRefs } from '../storage/records.ts'
-import {
-  IN_JSON_IDS,
-  scopeSql,
-  stampRow,
-  withoutSyncCapture,
-  withTransaction,
-} from '../storage/transactions.ts'
+import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { deleteBlockCascade, getBlock } from './blocks.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
@@ -39,7 +34,7 @@ const DELETED = {
 
 /** The last deleted first; at the same instant blocks before prompts. */
 export function getRecentlyDeleted(
-  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+  libraries: Libraries = PERSONAL_LIBRARY_ID,
 ): RecentlyDeletedItem[] {
   const scope = scopeSql(libraries)
   const columns = `id, workspace_id AS libraryId, name, deleted_at AS deletedAt,
@@ -54,7 +49,7 @@ export function getRecentlyDeleted(
   return rows.map((row) => ({ ...row, purgeAt: purgeAt(row.deletedAt) }))
 }
 
-export function purgeAt(deletedAt: string): string {
+function purgeAt(deletedAt: string): string {
   return new Date(Date.parse(deletedAt) + RETENTION_MS).toISOString()
 }
 

@@ -1,11 +1,12 @@
 import { getDb } from '../storage/database.ts'
 import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../storage/libraries.ts'
-import { onCommit, SYNC_STATE_TABLES, withoutSyncCapture } from '../storage/transactions.ts'
+import { SYNC_STATE_TABLES } from '../storage/schema/syncTables.ts'
+import { onCommit, withoutSyncCapture } from '../storage/transactions.ts'
 import { deleteExpectedOutputsOfLibrary } from './expectedOutputs.ts'
 import { clearVariableNamesCache } from './variableNamesCache.ts'
 
 /** In the order of their references: an item before its folder. Versions go with their item. */
-const ITEM_TABLES = [
+const CONTENT_TABLES = [
   'prompts',
   'blocks',
   'folders',
@@ -29,7 +30,7 @@ export function removeLibraryFromThisPc(libraryId: string) {
       db.prepare(`DELETE FROM ${table} WHERE ${column} = ?`).run(libraryId)
     for (const table of ['sync_outbox', ...SYNC_STATE_TABLES]) clear(table, 'library_id')
     deleteExpectedOutputsOfLibrary(libraryId)
-    for (const table of ITEM_TABLES) clear(table, 'workspace_id')
+    for (const table of CONTENT_TABLES) clear(table, 'workspace_id')
     for (const table of ['item_ratings', 'ai_app_changes']) clear(table, 'library_id')
     clear('libraries', 'id')
     onCommit(clearVariableNamesCache)

@@ -14,6 +14,7 @@ import {
   type UnresolvedVariables,
   type VariableUsageInput,
 } from '../../shared/text/variableUsage.ts'
+import { type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import {
@@ -27,7 +28,6 @@ import {
   rowCategory,
   rowFormat,
 } from '../storage/records.ts'
-import { scopeSql } from '../storage/transactions.ts'
 import { buildUsedByMap, getPromptRefsForUsedBy } from './blocks.ts'
 import { ARCHIVED_LAST } from './itemState.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'
@@ -46,7 +46,7 @@ export type LibrarySearch = Omit<SearchQuery, 'folderId'> & { folderId?: string 
 
 export function searchLibrary(
   search: LibrarySearch,
-  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
+  libraries: Libraries = PERSONAL_LIBRARY_ID,
 ): SearchResults {
   const searching = startSearch(search, typeof libraries === 'string' ? [libraries] : libraries)
   const kinds = kindsThatTakePart(search)

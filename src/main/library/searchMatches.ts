@@ -3,11 +3,11 @@
 import type { SearchResult } from '../../shared/answers.ts'
 import type { EntityType, Variable } from '../../shared/items.ts'
 import { matchesSearch } from '../../shared/text/variableUsage.ts'
+import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import { type BlockRow, type PromptRow, parseBlockRefs, rowFormat } from '../storage/records.ts'
 import { filePathsByPrompt } from '../storage/skillFileStore.ts'
-import { IN_JSON_IDS, scopeSql } from '../storage/transactions.ts'
 import { getAllExpectedOutputs } from './expectedOutputs.ts'
 import { getAllNotes } from './notes.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'
@@ -18,7 +18,7 @@ export type TextSearch = {
   texts: PlainTexts
 }
 
-export type Places<Kind> = Extract<SearchResult, { entityType: Kind }>['matchedIn']
+type Places<Kind> = Extract<SearchResult, { entityType: Kind }>['matchedIn']
 
 /** Gives the places in their order; none when the item doesn't match. */
 export function blockMatcher({ query, libraries, texts }: TextSearch) {

@@ -20,7 +20,7 @@ export const DYNAMIC_SKILL =
   "This Skill is built from blocks, so its text can't be replaced. Change its blocks with update_prompt, or save a new Skill with save_skill."
 
 /** A Skill as it is stored: variables not filled, hidden comments kept. */
-export type StoredSkillMd = {
+type StoredSkillMd = {
   id: string
   folderName: string
   skillMd: string
@@ -29,9 +29,9 @@ export type StoredSkillMd = {
 }
 
 /** A file as it is handed out; a link names its document. */
-export type SkillFileOut = { path: string; text: string; documentId?: string }
+type SkillFileOut = { path: string; text: string; documentId?: string }
 
-export type SkillZip = {
+type SkillZip = {
   folderName: string
   filename: string
   bytes: Uint8Array<ArrayBuffer>
@@ -72,7 +72,7 @@ export function updateSkill(
 }
 
 /** Why a prompt's text can't be replaced by a SKILL.md, or null. */
-export function updateRefusal({ kind, saveMode }: Prompt): string | null {
+function updateRefusal({ kind, saveMode }: Prompt): string | null {
   if (kind !== 'skill') return NOT_A_SKILL
   return saveMode === 'static' ? null : DYNAMIC_SKILL
 }
@@ -125,7 +125,7 @@ export function getSkillZip(
   }
 }
 
-export function fileOf({ path, text, linkedPromptId }: SkillFileWithText): SkillFileOut {
+function fileOf({ path, text, linkedPromptId }: SkillFileWithText): SkillFileOut {
   return { path, text, ...(linkedPromptId !== null && { documentId: linkedPromptId }) }
 }
 

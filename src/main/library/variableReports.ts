@@ -17,6 +17,7 @@ import {
   type UsagePrompt,
   type VariableUsageInput,
 } from '../../shared/text/variableUsage.ts'
+import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { decryptString } from '../storage/encryption.ts'
 import { listLibraries, visibleScope } from '../storage/libraries.ts'
@@ -28,7 +29,6 @@ import {
   rowFormat,
   rowToVariable,
 } from '../storage/records.ts'
-import { IN_JSON_IDS, scopeSql } from '../storage/transactions.ts'
 import { canUseBlocksOf } from './crossLibrary.ts'
 import { ARCHIVED_LAST } from './itemState.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'

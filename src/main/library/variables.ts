@@ -15,28 +15,27 @@ import {
   storedChoiceLabels,
   variableChoicesProblem,
 } from '../../shared/text/choices.ts'
+import { type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { rowToVariable } from '../storage/records.ts'
-import { scopeSql, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 
-export class DuplicateVariableNameError extends AppError {
+class DuplicateVariableNameError extends AppError {
   constructor(name: string) {
     super(409, `A variable named "${name}" already exists`)
   }
 }
 
-export class VariableChoicesError extends AppError {
+class VariableChoicesError extends AppError {
   constructor(message: string) {
     super(400, message)
   }
 }
 
 /** By name, capital letters before small ones. */
-export function getVariables(
-  libraries: string | readonly string[] = PERSONAL_LIBRARY_ID,
-): Variable[] {
+export function getVariables(libraries: Libraries = PERSONAL_LIBRARY_ID): Variable[] {
   const scope = scopeSql(libraries)
   return getDb()
     .prepare(`SELECT * FROM variables WHERE ${scope.sql} ORDER BY name, rowid`)

@@ -2,10 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { FileDialogs } from '../../platform/dialogs.ts'
 import type { ChooseDownloadPath } from '../../platform/downloads.ts'
-import { inDownloads } from '../downloadsFolder.ts'
-
-/** A folder that takes every download without asking; also heeded once installed. */
-const TEST_DOWNLOADS_DIR_ENV = 'BRINDLEWICK_TEST_DOWNLOADS_DIR'
+import { inDownloads, TEST_DOWNLOADS_DIR_ENV } from '../downloadsFolder.ts'
 
 /** Where a download of the window or of a web tab goes. */
 export function askForDownloads(

@@ -7,7 +7,7 @@ import type { Desktop } from '../../platform/desktop.ts'
 import { isPackaged } from '../../platform/packaged.ts'
 import type { ConsoleMessage } from '../../platform/pageConsole.ts'
 import type { Spelling } from '../../platform/spelling.ts'
-import { logDiagnosticsEvent } from '../diagnostics/log.ts'
+import { logDiagnosticsEvent } from '../log/log.ts'
 import { buildContextMenu } from './contextMenu.ts'
 import { findDeepLinkArg, parseDeepLink } from './deepLinks.ts'
 import { openExternalLink } from './links.ts'
@@ -80,7 +80,7 @@ async function showWindow() {
 }
 
 /** They would show the page's token to whoever sits at the computer. */
-export function devToolsAllowed(packaged: boolean, env: NodeJS.ProcessEnv): boolean {
+function devToolsAllowed(packaged: boolean, env: NodeJS.ProcessEnv): boolean {
   return !packaged || env.BRINDLEWICK_DEVTOOLS === '1'
 }
 

@@ -17,7 +17,7 @@ import { normalizeChatLocalTools } from '../../shared/chat/toolCategories.ts'
 import { cutText } from '../../shared/cutText.ts'
 import { normalizeQuickLaunchLayouts } from '../../shared/home/quickLaunch.ts'
 import { clampGridSize, normalizeLegacyHomeWidgets } from '../../shared/home/storedWidgets.ts'
-import { isRecord } from '../../shared/isRecord.ts'
+import { isPlainObject } from '../../shared/isPlainObject.ts'
 import { normalizePackItems } from '../../shared/packs.ts'
 import {
   type AppSettingsPatch,
@@ -78,9 +78,9 @@ export function cleanSettings(stored: Record<string, unknown>): AppSettings {
 }
 
 export function normalizeAiSettings(stored: unknown): AiSettings {
-  const ai = isRecord(stored) ? stored : {}
-  const storedModels = isRecord(ai.models) ? ai.models : {}
-  const storedExtras = isRecord(ai.extraModels) ? ai.extraModels : {}
+  const ai = isPlainObject(stored) ? stored : {}
+  const storedModels = isPlainObject(ai.models) ? ai.models : {}
+  const storedExtras = isPlainObject(ai.extraModels) ? ai.extraModels : {}
   const models = defaultAiModels()
   const extraModels = defaultExtraAiModels()
   for (const id of AI_PROVIDER_IDS) models[id] = modelNames([storedModels[id]])[0] ?? models[id]
@@ -93,8 +93,8 @@ export function normalizeAiSettings(stored: unknown): AiSettings {
   }
 }
 
-export function normalizeLocalModelLicence(stored: unknown): LocalModelLicence | null {
-  if (!isRecord(stored)) return null
+function normalizeLocalModelLicence(stored: unknown): LocalModelLicence | null {
+  if (!isPlainObject(stored)) return null
   const { licence, modelName, modelVersion, acceptedAt } = stored
   if (typeof licence !== 'string' || licence === '') return null
   if (typeof modelName !== 'string' || typeof acceptedAt !== 'string') return null
@@ -102,7 +102,7 @@ export function normalizeLocalModelLicence(stored: unknown): LocalModelLicence |
   return { licence, modelName, modelVersion, acceptedAt }
 }
 
-export function normalizeLocalModelChoice(stored: unknown): string | null {
+function normalizeLocalModelChoice(stored: unknown): string | null {
   return ModelNameSchema.safeParse(stored).data ?? null
 }
 

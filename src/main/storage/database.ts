@@ -54,7 +54,7 @@ export function currentSchemaVersion(): number {
   return getSchemaVersion(getDb())
 }
 
-export function journalMode(db = getDb()): string {
+function journalMode(db = getDb()): string {
   const mode = db.prepare('PRAGMA journal_mode').get()?.journal_mode
   return String(mode ?? '').toLowerCase()
 }

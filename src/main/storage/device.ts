@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 
-export type DeviceRow = {
+type DeviceRow = {
   device_id: string
   display_name: string | null
   device_name: string | null

@@ -26,7 +26,7 @@ const TAG_BYTES = 16
 /** The settings row that says: this database's texts are encrypted. */
 export const ENCRYPTED_MARK = 'internal:contentEncryptionMigrated'
 
-export class ContentKeyError extends AppError {
+class ContentKeyError extends AppError {
   constructor(message: string, cause?: unknown) {
     super(500, message)
     this.cause = cause

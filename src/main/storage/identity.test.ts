@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setDeviceNameListener, setIdentitySetup } from '../sync/hooks.ts'
 import {
   confirmRecoveryKit,
   ensureIdentity,
@@ -9,6 +8,7 @@ import {
   markIdentityKnown,
   updateProfile,
 } from './identity.ts'
+import { setDeviceNameListener, setIdentitySetup } from './syncHooks.ts'
 import { openTestLibrary } from './testLibrary.ts'
 
 test('names are trimmed and cut, and an empty one goes back to the default', (t) => {

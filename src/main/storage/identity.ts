@@ -4,9 +4,9 @@ import { userInfo } from 'node:os'
 import type { DatabaseSync } from 'node:sqlite'
 import { cutText } from '../../shared/cutText.ts'
 import type { IdentityNeed, IdentityStatus, Profile } from '../../shared/items.ts'
-import { syncHooks } from '../sync/hooks.ts'
 import { getDb } from './database.ts'
 import { readDevice } from './device.ts'
+import { syncHooks } from './syncHooks.ts'
 import { onCommit, withTransaction } from './transactions.ts'
 
 const MAX_DISPLAY_NAME_LENGTH = 80

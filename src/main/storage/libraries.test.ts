@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { Library, LibraryRole, LibrarySettings } from '../../shared/items.ts'
-import { setIdentitySetup } from '../sync/hooks.ts'
 import { getDb } from './database.ts'
 import {
   adoptTeamLibrary,
@@ -16,6 +15,7 @@ import {
   visibleScope,
 } from './libraries.ts'
 import { runAsClient } from './requestContext.ts'
+import { setIdentitySetup } from './syncHooks.ts'
 import { openTestLibrary } from './testLibrary.ts'
 
 const settings: LibrarySettings = {

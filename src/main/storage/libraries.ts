@@ -142,7 +142,7 @@ export function setLibraryConnected(libraryId: string, connected: boolean): Libr
   return saveLibrary(db, { ...requireLibrary(db, libraryId), connected })
 }
 
-export type SharedLibraryRecord = {
+type SharedLibraryRecord = {
   name: string
   role: LibraryRole
   settings: LibrarySettings

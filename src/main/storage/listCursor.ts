@@ -7,9 +7,9 @@
 
 import { createHash } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
+import { IN_JSON_IDS } from './conditions.ts'
 import { visibleScope } from './libraries.ts'
 import { LIST_CHANGE_TRIGGERS } from './schema/listChanges.ts'
-import { IN_JSON_IDS } from './transactions.ts'
 
 export type ListName =
   | 'blocks'
@@ -23,7 +23,7 @@ export type ListName =
 export type ChangeKind =
   'block' | 'block-usage' | 'block-rating' | 'prompt' | 'folder' | 'variable' | 'vars'
 
-export type ListRead = {
+type ListRead = {
   /** For the reader's next read; empty when the list may change unseen. */
   cursor: string
   /** The number of the last change that the reader knows; null: it needs the whole list. */

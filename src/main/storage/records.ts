@@ -3,8 +3,8 @@
  * text of only some rows selects the item columns and passes the decrypted text in.
  */
 
-import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
-import { isRecord } from '../../shared/isRecord.ts'
+import type { SQLOutputValue } from 'node:sqlite'
+import { isPlainObject } from '../../shared/isPlainObject.ts'
 import type {
   AiMarker,
   Block,
@@ -28,7 +28,6 @@ import { type ChoiceList, parseStoredChoiceList } from '../../shared/text/choice
 import { decryptNullable, decryptString, encryptString } from './encryption.ts'
 import { parseJson } from './parseJson.ts'
 import { parsePromptSteps } from './setSteps.ts'
-import { countFiles } from './skillFileStore.ts'
 
 /** A row as the database gives it. The schema vouches for the types that a mapper reads it as. */
 export type Row = Record<string, SQLOutputValue>
@@ -156,11 +155,11 @@ export function parseBlockRefs(stored: string | null): BlockRef[] | null {
 
 type StepsField = { promptIds?: string[]; promptSteps?: PromptSetStep[] }
 
-export function promptIdsField(row: Pick<PromptRow, 'format' | 'prompt_ids'>): StepsField {
+function promptIdsField(row: Pick<PromptRow, 'format' | 'prompt_ids'>): StepsField {
   return row.format === 'set' ? promptVersionStepsField(row.prompt_ids) : {}
 }
 
-export function promptVersionStepsField(stored: string | null): StepsField {
+function promptVersionStepsField(stored: string | null): StepsField {
   const promptSteps = parsePromptSteps(stored) ?? []
   return { promptIds: promptSteps.map((step) => step.promptId), promptSteps }
 }
@@ -170,7 +169,7 @@ export function readSkill(stored: string | null): SkillFields | null {
   if (stored === null) return null
   try {
     const fields = parseJson(decryptString(stored))
-    return isRecord(fields) && typeof fields.name === 'string' ? (fields as SkillFields) : null
+    return isPlainObject(fields) && typeof fields.name === 'string' ? (fields as SkillFields) : null
   } catch {
     return null
   }
@@ -187,12 +186,6 @@ export function plainSkillJson(row: Pick<PromptRow, 'skill'>): string | null {
   return decryptNullable(row.skill)
 }
 
-/** For a prompt that was just written, so that it reads like a listed one. */
-export function fileCountField(db: DatabaseSync, promptId: string): { skillFileCount?: number } {
-  const skillFileCount = countFiles(db, promptId)
-  return skillFileCount > 0 ? { skillFileCount } : {}
-}
-
 type VersionRow = {
   id: string
   name: string
@@ -205,7 +198,7 @@ type VersionRow = {
   created_at: string
 }
 
-export type BlockVersionRow = VersionRow & { block_id: string; type: string; content: string }
+type BlockVersionRow = VersionRow & { block_id: string; type: string; content: string }
 
 export function rowToBlockVersion(stored: Row): BlockVersion {
   const row = stored as BlockVersionRow
@@ -287,7 +280,7 @@ export function versionFilesField(stored: string | null): { files?: SkillFileSna
   return files.length > 0 ? { files } : {}
 }
 
-export type FolderRow = ItemRow & { name: string; parent_id: string | null }
+type FolderRow = ItemRow & { name: string; parent_id: string | null }
 
 export function rowToFolder(stored: Row): Folder {
   const row = stored as FolderRow
@@ -301,7 +294,7 @@ export function rowToFolder(stored: Row): Folder {
   }
 }
 
-export type VariableRow = ItemRow & {
+type VariableRow = ItemRow & {
   name: string
   value: string
   description: string
@@ -330,7 +323,7 @@ export function rowToVariable(stored: Row): Variable {
   }
 }
 
-export function storedChoiceList(row: Pick<VariableRow, 'choices' | 'choice_labels'>): ChoiceList {
+function storedChoiceList(row: Pick<VariableRow, 'choices' | 'choice_labels'>): ChoiceList {
   return parseStoredChoiceList(decryptString(row.choices), decryptNullable(row.choice_labels))
 }
 
@@ -340,7 +333,7 @@ type AttachedRow = Pick<ItemRow, 'id' | 'created_at'> & {
   content: string
 }
 
-export type NoteRow = AttachedRow & {
+type NoteRow = AttachedRow & {
   author: string | null
   updated_at: string
   workspace_id?: string

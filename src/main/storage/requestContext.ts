@@ -45,7 +45,7 @@ export function forgetTouchOfLibrary(libraryId: string) {
   context.getStore()?.countedLibraries.delete(libraryId)
 }
 
-export type ChangeStamp = { by: string; via: 'app' | 'ai-app' }
+type ChangeStamp = { by: string; via: 'app' | 'ai-app' }
 
 /** What every written row records. Never kept: making keys gives this computer another id. */
 export function changeStamp(db: DatabaseSync): ChangeStamp {

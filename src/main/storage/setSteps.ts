@@ -2,13 +2,13 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
-import { isRecord } from '../../shared/isRecord.ts'
+import { isPlainObject } from '../../shared/isPlainObject.ts'
 import type { PromptSetStep, UsedByPrompt } from '../../shared/items.ts'
 import { isSkillType } from '../../shared/text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../shared/text/promptSets.ts'
+import { IN_JSON_IDS } from './conditions.ts'
 import { isLibraryVisible, LibraryRuleError } from './libraries.ts'
 import { parseJson } from './parseJson.ts'
-import { IN_JSON_IDS } from './transactions.ts'
 
 export class PromptSetError extends AppError {
   constructor(message: string) {
@@ -23,7 +23,7 @@ export function parsePromptSteps(stored: string | null | undefined): PromptSetSt
   if (!Array.isArray(list)) return null
   return list.flatMap((entry): PromptSetStep[] => {
     if (typeof entry === 'string') return [{ promptId: entry }]
-    if (!isRecord(entry) || typeof entry.promptId !== 'string') return []
+    if (!isPlainObject(entry) || typeof entry.promptId !== 'string') return []
     return [normalizePromptSetStep({ ...entry, promptId: entry.promptId })]
   })
 }
@@ -33,7 +33,7 @@ export function parsePromptIds(stored: string | null | undefined): string[] | nu
 }
 
 /** The step with only the choices that are off: a choice left out is on. */
-export function normalizePromptSetStep(step: PromptSetStep): PromptSetStep {
+function normalizePromptSetStep(step: PromptSetStep): PromptSetStep {
   return {
     promptId: step.promptId,
     ...(step.includeStep === false && { includeStep: false }),
@@ -41,7 +41,7 @@ export function normalizePromptSetStep(step: PromptSetStep): PromptSetStep {
   }
 }
 
-export function promptSetStepsFromIds(promptIds: readonly string[]): PromptSetStep[] {
+function promptSetStepsFromIds(promptIds: readonly string[]): PromptSetStep[] {
   return promptIds.map((promptId) => ({ promptId }))
 }
 

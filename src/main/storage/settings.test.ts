@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { AppSettingsPatchSchema } from '../../shared/schemas/settings.ts'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
-import { listWebHistory, recordWebVisit } from '../webTabs/history.ts'
 import { ensureConfig, getConfig, updateConfig } from './config.ts'
 import { getDb } from './database.ts'
 import {
@@ -24,6 +23,7 @@ import {
 } from './settings.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { withTransaction } from './transactions.ts'
+import { listWebHistory, recordWebVisit } from './webHistory.ts'
 
 test('a new library has every setting at its default, in order', (t) => {
   openTestLibrary(t)

@@ -8,7 +8,6 @@ import {
 } from '../../shared/settings/defaults.ts'
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { type BlockFormat, normalizeBlockFormat } from '../../shared/text/blocks.ts'
-import { purgeWebHistory } from '../webTabs/history.ts'
 import { cleanSettings, savedOrDefault } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
@@ -16,8 +15,9 @@ import { parseJson } from './parseJson.ts'
 import { clearRuntimeValueHistory } from './runtimeValues.ts'
 import { readSetting, writeSetting } from './settingRows.ts'
 import { onCommit, withTransaction } from './transactions.ts'
+import { purgeWebHistory } from './webHistory.ts'
 
-export const ALLOWED_SETTINGS_KEYS: ReadonlySet<string> = new Set(Object.keys(DEFAULT_SETTINGS))
+const ALLOWED_SETTINGS_KEYS: ReadonlySet<string> = new Set(Object.keys(DEFAULT_SETTINGS))
 
 export class InvalidSettingsKeyError extends AppError {
   constructor(key: string) {

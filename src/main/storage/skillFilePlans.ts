@@ -150,12 +150,7 @@ function isFileId(db: DatabaseSync, id: string): boolean {
   return db.prepare('SELECT 1 FROM prompt_files WHERE id = ?').get(id) !== undefined
 }
 
-export function assertLinkTarget(
-  db: DatabaseSync,
-  libraryId: string,
-  path: string,
-  documentId: string,
-) {
+function assertLinkTarget(db: DatabaseSync, libraryId: string, path: string, documentId: string) {
   const refusal = linkRefusal(db, libraryId, documentId)
   if (refusal) throw new SkillFileError(`‘${path}’ ${refusal}`)
 }

@@ -10,11 +10,11 @@ import type { ResolvedSkill, SkillFileSummary, SkillFileWithText } from '../../s
 import type { SkillFileKind, SkillFileSnapshot } from '../../shared/items.ts'
 import { checkSkillFiles, skillLinkedPaths } from '../../shared/skills/skillFiles.ts'
 import type { SkillMessage } from '../../shared/skills/writeSkill.ts'
-import { settleFilePaths } from '../sync/skillFilePaths.ts'
+import { scopeSql } from './conditions.ts'
 import { decryptNullable, encryptNullable } from './encryption.ts'
 import { changeStamp } from './requestContext.ts'
+import { settleFilePaths } from './skillFilePaths.ts'
 import type { FilesPlan, PlannedFile } from './skillFilePlans.ts'
-import { scopeSql } from './transactions.ts'
 
 type ListedRow = {
   id: string
@@ -83,11 +83,6 @@ function summaryOf({ isMissing, isArchived, linkedName, ...row }: ListedRow): Sk
     ...(!isMissing && isArchived && { archived: true }),
     updatedAt: row.updatedAt,
   }
-}
-
-export function countFiles(db: DatabaseSync, promptId: string): number {
-  const count = db.prepare('SELECT count(*) AS files FROM prompt_files WHERE prompt_id = ?')
-  return Number(count.get(promptId)?.files)
 }
 
 export function skillFileChecks(files: readonly SkillFileSummary[]): {

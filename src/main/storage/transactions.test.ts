@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { scopeSql } from './conditions.ts'
 import { getDb } from './database.ts'
 import { currentClient, runAsClient } from './requestContext.ts'
 import { openTestLibrary } from './testLibrary.ts'
@@ -8,7 +9,6 @@ import {
   onCommit,
   onRollback,
   runInTransaction,
-  scopeSql,
   stampRow,
   withoutSyncCapture,
   withTransaction,

@@ -99,44 +99,6 @@ export function stampRow(db: DatabaseSync, table: StampedTable, id: string) {
   db.prepare(`UPDATE ${table} SET updated_by = ?, updated_via = ? WHERE id = ?`).run(by, via, id)
 }
 
-/** The condition that keeps a query to one library or several. */
-export function scopeSql(
-  scope: string | readonly string[],
-  column = 'workspace_id',
-): { sql: string; params: string[] } {
-  const ids = typeof scope === 'string' ? [scope] : scope
-  if (ids.length === 0) return { sql: '0', params: [] }
-  return { sql: `${column} IN (${ids.map(() => '?').join(', ')})`, params: [...ids] }
-}
-
-/** Behind a column: matches the ids of one JSON array, however many there are. */
-export const IN_JSON_IDS = 'IN (SELECT value FROM json_each(?))'
-
-/** What this computer keeps about a shared library, by `library_id`, in the order of removal. */
-export const SYNC_STATE_TABLES = [
-  'sync_libraries',
-  'sync_records',
-  'sync_epoch_keys',
-  'sync_signed',
-  'sync_own_pages',
-  'sync_applied',
-  'sync_applied_changes',
-  'sync_issues',
-  'sync_gaps',
-  'sync_page_cache',
-  'sync_declined',
-  'sync_item_clock',
-  'sync_device_names',
-  'sync_device_versions',
-  'sync_early_ratings',
-  'sync_early_favorites',
-  'sync_early_folders',
-  'sync_early_versions',
-  'sync_early_files',
-  'sync_file_paths',
-  'sync_refused_live',
-] as const
-
 const TRANSACTION = { begin: 'BEGIN', commit: 'COMMIT', undo: ['ROLLBACK'] }
 
 function savepoint(name: string) {

@@ -6,10 +6,10 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { Library } from '../../shared/items.ts'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
-import { syncHooks } from '../sync/hooks.ts'
 import { getDb } from './database.ts'
 import { aiAppAccessFor, LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from './libraries.ts'
 import { firstTouchOfLibrary, forgetTouchOfLibrary, isAiAppRequest } from './requestContext.ts'
+import { syncHooks } from './syncHooks.ts'
 import { onRollback } from './transactions.ts'
 
 const AI_APP_CHANGE_RETENTION_DAYS = 35

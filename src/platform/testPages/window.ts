@@ -1,6 +1,6 @@
 /** The page of the window in the tests of this folder: one web tab, one popup, and what they tell. */
 
-import { WebView, type WebViewListener } from '../../bridge/webView.ts'
+import { canShowWebPages, WebView, type WebViewListener } from '../../bridge/webView.ts'
 
 const told: unknown[] = []
 
@@ -20,6 +20,6 @@ function listener(who: string): WebViewListener {
 }
 
 const element = (id: string) => document.getElementById(id) as HTMLElement
-const tab = 'HTMLControlledFrameElement' in window && new WebView(element('tab'), listener('tab'))
+const tab = canShowWebPages() && new WebView(element('tab'), listener('tab'))
 
 Object.assign(window, { tab, told })

@@ -12,7 +12,7 @@ export type AiProviderId = (typeof AI_PROVIDER_IDS)[number]
 /** The model that the application itself runs on this computer. */
 export const LOCAL_AI_PROVIDER = 'local'
 
-export type KeyedAiProviderId = Exclude<AiProviderId, typeof LOCAL_AI_PROVIDER>
+type KeyedAiProviderId = Exclude<AiProviderId, typeof LOCAL_AI_PROVIDER>
 
 /** The providers that the person sets up, with an API key or a server address. */
 export const KEYED_AI_PROVIDER_IDS = AI_PROVIDER_IDS.filter(
@@ -21,7 +21,7 @@ export const KEYED_AI_PROVIDER_IDS = AI_PROVIDER_IDS.filter(
 
 const LOCAL_FIRST: readonly AiProviderId[] = [LOCAL_AI_PROVIDER, ...KEYED_AI_PROVIDER_IDS]
 
-export type AiProviderInfo = {
+type AiProviderInfo = {
   label: string
   /** Used until the person picks another model; empty when there is none. */
   defaultModel: string

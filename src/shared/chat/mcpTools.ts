@@ -3,7 +3,7 @@ export const MCP_CLIENT_HEADER = 'X-Brindlewick-Mcp-Client'
 export const MCP_TOOLS_HEADER = 'X-Brindlewick-Mcp-Tools'
 
 /** Every tool that an outside agent with full access gets: those of the library, then its own two. */
-export const MCP_TOOL_NAMES = [
+const MCP_TOOL_NAMES = [
   'get_config',
   'list_libraries',
   'list_blocks',

@@ -1,5 +1,5 @@
 /** The groups in which a local model is offered the library tools. */
-import { isRecord } from '../isRecord.ts'
+import { isPlainObject } from '../isPlainObject.ts'
 
 export const CHAT_TOOL_CATEGORY_IDS = [
   'guides',
@@ -17,14 +17,14 @@ export const CHAT_TOOL_CATEGORY_IDS = [
   'libraries',
 ] as const
 
-export type ChatToolCategoryId = (typeof CHAT_TOOL_CATEGORY_IDS)[number]
+type ChatToolCategoryId = (typeof CHAT_TOOL_CATEGORY_IDS)[number]
 
 /** The categories that the person switched; any other follows the installed model's default. */
 export type ChatLocalTools = Partial<Record<ChatToolCategoryId, boolean>>
 
 export function normalizeChatLocalTools(stored: unknown): ChatLocalTools {
   const choices: ChatLocalTools = {}
-  if (!isRecord(stored)) return choices
+  if (!isPlainObject(stored)) return choices
   for (const id of CHAT_TOOL_CATEGORY_IDS) {
     const on = stored[id]
     if (typeof on === 'boolean') choices[id] = on

@@ -1,7 +1,7 @@
 /** The tiles of a Quick Launch widget, each of which starts one kind of item, and their stored layout. */
-import { isRecord } from '../isRecord.ts'
+import { isPlainObject } from '../isPlainObject.ts'
 
-export const QUICK_LAUNCH_TILE_IDS = [
+const QUICK_LAUNCH_TILE_IDS = [
   'block',
   'dynamicPrompt',
   'staticPrompt',
@@ -13,8 +13,8 @@ export const QUICK_LAUNCH_TILE_IDS = [
   'skill',
 ] as const
 
-export type QuickLaunchTileId = (typeof QUICK_LAUNCH_TILE_IDS)[number]
-export type QuickLaunchTile = { id: QuickLaunchTileId; show: boolean }
+type QuickLaunchTileId = (typeof QUICK_LAUNCH_TILE_IDS)[number]
+type QuickLaunchTile = { id: QuickLaunchTileId; show: boolean }
 /** The tiles in display order: every one of them once, shown or not. */
 export type QuickLaunchLayout = { columns: number; rows: number; tiles: QuickLaunchTile[] }
 /** The layouts by the id of their widget; a widget without one has the default layout. */
@@ -44,18 +44,18 @@ export function defaultQuickLaunchLayout(): QuickLaunchLayout {
   }
 }
 
-export function isTileId(value: unknown): value is QuickLaunchTileId {
+function isTileId(value: unknown): value is QuickLaunchTileId {
   return (QUICK_LAUNCH_TILE_IDS as readonly unknown[]).includes(value)
 }
 
 /** A complete layout made of whatever is usable in a stored one. */
 export function normalizeQuickLaunchLayout(stored: unknown): QuickLaunchLayout {
   const layout = defaultQuickLaunchLayout()
-  if (!isRecord(stored)) return layout
+  if (!isPlainObject(stored)) return layout
 
   const tiles = new Map<QuickLaunchTileId, QuickLaunchTile>()
   for (const tile of Array.isArray(stored.tiles) ? stored.tiles : []) {
-    if (!isRecord(tile) || !isTileId(tile.id) || tiles.has(tile.id)) continue
+    if (!isPlainObject(tile) || !isTileId(tile.id) || tiles.has(tile.id)) continue
     tiles.set(tile.id, { id: tile.id, show: tile.show === true })
   }
   for (const tile of layout.tiles) {
@@ -75,7 +75,7 @@ export function normalizeQuickLaunchLayout(stored: unknown): QuickLaunchLayout {
 
 /** The stored layouts, as many as a save accepts: the interface always saves all of them. */
 export function normalizeQuickLaunchLayouts(stored: unknown): QuickLaunchLayouts {
-  const entries = isRecord(stored) ? Object.entries(stored) : []
+  const entries = isPlainObject(stored) ? Object.entries(stored) : []
   return Object.fromEntries(
     entries
       .filter(([id]) => id !== '' && id.length <= MAX_QUICK_LAUNCH_KEY_LENGTH)
@@ -84,7 +84,7 @@ export function normalizeQuickLaunchLayouts(stored: unknown): QuickLaunchLayouts
   )
 }
 
-export function clampCount(value: unknown, min: number, max: number, fallback: number): number {
+function clampCount(value: unknown, min: number, max: number, fallback: number): number {
   if (typeof value !== 'number' || !Number.isInteger(value)) return fallback
   return Math.min(Math.max(value, min), max)
 }

@@ -3,7 +3,7 @@
  * another computer or a restored file, so nothing about it is taken for granted: what
  * is handed out always passes the check that a save of the same layout must pass.
  */
-import { isRecord } from '../isRecord.ts'
+import { isPlainObject } from '../isPlainObject.ts'
 import {
   ACTIVITY_PERIODS,
   clampWidgetSize,
@@ -67,7 +67,7 @@ export function normalizeLegacyHomeWidgets(stored: unknown, grid = DEFAULT_GRID)
   const placed: HomeWidget[] = []
   const unplaced: { id: string; type: WidgetType; order: number; config: WidgetConfig }[] = []
   for (const entry of Array.isArray(stored) ? stored : []) {
-    if (!isRecord(entry)) continue
+    if (!isPlainObject(entry)) continue
     const { id, gridPos } = entry
     const type = WIDGET_TYPES.find((known) => known === entry.type)
     if (typeof id !== 'string' || type === undefined) continue
@@ -92,7 +92,7 @@ export function withConfigDefaults(
   stored: unknown,
   grid = DEFAULT_GRID,
 ): WidgetConfig {
-  const config = isRecord(stored) ? stored : {}
+  const config = isPlainObject(stored) ? stored : {}
   const defaults = defaultWidgetConfig(type)
   const sankeySize = readSize(
     config.sankeyHeight,
@@ -132,7 +132,7 @@ export function legacySankeySize(sankeyTall: unknown): WidgetSize {
 }
 
 function isGridPos(value: unknown): value is GridPos {
-  if (!isRecord(value)) return false
+  if (!isPlainObject(value)) return false
   const isIndex = (index: unknown) => wholeWithin(index, 0, Number.MAX_SAFE_INTEGER) !== null
   return isIndex(value.row) && isIndex(value.col)
 }
@@ -147,7 +147,7 @@ function readSwitches<Switches extends object>(
   defaults: Switches,
   optional?: keyof Switches & string,
 ): Switches {
-  if (!isRecord(stored)) return { ...defaults }
+  if (!isPlainObject(stored)) return { ...defaults }
   const known = [...Object.keys(defaults), ...(optional ? [optional] : [])]
   const set = known.filter((key) => typeof stored[key] === 'boolean')
   return { ...defaults, ...Object.fromEntries(set.map((key) => [key, stored[key]])) }

@@ -72,7 +72,7 @@ export type StatsSelection = {
   variableCount: boolean
 }
 
-export type GraphShow = {
+type GraphShow = {
   blocks: boolean
   dynamicPrompts: boolean
   staticPrompts: boolean
@@ -175,7 +175,7 @@ const LIST_CAPABILITIES = {
   limit: true,
 }
 
-export type WidgetCapabilities = typeof NO_CAPABILITIES
+type WidgetCapabilities = typeof NO_CAPABILITIES
 
 /** Which controls a widget's card offers. */
 export const WIDGET_CONFIG_CAPABILITIES: Record<WidgetType, WidgetCapabilities> = {

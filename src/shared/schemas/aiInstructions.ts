@@ -29,7 +29,7 @@ import { AI_PROVIDER_IDS } from '../ai/providers.ts'
 
 const SCOPES = ['default', ...AI_PROVIDER_IDS] as const
 
-export const AiInstructionEntrySchema = z.strictObject({
+const AiInstructionEntrySchema = z.strictObject({
   id: z.enum(AI_INSTRUCTION_IDS),
   target: z.enum(AI_INSTRUCTION_TARGETS),
   blockType: z.string().max(200).optional(),
@@ -39,7 +39,7 @@ export const AiInstructionEntrySchema = z.strictObject({
   userModified: z.boolean(),
 })
 
-export const AiSuggestionEntrySchema = z.strictObject({
+const AiSuggestionEntrySchema = z.strictObject({
   id: z.enum(AI_SUGGESTION_IDS),
   label: z.string().max(AI_SUGGESTION_LABEL_MAX),
   instruction: z

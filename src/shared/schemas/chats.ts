@@ -12,7 +12,6 @@ export const ChatCreateSchema = z.strictObject({
   model: ChatModelSchema.optional(),
   skillId: ChatSkillIdSchema.optional(),
 })
-export type ChatCreate = z.infer<typeof ChatCreateSchema>
 
 export const ChatPatchSchema = z
   .strictObject({
@@ -26,7 +25,6 @@ export const ChatPatchSchema = z
     ...ChatCreateSchema.shape,
   })
   .refine((patch) => Object.values(patch).some((value) => value !== undefined), 'Nothing to change')
-export type ChatPatch = z.infer<typeof ChatPatchSchema>
 
 /** The text is kept as it was typed. */
 export const ChatSendSchema = z.strictObject({

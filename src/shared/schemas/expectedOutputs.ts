@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-export const ExpectedOutputAttachmentPayloadSchema = z.strictObject({
+const ExpectedOutputAttachmentPayloadSchema = z.strictObject({
   filename: z.string().min(1),
   mimeType: z.string().min(1),
   dataBase64: z.string().min(1),

@@ -1,17 +1,19 @@
-// An id stands in request paths and in records from other computers. Two rules of
-// different strictness say which texts may be one.
+/**
+ * An id stands in request paths and in records from other computers. Two rules of
+ * different strictness say which texts may be one.
+ */
 
 export const MAX_ID_LENGTH = 200
 
 /** What may be taken as an id at all: none of the characters that mean something in a path. */
-export const SAFE_ID_RE = /^(?!\.{1,2}$)[^\u0000-\u001f\u007f-\u009f/\\?#%]{1,200}$/
+const SAFE_ID_RE = /^(?!\.{1,2}$)[^\u0000-\u001f\u007f-\u009f/\\?#%]{1,200}$/
 
 export function isSafeId(value: unknown): value is string {
   return typeof value === 'string' && SAFE_ID_RE.test(value)
 }
 
 /** What can be sent as one part of a path, since `pathSegment` encodes those characters. */
-export function canBeSegment(text: string): boolean {
+function canBeSegment(text: string): boolean {
   return (
     text !== '' &&
     text.length <= MAX_ID_LENGTH &&

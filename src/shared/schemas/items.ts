@@ -1,5 +1,7 @@
-// What the schemas of the library's items share. A body passes as it was sent: nothing
-// is trimmed or filled in, and what a missing field means is the library's decision.
+/**
+ * What the schemas of the library's items share. A body passes as it was sent: nothing
+ * is trimmed or filled in, and what a missing field means is the library's decision.
+ */
 
 import { z } from 'zod'
 import { charCount } from '../skills/counts.ts'

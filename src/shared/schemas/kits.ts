@@ -5,7 +5,6 @@ export const KitSchema = z.strictObject({
   file: z.union([z.string().min(1), z.record(z.string(), z.unknown())]),
   code: z.string().min(1).max(100),
 })
-export type Kit = z.infer<typeof KitSchema>
 
 export const KitCheckSchema = z.strictObject({ kit: KitSchema })
 

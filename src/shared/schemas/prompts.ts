@@ -10,7 +10,7 @@ import {
 } from './items.ts'
 import { SkillFieldsSchema, SkillFilesSchema } from './skills.ts'
 
-export const MARKDOWN_SKILL_MESSAGE = "A Markdown document can't have Skill fields."
+const MARKDOWN_SKILL_MESSAGE = "A Markdown document can't have Skill fields."
 export const MARKDOWN_FILES_MESSAGE = "A Markdown document can't have files."
 export const KIND_ONLY_ON_PROMPT_MESSAGE =
   'kind is only for a prompt (format "standard"): a document or a prompt set is what its format says.'
@@ -21,7 +21,7 @@ export const PROMPT_SET_SHAPE_MESSAGE =
   'A prompt set is saved as dynamic, with its steps in promptIds and no text, blocks, Skill fields or files of its own.'
 const TOO_MANY_STEPS = 'A prompt set holds up to 50 steps.'
 
-export const PromptSetStepsSchema = z.array(itemIdSchema).max(PROMPT_SET_MAX_STEPS, TOO_MANY_STEPS)
+const PromptSetStepsSchema = z.array(itemIdSchema).max(PROMPT_SET_MAX_STEPS, TOO_MANY_STEPS)
 
 export const PromptSetStepChoicesSchema = z
   .array(
@@ -33,7 +33,7 @@ export const PromptSetStepChoicesSchema = z
   )
   .max(PROMPT_SET_MAX_STEPS, TOO_MANY_STEPS)
 
-export const BlockReferenceSchema = z.strictObject({
+const BlockReferenceSchema = z.strictObject({
   blockId: z.string().min(1),
   includeName: z.boolean(),
   includeType: z.boolean(),

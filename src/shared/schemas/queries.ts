@@ -1,4 +1,4 @@
-// The values of a query string arrive as texts.
+/** The values of a query string arrive as texts. */
 
 import { z } from 'zod'
 
@@ -9,7 +9,7 @@ export const queryBoolean = z.union([
   z.enum(['true', 'false']).transform((text) => text === 'true'),
 ])
 
-export const stringOrStringArray = z.union([z.string(), z.array(z.string())])
+const stringOrStringArray = z.union([z.string(), z.array(z.string())])
 
 /** A key given once or repeated; the handler always gets a list. */
 export function queryList<Item extends z.ZodType<unknown, string>>(item: Item) {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { isRecord } from '../isRecord.ts'
+import { isPlainObject } from '../isPlainObject.ts'
 
 const PROTO = '__proto__'
 
@@ -13,7 +13,7 @@ export function recordOf<Value extends z.ZodType>(value: Value, name = z.string(
   return z.unknown().transform((input, context): Record<string, z.output<Value>> => {
     const members = ordinary.safeParse(input)
     for (const issue of members.error?.issues ?? []) context.addIssue({ ...issue })
-    if (!isRecord(input) || !Object.hasOwn(input, PROTO)) return members.data ?? z.NEVER
+    if (!isPlainObject(input) || !Object.hasOwn(input, PROTO)) return members.data ?? z.NEVER
 
     const proto = value.safeParse(input[PROTO])
     for (const issue of proto.error?.issues ?? []) {

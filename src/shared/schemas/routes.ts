@@ -16,7 +16,7 @@ export const RuntimeHistoryInputSchema = z.strictObject({
   entries: z.array(z.strictObject({ name: variableNameSchema, value: z.string() })).max(200),
 })
 
-export const searchEntityTypeSchema = z.enum(['block', 'prompt', 'variable'])
+const searchEntityTypeSchema = z.enum(['block', 'prompt', 'variable'])
 
 export const SearchQuerySchema = z.strictObject({
   query: z.string().optional(),
@@ -89,4 +89,3 @@ export const ProfilePatchSchema = z.strictObject({
   displayName: z.string().max(200).optional(),
   deviceName: z.string().max(200).optional(),
 })
-export type ProfilePatch = z.infer<typeof ProfilePatchSchema>

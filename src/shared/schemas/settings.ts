@@ -50,13 +50,13 @@ export const AiSettingsSchema = z
     return { ...ai, models: { ...defaultAiModels(), ...ai.models }, extraModels }
   })
 
-export const FeatureIdSchema = z.enum(FEATURE_IDS)
-export const AppFeaturesSchema = z.preprocess(
+const FeatureIdSchema = z.enum(FEATURE_IDS)
+const AppFeaturesSchema = z.preprocess(
   dropRetiredFeatureIds,
   z.record(FeatureIdSchema, z.boolean()),
 )
 
-export const blockHeaderMarkerSchema = z.string().superRefine((marker, context) => {
+const blockHeaderMarkerSchema = z.string().superRefine((marker, context) => {
   const problem = newHeaderMarkerProblem(marker)
   if (problem !== null) context.addIssue(problem)
 })

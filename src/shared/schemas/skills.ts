@@ -47,7 +47,7 @@ export const PromptVersionSkillSchema = z.strictObject({
 })
 
 /** Only sized here: the rules for paths are the Skill's own, with a message for each. */
-export const SKILL_FILE_PATH_SCHEMA = z
+const SKILL_FILE_PATH_SCHEMA = z
   .string()
   .max(4 * SKILL_PATH_MAX, 'A file path can be up to 200 characters.')
 
@@ -59,7 +59,7 @@ const linkedFile = { path: SKILL_FILE_PATH_SCHEMA, documentId: itemIdSchema }
 const currentFile = { id: itemIdSchema.optional() }
 
 /** A text, or a link to a document of the library; `id` names the current file that it replaces. */
-export const SkillFileInputSchema = z.union([
+const SkillFileInputSchema = z.union([
   z.strictObject({ ...currentFile, ...textFile }),
   z.strictObject({ ...currentFile, ...linkedFile }),
 ])

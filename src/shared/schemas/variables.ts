@@ -10,11 +10,11 @@ export const variableNameSchema = z
   .string()
   .refine(isValidVariableName, 'name must not be empty or contain { or }')
 
-export const variableChoicesSchema = z
+const variableChoicesSchema = z
   .array(z.string().max(MAX_VARIABLE_CHOICE_LENGTH, 'a list value can be at most 500 characters'))
   .max(MAX_VARIABLE_CHOICES, 'a list can hold at most 100 values')
 
-export const variableChoiceLabelsSchema = z
+const variableChoiceLabelsSchema = z
   .array(z.string().max(MAX_VARIABLE_CHOICE_LABEL_LENGTH, 'a label can be at most 100 characters'))
   .max(MAX_VARIABLE_CHOICES, 'a list can hold at most 100 labels')
 

@@ -2,7 +2,7 @@
  * The optional parts of the application, which the person can switch off.
  * Switching one off hides it and deletes nothing.
  */
-import { isRecord } from '../isRecord.ts'
+import { isPlainObject } from '../isPlainObject.ts'
 
 export const FEATURE_IDS = [
   'home',
@@ -22,7 +22,7 @@ export type FeatureId = (typeof FEATURE_IDS)[number]
 export type FeatureSwitches = Record<FeatureId, boolean>
 
 /** Switches that no longer exist; stored maps may still hold them. */
-export const RETIRED_FEATURE_IDS: readonly string[] = ['codeEditor']
+const RETIRED_FEATURE_IDS: readonly string[] = ['codeEditor']
 
 /** A feature is in force only while its parent is. */
 export const FEATURE_PARENTS: Partial<Record<FeatureId, FeatureId>> = { webTabs: 'chat' }
@@ -97,7 +97,7 @@ export function allFeatures(on: boolean): FeatureSwitches {
 /** All eleven switches of a stored map. One that it doesn't set is on, so that a new feature shows. */
 export function readFeatureSwitches(stored: unknown): FeatureSwitches {
   const switches = allFeatures(true)
-  if (!isRecord(stored)) return switches
+  if (!isPlainObject(stored)) return switches
   for (const id of FEATURE_IDS) {
     const on = stored[id]
     if (typeof on === 'boolean') switches[id] = on
@@ -112,7 +112,7 @@ export function isFeatureOn(features: Partial<FeatureSwitches>, id: FeatureId): 
 
 /** A map without the retired ids. Any other value passes as it is, for its own check to refuse. */
 export function dropRetiredFeatureIds(features: unknown): unknown {
-  if (!isRecord(features)) return features
+  if (!isPlainObject(features)) return features
   return Object.fromEntries(
     Object.entries(features).filter(([id]) => !RETIRED_FEATURE_IDS.includes(id)),
   )

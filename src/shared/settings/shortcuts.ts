@@ -5,7 +5,7 @@
  */
 import { type FeatureId, type FeatureSwitches, isFeatureOn } from './features.ts'
 
-export type ShortcutCategory = 'Navigation' | 'Actions' | 'Editing'
+type ShortcutCategory = 'Navigation' | 'Actions' | 'Editing'
 
 // When two shortcuts end up with the same combination, the earlier one has it.
 export const SHORTCUT_DEFS = [
@@ -33,7 +33,7 @@ export const SHORTCUT_DEFS = [
   shortcut('formatLink', 'Link (Markdown editor)', 'Editing', 'Ctrl+K', 'while editing'),
 ]
 
-export type ShortcutDef = (typeof SHORTCUT_DEFS)[number]
+type ShortcutDef = (typeof SHORTCUT_DEFS)[number]
 export type ShortcutId = ShortcutDef['id']
 /** The setting `customShortcuts`: combinations by shortcut id. Ids of no shortcut are ignored. */
 export type CustomShortcuts = Record<string, string>

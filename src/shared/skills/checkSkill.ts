@@ -20,7 +20,7 @@ import type {
   SkillMessageField,
 } from './writeSkill.ts'
 
-export type SkillChecks = Pick<SkillBuild, 'problems' | 'warnings' | 'characters' | 'lines'>
+type SkillChecks = Pick<SkillBuild, 'problems' | 'warnings' | 'characters' | 'lines'>
 
 export function checkPrepared(input: SkillBuildInput, prepared: PreparedSkill): SkillChecks {
   const name = checkSkillName(prepared.fields.name, input.itemName)

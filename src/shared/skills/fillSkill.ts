@@ -9,7 +9,7 @@ import {
 import type { SkillFill } from './writeSkill.ts'
 
 /** Fills the texts of one build; what it meets on the way adds up in its two lists. */
-export type SkillFiller = {
+type SkillFiller = {
   fill: SkillFill
   /** The ask-each-time variables met so far. */
   runtime: RuntimeVariable[]

@@ -1,4 +1,4 @@
-// Characters are Unicode code points; sizes are bytes of the text in UTF-8.
+/** Characters are Unicode code points; sizes are bytes of the text in UTF-8. */
 
 /** The main file of a Skill, made from the Skill itself. */
 export const SKILL_FILE_NAME = 'SKILL.md'

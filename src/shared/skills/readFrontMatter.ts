@@ -33,14 +33,7 @@ export class UnreadableSkill extends Error {
 }
 
 /** The fields that a Skill knows; every other one is kept as an extra field. */
-export const KNOWN_KEYS = [
-  'name',
-  'description',
-  'license',
-  'compatibility',
-  'metadata',
-  'allowed-tools',
-]
+const KNOWN_KEYS = ['name', 'description', 'license', 'compatibility', 'metadata', 'allowed-tools']
 
 type LineAt = (offset: number) => number
 

@@ -4,7 +4,7 @@ import { type FrontMatter, readFrontMatter, UnreadableSkill } from './readFrontM
 import { fixSkillName } from './skillName.ts'
 import { buildSkillMd, type SkillBuild, type SkillMessage } from './writeSkill.ts'
 
-export type ParsedSkillMd =
+type ParsedSkillMd =
   ({ ok: true; instructions: string } & FrontMatter) | { ok: false; problem: SkillMessage }
 
 /** A Skill read from SKILL.md, ready to store. */
@@ -27,7 +27,7 @@ export class SkillRuleError extends AppError {
 export const DESCRIPTION_NEEDED =
   'A Skill needs a description: what it does and when to use it. ' +
   'Add a description line to the front matter.'
-export const NAME_NEEDS_LETTERS = "A Skill's name needs letters or numbers (a to z, 0 to 9)."
+const NAME_NEEDS_LETTERS = "A Skill's name needs letters or numbers (a to z, 0 to 9)."
 
 export function refuse(message: string): never {
   throw new SkillRuleError(message)

@@ -1,7 +1,7 @@
 import { SKILL_FILE_MAX_BYTES } from './limits.ts'
 import { crc32, DIRECTORY_HEADER, END_RECORD, LOCAL_HEADER, type ZipEntry } from './zip.ts'
 
-export type ZipReadLimits = { entryMaxBytes: number; totalMaxBytes: number; entriesMax: number }
+type ZipReadLimits = { entryMaxBytes: number; totalMaxBytes: number; entriesMax: number }
 
 export const DEFAULT_READ_ZIP_LIMITS: ZipReadLimits = {
   entryMaxBytes: SKILL_FILE_MAX_BYTES,
@@ -9,7 +9,7 @@ export const DEFAULT_READ_ZIP_LIMITS: ZipReadLimits = {
   entriesMax: 2000,
 }
 
-export type ZipContents = {
+type ZipContents = {
   files: ZipEntry[]
   /** The paths of entries that are too big to read. */
   skipped: string[]

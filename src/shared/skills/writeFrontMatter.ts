@@ -1,5 +1,7 @@
-// Writes a Skill's front matter. Its form is fixed to the character, so that an
-// unchanged Skill always gives the same file: a YAML library would not promise that.
+/**
+ * Writes a Skill's front matter. Its form is fixed to the character, so that an
+ * unchanged Skill always gives the same file: a YAML library would not promise that.
+ */
 
 import type { SkillFields } from '../items.ts'
 

@@ -5,7 +5,7 @@ import { addName } from '../text/variables.ts'
 import { checkPrepared } from './checkSkill.ts'
 import { emitFrontMatter } from './writeFrontMatter.ts'
 
-export type SkillBlock = { name: string; content: string; includeName: boolean }
+type SkillBlock = { name: string; content: string; includeName: boolean }
 
 /** Gives a text with its variables filled, and the names left without a value. */
 export type SkillFill = (text: string) => { text: string; unresolved: string[] }

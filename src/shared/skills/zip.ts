@@ -1,14 +1,16 @@
-// Writes zip files. Entries are stored, not compressed, and all carry one time: a
-// Skill's is that of its last change, so that an unchanged Skill gives the same bytes.
+/**
+ * Writes zip files. Entries are stored, not compressed, and all carry one time: a
+ * Skill's is that of its last change, so that an unchanged Skill gives the same bytes.
+ */
 
 import { SKILL_FILE_NAME } from './limits.ts'
 
 /** `path` has "/" between folders. */
 export type ZipEntry = { path: string; data: Uint8Array }
 
-export const ZIP_ENTRIES_MAX = 0xffff
-export const ZIP_SIZE_MAX = 0xffffffff
-export const ZIP_EPOCH = new Date('1980-01-01T00:00:00Z')
+const ZIP_ENTRIES_MAX = 0xffff
+const ZIP_SIZE_MAX = 0xffffffff
+const ZIP_EPOCH = new Date('1980-01-01T00:00:00Z')
 
 export const LOCAL_HEADER = 0x04034b50
 export const DIRECTORY_HEADER = 0x02014b50
@@ -128,7 +130,7 @@ function crcOfByte(byte: number): number {
 }
 
 /** A supporting file; `missing` when it links a document that is gone. */
-export type SkillZipFile = { path: string; text: string; missing?: boolean }
+type SkillZipFile = { path: string; text: string; missing?: boolean }
 
 export function buildSkillZip(
   skillName: string,

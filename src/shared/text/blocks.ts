@@ -1,5 +1,7 @@
-// How a dynamic prompt's blocks become its text: each block tidied, under an optional
-// header line with its type or name, the pieces set apart by line breaks.
+/**
+ * How a dynamic prompt's blocks become its text: each block tidied, under an optional
+ * header line with its type or name, the pieces set apart by line breaks.
+ */
 
 import type { Block, BlockRef } from '../items.ts'
 import { stripComments } from './comments.ts'
@@ -18,7 +20,7 @@ export const BLANK_LINES_MAX = 3
 export const BLOCK_BREAK_MARK = '\uFDD0'
 
 /** The format as the settings store it; unusable values fall back to their defaults. */
-export type ComposeOptions = {
+type ComposeOptions = {
   blockHeaderMarker?: unknown
   blankLinesBetweenBlocks?: unknown
   blockBreakMarks?: boolean

@@ -1,9 +1,9 @@
-// The JSON text form of a standard prompt's composition: an ordered list of blocks,
-// each a reference to a saved block (it has an "id") or a new block in full.
+/**
+ * The JSON text form of a standard prompt's composition: an ordered list of blocks,
+ * each a reference to a saved block (it has an "id") or a new block in full.
+ */
 
-import { isRecord } from '../isRecord.ts'
-
-export { isRecord as isPlainObject }
+import { isPlainObject } from '../isPlainObject.ts'
 
 export const BLOCKS_CODE_FORMAT = 'blocks/v1'
 
@@ -50,7 +50,7 @@ class DocumentProblem extends Error {}
 
 function readDocument(text: string): BlocksCodeEntry[] {
   const document = parseJson(text)
-  if (!isRecord(document)) {
+  if (!isPlainObject(document)) {
     throw new DocumentProblem('Expected a JSON object with "brindlewickFormat" and "blocks".')
   }
   if (document.brindlewickFormat !== BLOCKS_CODE_FORMAT) {
@@ -69,7 +69,7 @@ function parseJson(text: string): unknown {
 }
 
 function readEntry(entry: unknown, place: string): BlocksCodeEntry {
-  if (!isRecord(entry)) throw new DocumentProblem(`${place} must be an object.`)
+  if (!isPlainObject(entry)) throw new DocumentProblem(`${place} must be an object.`)
   // An "id" of null is a broken reference, never a new block.
   return Object.hasOwn(entry, 'id') ? readReference(entry, place) : readNewBlock(entry, place)
 }

@@ -1,17 +1,19 @@
-// A prompt's kind follows from its format, save mode and Skill type; its category is
-// a free label. Older versions kept both in one field, the prompt type, which is still
-// stored beside the category so that older computers and files keep working.
+/**
+ * A prompt's kind follows from its format, save mode and Skill type; its category is
+ * a free label. Older versions kept both in one field, the prompt type, which is still
+ * stored beside the category so that older computers and files keep working.
+ */
 
 import type { Prompt, PromptFormat, PromptKind, SaveMode } from '../items.ts'
 
 export const SKILL_PROMPT_TYPE = 'Skill'
-export const SKILL_COMPAT_TYPE = 'Skill'
-export const PROMPT_SET_COMPAT_TYPE = 'Prompt Set'
-export const DOCUMENT_COMPAT_TYPE = 'Document'
-export const PROMPT_COMPAT_TYPE = 'User Prompt'
+const SKILL_COMPAT_TYPE = 'Skill'
+const PROMPT_SET_COMPAT_TYPE = 'Prompt Set'
+const DOCUMENT_COMPAT_TYPE = 'Document'
+const PROMPT_COMPAT_TYPE = 'User Prompt'
 
 /** Words that name a kind and so can never be categories. */
-export const KIND_WORDS: readonly string[] = ['Skill', 'Prompt Set', 'Document']
+const KIND_WORDS: readonly string[] = ['Skill', 'Prompt Set', 'Document']
 
 export const DEFAULT_PROMPT_CATEGORIES: readonly string[] = ['User Prompt', 'System Prompt']
 export const DEFAULT_PROMPT_TYPES = DEFAULT_PROMPT_CATEGORIES

@@ -1,4 +1,4 @@
-// A variable's list of choices: cleaned values, each with a label that may be empty.
+/** A variable's list of choices: cleaned values, each with a label that may be empty. */
 
 import { cutText } from '../cutText.ts'
 import type { Variable } from '../items.ts'

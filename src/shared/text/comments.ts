@@ -1,8 +1,10 @@
-// Hidden comments, "{{!" to the next "}}": kept when a text is saved, removed when it
-// is rendered, evaluated or read for variable names.
+/**
+ * Hidden comments, "{{!" to the next "}}": kept when a text is saved, removed when it
+ * is rendered, evaluated or read for variable names.
+ */
 
 /** Where a comment stands in its text; `end` is exclusive. */
-export type CommentSpan = { start: number; end: number }
+type CommentSpan = { start: number; end: number }
 
 const OPENER = '{{!'
 const CLOSER = '}}'

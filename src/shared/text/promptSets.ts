@@ -1,5 +1,7 @@
-// The text of a prompt set: every step's text, one after another, each under an
-// optional heading.
+/**
+ * The text of a prompt set: every step's text, one after another, each under an
+ * optional heading.
+ */
 
 import type { Prompt } from '../items.ts'
 import { isSkillType } from './categories.ts'
@@ -27,7 +29,7 @@ export const PROMPT_SET_STATUS_WORDS: Readonly<Record<PromptSetStepStatus, strin
   unavailable: 'Unavailable',
 }
 
-export type PromptSetStepIncludes = { includeStep: boolean; includeName: boolean }
+type PromptSetStepIncludes = { includeStep: boolean; includeName: boolean }
 
 /** What a step's heading shows; each is on unless the step stores it as off. */
 export function promptSetStepIncludes(
@@ -121,7 +123,7 @@ export function promptSetsUsing(
 type PreviewText = Pick<ResolvedText, 'text' | 'template' | 'runtime' | 'unresolved'>
 
 /** A step of a set that is being built; `result` is null until its text has been read. */
-export type PromptSetPreviewStep = PromptSetStepIncludes & {
+type PromptSetPreviewStep = PromptSetStepIncludes & {
   name: string | null
   status: PromptSetStepStatus | null
   result: PreviewText | null

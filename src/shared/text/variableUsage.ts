@@ -1,5 +1,7 @@
-// Two reports over whole libraries: which blocks and prompts use each variable, and
-// which names in each text no variable answers.
+/**
+ * Two reports over whole libraries: which blocks and prompts use each variable, and
+ * which names in each text no variable answers.
+ */
 
 import type { PromptFormat, SaveMode, SkillFields, Variable } from '../items.ts'
 import { type PromptKindId, promptKind } from './categories.ts'
@@ -43,7 +45,7 @@ export type VariableUsageInput = {
   canUseBlock: (promptLibraryId: string, blockLibraryId: string) => boolean
 }
 
-export type UsedThroughBlock = { id: string; name: string; embedded: boolean }
+type UsedThroughBlock = { id: string; name: string; embedded: boolean }
 
 export type VariableUsage = UsageItem & {
   entityType: 'block' | 'prompt'

@@ -1,6 +1,8 @@
-// Variables in prompt texts, written {{name}}. A fixed variable is replaced by its
-// value, which may hold variables in turn; an ask-each-time ("runtime") variable
-// leaves a slot that is filled from the person's answers, its default or a placeholder.
+/**
+ * Variables in prompt texts, written {{name}}. A fixed variable is replaced by its
+ * value, which may hold variables in turn; an ask-each-time ("runtime") variable
+ * leaves a slot that is filled from the person's answers, its default or a placeholder.
+ */
 
 import { AppError } from '../errors.ts'
 import type { Variable } from '../items.ts'
@@ -27,7 +29,7 @@ export type RuntimeVariable = {
   choicesOnly?: boolean
 }
 
-export type RuntimeSlot = { runtime: string }
+type RuntimeSlot = { runtime: string }
 export type RuntimeTemplate = (string | RuntimeSlot)[]
 
 /** Answers by variable name, matched trimmed and case-blind; only texts count. */

@@ -3,7 +3,7 @@
  * the bookmarks and the history. Web pages are outsiders: all they send is read here.
  */
 import { cutText } from '../cutText.ts'
-import { isRecord } from '../isRecord.ts'
+import { isPlainObject } from '../isPlainObject.ts'
 
 export type WebBookmark = { id: string; title: string; url: string }
 export type WebHistoryEntry = { id: string; url: string; title: string; visitedAt: string }
@@ -16,7 +16,7 @@ export const WEB_CLEAR_DATA_CHANNEL = 'brindlewick:web-clear-data'
 export const WEB_FAVICON_CHANNEL = 'brindlewick:web-favicon'
 export const WEB_OPEN_TAB_CHANNEL = 'brindlewick:web-open-tab'
 
-export const MAX_INSERT_TEXT_LENGTH = 1_000_000
+const MAX_INSERT_TEXT_LENGTH = 1_000_000
 export const MAX_FAVICON_BYTES = 256 * 1024
 export const MAX_WEB_URL_LENGTH = 8192
 export const WEB_PROTOCOLS: readonly string[] = ['http:', 'https:']
@@ -34,11 +34,11 @@ export const WEB_HISTORY_OFF = 0
 export const WEB_HISTORY_MIN_DAYS = 1
 export const WEB_HISTORY_MAX_DAYS = 365
 export const WEB_HISTORY_DEFAULT_DAYS = 30
-export const WEB_HISTORY_REPEAT_MS = 60_000
+const WEB_HISTORY_REPEAT_MS = 60_000
 export const WEB_HISTORY_PAGE_SIZE = 100
 export const WEB_HISTORY_MAX_PAGE_SIZE = 500
 export const MAX_WEB_HISTORY_QUERY_LENGTH = 500
-export const MAX_WEB_HISTORY_TITLE_LENGTH = 500
+const MAX_WEB_HISTORY_TITLE_LENGTH = 500
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -86,7 +86,7 @@ export function normalizeWebBookmarks(stored: unknown): WebBookmark[] {
   const bookmarks = new Map<string, WebBookmark>()
   for (const entry of stored) {
     if (bookmarks.size === MAX_WEB_BOOKMARKS) break
-    if (!isRecord(entry) || !isWebTabUrl(entry.url)) continue
+    if (!isPlainObject(entry) || !isWebTabUrl(entry.url)) continue
     const { url } = entry
     const id = cutText(filledText(entry.id) ?? url, MAX_BOOKMARK_ID_LENGTH)
     const title = cutText(filledText(entry.title) ?? hostLabel(url), MAX_BOOKMARK_TITLE_LENGTH)
@@ -113,8 +113,8 @@ export function buildChromeUserAgent(platform: string, engineVersion: string): s
   return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${major}.0.0.0 Safari/537.36`
 }
 
-export type NewWindowRequest = { url: string; disposition: string; features: string }
-export type NewWindowAction =
+type NewWindowRequest = { url: string; disposition: string; features: string }
+type NewWindowAction =
   | { kind: 'popup' }
   | { kind: 'tab'; url: string }
   | { kind: 'external'; url: string }
@@ -134,14 +134,14 @@ export function isAllowedWebPermission(permission: string): boolean {
   return ALLOWED_WEB_PERMISSIONS.includes(permission)
 }
 
-export function isContentsId(value: unknown): value is number {
+function isContentsId(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value > 0
 }
 
 export function parseInsertTextRequest(
   request: unknown,
 ): { webContentsId: number; text: string } | null {
-  if (!isRecord(request)) return null
+  if (!isPlainObject(request)) return null
   const { webContentsId, text } = request
   if (!isContentsId(webContentsId) || typeof text !== 'string') return null
   if (text === '' || text.length > MAX_INSERT_TEXT_LENGTH) return null
@@ -151,18 +151,18 @@ export function parseInsertTextRequest(
 export function parseFaviconRequest(
   request: unknown,
 ): { webContentsId: number; url: string } | null {
-  if (!isRecord(request)) return null
+  if (!isPlainObject(request)) return null
   const { webContentsId, url } = request
   return isContentsId(webContentsId) && isWebTabUrl(url) ? { webContentsId, url } : null
 }
 
 export function parseOpenInBrowserRequest(request: unknown): string | null {
-  return isRecord(request) && isWebTabUrl(request.url) ? request.url : null
+  return isPlainObject(request) && isWebTabUrl(request.url) ? request.url : null
 }
 
 // History
 
-export function isWebHistoryDays(value: unknown): value is number {
+function isWebHistoryDays(value: unknown): value is number {
   if (typeof value !== 'number' || !Number.isInteger(value)) return false
   return (
     value === WEB_HISTORY_OFF || (value >= WEB_HISTORY_MIN_DAYS && value <= WEB_HISTORY_MAX_DAYS)

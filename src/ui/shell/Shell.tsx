@@ -8,6 +8,7 @@ import { useSettings } from '../foundation/useSettings.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
 import { LockScreen } from './LockScreen.tsx'
 import { NewerLibraryScreen } from './NewerLibraryScreen.tsx'
+import { useCloseGuard } from './useCloseGuard.ts'
 import { useDeepLinks } from './useDeepLinks.ts'
 import { useShortcuts } from './useShortcuts.ts'
 import { WorkingLayout } from './WorkingLayout.tsx'
@@ -22,6 +23,7 @@ export function Shell() {
   const problem = data.loadError || (data.loading ? '' : settings.loadError)
   const isOpen = !isLocked && !settings.loading && problem === ''
   useShortcuts()
+  useCloseGuard()
   useDeepLinks(isOpen)
 
   function content() {

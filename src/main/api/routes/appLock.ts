@@ -4,16 +4,16 @@ import {
   AppLockOptionalPasswordSchema,
   AppLockPasswordSchema,
 } from '../../../shared/schemas/routes.ts'
-import { getDb } from '../../storage/database.ts'
-import { ensureIdentity } from '../../storage/identity.ts'
-import { getSettings } from '../../storage/settings.ts'
-import { withTransaction } from '../../storage/transactions.ts'
 import {
   clearAppLockPassword,
   isAppLockConfigured,
   setAppLockPassword,
   verifyAppLockPasswordLimited,
-} from '../appLockPassword.ts'
+} from '../../appLock/password.ts'
+import { getDb } from '../../storage/database.ts'
+import { ensureIdentity } from '../../storage/identity.ts'
+import { getSettings } from '../../storage/settings.ts'
+import { withTransaction } from '../../storage/transactions.ts'
 import { HttpError } from '../errors.ts'
 import { route } from '../route.ts'
 

@@ -15,6 +15,7 @@ import { getVersionCounts } from '../../library/promptVersions.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
 import {
   listScope,
+  NOT_FOUND,
   notFound,
   requireLibraryOf,
   sinceParam,
@@ -23,8 +24,7 @@ import {
 import { route } from '../route.ts'
 import { itemRoutes } from './items.ts'
 
-const NOT_FOUND = 'Block not found'
-const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND)
+const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND.block)
 
 export const blockRoutes = [
   route('GET', '/blocks', {}, (call) => {
@@ -38,7 +38,7 @@ export const blockRoutes = [
   }),
 
   route('GET', '/blocks/:id', {}, ({ id }) => {
-    const block = getBlockWithUsedBy(id, libraryOfBlock(id)) ?? notFound(NOT_FOUND)
+    const block = getBlockWithUsedBy(id, libraryOfBlock(id)) ?? notFound(NOT_FOUND.block)
     return withBlockLibraryFields([block])[0]
   }),
 
@@ -49,7 +49,7 @@ export const blockRoutes = [
   route('PATCH', '/blocks/:id', { body: BlockPatchSchema, ai: true }, ({ id, body, aiRuns }) => {
     const libraryId = libraryOfBlock(id)
     const marker = aiMarkerFor(aiRuns, 'block', id)
-    return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND)
+    return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND.block)
   }),
 
   ...itemRoutes('block', {

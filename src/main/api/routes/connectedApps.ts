@@ -1,8 +1,8 @@
 import { McpClientIdSchema } from '../../../shared/schemas/routes.ts'
+import { apiPort } from '../../apiPort.ts'
+import { addClient, getClientsOverview } from '../../connectedApps/connectedApps.ts'
 import { readExternalAccess } from '../../storage/settings.ts'
-import { addClient, getClientsOverview } from '../connectedApps.ts'
 import { HttpError } from '../errors.ts'
-import { apiPort } from '../listeningPort.ts'
 import { notFound } from '../requestHelpers.ts'
 import { route } from '../route.ts'
 

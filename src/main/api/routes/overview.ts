@@ -1,6 +1,6 @@
 import { getAuthorDirectory, getLibrariesOverview, getRaters } from '../../library/overview.ts'
-import { dismissNotice, markWhatsNewSeen } from '../appNotices.ts'
-import { listNotifications } from '../notifications.ts'
+import { dismissNotice, markWhatsNewSeen } from '../../notices/appNotices.ts'
+import { listNotifications } from '../../notices/notifications.ts'
 import { isEntityType, notFound } from '../requestHelpers.ts'
 import { route } from '../route.ts'
 

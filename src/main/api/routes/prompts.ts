@@ -23,6 +23,7 @@ import { createPromptFromCode, updatePromptFromCode } from '../../library/saveFr
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
 import {
   listScope,
+  NOT_FOUND,
   notFound,
   requireLibraryOf,
   sinceParam,
@@ -31,8 +32,7 @@ import {
 import { route } from '../route.ts'
 import { itemRoutes } from './items.ts'
 
-const NOT_FOUND = 'Prompt not found'
-const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND)
+const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND.prompt)
 
 export const promptRoutes = [
   route('GET', '/prompts', {}, (call) => {
@@ -43,7 +43,7 @@ export const promptRoutes = [
   }),
 
   route('GET', '/prompts/:id', {}, ({ id }) => {
-    const prompt = getPrompt(id, libraryOfPrompt(id)) ?? notFound(NOT_FOUND)
+    const prompt = getPrompt(id, libraryOfPrompt(id)) ?? notFound(NOT_FOUND.prompt)
     return withPromptLibraryFields([prompt])[0]
   }),
 
@@ -72,14 +72,16 @@ export const promptRoutes = [
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
       const newBlocks = newBlockAiMarkersFor(aiRuns)
-      return updatePromptFromCode(id, body, libraryId, marker, newBlocks) ?? notFound(NOT_FOUND)
+      return (
+        updatePromptFromCode(id, body, libraryId, marker, newBlocks) ?? notFound(NOT_FOUND.prompt)
+      )
     },
   ),
 
   route('PATCH', '/prompts/:id', { body: PromptPatchSchema, ai: true }, ({ id, body, aiRuns }) => {
     const libraryId = libraryOfPrompt(id)
     const marker = aiMarkerFor(aiRuns, 'prompt', id)
-    return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND)
+    return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
   }),
 
   ...itemRoutes('prompt', {
@@ -91,13 +93,14 @@ export const promptRoutes = [
 
   route('GET', '/prompts/:id/resolve', {}, ({ id, query }) => {
     const options = { preview: query.preview === '1' }
-    return resolvePromptText(id, libraryOfPrompt(id), {}, options) ?? notFound(NOT_FOUND)
+    return resolvePromptText(id, libraryOfPrompt(id), {}, options) ?? notFound(NOT_FOUND.prompt)
   }),
   route(
     'POST',
     '/prompts/:id/resolve',
     { body: ResolveValuesSchema },
-    ({ id, body }) => resolvePromptText(id, libraryOfPrompt(id), body) ?? notFound(NOT_FOUND),
+    ({ id, body }) =>
+      resolvePromptText(id, libraryOfPrompt(id), body) ?? notFound(NOT_FOUND.prompt),
   ),
 
   route('GET', '/prompts/:id/steps', {}, ({ id }) => {
@@ -114,7 +117,7 @@ export const promptRoutes = [
   route('GET', '/prompts/:id/files', {}, ({ id, query }) => {
     const withText = query.withText === '1' || query.withText === 'true'
     const read = withText ? getPromptFilesWithText : getPromptFiles
-    return read(id, libraryOfPrompt(id)) ?? notFound(NOT_FOUND)
+    return read(id, libraryOfPrompt(id)) ?? notFound(NOT_FOUND.prompt)
   }),
   route('GET', '/prompts/:id/files/:fileId', {}, ({ id, params }) => {
     const libraryId = libraryOfPrompt(id)

@@ -14,7 +14,8 @@ import type { UpdateState } from '../../../bridge/types.ts'
 import type { AppWindow } from '../../../platform/appWindow.ts'
 import type { BridgeHost } from '../../../platform/bridgeHost.ts'
 import { UPDATE_FEED } from '../../../shared/addresses.ts'
-import { logDiagnosticsEvent } from '../../diagnostics/log.ts'
+import type { UpdateDiagnostics } from '../../diagnostics/sources.ts'
+import { logDiagnosticsEvent } from '../../log/log.ts'
 import { isDbOpen } from '../../storage/database.ts'
 import { getSettings, onSettingsSaved } from '../../storage/settings.ts'
 import { downloadUpdate, installUpdate } from './archive.ts'
@@ -25,7 +26,7 @@ const FIRST_CHECK_MS = 10_000
 const CHECK_EVERY_MS = 4 * 60 * 60 * 1000
 const TEST_FEED_ENV = 'BRINDLEWICK_TEST_UPDATE_FEED'
 
-export interface UpdateOptions {
+interface UpdateOptions {
   bridge: BridgeHost
   getMainWindow(): Pick<AppWindow, 'push'> | null
   dataFolder: string
@@ -36,17 +37,11 @@ export interface UpdateOptions {
   restart(): void
 }
 
-export interface UpdateSource {
+interface UpdateSource {
   feed: string
   firstCheckMs: number
   /** The folder that an update replaces. */
   installFolder: string
-}
-
-export interface UpdateDiagnostics {
-  channel: string
-  status: UpdateState['status']
-  lastCheck: { at: string; result: string } | null
 }
 
 /** Only an installed build on Windows or macOS has updates; one run from its sources may try a feed. */

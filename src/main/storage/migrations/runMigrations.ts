@@ -2,7 +2,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { NEWER_LIBRARY_MESSAGE } from '../../../shared/libraries.ts'
-import { logDiagnosticsEvent } from '../../diagnostics/log.ts'
+import { logDiagnosticsEvent } from '../../log/log.ts'
 import { withTransaction } from '../transactions.ts'
 import { MIGRATIONS } from './migrations.ts'
 

@@ -45,7 +45,7 @@ export function extendSchema(db: DatabaseSync, version: number) {
   }
 }
 
-export function ensureColumn(db: DatabaseSync, table: string, definition: string) {
+function ensureColumn(db: DatabaseSync, table: string, definition: string) {
   if (!hasColumn(db, table, columnName(definition))) {
     db.exec(`ALTER TABLE ${table} ADD COLUMN ${definition}`)
   }

@@ -290,6 +290,11 @@ export const SYNC_TABLES: readonly Table[] = [
   },
 ]
 
+/** What this computer keeps about a shared library, by `library_id`: all of it goes with the library. */
+export const SYNC_STATE_TABLES = SYNC_TABLES.map((table) => table.name).filter(
+  (name) => name !== 'sync_outbox' && name !== 'sync_guard',
+)
+
 export const SYNC_INDEXES: readonly Index[] = [
   { name: 'idx_sync_records_chain', since: 11, on: 'sync_records (library_id, position)' },
   { name: 'idx_sync_outbox_library', since: 12, on: 'sync_outbox (library_id, id)' },

@@ -11,7 +11,7 @@ import {
   resetAiInstruction,
   visibleAiSuggestions,
 } from './instructionSet.ts'
-import { aiInstructionDefault, aiInstructionDefaultFor, clampVersion } from './shippedSets.ts'
+import { aiInstructionDefaultFor, clampVersion } from './shippedSets.ts'
 import { aiSuggestionDefault, hasNewerSuggestionDefault } from './suggestions.ts'
 
 const edited = (fields: object) => ({
@@ -49,7 +49,10 @@ test('one edited entry of a provider brings its whole scope, in the order of the
     Array(4).fill(AI_INSTRUCTION_IDS).flat(),
   )
   assert.equal(set.entries.filter((entry) => entry.userModified).length, 2)
-  assert.equal(entryOf(set, 'grade', 'openai').text, aiInstructionDefault('grade').text)
+  assert.equal(
+    entryOf(set, 'grade', 'openai').text,
+    aiInstructionDefaultFor('grade', 'default').text,
+  )
 })
 
 for (const [what, fields, expected] of [
@@ -173,6 +176,9 @@ test('unusable versions count as 0', () => {
 })
 
 test('an unknown id is a fault of the calling code', () => {
-  assert.throws(() => aiInstructionDefault('nope'), new Error('Unknown AI instruction: nope'))
+  assert.throws(
+    () => aiInstructionDefaultFor('nope', 'default'),
+    new Error('Unknown AI instruction: nope'),
+  )
   assert.throws(() => aiSuggestionDefault('nope'), new Error('Unknown AI suggestion: nope'))
 })

@@ -8,7 +8,7 @@
  * the settings offer it.
  */
 import { cutText } from '../../cutText.ts'
-import { isRecord } from '../../isRecord.ts'
+import { isPlainObject } from '../../isPlainObject.ts'
 import { AI_PROVIDER_IDS } from '../providers.ts'
 import { AI_INSTRUCTION_DEFAULTS } from './cloudDefaults.ts'
 import { type AiInstructionScope, isInstructionId, isScope } from './ids.ts'
@@ -76,8 +76,8 @@ export function defaultAiInstructionSet(): AiInstructionSet {
 
 /** A whole, usable set from whatever was stored. */
 export function normalizeAiInstructionSet(stored: unknown): AiInstructionSet {
-  const set = isRecord(stored) ? stored : {}
-  const entries = listOf(set.entries).filter(isRecord)
+  const set = isPlainObject(stored) ? stored : {}
+  const entries = listOf(set.entries).filter(isPlainObject)
   const providerScopes = AI_PROVIDER_IDS.filter(
     (id) => isShippedSetScope(id) || entries.some((entry) => entry.scope === id),
   )
@@ -100,7 +100,7 @@ export function normalizeAiInstructionSet(stored: unknown): AiInstructionSet {
  * from the text, and never taken from the caller.
  */
 export function prepareAiInstructionSetForSave(given: unknown): AiInstructionSet {
-  const set = isRecord(given) ? given : {}
+  const set = isPlainObject(given) ? given : {}
   return normalizeAiInstructionSet({
     ...set,
     entries: listOf(set.entries).map(markEntry),
@@ -109,11 +109,11 @@ export function prepareAiInstructionSetForSave(given: unknown): AiInstructionSet
 }
 
 /** All instructions of a scope: the person's text where they changed it, or the built-in one. */
-export function normalizeScope(
+function normalizeScope(
   stored: readonly unknown[],
   scope: AiInstructionScope,
 ): AiInstructionEntry[] {
-  const elements = stored.filter(isRecord).filter((element) => element.scope === scope)
+  const elements = stored.filter(isPlainObject).filter((element) => element.scope === scope)
   return defaultsFor(scope).map((builtIn) => {
     const entry = fromDefault(builtIn, scope)
     const found = elements.find((element) => element.id === builtIn.id)
@@ -151,7 +151,7 @@ export function visibleAiSuggestions(set: AiInstructionSet): AiSuggestion[] {
 }
 
 function markEntry(entry: unknown): unknown {
-  if (!isRecord(entry) || !isInstructionId(entry.id) || !isScope(entry.scope)) return entry
+  if (!isPlainObject(entry) || !isInstructionId(entry.id) || !isScope(entry.scope)) return entry
   if (typeof entry.text !== 'string') return entry
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
   return { ...entry, userModified: entry.text !== builtIn.text }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../isRecord.ts'
+import { isPlainObject } from '../../isPlainObject.ts'
 
 export const AI_INSTRUCTION_TEXT_LIMIT = 20_000
 
@@ -62,7 +62,7 @@ export const DEFAULT_CHAT_LIMITS: Readonly<ChatLimits> = {
  * Earlier defaults, which were stored with every set. A set that still holds one
  * was never changed by the person, so it takes today's default.
  */
-export const PREVIOUS_CLOUD_CHAT_LIMITS: Readonly<Partial<ChatLimits>> = {
+const PREVIOUS_CLOUD_CHAT_LIMITS: Readonly<Partial<ChatLimits>> = {
   cloudReplyTokens: 4000,
   cloudContextTokens: 32_000,
 }
@@ -70,7 +70,7 @@ export const PREVIOUS_CLOUD_CHAT_LIMITS: Readonly<Partial<ChatLimits>> = {
 // Outside its range a value says nothing about what the person wanted, so it
 // becomes the default and not the nearer bound.
 
-export function clampInt(value: unknown, min: number, max: number, fallback: number): number {
+function clampInt(value: unknown, min: number, max: number, fallback: number): number {
   return isInt(value) && value >= min && value <= max ? value : fallback
 }
 
@@ -94,7 +94,7 @@ export function clampLocalTemperature(value: unknown): number {
 }
 
 export function normalizeOwnExamples(stored: unknown): OwnExamplesSettings {
-  const { enabled, count, maxChars } = isRecord(stored) ? stored : {}
+  const { enabled, count, maxChars } = isPlainObject(stored) ? stored : {}
   const defaults = DEFAULT_OWN_EXAMPLES
   return {
     enabled: typeof enabled === 'boolean' ? enabled : defaults.enabled,
@@ -109,7 +109,7 @@ export function normalizeOwnExamples(stored: unknown): OwnExamplesSettings {
 }
 
 export function normalizeChatLimits(stored: unknown): ChatLimits {
-  const limits = isRecord(stored) ? stored : {}
+  const limits = isPlainObject(stored) ? stored : {}
   const read = (name: keyof ChatLimits) => {
     const value = limits[name] === PREVIOUS_CLOUD_CHAT_LIMITS[name] ? undefined : limits[name]
     const { min, max } = CHAT_LIMIT_RANGES[name]

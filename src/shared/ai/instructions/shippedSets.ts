@@ -23,7 +23,7 @@ export const AI_INSTRUCTION_LOCAL_DEFAULTS: readonly AiInstructionDefault[] =
   AI_INSTRUCTION_DEFAULTS.map((builtIn) => ({ ...builtIn, ...LOCAL_TEXT[builtIn.id] }))
 
 /** The providers with built-in texts of their own, which every set holds. */
-export const SHIPPED_PROVIDER_SETS = {
+const SHIPPED_PROVIDER_SETS = {
   local: {
     version: AI_INSTRUCTIONS_LOCAL_DEFAULT_VERSION,
     entries: AI_INSTRUCTION_LOCAL_DEFAULTS,
@@ -47,10 +47,6 @@ export function aiInstructionsDefaultVersionFor(scope: AiInstructionScope): numb
 
 export function defaultsFor(scope: AiInstructionScope): readonly AiInstructionDefault[] {
   return isShippedSetScope(scope) ? SHIPPED_PROVIDER_SETS[scope].entries : AI_INSTRUCTION_DEFAULTS
-}
-
-export function aiInstructionDefault(id: string): AiInstructionDefault {
-  return aiInstructionDefaultFor(id, 'default')
 }
 
 export function aiInstructionDefaultFor(

@@ -1,11 +1,11 @@
 import { cutText } from '../../cutText.ts'
-import { isRecord } from '../../isRecord.ts'
+import { isPlainObject } from '../../isPlainObject.ts'
 import { AI_INSTRUCTIONS_DEFAULT_VERSION } from './cloudDefaults.ts'
 import { clampVersion } from './shippedSets.ts'
 
 export const AI_SUGGESTION_IDS = ['suggestion.1', 'suggestion.2', 'suggestion.3'] as const
 
-export type AiSuggestionId = (typeof AI_SUGGESTION_IDS)[number]
+type AiSuggestionId = (typeof AI_SUGGESTION_IDS)[number]
 
 export const AI_SUGGESTION_LABEL_MAX = 40
 export const AI_SUGGESTION_INSTRUCTION_MAX = 300
@@ -20,7 +20,7 @@ export type AiSuggestion = {
   userModified: boolean
 }
 
-export type AiSuggestionDefault = {
+type AiSuggestionDefault = {
   id: AiSuggestionId
   /** The version of the built-in suggestions in which this one last changed. */
   since: number
@@ -52,7 +52,7 @@ export const AI_SUGGESTION_DEFAULTS: readonly AiSuggestionDefault[] = [
   },
 ]
 
-export function isSuggestionId(value: unknown): value is AiSuggestionId {
+function isSuggestionId(value: unknown): value is AiSuggestionId {
   return (AI_SUGGESTION_IDS as readonly unknown[]).includes(value)
 }
 
@@ -76,15 +76,15 @@ export function resetAiSuggestion(suggestion: AiSuggestion): AiSuggestion {
   return suggestionFromDefault(aiSuggestionDefault(suggestion.id))
 }
 
-export function cleanSuggestionLabel(text: string): string {
+function cleanSuggestionLabel(text: string): string {
   return cutText(onOneLine(text), AI_SUGGESTION_LABEL_MAX)
 }
 
-export function cleanSuggestionInstruction(text: string): string {
+function cleanSuggestionInstruction(text: string): string {
   return cutText(onOneLine(text), AI_SUGGESTION_INSTRUCTION_MAX)
 }
 
-export function suggestionDiffers(
+function suggestionDiffers(
   suggestion: Pick<AiSuggestion, 'label' | 'instruction'>,
   builtIn: AiSuggestionDefault,
 ): boolean {
@@ -100,7 +100,7 @@ export function hasNewerSuggestionDefault(suggestion: AiSuggestion): boolean {
 
 /** Every suggestion, whatever was stored: one that the person changed, or the built-in one. */
 export function normalizeSuggestions(stored: unknown): AiSuggestion[] {
-  const elements = Array.isArray(stored) ? stored.filter(isRecord) : []
+  const elements = Array.isArray(stored) ? stored.filter(isPlainObject) : []
   return AI_SUGGESTION_DEFAULTS.map((builtIn) => {
     const found = elements.find((element) => element.id === builtIn.id)
     if (found?.userModified !== true || !hasSuggestionTexts(found)) {
@@ -118,7 +118,11 @@ export function normalizeSuggestions(stored: unknown): AiSuggestion[] {
 
 /** A suggestion about to be saved, marked as changed when it differs from the built-in one. */
 export function markSuggestion(suggestion: unknown): unknown {
-  if (!isRecord(suggestion) || !isSuggestionId(suggestion.id) || !hasSuggestionTexts(suggestion)) {
+  if (
+    !isPlainObject(suggestion) ||
+    !isSuggestionId(suggestion.id) ||
+    !hasSuggestionTexts(suggestion)
+  ) {
     return suggestion
   }
   const cleaned = {

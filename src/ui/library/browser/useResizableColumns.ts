@@ -1,5 +1,5 @@
 import { type PointerEvent, useState } from 'react'
-import { isRecord } from '../../../shared/isRecord.ts'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { readStoredText, writeStored } from '../storedChoices.ts'
 
 const MIN_COLUMN_WIDTH = 80
@@ -49,7 +49,7 @@ function readWidths<Key extends string>(
 function parseStored(text: string | null): Record<string, unknown> {
   try {
     const stored: unknown = JSON.parse(text ?? '')
-    return isRecord(stored) ? stored : {}
+    return isPlainObject(stored) ? stored : {}
   } catch {
     return {}
   }

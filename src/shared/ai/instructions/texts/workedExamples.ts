@@ -7,7 +7,7 @@ import type { AiInstructionBlockType } from '../ids.ts'
 import { unfold } from './unfold.ts'
 
 /** A good block of each type. */
-export const AI_INSTRUCTION_EXAMPLES: Readonly<
+const AI_INSTRUCTION_EXAMPLES: Readonly<
   Record<AiInstructionBlockType, { name: string; content: string }>
 > = {
   Role: {

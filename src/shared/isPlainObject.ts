@@ -1,4 +1,4 @@
 /** Whether a value is a map of names to values: an object, but neither null nor a list. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
+export function isPlainObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

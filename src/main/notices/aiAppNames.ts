@@ -1,4 +1,4 @@
-// Who an outside AI app is, told from the name that it gives of itself.
+/** Who an outside AI app is, told from the name that it gives of itself. */
 
 import { cutText } from '../../shared/cutText.ts'
 

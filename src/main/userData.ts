@@ -3,22 +3,22 @@
 import { existsSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { isDataFolderInUse } from '../../platform/singleInstance.ts'
-import { setDataFolder } from '../dataFolder.ts'
+import { isDataFolderInUse } from '../platform/singleInstance.ts'
+import { setDataFolder } from './dataFolder.ts'
 
 export const USER_DATA_DIR_ENV = 'BRINDLEWICK_USER_DATA_DIR'
 
 const FOLDER_NAME = 'Brindlewick'
 const FORMER_FOLDER_NAME = 'marrow-gate'
 
-export interface UserDataPlace {
+interface UserDataPlace {
   platform: NodeJS.Platform
   home: string
   env: NodeJS.ProcessEnv
   join: (...parts: string[]) => string
 }
 
-export interface UserDataPaths {
+interface UserDataPaths {
   dir: string
   /** The folder under the application's former name; null when the person chose a folder. */
   legacyDir: string | null

@@ -46,7 +46,7 @@ export function redactText(text: string, input: RedactionInput): string {
 }
 
 /** The ways one folder may be written in a log, the longest first. */
-export function pathSpellings(path: string): string[] {
+function pathSpellings(path: string): string[] {
   const folder = path.replace(/[/\\]+$/, '')
   // A root such as "/" or "C:" is in every path.
   if (folder.length < 3) return []

@@ -49,7 +49,7 @@ export function errorKind(error: unknown): string {
 }
 
 /** Console arguments as the console shows them. */
-export function formatArgs(args: unknown[]): string {
+function formatArgs(args: unknown[]): string {
   try {
     return format(...args)
   } catch {

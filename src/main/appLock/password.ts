@@ -1,9 +1,11 @@
-// The password that unlocks the window. Only a slow, salted hash of it is kept, and
-// every check of a typed one waits its turn behind the failures before it.
+/**
+ * The password that unlocks the window. Only a slow, salted hash of it is kept, and
+ * every check of a typed one waits its turn behind the failures before it.
+ */
 
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
 import { AppError } from '../../shared/errors.ts'
-import { logDiagnosticsEvent } from '../diagnostics/log.ts'
+import { logDiagnosticsEvent } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { withTransaction } from '../storage/transactions.ts'

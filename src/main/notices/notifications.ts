@@ -1,10 +1,13 @@
-// The bell's feed. Each part of the back end that has something to say registers a
-// source, which works its items out afresh whenever the feed is read.
+/**
+ * The bell's feed. Each part of the back end that has something to say registers a
+ * source, which works its items out afresh whenever the feed is read.
+ */
 
 import type { NotificationItem } from '../../shared/answers.ts'
-import { errorKind } from '../diagnostics/log.ts'
+import { compareTexts } from '../../shared/compareTexts.ts'
+import { errorKind } from '../log/log.ts'
 
-export type NotificationSource = () => NotificationItem[]
+type NotificationSource = () => NotificationItem[]
 
 /** In the order of registration, which also decides between items of the same time. */
 const sources = new Map<string, NotificationSource>()
@@ -30,8 +33,3 @@ function itemsOf(name: string, source: NotificationSource): NotificationItem[] {
 }
 
 const rank = ({ kind }: NotificationItem) => (kind === 'action' ? 0 : 1)
-
-function compareTexts(a: string, b: string): number {
-  if (a === b) return 0
-  return a < b ? -1 : 1
-}

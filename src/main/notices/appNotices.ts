@@ -1,5 +1,7 @@
-// The application's own notices: what's new after an update, AI apps that still use
-// older tools, and new local models on offer.
+/**
+ * The application's own notices: what's new after an update, AI apps that still use
+ * older tools, and new local models on offer.
+ */
 
 import { mcpToolsFingerprint } from '../../shared/chat/mcpTools.ts'
 import { aiAppKey, UNKNOWN_AI_APP } from './aiAppNames.ts'
@@ -67,7 +69,7 @@ export function noteMcpConnection(
   })
 }
 
-export type OfferedModel = { name: string; displayName: string }
+type OfferedModel = { name: string; displayName: string }
 
 /** The first offer that is ever seen is only noted: nothing in it is new. */
 export function noteLocalModelsOnOffer(models: readonly OfferedModel[], now = new Date()) {

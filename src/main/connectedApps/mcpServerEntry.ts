@@ -1,14 +1,16 @@
-// How an AI app starts the program that gives it the library's tools: the server entry,
-// and the forms in which the AI apps take it.
+/**
+ * How an AI app starts the program that gives it the library's tools: the server entry,
+ * and the forms in which the AI apps take it.
+ */
 
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
-import { API_PORT_ENV } from '../shell/apiPort.ts'
-import { USER_DATA_DIR_ENV } from '../shell/userData.ts'
+import { API_PORT_ENV } from '../apiPort.ts'
+import { USER_DATA_DIR_ENV } from '../userData.ts'
 
 /** Members and variables stand in the order in which the AI apps show them. */
-export type McpServerEntry = { command: string; args: string[]; env: Record<string, string> }
+type McpServerEntry = { command: string; args: string[]; env: Record<string, string> }
 
 const MCP_SERVER_NAME = 'brindlewick'
 const ENTRY_SCRIPT = 'server.js'

@@ -6,7 +6,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { IdentityNeed } from '../../shared/items.ts'
 
-export type IdentitySetup = {
+type IdentitySetup = {
   /** Makes the person's keys and recovery kit, inside the caller's transaction. */
   create: (need: IdentityNeed, db: DatabaseSync) => void
 }

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { acquireSingleInstance } from '../../platform/singleInstance.ts'
+import { acquireSingleInstance } from '../platform/singleInstance.ts'
 import { resolveUserDataPaths, settleUserData } from './userData.ts'
 
 for (const [what, platform, home, env, dir] of [

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { getDb } from '../storage/database.ts'
-import { openTestLibrary } from '../storage/testLibrary.ts'
+import { getDb } from './database.ts'
+import { openTestLibrary } from './testLibrary.ts'
 import {
   deleteWebHistoryEntry,
   listWebHistory,
@@ -9,7 +9,7 @@ import {
   recordWebVisit,
   setWebHistoryTitle,
   startWebHistoryHousekeeping,
-} from './history.ts'
+} from './webHistory.ts'
 
 const A = 'https://a.example/'
 const B = 'https://b.example/'

@@ -14,12 +14,12 @@ import {
   type WebHistoryEntry,
   webHistoryCutoff,
 } from '../../shared/web/webTabs.ts'
-import { logDiagnosticsEvent } from '../diagnostics/log.ts'
-import { getDb } from '../storage/database.ts'
-import { decryptString, encryptString } from '../storage/encryption.ts'
+import { logDiagnosticsEvent } from '../log/log.ts'
+import { getDb } from './database.ts'
+import { decryptString, encryptString } from './encryption.ts'
 
 export type WebHistoryPage = { entries: WebHistoryEntry[]; hasMore: boolean }
-export type WebHistoryQuery = { q?: string; limit?: number; before?: string }
+type WebHistoryQuery = { q?: string; limit?: number; before?: string }
 
 const SCOPE = `workspace_id = '${PERSONAL_LIBRARY_ID}'`
 const NEWEST_FIRST = 'ORDER BY visited_at DESC, rowid DESC'

@@ -1,11 +1,14 @@
-// Setting up outside AI apps. Each adds the server through its own way of installing:
-// no AI app's configuration is ever written here.
+/**
+ * Setting up outside AI apps. Each adds the server through its own way of installing:
+ * no AI app's configuration is ever written here.
+ */
 
 import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { currentOpener, type Opener } from '../../platform/opener.ts'
 import type { AddedMcpClient, McpClientId, McpClientsOverview } from '../../shared/answers.ts'
+import { TEST_DOWNLOADS_DIR_ENV } from '../downloadsFolder.ts'
 import { detectClients, regKeyExists } from './installedAiApps.ts'
 import {
   buildClaudeCodeCommand,
@@ -15,8 +18,6 @@ import {
 } from './mcpServerEntry.ts'
 
 const MCPB_FILE_NAME = 'Brindlewick.mcpb'
-/** Takes the place of the person's Downloads folder; also heeded once installed. */
-const TEST_DOWNLOADS_DIR_ENV = 'BRINDLEWICK_TEST_DOWNLOADS_DIR'
 
 export async function getClientsOverview(port: number): Promise<McpClientsOverview> {
   return {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import { getDb } from '../storage/database.ts'
-import { openTestLibrary } from '../storage/testLibrary.ts'
+import { getDb } from './database.ts'
 import { settleFilePaths, withSuffix } from './skillFilePaths.ts'
+import { openTestLibrary } from './testLibrary.ts'
 
 test('withSuffix puts the number before the extension', () => {
   for (const [path, number, expected] of [

@@ -1,4 +1,4 @@
-// Which of the AI apps that can be added with one click are on this computer.
+/** Which of the AI apps that can be added with one click are on this computer. */
 
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'

@@ -1,8 +1,10 @@
-// What the application's own notices remember between launches: one record among the
-// settings, in which whatever isn't well formed counts as absent.
+/**
+ * What the application's own notices remember between launches: one record among the
+ * settings, in which whatever isn't well formed counts as absent.
+ */
 
 import { z } from 'zod'
-import { isRecord } from '../../shared/isRecord.ts'
+import { isPlainObject } from '../../shared/isPlainObject.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 
 const STATE_KEY = 'internal:notices'
@@ -38,7 +40,7 @@ export function readState(): AppNoticesState {
     appVersion: text.safeParse(appVersion).data ?? null,
     whatsNew: WhatsNewSchema.safeParse(whatsNew).data ?? null,
     oldAiApps: new Map(
-      Object.entries(isRecord(oldAiApps) ? oldAiApps : {}).flatMap(([key, app]) =>
+      Object.entries(isPlainObject(oldAiApps) ? oldAiApps : {}).flatMap(([key, app]) =>
         wellFormed(OldAiAppSchema, [app]).map((valid) => [key, valid] as const),
       ),
     ),
@@ -57,7 +59,7 @@ export function changeState(change: (state: AppNoticesState) => boolean) {
 function storedState(): Record<string, unknown> {
   try {
     const stored = readSetting(STATE_KEY)
-    return isRecord(stored) ? stored : {}
+    return isPlainObject(stored) ? stored : {}
   } catch (error) {
     // A damaged row reads as empty; the next change replaces it.
     if (error instanceof SyntaxError) return {}

@@ -6,8 +6,9 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { compareTexts } from '../../shared/compareTexts.ts'
 import { SKILL_PATH_MAX } from '../../shared/skills/limits.ts'
-import { withoutSyncCapture } from '../storage/transactions.ts'
+import { withoutSyncCapture } from './transactions.ts'
 
 type FileRow = {
   id: string
@@ -88,12 +89,6 @@ function newestFirst(a: FileRow, b: FileRow): number {
 
 /** Later than any time: a file made here is newer than every change that was sent. */
 const NOT_SENT_YET = '\uffff'
-
-/** Alike on every computer, whatever its language. */
-function compareTexts(a: string, b: string): number {
-  if (a === b) return 0
-  return a < b ? -1 : 1
-}
 
 function freePath(intended: string, taken: Set<string>): string {
   for (let number = 2; ; number++) {

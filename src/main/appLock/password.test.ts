@@ -3,13 +3,13 @@ import { test } from 'node:test'
 import { getDb } from '../storage/database.ts'
 import { getSettings } from '../storage/settings.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
+import { attemptDelayMs, createAttemptLimiter } from './attemptLimiter.ts'
 import {
   clearAppLockPassword,
   isAppLockConfigured,
   setAppLockPassword,
   verifyAppLockPasswordLimited,
-} from './appLockPassword.ts'
-import { attemptDelayMs, createAttemptLimiter } from './attemptLimiter.ts'
+} from './password.ts'
 
 test('a password is set, checked, replaced and removed', async (t) => {
   openTestLibrary(t)
