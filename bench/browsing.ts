@@ -1,8 +1,8 @@
 import type { Folder, ListedBlock } from '../src/shared/items.ts'
 import { distinctColumnValues } from '../src/ui/library/browser/columns.ts'
 import { sortEntries } from '../src/ui/library/browser/sortEntries.ts'
-import { type ArtifactEntry, toEntries } from '../src/ui/library/entries.ts'
-import { matchesQuery } from '../src/ui/library/entrySearch.ts'
+import { type ArtifactEntry, toEntries } from '../src/ui/library/entries/entries.ts'
+import { matchesQuery } from '../src/ui/library/entries/entrySearch.ts'
 import type { Report } from './text.ts'
 
 const BLOCKS = 10_000

@@ -2,8 +2,8 @@
 
 import { benchApi } from './api.ts'
 import { benchBrowsing } from './browsing.ts'
-import { benchGlobalSearch } from './globalSearch.ts'
 import { benchInterface } from './interface.ts'
+import { benchLargeLibrary } from './largeLibrary.ts'
 import { benchLibrary } from './library.ts'
 import { benchStart } from './start.ts'
 import { benchText } from './text.ts'
@@ -38,5 +38,5 @@ await benchLibrary(report)
 await benchApi(report)
 await benchBrowsing(report)
 await benchInterface(report)
-await benchGlobalSearch(report)
+await benchLargeLibrary(report)
 await benchStart()

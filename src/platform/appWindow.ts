@@ -35,11 +35,10 @@ export interface AppWindow extends PageContents {
   /** Brings it to the front, restored if it was minimised. */
   focus(): Promise<void>
   hasFocus(): boolean
-  reload(): Promise<void>
   close(): Promise<void>
   isClosed(): boolean
   push(channel: string, value?: unknown): void
-  /** Calls the listener at every such event; the answer stops it. `loaded` follows each reload. */
+  /** Calls the listener at every such event; the answer stops it. */
   on(event: WindowEvent, listener: () => void): () => void
   /** Puts a text on the system's clipboard. */
   copyText(text: string): Promise<void>
@@ -52,7 +51,7 @@ export interface AppWindow extends PageContents {
   evaluate(expression: string): Promise<unknown>
 }
 
-type WindowEvent = 'focus' | 'blur' | 'loaded' | 'crashed' | 'closed'
+type WindowEvent = 'focus' | 'blur' | 'crashed' | 'closed'
 
 export interface WindowSettings {
   /** The interface's token of this launch: the window's page gets it, and nobody else. */
@@ -220,7 +219,6 @@ class BrowserWindow implements AppWindow {
     stop()
     // Nothing may lead back to the empty page.
     await session.send('Page.resetNavigationHistory')
-    session.on('Page.loadEventFired', () => this.#listeners.emit('loaded'))
   }
 
   noteFocus(focused: boolean) {
@@ -255,10 +253,6 @@ class BrowserWindow implements AppWindow {
 
   hasFocus() {
     return this.#focused
-  }
-
-  async reload() {
-    await this.#session.send('Page.reload')
   }
 
   async close() {

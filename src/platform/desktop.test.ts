@@ -136,6 +136,12 @@ test('nothing leads out of the page', async () => {
   )
 })
 
+test('a page that asks about unsaved work itself stays', async () => {
+  await window.evaluate('window.onbeforeunload = (event) => event.preventDefault()')
+  await assert.rejects(() => window.evaluate('navigation.reload().committed'), /AbortError/)
+  await window.evaluate('window.onbeforeunload = null')
+})
+
 test('a misspelled word is replaced from the right-click menu', async () => {
   await window.evaluate(`{
     const { left, top, height } = document.getElementById('field').getBoundingClientRect()

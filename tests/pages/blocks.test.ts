@@ -78,6 +78,15 @@ test('a block from its first word to the copied prompt', async (t) => {
     page.getByRole('link', { name: 'reply.txt (7 B)' }).click(),
   ])
   assert.equal(download.suggestedFilename(), 'reply.txt')
+  await button(page, 'Add result').click()
+  await page.getByLabel('AI Tool').fill('Tool')
+  await page.getByLabel('Model').fill('M1')
+  await page.locator('input[type=file]').setInputFiles('src/ui/public/favicon.png')
+  await button(page, 'Save').click()
+  await button(page, 'View favicon.png full size').click()
+  const picture = page.getByRole('img', { name: 'favicon.png' })
+  assert.ok(await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => true)))
+  await inDialog(page, 'Close').click()
 
   // Copied with the value that it asks for.
   await button(page, 'Copy to Clipboard').click()
@@ -107,6 +116,16 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Edit block').waitFor()
   const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
   assert.deepEqual(body[0]!.tags, ['voice'], 'saved from within the box that it was typed in')
+
+  // Once a block is stored, lists that can't be read again are no reason to store it twice.
+  const lists = /blocks\?since/
+  await page.route(lists, (route) => route.abort())
+  await button(page, 'New block').click()
+  await page.keyboard.type('Once')
+  await page.getByRole('textbox', { name: 'Text' }).fill('x')
+  await page.keyboard.press('Control+s')
+  await page.getByText('Select a block to view it here.').waitFor()
+  await page.unroute(lists)
 
   // A new block that is saved late doesn't take the place of what is edited by then.
   const created = Promise.withResolvers<void>()

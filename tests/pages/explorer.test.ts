@@ -49,6 +49,26 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   )
 })
 
+test('a move that fails halfway is tried again for the rest', async (t) => {
+  const { page } = await openApp(t, { prepare: fillLibrary })
+  const moved: string[] = []
+  await page.route('**/blocks/*', (route) => {
+    if (route.request().method() !== 'PATCH') return route.continue()
+    moved.push(route.request().url())
+    return moved.length === 1 ? route.abort() : route.continue()
+  })
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByRole('radio', { name: 'List view' }).click()
+  await page.getByRole('checkbox', { name: 'Select all' }).click()
+  await page.getByRole('button', { name: 'Move' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Move' }).click()
+  await dialog.getByRole('alert').waitFor()
+  await dialog.getByRole('button', { name: 'Move' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  assert.deepEqual([moved.length, moved[2]], [3, moved[0]])
+})
+
 async function fillLibrary(backEnd: BackEnd) {
   async function add<Item extends Block | Folder>(path: string, item: Partial<Item>) {
     return (await backEnd.request<Item>('renderer', 'POST', path, item)).body

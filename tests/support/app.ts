@@ -64,6 +64,7 @@ export async function openApp(
     rendererToken: backEnd.tokens.renderer,
     apiPort: backEnd.port,
   })
+  await context.exposeBinding('closePage', ({ page }) => page.close())
   const page = await context.newPage()
   page.setDefaultTimeout(10_000)
   page.on('pageerror', (error) => errors.push(error))
@@ -105,6 +106,7 @@ function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
     onDeepLink: listen('deep-link'),
     onSettingsSynced: listen('settings-synced'),
     refocusWindow() {},
+    closeWindow: () => (window as unknown as { closePage(): void }).closePage(),
   }
   Object.assign(window, { brindleWick: bridge })
 }

@@ -1,12 +1,12 @@
 import { useState } from 'react'
+import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { Segments } from '../foundation/controls/Segments.tsx'
-import { ScreenHeader } from '../foundation/ScreenHeader.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useScreenRequest } from '../foundation/state/useNavigation.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useScreenRequest } from '../foundation/useNavigation.tsx'
 import { ArchivedView } from './ArchivedView.tsx'
-import { Loading } from './ArchiveTab.tsx'
 import { RecentlyDeletedView } from './RecentlyDeletedView.tsx'
+import { Loading } from './TabFrame.tsx'
 import { useArchivedList } from './useArchivedList.ts'
 
 const TABS = [

@@ -1,19 +1,19 @@
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useFeature } from '../foundation/useSettings.tsx'
+import { dateLabel } from '../foundation/dates.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
 import { ListCell } from '../library/browser/ListRow.tsx'
 import { QUIET } from '../library/browser/quiet.ts'
-import { dateLabel } from '../library/dates.ts'
-import { type ArtifactEntry, entryKey } from '../library/entries.ts'
-import { kindLabel } from '../library/entryLabels.ts'
+import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
+import { kindLabel } from '../library/entries/entryLabels.ts'
+import { folderPathLabel, folderShortLabel } from '../library/entries/folderTree.ts'
+import { getEntryIcon } from '../library/entries/itemIcons.ts'
+import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
 import { FavoriteHeart } from '../library/FavoriteHeart.tsx'
-import { folderPathLabel, folderShortLabel } from '../library/folderTree.ts'
-import { getEntryIcon } from '../library/itemIcons.ts'
 import { SelectAllCheckbox } from '../library/SelectAllCheckbox.tsx'
 import { StarRating } from '../library/StarRating.tsx'
-import { pageSelectionState, togglePage } from '../library/selection.ts'
-import { ArchiveTable, ArchiveTableRow, type TableColumn } from './ArchiveTable.tsx'
+import { type TableColumn, TabTable, TabTableRow } from './TabTable.tsx'
 import type { useArchiveActions } from './useArchiveActions.ts'
 import type { ListWork } from './useListWork.ts'
 
@@ -43,7 +43,7 @@ export function ArchivedTable({ entries, work, actions, onDelete }: ArchivedTabl
     { label: 'Actions', width: 152 },
   ]
   return (
-    <ArchiveTable
+    <TabTable
       columns={columns}
       selectAll={
         <SelectAllCheckbox
@@ -67,7 +67,7 @@ export function ArchivedTable({ entries, work, actions, onDelete }: ArchivedTabl
           />
         ))}
       </tbody>
-    </ArchiveTable>
+    </TabTable>
   )
 }
 
@@ -85,7 +85,7 @@ function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRow
   const { archivedAt } = entry.data
 
   return (
-    <ArchiveTableRow
+    <TabTableRow
       name={entry.name}
       selected={work.selected.has(key)}
       onToggleSelect={() => work.toggleSelected(key)}
@@ -142,6 +142,6 @@ function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRow
           Delete
         </Button>
       </ListCell>
-    </ArchiveTableRow>
+    </TabTableRow>
   )
 }

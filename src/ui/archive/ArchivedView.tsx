@@ -4,11 +4,10 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
 import type { BulkAction } from '../library/contracts.ts'
-import { type ArtifactEntry, entryKey } from '../library/entries.ts'
+import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
+import { pageSelectionState } from '../library/entries/selection.ts'
 import { Pagination } from '../library/Pagination.tsx'
-import { pageSelectionState } from '../library/selection.ts'
 import { ArchivedTable } from './ArchivedTable.tsx'
-import { ArchiveTab, Loading, NothingFound, NoticeMessage } from './ArchiveTab.tsx'
 import {
   deleteOneQuestion,
   deleteSelectedQuestion,
@@ -16,6 +15,7 @@ import {
   errorNotice,
 } from './archiveTexts.ts'
 import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
+import { Loading, NothingFound, NoticeMessage, TabFrame } from './TabFrame.tsx'
 import { useArchiveActions } from './useArchiveActions.ts'
 import type { ArchivedList } from './useArchivedList.ts'
 import { useListWork } from './useListWork.ts'
@@ -98,7 +98,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
           {loading ? <Loading /> : <EmptyArchive />}
         </>
       ) : (
-        <ArchiveTab
+        <TabFrame
           {...search}
           placeholder="Search archived…"
           emptyButton={{
@@ -127,7 +127,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
           }
         >
           {content()}
-        </ArchiveTab>
+        </TabFrame>
       )}
       <Pagination
         page={paging.page}

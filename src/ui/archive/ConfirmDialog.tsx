@@ -1,6 +1,6 @@
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
+import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
-import { useLastShown } from '../library/useLastShown.ts'
 import type { Question } from './archiveTexts.ts'
 
 export interface AskedQuestion extends Question {

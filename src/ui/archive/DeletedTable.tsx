@@ -2,15 +2,15 @@ import { useRef } from 'react'
 import type { RecentlyDeletedItem } from '../../shared/answers.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
-import { useLibraries } from '../foundation/useLibraries.tsx'
+import { dateLabel } from '../foundation/dates.ts'
+import { useLinesInSight } from '../foundation/longLists/useLinesInSight.ts'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { authorOf, SOMEONE } from '../items/authors.ts'
 import { LIST_ROW_HEIGHT, ListCell } from '../library/browser/ListRow.tsx'
-import { dateLabel } from '../library/dates.ts'
+import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
 import { LibraryBadge } from '../library/LibraryBadge.tsx'
 import { SelectAllCheckbox } from '../library/SelectAllCheckbox.tsx'
-import { pageSelectionState, togglePage } from '../library/selection.ts'
-import { useLinesInSight } from '../library/useLinesInSight.ts'
-import { ArchiveTable, ArchiveTableRow, type TableColumn } from './ArchiveTable.tsx'
+import { type TableColumn, TabTable, TabTableRow } from './TabTable.tsx'
 import { deletedKey, type useDeletedActions } from './useDeletedActions.ts'
 import type { ListWork } from './useListWork.ts'
 
@@ -36,7 +36,7 @@ export function DeletedTable({ items, canActOn, work, actions }: DeletedTablePro
     { label: 'Actions', width: keys.length < items.length ? 190 : 100 },
   ]
   return (
-    <ArchiveTable
+    <TabTable
       columns={columns}
       selectAll={
         <SelectAllCheckbox
@@ -61,7 +61,7 @@ export function DeletedTable({ items, canActOn, work, actions }: DeletedTablePro
         ))}
         <tr style={{ height: (items.length - end) * LIST_ROW_HEIGHT }} />
       </tbody>
-    </ArchiveTable>
+    </TabTable>
   )
 }
 
@@ -78,7 +78,7 @@ function DeletedRow({ item, canAct, hasTeamLibraries, work, onRestore }: Deleted
   const key = deletedKey(item)
   const deleted = useDeletionLabel(item)
   return (
-    <ArchiveTableRow
+    <TabTableRow
       name={item.name}
       selected={canAct && work.selected.has(key)}
       onToggleSelect={() => work.toggleSelected(key)}
@@ -114,7 +114,7 @@ function DeletedRow({ item, canAct, hasTeamLibraries, work, onRestore }: Deleted
       ) : (
         <ListCell className="text-text-3">Only an owner can restore</ListCell>
       )}
-    </ArchiveTableRow>
+    </TabTableRow>
   )
 }
 

@@ -4,13 +4,13 @@ import type { RecentlyDeletedItem } from '../../shared/answers.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
-import { useLibraries } from '../foundation/useLibraries.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
-import { matchesSearch } from '../library/entrySearch.ts'
-import { ArchiveTab, Loading, NothingFound } from './ArchiveTab.tsx'
+import { matchesSearch } from '../library/entries/entrySearch.ts'
 import { errorNotice, purgeQuestion } from './archiveTexts.ts'
 import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
 import { DeletedTable } from './DeletedTable.tsx'
+import { Loading, NothingFound, TabFrame } from './TabFrame.tsx'
 import { deletedKey, useDeletedActions } from './useDeletedActions.ts'
 import { useListWork } from './useListWork.ts'
 import { useRecentlyDeleted } from './useRecentlyDeleted.ts'
@@ -67,7 +67,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
 
   return (
     <>
-      <ArchiveTab
+      <TabFrame
         filter={filter}
         onFilterChange={onFilterChange}
         placeholder="Search recently deleted…"
@@ -107,7 +107,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
         }
       >
         {content()}
-      </ArchiveTab>
+      </TabFrame>
       <ConfirmDialog question={question} onClose={() => setQuestion(null)} />
     </>
   )

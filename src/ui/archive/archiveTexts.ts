@@ -2,7 +2,7 @@
 
 import type { PurgeResult } from '../../shared/answers.ts'
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
-import { itemCount } from '../library/selection.ts'
+import { itemCount } from '../library/entries/selection.ts'
 
 export interface Notice {
   tone: 'ok' | 'error'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { testBlock, testPrompt } from '../library/testItems.ts'
+import { testBlock, testPrompt } from '../library/entries/testItems.ts'
 import { archivedEntries, matchesArchiveSearch } from './archivedEntries.ts'
 
 const entries = archivedEntries(

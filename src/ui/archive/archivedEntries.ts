@@ -1,7 +1,7 @@
 import type { ListedBlock, ListedPrompt } from '../../shared/items.ts'
-import { type ArtifactEntry, toEntries } from '../library/entries.ts'
-import { kindLabel } from '../library/entryLabels.ts'
-import { compareCodeUnits } from '../library/textOrder.ts'
+import { compareCodeUnits } from '../foundation/textOrder.ts'
+import { type ArtifactEntry, toEntries } from '../library/entries/entries.ts'
+import { kindLabel } from '../library/entries/entryLabels.ts'
 
 /** What was archived last comes first. */
 export function archivedEntries(

@@ -1,6 +1,6 @@
 import { apiClient } from '../foundation/api/apiClient.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { type ArtifactEntry, entryKey } from '../library/entries.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
 import { deletedNotice, restoredNotice } from './archiveTexts.ts'
 import type { ListWork } from './useListWork.ts'
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
-import { runBulk } from '../library/runBulk.ts'
-import { bulkFailureMessage, toggleKey } from '../library/selection.ts'
+import { runBulk } from '../foundation/runBulk.ts'
+import { bulkFailureMessage, toggleKey } from '../library/entries/selection.ts'
 import type { Notice } from './archiveTexts.ts'
 
 const NOTHING: ReadonlySet<string> = new Set()

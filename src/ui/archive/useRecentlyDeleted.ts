@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { RecentlyDeletedItem } from '../../shared/answers.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
-import { useLibraries } from '../foundation/useLibraries.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 
 /** The deleted items of every library; read again when something arrives from another computer. */
 export function useRecentlyDeleted() {

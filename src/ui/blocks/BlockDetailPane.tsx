@@ -1,9 +1,10 @@
 import { type Ref, useState } from 'react'
 import type { Block, ListedBlock } from '../../shared/items.ts'
-import type { OpenRequest } from '../foundation/screens.ts'
+import { keepFocus } from '../foundation/controls/keepFocus.ts'
+import type { OpenRequest } from '../foundation/state/screens.ts'
+import { useLastShown } from '../foundation/useLastShown.ts'
 import type { DetailPaneHandle } from '../library/contracts.ts'
-import { keepFocus } from '../library/keepFocus.ts'
-import { useLastShown } from '../library/useLastShown.ts'
+import { returnToList } from '../library/returnToList.ts'
 import { BlockCreateForm } from './BlockCreateForm.tsx'
 import { BlockEditForm } from './BlockEditForm.tsx'
 import { BlockView } from './BlockView.tsx'
@@ -33,23 +34,34 @@ export function BlockDetailPane({
   // Another computer may take a block away while it is edited here: the edits stay.
   const shown = block ?? (editing ? lastBlock : null)
 
+  function close() {
+    returnToList()
+    onClose()
+  }
   function content() {
-    if (creating) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={onClose} />
-    if (!shown) {
-      return (
-        <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center text-text-3">
-          Select a block to view it here.
-        </p>
-      )
-    }
+    if (!shown) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={close} />
     return editing ? (
       <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
     ) : (
-      <BlockView ref={ref} block={shown} onEdit={() => setEditing(true)} onClose={onClose} />
+      <BlockView ref={ref} block={shown} onEdit={() => setEditing(true)} onClose={close} />
+    )
+  }
+
+  if (!shown && !creating) {
+    return (
+      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center text-text-3">
+        Select a block to view it here.
+      </p>
     )
   }
   return (
-    <div key={String(editing)} ref={keepFocus} tabIndex={-1} className="h-full outline-none">
+    <div
+      key={String(editing)}
+      ref={keepFocus}
+      tabIndex={-1}
+      data-detail-pane
+      className="h-full outline-none"
+    >
       {content()}
     </div>
   )

@@ -1,16 +1,16 @@
 import { MarkdownBeginning } from '../editors/MarkdownBeginning.tsx'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useAppFilters } from '../foundation/useAppFilters.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
 import type { TileGroup } from '../library/contracts.ts'
-import type { ArtifactEntry } from '../library/entries.ts'
+import type { ArtifactEntry } from '../library/entries/entries.ts'
+import { useFolderEntries } from '../library/entries/useFolderEntries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
-import { useFolderEntries } from '../library/useFolderEntries.ts'
 
 const SORT_KEYS: readonly ColumnKey[] = [
   'name',

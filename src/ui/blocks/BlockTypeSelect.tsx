@@ -7,9 +7,9 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../foundation/controls/Select.tsx'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { getBlockTypeIcon } from '../library/itemIcons.ts'
-import { compareText } from '../library/textOrder.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { compareText } from '../foundation/textOrder.ts'
+import { getBlockTypeIcon } from '../library/entries/itemIcons.ts'
 
 interface BlockTypeSelectProps {
   value: string

@@ -6,15 +6,18 @@ import {
   ResizablePanel,
   ResizablePanelGroup,
 } from '../foundation/controls/Resizable.tsx'
-import { ScreenHeader } from '../foundation/ScreenHeader.tsx'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useScreenHandle, useScreenRequest } from '../foundation/useNavigation.tsx'
+import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useScreenHandle, useScreenRequest } from '../foundation/state/useNavigation.tsx'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
-import { type ArtifactEntry, blockToEntry } from '../library/entries.ts'
+import { type ArtifactEntry, blockToEntry } from '../library/entries/entries.ts'
 import { useRemoveEntries } from '../library/removing/useRemoveEntries.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { BlockDetailPane } from './BlockDetailPane.tsx'
 import { BlockList } from './BlockList.tsx'
+
+/** In pixels: a text can still be written in it. */
+const NARROWEST_PANE = 280
 
 /** The blocks of the library beside the one that is open. */
 export function BlocksScreen() {
@@ -76,13 +79,13 @@ export function BlocksScreen() {
         </Button>
       </ScreenHeader>
       <ResizablePanelGroup autoSaveId="blocks-panes" className="min-h-0 flex-1">
-        <ResizablePanel id="list" defaultSize="70%" minSize="40%">
+        <ResizablePanel id="list" defaultSize="70%" minSize="40%" maxSize="80%">
           <PaneWithNotes entityType="block" item={openBlock}>
             {list()}
           </PaneWithNotes>
         </ResizablePanel>
         <ResizableHandle />
-        <ResizablePanel id="pane" defaultSize="30%" minSize="20%">
+        <ResizablePanel id="pane" defaultSize="30%" minSize={NARROWEST_PANE}>
           <BlockDetailPane
             key={pane.paneKey}
             ref={pane.paneRef}

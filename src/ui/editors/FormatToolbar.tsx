@@ -11,9 +11,9 @@ import {
 } from 'lucide-react'
 import { Fragment } from 'react'
 import { displayCombo, effectiveCombo, type ShortcutId } from '../../shared/settings/shortcuts.ts'
-import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { Toolbar, ToolbarButton, ToolbarSeparator } from '../foundation/controls/Toolbar.tsx'
 import { isMac } from '../foundation/platform.ts'
-import { useSettings } from '../foundation/useSettings.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
 import type { FormatAction } from './markdownFormats.ts'
 
 interface FormatButton {
@@ -43,16 +43,15 @@ const FORMAT_GROUPS: FormatButton[][] = [
 export function FormatToolbar({ onFormat }: { onFormat: (action: FormatAction) => void }) {
   const { customShortcuts } = useSettings().settings
   return (
-    <div role="toolbar" aria-label="Formatting" className="flex flex-wrap items-center gap-0.5">
+    <Toolbar aria-label="Formatting">
       {FORMAT_GROUPS.map((group, index) => (
         <Fragment key={group[0].action}>
-          {index > 0 && <span className="mx-1 h-4 w-px bg-line" />}
+          {index > 0 && <ToolbarSeparator />}
           {group.map(({ action, label, icon: Icon, shortcut }) => {
             const combo = shortcut && displayCombo(effectiveCombo(shortcut, customShortcuts), isMac)
             return (
-              <IconButton
+              <ToolbarButton
                 key={action}
-                size="icon-row"
                 label={label}
                 hint={combo ? `${label} (${combo})` : label}
                 // The text area keeps the focus, and so its selection.
@@ -60,11 +59,11 @@ export function FormatToolbar({ onFormat }: { onFormat: (action: FormatAction) =
                 onClick={() => onFormat(action)}
               >
                 <Icon />
-              </IconButton>
+              </ToolbarButton>
             )
           })}
         </Fragment>
       ))}
-    </div>
+    </Toolbar>
   )
 }

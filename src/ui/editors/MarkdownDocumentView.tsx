@@ -4,8 +4,6 @@ import { cn } from '../foundation/controls/cn.ts'
 import { renderMarkdownDocument, renderMarkdownReply } from './renderMarkdownDocument.ts'
 import { asMarkup } from './sanitize.ts'
 
-export const DOCUMENT_CLASSNAME = 'document-text'
-
 interface MarkdownDocumentViewProps {
   text: string
   className?: string | undefined
@@ -19,7 +17,7 @@ export const MarkdownDocumentView = memo(
     const html = frontMatter ? renderMarkdownDocument(text) : renderMarkdownReply(text)
     return (
       <div
-        className={cn(DOCUMENT_CLASSNAME, className)}
+        className={cn('document-text', className)}
         // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
         dangerouslySetInnerHTML={asMarkup(html)}
       />

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
-import { isForControl } from '../foundation/isForControl.ts'
+import { isForControl } from '../foundation/controls/isForControl.ts'
 import { MarkdownView } from './MarkdownView.tsx'
 
 interface PreviewCardProps {

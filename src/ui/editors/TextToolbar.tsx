@@ -3,7 +3,7 @@ import { redo, redoDepth, undo, undoDepth } from '@tiptap/pm/history'
 import { useEditorState } from '@tiptap/react'
 import { Bold, Italic, List, ListOrdered, Redo2, Undo2 } from 'lucide-react'
 import { memo } from 'react'
-import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { Toolbar, ToolbarButton, ToolbarSeparator } from '../foundation/controls/Toolbar.tsx'
 
 /** Drawn anew only when one of its buttons changes, not with every key. */
 export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
@@ -28,40 +28,30 @@ export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
     editor.chain().focus().toggleList(name, 'listItem').run()
 
   return (
-    <div
-      role="toolbar"
-      aria-label="Formatting"
-      className="flex flex-wrap items-center gap-0.5 border-b border-line px-1.5 py-1"
-    >
-      <IconButton size="icon-row" label="Undo" disabled={!canUndo} onClick={() => step(undo)}>
+    <Toolbar aria-label="Formatting" className="border-b px-1.5 py-1">
+      <ToolbarButton label="Undo" disabled={!canUndo} onClick={() => step(undo)}>
         <Undo2 />
-      </IconButton>
-      <IconButton size="icon-row" label="Redo" disabled={!canRedo} onClick={() => step(redo)}>
+      </ToolbarButton>
+      <ToolbarButton label="Redo" disabled={!canRedo} onClick={() => step(redo)}>
         <Redo2 />
-      </IconButton>
-      <span className="mx-1 h-4 w-px bg-line" />
-      <IconButton size="icon-row" label="Bold" pressed={is.bold} onClick={toggleMark('bold')}>
+      </ToolbarButton>
+      <ToolbarSeparator />
+      <ToolbarButton label="Bold" pressed={is.bold} onClick={toggleMark('bold')}>
         <Bold />
-      </IconButton>
-      <IconButton size="icon-row" label="Italic" pressed={is.italic} onClick={toggleMark('italic')}>
+      </ToolbarButton>
+      <ToolbarButton label="Italic" pressed={is.italic} onClick={toggleMark('italic')}>
         <Italic />
-      </IconButton>
-      <IconButton
-        size="icon-row"
-        label="Bullet list"
-        pressed={is.bulletList}
-        onClick={toggleList('bulletList')}
-      >
+      </ToolbarButton>
+      <ToolbarButton label="Bullet list" pressed={is.bulletList} onClick={toggleList('bulletList')}>
         <List />
-      </IconButton>
-      <IconButton
-        size="icon-row"
+      </ToolbarButton>
+      <ToolbarButton
         label="Numbered list"
         pressed={is.orderedList}
         onClick={toggleList('orderedList')}
       >
         <ListOrdered />
-      </IconButton>
-    </div>
+      </ToolbarButton>
+    </Toolbar>
   )
 })

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { blockHtml, markdownToPlainText } from './blockMarkdown.ts'
+import { documentHtml } from './documentMarkdown.ts'
 
 const SLOT = '<span class="runtime-slot">[name]</span>'
 
@@ -36,4 +37,10 @@ test('a text in thousands of levels is shown as it is', () => {
   const markdown = `${'> '.repeat(5000)}x`
   assert.equal(blockHtml(markdown), `<p>${'&gt; '.repeat(5000)}x</p>`)
   assert.equal(markdownToPlainText(markdown), markdown)
+})
+
+test('a task list shows its boxes as text, in blocks and documents', () => {
+  for (const html of [blockHtml, documentHtml]) {
+    assert.match(html('- [x] Read it\n- [ ] Answer'), /<li>☑ Read it<\/li>\n<li>☐ Answer<\/li>/)
+  }
 })

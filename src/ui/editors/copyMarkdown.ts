@@ -17,7 +17,7 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
   }
 }
 
-export function markdownToClipboardHtml(text: string): string {
+function markdownToClipboardHtml(text: string): string {
   return splitTextSections(text, true)
     .map(
       ({ text, blankLines }) =>

@@ -31,7 +31,7 @@ export function frontMatterHtml(frontMatter: string): string {
   return `<div class="md-front-matter" data-front-matter=""><div class="md-front-matter-label">Front matter</div>${content}</div>`
 }
 
-export function escapeHtml(text: string): string {
+function escapeHtml(text: string): string {
   return text
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;')

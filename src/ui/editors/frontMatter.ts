@@ -1,6 +1,6 @@
 // The block of keys and values at the top of a document, between "---" lines.
 
-export interface FrontMatterEntry {
+interface FrontMatterEntry {
   key: string
   /** May have several lines. */
   value: string

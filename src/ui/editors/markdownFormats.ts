@@ -4,7 +4,7 @@
 export type FormatAction =
   'bold' | 'italic' | 'code' | 'link' | 'heading' | 'bulletList' | 'numberedList' | 'quote'
 
-export interface FormatResult {
+interface FormatResult {
   text: string
   selectionStart: number
   selectionEnd: number

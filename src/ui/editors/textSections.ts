@@ -3,7 +3,7 @@
 
 import { BLOCK_BREAK_MARK } from '../../shared/text/blocks.ts'
 
-export interface TextSection {
+interface TextSection {
   text: string
   /** To show above the section. */
   blankLines: number

@@ -1,4 +1,4 @@
-import { escapeTextForGrammar } from './escapeText.ts'
+import { escapeTextForGrammar } from './escapeForGrammar.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { BOLD, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
 import { joinSpans, renderedBlocks, type Span, verbatimParts } from './verbatim.ts'

@@ -1,9 +1,9 @@
 import { ChevronRight } from 'lucide-react'
 import { Fragment } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { dropTarget } from '../library/dragging/dropTarget.ts'
-import { folderAncestorIds, resolveFolderPath } from '../library/folderTree.ts'
+import { folderAncestorIds, resolveFolderPath } from '../library/entries/folderTree.ts'
 
 interface BreadcrumbProps {
   folderId: string | null

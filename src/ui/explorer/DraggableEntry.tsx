@@ -1,7 +1,7 @@
 import { Slot } from 'radix-ui'
 import type { ComponentProps, ReactElement } from 'react'
 import { useTakeHold } from '../library/dragging/DragArea.tsx'
-import type { ArtifactEntry } from '../library/entries.ts'
+import type { ArtifactEntry } from '../library/entries/entries.ts'
 
 interface DraggableEntryProps extends Omit<ComponentProps<typeof Slot.Root>, 'children'> {
   entry: ArtifactEntry

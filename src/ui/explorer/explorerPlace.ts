@@ -1,8 +1,8 @@
 import type { Folder } from '../../shared/items.ts'
-import type { AppFilters } from '../foundation/appFilters.ts'
+import type { AppFilters } from '../foundation/state/appFilters.ts'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { type SortDirection, sortFolders } from '../library/browser/sortEntries.ts'
-import { folderMatchesQuery } from '../library/entrySearch.ts'
+import { folderMatchesQuery } from '../library/entries/entrySearch.ts'
 
 /** `recent`: what changed lately, from all folders. `browse`: folder by folder. */
 export type ExplorerMode = 'recent' | 'browse'

@@ -1,9 +1,7 @@
 import { useState } from 'react'
-import { useAppFilters } from '../foundation/useAppFilters.tsx'
-import { useStoredChoice } from '../library/useStoredChoice.ts'
+import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useStoredFlag } from '../foundation/useStoredChoice.ts'
 import { type ExplorerMode, firstMode } from './explorerPlace.ts'
-
-const FOLDER_CHOICES = ['true', 'false'] as const
 
 export type ExplorerPlace = ReturnType<typeof useExplorerPlace>
 
@@ -12,11 +10,7 @@ export function useExplorerPlace() {
   const filters = useAppFilters()
   const { activeFolderId, unresolvedOnly, selectFolder } = filters
   const [mode, setMode] = useState<ExplorerMode>(() => firstMode(filters))
-  const [wantsFolders, setWantsFolders] = useStoredChoice(
-    'explorer-show-folders',
-    FOLDER_CHOICES,
-    'true',
-  )
+  const [wantsFolders, setWantsFolders] = useStoredFlag('explorer-show-folders', true)
   const [lastFolderId, setLastFolderId] = useState(activeFolderId)
   if (activeFolderId !== lastFolderId) {
     setLastFolderId(activeFolderId)
@@ -34,7 +28,7 @@ export function useExplorerPlace() {
     },
     /** Whether the folders in this one can lead the list; they have no variables. */
     canShowFolders: mode === 'browse' && !unresolvedOnly,
-    wantsFolders: wantsFolders === 'true',
-    setWantsFolders: (wants: boolean) => setWantsFolders(wants ? 'true' : 'false'),
+    wantsFolders,
+    setWantsFolders,
   }
 }

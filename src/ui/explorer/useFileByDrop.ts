@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import type { Dragged } from '../library/dragging/DragArea.tsx'
 import type { DropPlace } from '../library/dragging/dropTarget.ts'
-import type { ArtifactEntry } from '../library/entries.ts'
+import type { ArtifactEntry } from '../library/entries/entries.ts'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
 
 /** Puts what was dragged into the folder that it was dropped on. */

@@ -1,5 +1,5 @@
-import { ScreenHeader } from '../foundation/ScreenHeader.tsx'
-import { useNavigation } from '../foundation/useNavigation.tsx'
+import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { GlobalSearch } from './search/GlobalSearch.tsx'
 
 export function HomeScreen() {

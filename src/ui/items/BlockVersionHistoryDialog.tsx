@@ -14,14 +14,14 @@ import {
   DialogTitle,
 } from '../foundation/controls/Dialog.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
+import { timeLabel } from '../foundation/dates.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
+import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
-import { useFeature } from '../foundation/useSettings.tsx'
-import { useLastShown } from '../library/useLastShown.ts'
-import { VersionAuthor } from './Authors.tsx'
+import { VersionAuthor } from './AuthorNames.tsx'
 import { TagLabel } from './TagLabel.tsx'
-import { timeLabel } from './timeLabel.ts'
 
 interface BlockVersionHistoryDialogProps {
   /** Null while the dialog is closed. */

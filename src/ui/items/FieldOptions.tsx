@@ -3,7 +3,7 @@ import { cn } from '../foundation/controls/cn.ts'
 import { MENU_ROW } from '../foundation/controls/menuStyle.ts'
 import { Popover, PopoverAnchor, PopoverContent } from '../foundation/controls/Popover.tsx'
 
-export interface FieldOption {
+interface FieldOption {
   value: string
   title: string
   content: ReactNode

@@ -13,9 +13,9 @@ import {
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
+import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
-import { readStoredText, writeStored } from '../library/storedChoices.ts'
-import { useLastShown } from '../library/useLastShown.ts'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
 

@@ -5,12 +5,12 @@ import type { NoteInput } from '../../shared/schemas/notes.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { timeLabel } from '../foundation/dates.ts'
+import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
-import { useSettings } from '../foundation/useSettings.tsx'
-import { CommentAuthor } from './Authors.tsx'
+import { CommentAuthor } from './AuthorNames.tsx'
 import { NoteFormDialog, type NoteFormRequest } from './NoteFormDialog.tsx'
 import { PaneDock } from './PaneDock.tsx'
-import { timeLabel } from './timeLabel.ts'
 
 interface NotesPanelProps {
   entityType: EntityType

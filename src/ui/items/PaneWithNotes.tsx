@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react'
-import { useFeature } from '../foundation/useSettings.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
 import { NotesPanel } from './NotesPanel.tsx'
 
 interface PaneWithNotesProps {

@@ -1,4 +1,4 @@
-import { collectTags } from '../library/tags.ts'
+import { collectTags } from '../library/entries/tags.ts'
 
 type Tagged = Parameters<typeof collectTags>[0]
 

@@ -1,4 +1,5 @@
 import { estimateTokens } from '../../shared/ai/limits.ts'
+import { counted } from '../foundation/counted.ts'
 
 interface TextStats {
   lines: number
@@ -28,8 +29,4 @@ export function textStatsLine(text: string): string {
     counted(characters, 'character'),
     `~${estimatedTokens} tokens (estimated)`,
   ].join(' · ')
-}
-
-function counted(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? '' : 's'}`
 }

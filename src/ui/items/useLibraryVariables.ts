@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { buildVariableMap } from '../../shared/text/variables.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useFeature } from '../foundation/useSettings.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
 
 /** The variables that count for the items of a library: another one may give a name another value. */
 export function useLibraryVariables(libraryId: string) {

@@ -64,6 +64,7 @@ export function ActionContextMenu({ actions, children }: ActionContextMenuProps)
 function PointerAnchor({ left, top, focused }: Place) {
   return createPortal(
     <DropdownMenuTrigger
+      aria-label="Actions" // the menu is named after it
       className="fixed"
       style={{ left, top }}
       tabIndex={-1}

@@ -2,12 +2,12 @@ import { ChevronRight, Folder, Tag, TriangleAlert, X } from 'lucide-react'
 import { Fragment, type ReactNode } from 'react'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { TagDot } from '../foundation/controls/TagDot.tsx'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useAppFilters } from '../foundation/useAppFilters.tsx'
-import { useFeature } from '../foundation/useSettings.tsx'
-import type { Icon } from './contracts.ts'
-import { folderAncestorIds, resolveFolderPath } from './folderTree.ts'
-import { compareText } from './textOrder.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
+import { compareText } from '../foundation/textOrder.ts'
+import { folderAncestorIds, resolveFolderPath } from './entries/folderTree.ts'
+import type { Icon } from './entries/itemIcons.ts'
 
 /**
  * What the sidebar has narrowed the lists to; nothing for what it hasn't. `withFolder` is

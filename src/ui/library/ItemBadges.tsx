@@ -1,7 +1,7 @@
 import type { Prompt } from '../../shared/items.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { cn } from '../foundation/controls/cn.ts'
-import { kindIdOf, PROMPT_KIND_BADGE_LABELS } from './promptKinds.ts'
+import { kindIdOf, PROMPT_KIND_BADGE_LABELS } from './entries/promptKinds.ts'
 
 export function PromptKindBadge({ prompt }: { prompt: Prompt }) {
   return <Badge variant="secondary">{PROMPT_KIND_BADGE_LABELS[kindIdOf(prompt)]}</Badge>

@@ -8,7 +8,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../foundation/controls/Select.tsx'
-import { PAGE_SIZE_OPTIONS, pageCount } from './selection.ts'
+import { PAGE_SIZE_OPTIONS, pageCount } from './usePaging.ts'
 
 interface PaginationProps {
   /** Counted from 1. */

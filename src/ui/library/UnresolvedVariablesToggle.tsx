@@ -1,8 +1,8 @@
 import { TriangleAlert } from 'lucide-react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Hint } from '../foundation/controls/Tooltip.tsx'
-import { useAppFilters } from '../foundation/useAppFilters.tsx'
-import { useFeature } from '../foundation/useSettings.tsx'
+import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
 import { type UnresolvedScope, useUnresolvedCount } from './useUnresolvedCount.ts'
 
 /** Limits the lists to what uses a variable that nothing defines. */

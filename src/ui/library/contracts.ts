@@ -1,12 +1,7 @@
 /** What the lists of the library, their menus, panes and dialogs agree on. */
-import type { ComponentType, ReactElement } from 'react'
-import type { ArtifactEntry } from './entries.ts'
-
-/** An icon of lucide, or one drawn like it. */
-export type Icon = ComponentType<{
-  className?: string | undefined
-  'aria-hidden'?: boolean | undefined
-}>
+import type { ReactElement } from 'react'
+import type { ArtifactEntry } from './entries/entries.ts'
+import type { Icon } from './entries/itemIcons.ts'
 
 /** One entry of a right-click menu; what doesn't apply is left out, never disabled. */
 export type MenuAction = {
@@ -68,7 +63,7 @@ export interface LeadingItems {
   count: number
   /** A `ListRow` of the table, with a `key`. */
   rowAt: (index: number) => ReactElement
-  /** A tile of `LEADING_TILE_HEIGHT`, with a `key`. */
+  /** A tile, with a `key`; its height is given. */
   tileAt: (index: number) => ReactElement
 }
 

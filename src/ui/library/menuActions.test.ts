@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Prompt } from '../../shared/items.ts'
+import { testPrompt } from './entries/testItems.ts'
 import { kindChangeActions, markdownDownloadActions, skillMenuActions } from './menuActions.ts'
-import { testPrompt } from './testItems.ts'
 
 for (const [what, fields, expected] of [
   ['a prompt', {}, ['Make it a Skill']],

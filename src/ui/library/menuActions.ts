@@ -4,7 +4,7 @@ import { ArrowLeftRight, Copy, Download, Heart, Star } from 'lucide-react'
 import type { Prompt } from '../../shared/items.ts'
 import { promptItemKind } from '../../shared/text/categories.ts'
 import type { MenuAction } from './contracts.ts'
-import { isSkill, kindIdOf } from './promptKinds.ts'
+import { isSkill, kindIdOf } from './entries/promptKinds.ts'
 
 /** Only while the feature "Favorites & ratings" is on. */
 export function favoriteRatingActions(

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import type { OpenRequest } from '../foundation/screens.ts'
+import type { OpenRequest } from '../foundation/state/screens.ts'
 import type { DetailPaneHandle } from './contracts.ts'
 
 type PaneContent =

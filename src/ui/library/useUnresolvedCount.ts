@@ -1,4 +1,4 @@
-import { useAppData } from '../foundation/useAppData.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 
 export type UnresolvedScope = 'blocks' | 'prompts' | 'all'
 

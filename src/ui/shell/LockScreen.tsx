@@ -5,7 +5,8 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { useOpenLayer } from '../foundation/controls/layers.ts'
-import { useAppLock } from '../foundation/useAppLock.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
+import { useAppLock } from '../foundation/state/useAppLock.tsx'
 
 export function LockScreen() {
   useOpenLayer(true)
@@ -13,6 +14,7 @@ export function LockScreen() {
   const [password, setPassword] = useState('')
   const [problem, setProblem] = useState('')
   const [checking, setChecking] = useState(false)
+  const keepsWindow = useKeptWindow()
   const field = useRef<HTMLInputElement>(null)
 
   // A field loses the focus when it is disabled.
@@ -55,10 +57,27 @@ export function LockScreen() {
           aria-invalid={problem !== ''}
         />
         <FieldError className="mt-1.5">{problem}</FieldError>
+        {keepsWindow && (
+          <Message kind="warning" className="mt-3">
+            There are changes that aren’t saved yet. Unlock to close Brindlewick.
+          </Message>
+        )}
         <Button type="submit" className="mt-3" disabled={!password || checking}>
           {checking ? 'Unlocking…' : 'Unlock'}
         </Button>
       </form>
     </main>
   )
+}
+
+/** Whether the window was to be closed, and stayed open for unsaved work behind the lock. */
+function useKeptWindow(): boolean {
+  const [isKept, setIsKept] = useState(false)
+  useEffect(() => {
+    // The question about it is there already, and shows after unlocking.
+    const listener = (event: BeforeUnloadEvent) => setIsKept(event.defaultPrevented)
+    window.addEventListener('beforeunload', listener)
+    return () => window.removeEventListener('beforeunload', listener)
+  }, [])
+  return isKept
 }

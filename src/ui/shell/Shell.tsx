@@ -2,9 +2,9 @@ import { type FocusEvent, useEffect, useRef } from 'react'
 import { NEWER_LIBRARY_MESSAGE } from '../../shared/libraries.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { LayersWait } from '../foundation/controls/layers.ts'
-import { useAppData } from '../foundation/useAppData.tsx'
-import { useAppLock } from '../foundation/useAppLock.tsx'
-import { useSettings } from '../foundation/useSettings.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useAppLock } from '../foundation/state/useAppLock.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
 import { LockScreen } from './LockScreen.tsx'
 import { NewerLibraryScreen } from './NewerLibraryScreen.tsx'
@@ -49,11 +49,11 @@ export function Shell() {
   )
 }
 
-/** After unlocking, the focus goes back to where it was. */
+/** After unlocking, the focus goes back to where it was, unless an open dialog has taken it. */
 function useFocusAfterLock(isLocked: boolean) {
   const lastFocused = useRef<HTMLElement>(null)
   useEffect(() => {
-    if (!isLocked) lastFocused.current?.focus()
+    if (!isLocked && document.activeElement === document.body) lastFocused.current?.focus()
   }, [isLocked])
   return (event: FocusEvent<HTMLElement>) => {
     lastFocused.current = event.target

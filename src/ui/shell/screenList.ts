@@ -2,7 +2,7 @@ import { Archive, Boxes, FolderTree, House } from 'lucide-react'
 import { ArchiveScreen } from '../archive/ArchiveScreen.tsx'
 import { BlocksScreen } from '../blocks/BlocksScreen.tsx'
 import { ExplorerScreen } from '../explorer/ExplorerScreen.tsx'
-import type { Screen } from '../foundation/screens.ts'
+import type { Screen } from '../foundation/state/screens.ts'
 import { HomeScreen } from '../home/HomeScreen.tsx'
 
 /** Every screen, in the order in which the sidebar links to them. */

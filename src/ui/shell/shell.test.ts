@@ -27,6 +27,12 @@ async function watchDrawing(page: Page) {
   return () => count.evaluate(({ seen }) => seen)
 }
 
+/** As by the window's own button; what the browser asks is answered as our window does. */
+async function closeWindow(page: Page) {
+  page.once('dialog', (dialog) => dialog.dismiss())
+  await page.close({ runBeforeUnload: true })
+}
+
 /** Comes back to the window, and waits until all that it then asks for is answered. */
 async function comeBack(page: Page) {
   await page.getByText(/· v\d/).waitFor() // the first load is over, with answers of its own
@@ -93,6 +99,16 @@ test('links and notifications open their item, but never drop an edit unasked', 
   await tell.deepLink({ kind: 'block', id: edited.id })
   await question.getByRole('button', { name: 'Discard' }).click()
   await page.getByRole('heading', { name: 'Edited', level: 2 }).waitFor()
+
+  await page.getByRole('button', { name: 'Edit block' }).click()
+  await name.fill('Not saved yet')
+  await closeWindow(page)
+  await question.getByRole('button', { name: 'Keep Editing' }).click()
+  await closeWindow(page)
+  await Promise.all([
+    page.waitForEvent('close'),
+    question.getByRole('button', { name: 'Discard' }).click(),
+  ])
 })
 
 function editedTwice(id: string): NotificationItem {
@@ -111,6 +127,32 @@ function editedTwice(id: string): NotificationItem {
     data: { entityType: 'block', id },
   }
 }
+
+test('a screen that can’t be drawn leaves the others to work with', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  await addBlock(backEnd, 'Broken', 'Its text')
+  await page.route('**/blocks?since*', async (route) => {
+    const answer = await (await route.fetch()).json()
+    for (const block of answer.items) block.content = null
+    await route.fulfill({ json: answer })
+  })
+  await page.reload()
+  await link(page, 'Blocks').click()
+  await page.getByRole('alert').getByText('This screen can’t be shown').waitFor()
+  await link(page, 'Archive').click()
+  await page.getByText('Nothing archived').waitFor()
+})
+
+test('nothing of the library shows until it is known whether it is locked', async (t) => {
+  const { page } = await openApp(t, {
+    prepare: ({ request }) => request('renderer', 'POST', '/app-lock/enable', { password: 'open' }),
+  })
+  await page.route('**/settings', (route) => route.abort(), { times: 1 })
+  await page.reload()
+  await page.getByText('Could not load workspace data').waitFor()
+  assert.equal(await page.getByRole('navigation').count(), 0)
+  await page.getByRole('textbox', { name: 'App Lock password' }).waitFor()
+})
 
 test('the lock hides everything and keeps it as it is', async (t) => {
   const { page, backEnd, tell } = await openApp(t, {
@@ -140,6 +182,8 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await password.waitFor()
   assert.equal(await page.getByRole('button').count(), 1)
 
+  await closeWindow(page)
+  await page.getByText('Unlock to close Brindlewick.').waitFor()
   const { id } = await addBlock(backEnd, 'Linked', 'Its text')
   await tell.deepLink({ kind: 'block', id })
   await password.fill('open')

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import { useNavigation } from '../foundation/useNavigation.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 
 /** Closing the window asks about unsaved work, like every other way out of a screen. */
 export function useCloseGuard() {

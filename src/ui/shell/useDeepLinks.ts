@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
-import { canOpenItem } from '../foundation/screens.ts'
-import { useNavigation } from '../foundation/useNavigation.tsx'
+import { canOpenItem } from '../foundation/state/screens.ts'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 
 /** Opens what a link from outside names, as soon as the library is there to be seen. */
 export function useDeepLinks(isOpen: boolean) {

@@ -12,9 +12,13 @@ import {
   type MarkdownFormat,
 } from '../foundation/markdownFormat.ts'
 import { isMac } from '../foundation/platform.ts'
-import { FOCUS_SEARCH_INPUT_ID, type ScreenHandle, type ScreenId } from '../foundation/screens.ts'
-import { useHandleSlot, useNavigation } from '../foundation/useNavigation.tsx'
-import { useSettings } from '../foundation/useSettings.tsx'
+import {
+  FOCUS_SEARCH_INPUT_ID,
+  type ScreenHandle,
+  type ScreenId,
+} from '../foundation/state/screens.ts'
+import { useHandleSlot, useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
 
 const NAV_TARGETS: Partial<Record<ShortcutId, ScreenId>> = {
   goHome: 'home',
@@ -41,7 +45,7 @@ const FORMATS: Partial<Record<ShortcutId, MarkdownFormat>> = {
 /** Answers the keyboard shortcuts, wherever in the window the keys are pressed. */
 export function useShortcuts() {
   const { settings } = useSettings()
-  const { handleNavigate } = useNavigation()
+  const { screen: currentScreen, handleNavigate } = useNavigation()
   const handle = useHandleSlot()
 
   const answerKey = useEffectEvent((event: KeyboardEvent) => {
@@ -60,6 +64,8 @@ export function useShortcuts() {
     if (screen) {
       if (!isShortcutVisible(id, settings.features)) return
       event.preventDefault()
+      // From a link of the sidebar too, the keyboard goes on in the new screen.
+      if (screen !== currentScreen) focusedLink()?.blur()
       handleNavigate(screen)
     } else if (action) {
       // Escape keeps its usual effect.
@@ -75,6 +81,10 @@ export function useShortcuts() {
     window.addEventListener('keydown', answerKey)
     return () => window.removeEventListener('keydown', answerKey)
   }, [])
+}
+
+function focusedLink(): HTMLElement | null {
+  return document.querySelector('nav :focus')
 }
 
 function sendFormat(format: MarkdownFormat, event: KeyboardEvent) {

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { cn } from './cn.ts'
+import { keepFocus } from './keepFocus.ts'
 import { useLayerState } from './layers.ts'
 
 const Waits = createContext(false)
@@ -35,10 +36,15 @@ export function Dialog({
 export const DialogTrigger = Primitive.Trigger
 
 const PLACES = {
-  center:
-    'inset-0 m-auto h-fit max-h-[calc(100dvh-2rem)] w-[calc(100%-2rem)] max-w-lg gap-5 overflow-y-auto rounded-dialog border p-5 data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in',
-  right:
-    'inset-y-0 right-0 w-95 max-w-full border-l data-[state=closed]:animate-dialog-out data-[state=open]:animate-panel-in',
+  center: {
+    card: 'inset-0 m-auto h-fit max-h-[calc(100dvh-2rem)] w-[calc(100%-2rem)] max-w-lg rounded-dialog border data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in',
+    // What the keyboard scrolls to must not end up beneath the header.
+    body: 'gap-5 scroll-pt-32 overflow-y-auto p-5',
+  },
+  right: {
+    card: 'inset-y-0 right-0 w-95 max-w-full border-l data-[state=closed]:animate-dialog-out data-[state=open]:animate-panel-in',
+    body: 'flex-1',
+  },
 }
 
 /**
@@ -53,11 +59,12 @@ export function DialogContent({
 }: ComponentProps<typeof Primitive.Content> & { place?: keyof typeof PLACES | undefined }) {
   const waits = use(Waits)
   const opener = use(Opener)
-  const noteFocus = useFocusAfterWaiting(waits)
+  const { body, noteFocus } = useFocusAfterWaiting(waits)
 
   function giveFocusBack(event: Event) {
     event.preventDefault()
     opener?.focus()
+    keepFocus(document.querySelector('main')) // the opener may be gone by now
   }
   return (
     <Primitive.Portal forceMount={waits || undefined}>
@@ -72,13 +79,15 @@ export function DialogContent({
         onCloseAutoFocus={giveFocusBack}
         className={cn(
           'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none data-[state=closed]:pointer-events-none!',
-          PLACES[place],
+          PLACES[place].card,
           className,
         )}
         {...props}
       >
-        {children}
-        <Primitive.Close className="absolute top-3 right-3 flex size-7 items-center justify-center rounded-row text-text-3 hover:bg-hover hover:text-text">
+        <div ref={body} className={cn('flex min-h-0 flex-col', PLACES[place].body)}>
+          {children}
+        </div>
+        <Primitive.Close className="absolute top-3 right-3 z-10 flex size-7 items-center justify-center rounded-row text-text-3 hover:bg-hover hover:text-text">
           <X aria-hidden />
           <span className="sr-only">Close</span>
         </Primitive.Close>
@@ -87,8 +96,17 @@ export function DialogContent({
   )
 }
 
+/** Stays in sight while a long dialog is scrolled. */
 export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {
-  return <div className={cn('flex flex-col gap-2', className)} {...props} />
+  return (
+    <div
+      className={cn(
+        'sticky -top-5 z-10 -mt-5 -mb-2 flex flex-col gap-2 bg-raised pt-5 pb-2',
+        className,
+      )}
+      {...props}
+    />
+  )
 }
 
 /** The button row: harmless first, the harmful or filled one last. */
@@ -136,13 +154,24 @@ function focusedControl(): HTMLElement | null {
   return control instanceof HTMLElement ? control : null
 }
 
-/** After the lock, the focus goes back to where it was in the dialog. */
+/**
+ * After the lock, the focus goes back to where it was in the dialog, or to the first control of
+ * one that has only now come into sight.
+ */
 function useFocusAfterWaiting(waits: boolean) {
+  const body = useRef<HTMLDivElement>(null)
   const lastFocused = useRef<HTMLElement>(null)
   useEffect(() => {
-    if (!waits) lastFocused.current?.focus()
+    if (!waits) return
+    return () => {
+      const place = lastFocused.current ?? body.current?.querySelector<HTMLElement>('input, button')
+      place?.focus()
+    }
   }, [waits])
-  return (event: FocusEvent<HTMLElement>) => {
-    lastFocused.current = event.target
+  return {
+    body,
+    noteFocus(event: FocusEvent<HTMLElement>) {
+      lastFocused.current = event.target
+    },
   }
 }

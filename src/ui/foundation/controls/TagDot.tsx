@@ -1,5 +1,5 @@
-import { tagColor } from '../tagColor.ts'
 import { cn } from './cn.ts'
+import { tagColor } from './tagColor.ts'
 
 export function TagDot({ tag, className }: { tag: string; className?: string | undefined }) {
   return (

@@ -1,6 +1,6 @@
 import { Folder, Variable } from 'lucide-react'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
-import { getBlockTypeIcon, getPromptKindIcon } from '../../library/itemIcons.ts'
+import { getBlockTypeIcon, getPromptKindIcon } from '../../library/entries/itemIcons.ts'
 import type { SearchHit } from './searchHits.ts'
 
 export function HitIcon({ hit }: { hit: SearchHit }) {

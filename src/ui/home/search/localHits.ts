@@ -3,18 +3,23 @@
 
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
-import { cachedPer } from '../../library/cachedPer.ts'
-import { type ArtifactEntry, blockToEntry, entryKey, promptToEntry } from '../../library/entries.ts'
-import { kindLabel } from '../../library/entryLabels.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
+import {
+  type ArtifactEntry,
+  blockToEntry,
+  entryKey,
+  promptToEntry,
+} from '../../library/entries/entries.ts'
+import { kindLabel } from '../../library/entries/entryLabels.ts'
 import {
   matchesQuery,
   matchesSearch,
   prepareSearchText,
   type SearchSources,
-} from '../../library/entrySearch.ts'
-import { folderPathLabel } from '../../library/folderTree.ts'
-import { collectTags, tagUsage } from '../../library/tags.ts'
-import { workThroughWhenIdle } from '../../library/workThroughWhenIdle.ts'
+} from '../../library/entries/entrySearch.ts'
+import { folderPathLabel } from '../../library/entries/folderTree.ts'
+import { collectTags, tagUsage } from '../../library/entries/tags.ts'
 import type { MatchField, SearchHit } from './searchHits.ts'
 
 /** The most that a group of results lists. */
@@ -96,7 +101,7 @@ export function findFolders(query: string, { folders }: SearchLists): SearchHit[
 }
 
 /** Where the text was found; "details" for what has no word of its own, such as a date. */
-export function localMatchFields(
+function localMatchFields(
   entry: ArtifactEntry,
   query: string,
   { folders, features }: Pick<SearchLists, 'folders' | 'features'>,

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { SearchResult } from '../../../shared/answers.ts'
 import type { Folder } from '../../../shared/items.ts'
 import { DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
-import { testBlock, testPrompt } from '../../library/testItems.ts'
+import { testBlock, testPrompt } from '../../library/entries/testItems.ts'
 import { buildSearchGroups } from './searchGroups.ts'
 import { hitBadge, hitDetail, hitTitle } from './searchHits.ts'
 

@@ -44,7 +44,7 @@ export function buildSearchGroups(
 }
 
 /** What was found by its name comes first, then all goes by title. */
-export function rank(hits: readonly SearchHit[]): SearchHit[] {
+function rank(hits: readonly SearchHit[]): SearchHit[] {
   const isNamed = (hit: SearchHit) => 'matches' in hit && hit.matches.includes('name')
   return hits.toSorted(
     (a, b) => Number(isNamed(b)) - Number(isNamed(a)) || compareTitles(hitTitle(a), hitTitle(b)),

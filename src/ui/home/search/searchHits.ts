@@ -5,9 +5,10 @@ import {
   type FeatureSwitches,
   isFeatureOn,
 } from '../../../shared/settings/features.ts'
-import { canOpenItem, type ItemKind } from '../../foundation/screens.ts'
-import type { SearchTarget } from '../../foundation/useNavigation.tsx'
-import { kindIdOf, PROMPT_KIND_BADGE_LABELS } from '../../library/promptKinds.ts'
+import { counted } from '../../foundation/counted.ts'
+import { canOpenItem, type ItemKind } from '../../foundation/state/screens.ts'
+import type { SearchTarget } from '../../foundation/state/useNavigation.tsx'
+import { kindIdOf, PROMPT_KIND_BADGE_LABELS } from '../../library/entries/promptKinds.ts'
 
 /** In the order in which they are shown. */
 export const GROUPS = [
@@ -102,8 +103,10 @@ export function hitTitle(hit: SearchHit): string {
 export function hitDetail(hit: SearchHit): string {
   if (hit.kind === 'folder') return hit.location
   if (hit.kind === 'tag') {
-    const counts = [countOf(hit.blocks, 'block'), countOf(hit.prompts, 'prompt')]
-    return counts.filter(Boolean).join(' · ')
+    return Object.entries({ block: hit.blocks, prompt: hit.prompts })
+      .filter(([, count]) => count > 0)
+      .map(([noun, count]) => counted(count, noun))
+      .join(' · ')
   }
   if (hit.matches.length === 0) return ''
   return `Found in ${hit.matches.map((field) => MATCH_LABELS[field]).join(' · ')}`
@@ -134,9 +137,4 @@ export function hitTarget(hit: SearchHit): SearchTarget {
     case 'folder':
       return { kind: 'folder', id: hit.folder.id }
   }
-}
-
-function countOf(count: number, noun: string): string {
-  if (count === 0) return ''
-  return `${count} ${noun}${count === 1 ? '' : 's'}`
 }

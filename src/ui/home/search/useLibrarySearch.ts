@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { SearchResult } from '../../../shared/answers.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { canOpenItem } from '../../foundation/screens.ts'
-import { useFeature } from '../../foundation/useSettings.tsx'
+import { canOpenItem } from '../../foundation/state/screens.ts'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
 
 const DEBOUNCE_MS = 200

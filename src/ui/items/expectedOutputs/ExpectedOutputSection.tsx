@@ -1,7 +1,7 @@
 import type { EntityType } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
-import { useFeature } from '../../foundation/useSettings.tsx'
 import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
 import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
 import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'

@@ -1,6 +1,6 @@
 import type { ExpectedOutput } from '../../../shared/items.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
-import { runBulk } from '../../library/runBulk.ts'
+import { runBulk } from '../../foundation/runBulk.ts'
 
 /** One result as its dock shows it. */
 export interface ExpectedOutputDisplayEntry

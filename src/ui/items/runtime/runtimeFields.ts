@@ -16,7 +16,7 @@ interface RuntimeField {
 }
 
 /** By variable name. */
-export type RuntimeFields = ReadonlyMap<string, RuntimeField>
+type RuntimeFields = ReadonlyMap<string, RuntimeField>
 
 export interface RuntimeHistoryEntry {
   name: string

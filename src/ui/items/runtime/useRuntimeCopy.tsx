@@ -9,7 +9,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
-import { useLastShown } from '../../library/useLastShown.ts'
+import { useLastShown } from '../../foundation/useLastShown.ts'
 import { type RuntimeFormResult, RuntimeValuesForm } from './RuntimeValuesForm.tsx'
 
 interface PendingRuntimeCopy extends ResolvedText {

@@ -9,7 +9,7 @@ import type {
   RowAction,
   TileGroup,
 } from '../contracts.ts'
-import { type ArtifactEntry, entryKey } from '../entries.ts'
+import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
 import { Pagination } from '../Pagination.tsx'
 import { ArtifactTable } from './ArtifactTable.tsx'
 import { EntryItem } from './EntryItem.tsx'

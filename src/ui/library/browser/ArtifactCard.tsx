@@ -4,18 +4,18 @@ import { Badge } from '../../foundation/controls/Badge.tsx'
 import { Card, CardTitle } from '../../foundation/controls/Card.tsx'
 import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
+import { isForControl } from '../../foundation/controls/isForControl.ts'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
-import { isForControl } from '../../foundation/isForControl.ts'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import { useFeature } from '../../foundation/useSettings.tsx'
-import type { ArtifactEntry } from '../entries.ts'
-import { entryTooltipText, libraryLabel } from '../entryLabels.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { entryTooltipText, libraryLabel } from '../entries/entryLabels.ts'
+import { getEntryIcon } from '../entries/itemIcons.ts'
+import { useMarkEntry } from '../entries/useMarkEntry.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
 import { PromptKindBadge } from '../ItemBadges.tsx'
-import { getEntryIcon } from '../itemIcons.ts'
 import { LibraryBadge } from '../LibraryBadge.tsx'
 import { StarRating } from '../StarRating.tsx'
-import { useMarkEntry } from '../useMarkEntry.ts'
 import type { EntryViewProps } from './ArtifactRow.tsx'
 import { LocationLink } from './LocationLink.tsx'
 import { QUIET, QUIET_BUTTONS, QUIET_CHECKBOX, UNTIL_CHECKBOX } from './quiet.ts'
@@ -108,26 +108,28 @@ interface EntryMarksProps {
   showTags: boolean
 }
 
-/** The stars and the tags; without a rating, the tags come first. */
+/** The stars and the tags; of many tags, the first lines. The tile's tooltip has them all. */
 function EntryMarks({ entry, showRating, showTags }: EntryMarksProps) {
   const { setRating } = useMarkEntry()
   const tags = showTags ? entry.tags : []
   if (!showRating && tags.length === 0) return null
   return (
-    <div className="flex min-h-4 flex-wrap items-center gap-x-3 gap-y-1 text-caption">
+    <div className="flex gap-3 text-caption">
       {showRating && (
         <StarRating
           value={entry.rating}
           onChange={(rating) => setRating(entry, rating)}
-          className={entry.rating === null ? cn('order-last', QUIET) : undefined}
+          className="mt-px shrink-0"
         />
       )}
-      {tags.map((tag) => (
-        <span key={tag} className="flex min-w-0 items-center gap-1">
-          <TagDot tag={tag} />
-          <span className="truncate">{tag}</span>
-        </span>
-      ))}
+      <p className="line-clamp-2">
+        {tags.map((tag) => (
+          <span key={tag} className="mr-3 inline-block max-w-full truncate align-top">
+            <TagDot tag={tag} className="mr-1" />
+            {tag}
+          </span>
+        ))}
+      </p>
     </div>
   )
 }

@@ -5,7 +5,7 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
-import { LineRun } from '../LineRun.tsx'
+import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { CHECK_ROW_HEIGHT, CheckRow } from './CheckRow.tsx'
 import { type ChosenValues, chooseListed, isChosen, toggleValue } from './columnFilterChoice.ts'
 import { filterValueLabel } from './columns.ts'
@@ -41,7 +41,7 @@ export function ColumnFilterDropdown({ open, onOpenChange, ...filter }: ColumnFi
           <Funnel aria-hidden className={cn('size-3.25', isSet && 'fill-current')} />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent align="start" className="p-1">
+      <PopoverContent aria-label="Filter" align="start" className="p-1">
         <FilterPanel {...filter} />
       </PopoverContent>
     </Popover>

@@ -23,7 +23,7 @@ export function ColumnVisibilityDropdown({
           <Columns3 aria-hidden />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent className="w-52 p-1">
+      <PopoverContent aria-label="Columns" className="w-52 p-1">
         <p className="px-2 py-1 text-caption font-medium text-text-3">Show columns</p>
         {columns.map((key) => (
           <CheckRow key={key} checked={shown.includes(key)} onToggle={() => onToggle(key)}>

@@ -1,6 +1,6 @@
 import { useRef } from 'react'
+import { useLinesInSight } from '../../foundation/longLists/useLinesInSight.ts'
 import type { LeadingItems } from '../contracts.ts'
-import { useLinesInSight } from '../useLinesInSight.ts'
 import { LIST_ROW_HEIGHT } from './ListRow.tsx'
 
 /** What stands before the entries of the table. */

@@ -1,7 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
-import { isForControl } from '../../foundation/isForControl.ts'
+import { isForControl } from '../../foundation/controls/isForControl.ts'
 import { QUIET, QUIET_CHECKBOX } from './quiet.ts'
 
 export const LIST_ROW_HEIGHT = 36

@@ -12,8 +12,8 @@ import {
   SelectValue,
 } from '../../foundation/controls/Select.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
-import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/screens.ts'
-import { useFeature } from '../../foundation/useSettings.tsx'
+import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/state/screens.ts'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { ColumnVisibilityDropdown } from './ColumnVisibilityDropdown.tsx'
 import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
 import type { ArtifactListState } from './useArtifactListState.ts'

@@ -1,7 +1,7 @@
 import { cn } from '../../foundation/controls/cn.ts'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import type { ArtifactEntry } from '../entries.ts'
-import { entryLocationLabel } from '../entryLabels.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { entryLocationLabel } from '../entries/entryLabels.ts'
 import { useLatestActs } from './latestActs.ts'
 
 interface LocationLinkProps {

@@ -1,6 +1,6 @@
 import { Button } from '../../foundation/controls/Button.tsx'
 import type { RowAction } from '../contracts.ts'
-import type { ArtifactEntry } from '../entries.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
 import { useLatestActs } from './latestActs.ts'
 
 interface RowActionsProps {

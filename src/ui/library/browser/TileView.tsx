@@ -1,10 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { useLinesInSight } from '../../foundation/longLists/useLinesInSight.ts'
 import type { LeadingItems, TileGroup } from '../contracts.ts'
-import type { ArtifactEntry } from '../entries.ts'
-import { useLinesInSight } from '../useLinesInSight.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
 import { indexes } from './LeadingRows.tsx'
 
-export const LEADING_TILE_HEIGHT = 44
+const LEADING_TILE_HEIGHT = 44
 const TILE_GAP = 10
 
 const GRID =

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { type ArtifactEntry, blockToEntry, promptToEntry } from '../entries.ts'
-import { testBlock, testPrompt } from '../testItems.ts'
+import { type ArtifactEntry, blockToEntry, promptToEntry } from '../entries/entries.ts'
+import { testBlock, testPrompt } from '../entries/testItems.ts'
 import { type ColumnKey, distinctColumnValues } from './columns.ts'
 import { offeredColumnValues } from './narrowEntries.ts'
 

@@ -1,9 +1,14 @@
 import type { Folder } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
-import { dateLabel } from '../dates.ts'
-import type { ArtifactEntry } from '../entries.ts'
-import { entryLocationLabel, kindLabel, libraryLabel, NO_CATEGORY_LABEL } from '../entryLabels.ts'
-import { compareCodeUnits, compareText } from '../textOrder.ts'
+import { dateLabel } from '../../foundation/dates.ts'
+import { compareCodeUnits, compareText } from '../../foundation/textOrder.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import {
+  entryLocationLabel,
+  kindLabel,
+  libraryLabel,
+  NO_CATEGORY_LABEL,
+} from '../entries/entryLabels.ts'
 
 /** Every column of the lists, in the order of the table. */
 export const ARTIFACT_COLUMNS = [

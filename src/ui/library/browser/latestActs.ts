@@ -1,7 +1,7 @@
 import { createContext, type RefObject, useLayoutEffect, useRef } from 'react'
-import { useRequired } from '../../foundation/useRequired.ts'
+import { useRequired } from '../../foundation/state/useRequired.ts'
 import type { MenuAction, RowAction } from '../contracts.ts'
-import type { ArtifactEntry } from '../entries.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
 
 /** What the person can do with the entries of a list. */
 interface EntryActs {

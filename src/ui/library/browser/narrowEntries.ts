@@ -1,8 +1,8 @@
 import type { Folder } from '../../../shared/items.ts'
 import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
-import type { AppFilters } from '../../foundation/appFilters.ts'
-import type { ArtifactEntry } from '../entries.ts'
-import { matchesFavoriteAndRating } from '../itemFilters.ts'
+import type { AppFilters } from '../../foundation/state/appFilters.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { matchesFavoriteAndRating } from '../entries/itemFilters.ts'
 import {
   type ColumnFilters,
   type ColumnKey,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { blockToEntry, promptToEntry } from '../entries.ts'
-import { testBlock, testPrompt } from '../testItems.ts'
+import { blockToEntry, promptToEntry } from '../entries/entries.ts'
+import { testBlock, testPrompt } from '../entries/testItems.ts'
 import type { ColumnKey } from './columns.ts'
 import { sortEntries } from './sortEntries.ts'
 

@@ -1,6 +1,6 @@
 import type { Folder } from '../../../shared/items.ts'
-import type { ArtifactEntry } from '../entries.ts'
-import { compareCodeUnits, compareText } from '../textOrder.ts'
+import { compareCodeUnits, compareText } from '../../foundation/textOrder.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
 import { type ColumnKey, columnDisplayValue } from './columns.ts'
 
 export type SortDirection = 'asc' | 'desc'

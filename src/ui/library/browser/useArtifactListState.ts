@@ -1,8 +1,9 @@
 import { useState } from 'react'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import { useAppFilters } from '../../foundation/useAppFilters.tsx'
-import type { ArtifactEntry } from '../entries.ts'
-import { useStoredChoice } from '../useStoredChoice.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { usePaging } from '../usePaging.ts'
 import {
   ARTIFACT_COLUMN_DEFAULT_WIDTHS,
   ARTIFACT_COLUMNS,
@@ -14,7 +15,6 @@ import { offeredColumnValues } from './narrowEntries.ts'
 import { useHiddenColumns } from './useHiddenColumns.ts'
 import { useListedEntries } from './useListedEntries.ts'
 import { type SortDefaults, useListSort } from './useListSort.ts'
-import { usePaging } from './usePaging.ts'
 import { useResizableColumns } from './useResizableColumns.ts'
 
 const LIST_VIEWS = ['tile', 'list'] as const

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { useLibraries } from '../../foundation/useLibraries.tsx'
-import { useSettings } from '../../foundation/useSettings.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { type ColumnKey, forcedHiddenColumns, forcedHiddenLibraryColumn } from './columns.ts'
 
 /** The columns that the person hides in every list, and those that there is no use for now. */

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react'
-import { useStoredChoice } from '../useStoredChoice.ts'
+import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
 import type { ColumnKey } from './columns.ts'
 import type { SortDirection } from './sortEntries.ts'
 

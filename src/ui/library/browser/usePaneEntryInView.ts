@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react'
-import { type ArtifactEntry, entryKey } from '../entries.ts'
-import { scrollIntoScroller } from '../scrolling.ts'
+import { scrollIntoScroller } from '../../foundation/longLists/scrolling.ts'
+import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
 import type { ArtifactListState } from './useArtifactListState.ts'
 
 /**

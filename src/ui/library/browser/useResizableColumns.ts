@@ -1,6 +1,6 @@
 import { type PointerEvent, useState } from 'react'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { readStoredText, writeStored } from '../storedChoices.ts'
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
 
 const MIN_COLUMN_WIDTH = 80
 

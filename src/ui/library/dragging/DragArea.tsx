@@ -11,10 +11,10 @@ import {
   useState,
 } from 'react'
 import type { Folder } from '../../../shared/items.ts'
+import { isForControl } from '../../foundation/controls/isForControl.ts'
 import { useOpenLayer } from '../../foundation/controls/layers.ts'
-import { isForControl } from '../../foundation/isForControl.ts'
-import type { ArtifactEntry } from '../entries.ts'
-import { getEntryIcon } from '../itemIcons.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { getEntryIcon } from '../entries/itemIcons.ts'
 import { type DropPlace, findDropTarget, placeOf } from './dropTarget.ts'
 import { scrollAtEdge } from './scrollAtEdge.ts'
 

@@ -1,4 +1,4 @@
-import { findScroller } from '../scrolling.ts'
+import { findScroller } from '../../foundation/longLists/scrolling.ts'
 
 const EDGE = 36
 const STEP = 10

@@ -1,7 +1,7 @@
 import type { Folder } from '../../../shared/items.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { useLastShown } from '../useLastShown.ts'
 import { FolderFormDialog } from './FolderFormDialog.tsx'
 import { type FolderContents, isEmptyFolder } from './folderRules.ts'
 import { MoveItemDialog } from './MoveItemDialog.tsx'

@@ -4,8 +4,8 @@ import { cn } from '../../foundation/controls/cn.ts'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { CHECK_MARK, CHECK_SLOT, MENU_ROW } from '../../foundation/controls/menuStyle.ts'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
-import { matchesSearch } from '../entrySearch.ts'
-import { LineRun } from '../LineRun.tsx'
+import { LineRun } from '../../foundation/longLists/LineRun.tsx'
+import { matchesSearch } from '../entries/entrySearch.ts'
 
 const ROW_HEIGHT = 28
 const ROWS_SHOWN = 9
@@ -16,7 +16,7 @@ const STEPS: Partial<Record<string, number>> = {
   PageUp: 1 - ROWS_SHOWN,
 }
 
-export interface FolderChoice {
+interface FolderChoice {
   id: string | null
   label: string
 }

@@ -2,9 +2,9 @@ import { ChevronDown } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
-import { cachedPer } from '../cachedPer.ts'
-import { folderPathLabel } from '../folderTree.ts'
-import { compareText } from '../textOrder.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { compareText } from '../../foundation/textOrder.ts'
+import { folderPathLabel } from '../entries/folderTree.ts'
 import { FolderChoices } from './FolderChoices.tsx'
 
 interface FolderSelectProps {
@@ -53,7 +53,11 @@ export function FolderSelect({
         <span className="truncate">{label}</span>
         <ChevronDown aria-hidden className="size-3.5 text-text-3" />
       </PopoverTrigger>
-      <PopoverContent align="start" className="w-(--radix-popover-trigger-width) p-1">
+      <PopoverContent
+        aria-label="Folders"
+        align="start"
+        className="w-(--radix-popover-trigger-width) p-1"
+      >
         <FolderChoices
           choices={choices}
           value={value}

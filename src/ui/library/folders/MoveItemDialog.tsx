@@ -18,7 +18,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '../../foundation/controls/Select.tsx'
-import { useAppData } from '../../foundation/useAppData.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderSelect } from './FolderSelect.tsx'
 import { useStayWhileRunning } from './useStayWhileRunning.ts'

@@ -1,7 +1,7 @@
 import { ArrowRight, Copy, Trash2 } from 'lucide-react'
 import type { Folder } from '../../../shared/items.ts'
 import type { BulkAction } from '../contracts.ts'
-import type { ArtifactEntry } from '../entries.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
 import type { FolderAction } from './runFolderAction.ts'
 
 /** What can be done with all that is selected in a list. */

@@ -1,8 +1,8 @@
 import type { Block, Folder, Prompt } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
-import { folderDescendantIds, resolveFolderPath } from '../folderTree.ts'
-import { runBulk } from '../runBulk.ts'
+import { runBulk } from '../../foundation/runBulk.ts'
+import { folderDescendantIds, resolveFolderPath } from '../entries/folderTree.ts'
 
 export interface FolderLists {
   folders: readonly Folder[]

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { blockToEntry, promptToEntry } from '../entries.ts'
-import { testBlock, testPrompt } from '../testItems.ts'
+import { blockToEntry, promptToEntry } from '../entries/entries.ts'
+import { testBlock, testPrompt } from '../entries/testItems.ts'
 import { canReparent, namesOfBlocksToTakeAlong } from './folderRules.ts'
 
 const folder = (id: string, parentId: string | null) => ({ id, name: id, parentId }) as Folder

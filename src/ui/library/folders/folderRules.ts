@@ -1,6 +1,10 @@
 import { type Block, type Folder, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
-import type { ArtifactEntry } from '../entries.ts'
-import { countFolderSubtree, folderAncestorIds, folderDescendantIds } from '../folderTree.ts'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import {
+  countFolderSubtree,
+  folderAncestorIds,
+  folderDescendantIds,
+} from '../entries/folderTree.ts'
 
 /** Whether a folder can go into another one, or with null to the top of its library. */
 export function canReparent(

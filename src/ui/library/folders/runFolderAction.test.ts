@@ -3,8 +3,8 @@ import { test } from 'node:test'
 import type { Folder } from '../../../shared/items.ts'
 import type { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
-import { blockToEntry, promptToEntry } from '../entries.ts'
-import { testBlock, testPrompt } from '../testItems.ts'
+import { blockToEntry, promptToEntry } from '../entries/entries.ts'
+import { testBlock, testPrompt } from '../entries/testItems.ts'
 import { runInLibrary, runIntoLibrary } from './runFolderAction.ts'
 
 type Client = Pick<typeof apiClient, 'blocks' | 'prompts' | 'folders' | 'libraries'>

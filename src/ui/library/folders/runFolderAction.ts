@@ -1,9 +1,9 @@
 import type { Folder } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
-import { type ArtifactEntry, entryKey } from '../entries.ts'
-import { runBulk } from '../runBulk.ts'
-import { folderSelectionKey } from '../selection.ts'
+import { runBulk } from '../../foundation/runBulk.ts'
+import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
+import { folderSelectionKey } from '../entries/selection.ts'
 import { copyFolderSubtree, type FolderLists } from './copyFolderSubtree.ts'
 import { canReparent } from './folderRules.ts'
 
@@ -20,7 +20,7 @@ export function folderActionLibraryId({ entries, folders }: FolderAction): strin
   return ids.size === 1 ? [...ids][0]! : null
 }
 
-export interface FolderActionOutcome {
+interface FolderActionOutcome {
   /** The selection keys of what is moved or copied. */
   done: ReadonlySet<string>
   /** Why the first of the others isn't; null when all is done. */

@@ -1,14 +1,14 @@
 import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import { useAppFilters } from '../../foundation/useAppFilters.tsx'
-import { folderAncestorIds } from '../folderTree.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { folderAncestorIds } from '../entries/folderTree.ts'
 import { copyFolderSubtree } from './copyFolderSubtree.ts'
 import { canReparent, type FolderContents, folderContents, isEmptyFolder } from './folderRules.ts'
 
 /** What the person is asked; `FolderActionDialogs` shows it. */
-export type FolderQuestion =
+type FolderQuestion =
   | { about: 'create'; parentId: string | null; libraryId: string | undefined }
   | { about: 'rename' | 'move' | 'copy'; folder: Folder }
   | { about: 'delete'; folder: Folder; contents: FolderContents }

@@ -7,12 +7,12 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
-import { canOpenItem } from '../../foundation/screens.ts'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import { useNavigation } from '../../foundation/useNavigation.tsx'
-import { folderPathLabel } from '../folderTree.ts'
-import { promptsReferencingBlock } from '../usedBy.ts'
-import { useLastShown } from '../useLastShown.ts'
+import { canOpenItem } from '../../foundation/state/screens.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import { useLastShown } from '../../foundation/useLastShown.ts'
+import { folderPathLabel } from '../entries/folderTree.ts'
+import { promptsReferencingBlock } from '../entries/usedBy.ts'
 
 interface BlockUsedByDialogProps {
   /** Null while the dialog is closed. */

@@ -1,6 +1,6 @@
 import { type ReactElement, useState } from 'react'
+import { useLastShown } from '../../foundation/useLastShown.ts'
 import type { RemoveRequest } from '../contracts.ts'
-import { useLastShown } from '../useLastShown.ts'
 import { RemoveDialog } from './RemoveDialog.tsx'
 
 interface DeleteOrArchiveDialog {

@@ -1,10 +1,10 @@
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import { useLibraries } from '../../foundation/useLibraries.tsx'
-import type { ArtifactEntry } from '../entries.ts'
-import { runBulk } from '../runBulk.ts'
-import { promptsReferencingBlock, setsUsingPrompts } from '../usedBy.ts'
+import { runBulk } from '../../foundation/runBulk.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { promptsReferencingBlock, setsUsingPrompts } from '../entries/usedBy.ts'
 import { useDeleteOrArchiveDialog } from './useDeleteOrArchiveDialog.tsx'
 
 /** Asks about blocks and prompts of a list, then archives or deletes them. */

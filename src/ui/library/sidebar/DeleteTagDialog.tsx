@@ -2,12 +2,13 @@ import { useState } from 'react'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
-import { useAppData } from '../../foundation/useAppData.tsx'
-import { useAppFilters } from '../../foundation/useAppFilters.tsx'
+import { counted } from '../../foundation/counted.ts'
+import { runBulk } from '../../foundation/runBulk.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { runBulk } from '../runBulk.ts'
-import { tagUsage } from '../tags.ts'
-import { useLastShown } from '../useLastShown.ts'
+import { tagUsage } from '../entries/tags.ts'
 
 interface DeleteTagDialogProps {
   /** Null while nothing is asked. */
@@ -58,12 +59,8 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
       busy={running}
       problem={problem}
     >
-      This will remove the tag from {count(usage.blocks + usage.prompts, 'item')} (
-      {count(usage.blocks, 'block')}, {count(usage.prompts, 'prompt')}). This can't be undone.
+      This will remove the tag from {counted(usage.blocks + usage.prompts, 'item')} (
+      {counted(usage.blocks, 'block')}, {counted(usage.prompts, 'prompt')}). This can't be undone.
     </QuestionDialog>
   )
-}
-
-function count(number: number, noun: string): string {
-  return `${number} ${noun}${number === 1 ? '' : 's'}`
 }

@@ -1,6 +1,6 @@
 import { Heart } from 'lucide-react'
 import { cn } from '../../foundation/controls/cn.ts'
-import { useAppFilters } from '../../foundation/useAppFilters.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { StarRating } from '../StarRating.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
 

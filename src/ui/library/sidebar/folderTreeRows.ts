@@ -1,7 +1,7 @@
 import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { cachedPer } from '../cachedPer.ts'
-import { compareText } from '../textOrder.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { compareText } from '../../foundation/textOrder.ts'
 
 /** What stands above the folders of one library; null for the plain row "Folders". */
 type TopRow = { shows: 'top'; library: LibraryOverviewEntry | null }

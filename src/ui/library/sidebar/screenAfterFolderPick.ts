@@ -1,4 +1,4 @@
-import type { ScreenId } from '../../foundation/screens.ts'
+import type { ScreenId } from '../../foundation/state/screens.ts'
 
 const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'explorer']
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { toggleKey } from '../selection.ts'
-import { readStoredText, writeStored } from '../storedChoices.ts'
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
+import { toggleKey } from '../entries/selection.ts'
 
 const STORAGE_KEY = 'sidebar-toggled-rows'
 

@@ -3,8 +3,8 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Card } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { whenLabel } from '../../foundation/dates.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { whenLabel } from '../../foundation/whenLabel.ts'
 import { useNotificationActions } from './useNotificationActions.ts'
 
 interface NotificationCardProps {

@@ -3,7 +3,7 @@ import { use, useEffect, useState } from 'react'
 import type { NotificationItem } from '../../../shared/answers.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { LayersWait } from '../../foundation/controls/layers.ts'
-import { useLibraries } from '../../foundation/useLibraries.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { readSeen, writeSeen } from './seenNotifications.ts'
 
 const TOAST_MS = 6000

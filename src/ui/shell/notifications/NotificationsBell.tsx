@@ -8,7 +8,7 @@ import {
   DialogTrigger,
 } from '../../foundation/controls/Dialog.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
-import { useLibraries } from '../../foundation/useLibraries.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { NotificationCard } from './NotificationCard.tsx'
 
 /** Counts what waits for the person, and opens the panel with all notifications. */

@@ -1,18 +1,17 @@
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
+
 // What has been shown as a toast isn't shown again after a restart.
 const STORAGE_KEY = 'notifications-seen'
 
 export function readSeen(): string[] {
   try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]')
+    const stored: unknown = JSON.parse(readStoredText(STORAGE_KEY) ?? '')
     return Array.isArray(stored) ? stored : []
   } catch {
-    return []
+    return [] // nothing yet, or no JSON
   }
 }
 
-/** Where it can't be stored, a notification may show a second time. */
 export function writeSeen(ids: string[]) {
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(ids))
-  } catch {}
+  writeStored(STORAGE_KEY, JSON.stringify(ids))
 }

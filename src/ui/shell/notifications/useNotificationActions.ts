@@ -1,8 +1,8 @@
 import type { NotificationAction, NotificationItem } from '../../../shared/answers.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { canOpenItem } from '../../foundation/screens.ts'
-import { useLibraries } from '../../foundation/useLibraries.tsx'
-import { useNavigation } from '../../foundation/useNavigation.tsx'
+import { canOpenItem } from '../../foundation/state/screens.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 
 /** Does what a button of a notification says; "close" when the panel has done its work with it. */
 type CarryOut = () => Promise<'close' | undefined>

@@ -1,22 +1,15 @@
 import { type EmailServiceId, isEmailServiceId } from '../../../shared/supportMail.ts'
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
 
 // Remembered on this computer only: another one may have no such mail program.
 const STORAGE_KEY = 'brindlewick.supportEmailService'
 
 /** Which service the person writes their mail with; null when they haven't said. */
 export function readEmailService(): EmailServiceId | null {
-  try {
-    const stored = localStorage.getItem(STORAGE_KEY)
-    return isEmailServiceId(stored) ? stored : null
-  } catch {
-    return null
-  }
+  const stored = readStoredText(STORAGE_KEY)
+  return isEmailServiceId(stored) ? stored : null
 }
 
-/** Where it can't be stored, the person is asked again. */
 export function writeEmailService(service: EmailServiceId | null) {
-  try {
-    if (service) localStorage.setItem(STORAGE_KEY, service)
-    else localStorage.removeItem(STORAGE_KEY)
-  } catch {}
+  writeStored(STORAGE_KEY, service)
 }

@@ -1,0 +1,89 @@
+import type { ReactNode } from 'react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
+import { SearchInput } from '../foundation/controls/SearchInput.tsx'
+import { FOCUS_SEARCH_INPUT_ID } from '../foundation/state/screens.ts'
+import type { Notice } from './archiveTexts.ts'
+
+interface TabFrameProps {
+  filter: string
+  onFilterChange: (filter: string) => void
+  placeholder: string
+  /** Deletes all that the tab holds. */
+  emptyButton?: { label: string; disabled: boolean; onClick: () => void } | undefined
+  /** Stands under the search field. */
+  line?: string
+  notice: Notice | null
+  /** The bulk bar while something is selected. */
+  bulkBar: ReactNode
+  /** The table, or what stands in its place. */
+  children: ReactNode
+}
+
+/** What both tabs of the archive have around their table. */
+export function TabFrame({
+  filter,
+  onFilterChange,
+  placeholder,
+  emptyButton,
+  line,
+  notice,
+  bulkBar,
+  children,
+}: TabFrameProps) {
+  return (
+    <div data-selecting={bulkBar ? true : undefined} className="flex min-h-0 flex-1 flex-col">
+      <div className="flex flex-col gap-2 px-5 pt-3 pb-2">
+        <div className="flex items-center justify-between gap-2">
+          <SearchInput
+            id={FOCUS_SEARCH_INPUT_ID}
+            placeholder={placeholder}
+            aria-label="Search"
+            value={filter}
+            onChange={onFilterChange}
+            containerClassName="w-65"
+            className="h-8"
+          />
+          {emptyButton && (
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={emptyButton.disabled}
+              onClick={emptyButton.onClick}
+            >
+              {emptyButton.label}
+            </Button>
+          )}
+        </div>
+        {line && <p className="text-text-3">{line}</p>}
+        {notice && <NoticeMessage notice={notice} />}
+      </div>
+      <div className="relative min-h-0 flex-1">
+        {bulkBar && (
+          <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex flex-col items-center gap-1.5 *:pointer-events-auto">
+            {bulkBar}
+          </div>
+        )}
+        {/* The last row stays reachable above the bar. */}
+        <div className="h-full overflow-auto pb-4 in-data-selecting:pb-26">{children}</div>
+      </div>
+    </div>
+  )
+}
+
+export function NoticeMessage({ notice: { tone, text } }: { notice: Notice }) {
+  return <Message kind={tone === 'error' ? 'problem' : 'info'}>{text}</Message>
+}
+
+export function Loading() {
+  return <p className="px-5 pt-3 text-text-3">Loading…</p>
+}
+
+/** Stands in place of a table that the search has emptied. */
+export function NothingFound({ children }: { children: ReactNode }) {
+  return (
+    <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center wrap-anywhere text-text-3">
+      {children}
+    </p>
+  )
+}

@@ -1,0 +1,23 @@
+import { Toolbar as Primitive } from 'radix-ui'
+import type { ComponentProps } from 'react'
+import { cn } from './cn.ts'
+import { IconButton } from './IconButton.tsx'
+
+/** Buttons that are one stop for the Tab key; the arrow keys go from one to the next. */
+export function Toolbar({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
+  return (
+    <Primitive.Root className={cn('flex flex-wrap items-center gap-0.5', className)} {...props} />
+  )
+}
+
+export function ToolbarButton(props: ComponentProps<typeof IconButton>) {
+  return (
+    <Primitive.Button asChild disabled={props.disabled}>
+      <IconButton size="icon-row" {...props} />
+    </Primitive.Button>
+  )
+}
+
+export function ToolbarSeparator() {
+  return <Primitive.Separator className="mx-1 h-4 w-px bg-line" />
+}

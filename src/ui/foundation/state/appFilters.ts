@@ -1,0 +1,66 @@
+import type { Folder, Library } from '../../../shared/items.ts'
+import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
+
+/** What the sidebar limits the lists of every screen to. */
+export interface AppFilters {
+  activeFolderId: string | null
+  activeLibraryId: string | null
+  activeTags: ReadonlySet<string>
+  favoriteOnly: boolean
+  /** 1 to 5. */
+  minRating: number | null
+  /** Only items with variables that nothing defines. */
+  unresolvedOnly: boolean
+}
+
+export const NO_FILTERS: Readonly<AppFilters> = {
+  activeFolderId: null,
+  activeLibraryId: null,
+  activeTags: new Set(),
+  favoriteOnly: false,
+  minRating: null,
+  unresolvedOnly: false,
+}
+
+/** A folder of another library takes the library filter along, or nothing would be left to see. */
+export function withFolder(
+  filters: AppFilters,
+  folderId: string | null,
+  folders: readonly Folder[],
+): AppFilters {
+  const folder = folders.find(({ id }) => id === folderId)
+  const followed = filters.activeLibraryId && folder ? folder.libraryId : filters.activeLibraryId
+  return { ...filters, activeFolderId: folderId, activeLibraryId: followed }
+}
+
+/** A click makes a tag the only one, or clears it; with Ctrl or Command it adds or removes it. */
+export function clickTag(
+  active: ReadonlySet<string>,
+  tag: string,
+  compound: boolean,
+): ReadonlySet<string> {
+  if (compound) return active.symmetricDifference(new Set([tag]))
+  const isOnlyOne = active.size === 1 && active.has(tag)
+  return new Set(isOnlyOne ? [] : [tag])
+}
+
+/** Drops what the person can no longer see or clear; the very same filters when that is nothing. */
+export function dropHiddenFilters(
+  filters: AppFilters,
+  features: FeatureSwitches,
+  libraries: readonly Library[],
+): AppFilters {
+  const { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly } = filters
+  const dropped: Partial<AppFilters> = {}
+  if (activeTags.size > 0 && !isFeatureOn(features, 'tags')) dropped.activeTags = new Set()
+  if ((favoriteOnly || minRating) && !isFeatureOn(features, 'favoritesRatings')) {
+    dropped.favoriteOnly = false
+    dropped.minRating = null
+  }
+  if (unresolvedOnly && !isFeatureOn(features, 'variables')) dropped.unresolvedOnly = false
+  // An empty list hasn't been read yet.
+  const isLibraryGone =
+    activeLibraryId && libraries.length > 0 && !libraries.some(({ id }) => id === activeLibraryId)
+  if (isLibraryGone) dropped.activeLibraryId = null
+  return Object.keys(dropped).length > 0 ? { ...filters, ...dropped } : filters
+}

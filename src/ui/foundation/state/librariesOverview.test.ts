@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { LibraryOverviewEntry, SyncStatus } from '../../../shared/answers.ts'
+import type { Library } from '../../../shared/items.ts'
+import { changeNumbers, describeLibraries, haveLibrariesChanged } from './librariesOverview.ts'
+
+function entry(library: Partial<Library>, sync?: Partial<SyncStatus>, changes = 0) {
+  return { library, sync: sync ?? null, changes, primaryOwnerName: null } as LibraryOverviewEntry
+}
+
+const entries = [
+  entry({ id: 'local', name: 'Mine', kind: 'personal', role: 'owner' }),
+  entry({ id: 'bikes', name: 'Harbour Bikes', kind: 'team', role: 'editor' }, { member: true }),
+  entry({ id: 'read', name: 'To read', kind: 'team', role: 'reader' }, { member: true }),
+  entry({ id: 'asked', name: 'Not in yet', kind: 'team', role: 'editor' }, { member: false }),
+]
+
+test('items may only move where this computer may write', () => {
+  const { moveTargets } = describeLibraries(entries)
+  assert.deepEqual(
+    moveTargets.map(({ id }) => id),
+    ['local', 'bikes'],
+  )
+})
+
+test('a question names the team whose items it is about', () => {
+  const { teamLibraryNameFor } = describeLibraries(entries)
+  assert.equal(teamLibraryNameFor(['local']), null)
+  assert.equal(teamLibraryNameFor(['bikes', 'local', 'bikes']), 'Harbour Bikes')
+  assert.equal(teamLibraryNameFor(['bikes', 'read']), 'their team libraries')
+})
+
+test('a library that isn’t listed has a name all the same', () => {
+  const { libraryName } = describeLibraries([])
+  assert.equal(libraryName('local'), 'Personal')
+  assert.equal(libraryName('gone'), 'Library')
+})
+
+test('changes are told by a library’s number, and by libraries that come or go', () => {
+  const numbers = (...numbered: [string, number][]) =>
+    changeNumbers(numbered.map(([id, changes]) => entry({ id }, undefined, changes)))
+  const before = numbers(['local', 41], ['bikes', 0])
+  assert.equal(haveLibrariesChanged(before, numbers(['bikes', 0], ['local', 41])), false)
+  assert.equal(haveLibrariesChanged(before, numbers(['local', 42], ['bikes', 0])), true)
+  assert.equal(haveLibrariesChanged(before, numbers(['local', 41])), true)
+  assert.equal(haveLibrariesChanged(before, numbers(['local', 41], ['new', 0])), true)
+})

@@ -1,0 +1,39 @@
+import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
+import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+
+/** What the screens ask about the libraries on this computer. */
+export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
+  const libraries = entries.map(({ library }) => library)
+  const getLibrary = (id: string): Library | undefined => libraries.find((it) => it.id === id)
+
+  return {
+    libraries,
+    getLibrary,
+    hasTeamLibraries: libraries.some(({ kind }) => kind === 'team'),
+    /** The libraries that items may be moved into. */
+    moveTargets: entries
+      .filter(({ library, sync }) => library.role !== 'reader' && sync?.member !== false)
+      .map(({ library: { id, name } }) => ({ id, name })),
+
+    libraryName(id: string): string {
+      return getLibrary(id)?.name ?? (id === PERSONAL_LIBRARY_ID ? 'Personal' : 'Library')
+    },
+
+    /** Names the team whose items a question is about; null when they are nobody else's. */
+    teamLibraryNameFor(libraryIds: readonly string[]): string | null {
+      const teams = libraries.filter(({ id, kind }) => kind === 'team' && libraryIds.includes(id))
+      return teams.length > 1 ? 'their team libraries' : (teams[0]?.name ?? null)
+    },
+  }
+}
+
+export type ChangeNumbers = ReadonlyMap<string, number>
+
+export function changeNumbers(entries: readonly LibraryOverviewEntry[]): ChangeNumbers {
+  return new Map(entries.map(({ library, changes }) => [library.id, changes]))
+}
+
+/** Whether something arrived from another computer, or a library came or went. */
+export function haveLibrariesChanged(before: ChangeNumbers, now: ChangeNumbers): boolean {
+  return before.size !== now.size || [...now].some(([id, changes]) => before.get(id) !== changes)
+}

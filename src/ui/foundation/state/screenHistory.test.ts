@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { allFeatures } from '../../../shared/settings/features.ts'
+import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
+
+test('going back retraces the screens, and the one that is left is forgotten', () => {
+  const blocks = placeAfter(FIRST_PLACE, 'blocks')
+  const archive = placeAfter(blocks, 'archive', { search: 'tone' })
+  assert.deepEqual(archive.history, ['home', 'blocks'])
+
+  assert.deepEqual(placeBefore(archive), blocks)
+  assert.deepEqual(placeBefore(placeBefore(archive)), FIRST_PLACE)
+  assert.equal(placeBefore(FIRST_PLACE), FIRST_PLACE)
+})
+
+test('a request for the current screen adds no history, and counts as new each time', () => {
+  const first = placeAfter(FIRST_PLACE, 'blocks', { id: 'a', mode: 'preview' })
+  const second = placeAfter(first, 'blocks', { id: 'a', mode: 'preview' })
+  assert.deepEqual(second, first)
+  assert.notEqual(second.request, first.request)
+})
+
+test('a screen whose feature goes off is left, and nobody comes back to it', () => {
+  const features = { ...allFeatures(true), home: false }
+  const archive = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'archive')
+  assert.equal(dropHiddenScreens(archive, features), archive)
+
+  const home = placeAfter(placeAfter(archive, 'home'), 'explorer')
+  const back = dropHiddenScreens(placeBefore(home), features)
+  assert.deepEqual(back, { screen: 'blocks', history: ['blocks', 'archive'], request: undefined })
+})

@@ -1,0 +1,38 @@
+import type { FeatureSwitches } from '../../../shared/settings/features.ts'
+import { isScreenVisible, type ScreenId, type ScreenRequests } from './screens.ts'
+
+/** Where the person is, where they came from, and what the current screen was opened for. */
+interface ScreenPlace {
+  screen: ScreenId
+  /** The screens to go back to, the most recent last. */
+  history: readonly ScreenId[]
+  request: ScreenRequests[ScreenId]
+}
+
+export const FIRST_PLACE: ScreenPlace = { screen: 'home', history: [], request: undefined }
+
+/** Asking for the current screen only hands it the new request. */
+export function placeAfter(
+  { screen, history }: ScreenPlace,
+  next: ScreenId,
+  request?: ScreenRequests[ScreenId],
+): ScreenPlace {
+  return { screen: next, history: next === screen ? history : [...history, screen], request }
+}
+
+/** There is no way forward again: the screen that is left doesn't join the history. */
+export function placeBefore(place: ScreenPlace): ScreenPlace {
+  const previous = place.history.at(-1)
+  if (!previous) return place
+  return { screen: previous, history: place.history.slice(0, -1), request: undefined }
+}
+
+/** Leaves a screen whose feature was switched off; the very same place when there is none. */
+export function dropHiddenScreens(place: ScreenPlace, features: FeatureSwitches): ScreenPlace {
+  if (isScreenVisible(place.screen, features)) return place
+  return {
+    screen: isScreenVisible('home', features) ? 'home' : 'blocks',
+    history: place.history.filter((screen) => isScreenVisible(screen, features)),
+    request: undefined,
+  }
+}

@@ -1,0 +1,149 @@
+import {
+  createContext,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import type { AppConfigPatch } from '../../../shared/schemas/settings.ts'
+import type { AppConfig } from '../../../shared/settings/defaults.ts'
+import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
+import { apiClient } from '../api/apiClient.ts'
+import { createLibraryLists, EMPTY_LISTS, type LibraryLists, type Reloads } from './libraryLists.ts'
+import { useRequired } from './useRequired.ts'
+import { useFeature, useSettings } from './useSettings.tsx'
+import { useSettingsSynced, useWindowFocus } from './windowEvents.ts'
+
+const EMPTY_CONFIG: AppConfig = { blockTypes: [], promptTypes: [] }
+const EMPTY_UNRESOLVED: UnresolvedVariables = { blocks: {}, prompts: {} }
+/** A burst of changes costs one look at the unresolved variables. */
+const UNRESOLVED_DELAY_MS = 150
+
+interface AppData extends LibraryLists, Reloads {
+  /** The variables that an item uses and nothing defines, by item id. */
+  unresolved: UnresolvedVariables
+  config: AppConfig
+  updateConfig(patch: AppConfigPatch): Promise<void>
+  /** Empty until it is known. */
+  appVersion: string
+  loading: boolean
+  /** Why the library couldn't be loaded; empty when it could. */
+  loadError: string
+  retryBootstrap(): void
+}
+
+const AppDataContext = createContext<AppData | null>(null)
+
+export function useAppData(): AppData {
+  return useRequired(AppDataContext, 'useAppData', 'AppDataProvider')
+}
+
+/** The library's lists for every screen, loaded at the start and kept up to date. */
+export function AppDataProvider({ children }: { children: ReactNode }) {
+  const { settings } = useSettings()
+  const [lists, setLists] = useState(EMPTY_LISTS)
+  const [config, setConfig] = useState(EMPTY_CONFIG)
+  const [appVersion, setAppVersion] = useState('')
+  const [load, setLoad] = useState({ round: 0, loading: true, loadError: '' })
+
+  const features = useRef(settings.features)
+  useLayoutEffect(() => {
+    features.current = settings.features
+  })
+  const [{ reset, ...reloads }] = useState(() =>
+    createLibraryLists({
+      onChange: (change) => setLists((held) => ({ ...held, ...change })),
+      features: () => features.current,
+    }),
+  )
+
+  const reloadAll = () =>
+    Promise.all([
+      reloads.reloadBlocks(),
+      reloads.reloadPrompts(),
+      reloads.reloadFolders(),
+      reloads.reloadVariables(),
+    ])
+
+  const { round, loading, loadError } = load
+  const bootstrap = useEffectEvent(async (signal: AbortSignal) => {
+    reset()
+    let loadError = ''
+    try {
+      const answers = [apiClient.config.get(), apiClient.health.get(), reloadAll()] as const
+      const [config, { version }] = await Promise.all(answers)
+      if (signal.aborted) return
+      setConfig(config)
+      setAppVersion(version)
+    } catch (error) {
+      if (signal.aborted) return
+      console.error('[Brindlewick] Bootstrap failed:', error)
+      loadError = (error instanceof Error && error.message) || 'Could not load workspace data.'
+    }
+    setLoad({ round, loading: false, loadError })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once at the start, and for each retry
+  useEffect(() => {
+    const stop = new AbortController()
+    bootstrap(stop.signal)
+    return () => stop.abort()
+  }, [round])
+
+  // A refresh that fails leaves what is shown; the next one catches up.
+  useWindowFocus(() => reloadAll().catch(() => {}))
+  useSettingsSynced(() => apiClient.config.get().then(setConfig, () => {}))
+
+  const keepsVersions = useFeature('versionHistory')
+  const catchUp = useEffectEvent(() => {
+    if (!loading) reloads.reloadVersionCounts().catch(() => {})
+  })
+  useEffect(() => {
+    if (keepsVersions) catchUp()
+  }, [keepsVersions])
+
+  const unresolved = useUnresolvedVariables(lists, useFeature('variables') && !loading)
+
+  return (
+    <AppDataContext
+      value={{
+        ...lists,
+        ...reloads,
+        unresolved,
+        config,
+        async updateConfig(patch) {
+          setConfig(await apiClient.config.update(patch))
+        },
+        appVersion,
+        loading,
+        loadError,
+        retryBootstrap: () => setLoad({ round: round + 1, loading: true, loadError: '' }),
+      }}
+    >
+      {children}
+    </AppDataContext>
+  )
+}
+
+/** Asked for again after each change of the lists; without an answer, the last one stays. */
+function useUnresolvedVariables({ blocks, prompts, variables }: LibraryLists, isOn: boolean) {
+  const [unresolved, setUnresolved] = useState(EMPTY_UNRESOLVED)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the answer depends on these lists
+  useEffect(() => {
+    if (!isOn) return
+    let isCurrent = true
+    const timer = setTimeout(() => {
+      apiClient.variables.getUnresolved().then(
+        (answer) => isCurrent && setUnresolved(answer),
+        () => {},
+      )
+    }, UNRESOLVED_DELAY_MS)
+    return () => {
+      isCurrent = false
+      clearTimeout(timer)
+    }
+  }, [blocks, prompts, variables, isOn])
+  return unresolved
+}

@@ -1,0 +1,64 @@
+import { createContext, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import { apiClient } from '../api/apiClient.ts'
+import { useRequired } from './useRequired.ts'
+import { useSettings } from './useSettings.tsx'
+
+const ACTIVITY = ['pointerdown', 'keydown', 'wheel', 'touchstart'] as const
+
+interface AppLock {
+  isLocked: boolean
+  /** Gives whether the password was right. */
+  attemptUnlock(password: string): Promise<boolean>
+  /** Locks at once, when the person has turned the lock on. */
+  lock(): void
+}
+
+const AppLockContext = createContext<AppLock | null>(null)
+
+export function useAppLock(): AppLock {
+  return useRequired(AppLockContext, 'useAppLock', 'AppLockProvider')
+}
+
+export function AppLockProvider({ children }: { children: ReactNode }) {
+  const { settings, loading } = useSettings()
+  const { appLockEnabled, autoLockMinutes } = settings
+  const [unlocked, setUnlocked] = useState(false)
+  // Who turns the lock on is at work, and stays in.
+  if (!loading && !appLockEnabled && !unlocked) setUnlocked(true)
+
+  const isLocked = appLockEnabled && !unlocked
+  const lock = () => setUnlocked(!appLockEnabled)
+  useIdleTimer(appLockEnabled && !isLocked ? autoLockMinutes : null, lock)
+
+  async function attemptUnlock(password: string) {
+    const { valid } = await apiClient.appLock.verify(password)
+    if (valid) setUnlocked(true)
+    return valid
+  }
+
+  return <AppLockContext value={{ isLocked, attemptUnlock, lock }}>{children}</AppLockContext>
+}
+
+/** Calls back after so many minutes without a key, click, wheel or touch; never for 0 or null. */
+function useIdleTimer(minutes: number | null, onIdle: () => void) {
+  const answerIdle = useEffectEvent(onIdle)
+  useEffect(() => {
+    if (!minutes) return
+    let lastActivity = Date.now()
+    // By the clock, since a timer stands still while the computer sleeps.
+    const isIdle = () => Date.now() - lastActivity >= minutes * 60_000
+    function noteActivity() {
+      if (!isIdle()) lastActivity = Date.now()
+    }
+    const timer = setInterval(() => isIdle() && answerIdle(), 1000)
+    for (const event of ACTIVITY) {
+      window.addEventListener(event, noteActivity, { passive: true, capture: true })
+    }
+    return () => {
+      clearInterval(timer)
+      for (const event of ACTIVITY) {
+        window.removeEventListener(event, noteActivity, { capture: true })
+      }
+    }
+  }, [minutes])
+}

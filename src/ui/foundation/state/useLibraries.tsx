@@ -1,0 +1,127 @@
+import {
+  createContext,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import type {
+  AuthorDirectory,
+  LibraryOverviewEntry,
+  NotificationItem,
+} from '../../../shared/answers.ts'
+import type { IdentityStatus, Profile } from '../../../shared/items.ts'
+import { apiClient } from '../api/apiClient.ts'
+import {
+  type ChangeNumbers,
+  changeNumbers,
+  describeLibraries,
+  haveLibrariesChanged,
+} from './librariesOverview.ts'
+import { useAppData } from './useAppData.tsx'
+import { useRequired } from './useRequired.ts'
+import { useWindowFocus } from './windowEvents.ts'
+
+const SYNC_POLL_MS = 3000
+const IDLE_POLL_MS = 30_000
+
+const EMPTY_AUTHORS: AuthorDirectory = {
+  thisDevice: { deviceId: '', name: '', pc: '', verified: false, thisDevice: true },
+  libraries: {},
+  resets: [],
+}
+
+interface Overview {
+  entries: LibraryOverviewEntry[]
+  authors: AuthorDirectory
+  identity: IdentityStatus | null
+  profile: Profile | null
+  notifications: NotificationItem[]
+}
+
+interface LibrariesHolder extends Overview, ReturnType<typeof describeLibraries> {
+  refresh(): Promise<void>
+}
+
+const LibrariesContext = createContext<LibrariesHolder | null>(null)
+
+export function useLibraries(): LibrariesHolder {
+  return useRequired(LibrariesContext, 'useLibraries', 'LibrariesProvider')
+}
+
+/** The libraries, their people and the notifications; asked for again and again, since nobody tells. */
+export function LibrariesProvider({ children }: { children: ReactNode }) {
+  const { reloadBlocks, reloadPrompts, reloadFolders, reloadVariables, reloadArchived } =
+    useAppData()
+  const [overview, setOverview] = useState<Overview>({
+    entries: [],
+    authors: EMPTY_AUTHORS,
+    identity: null,
+    profile: null,
+    notifications: [],
+  })
+  const lastNumbers = useRef<ChangeNumbers>(null)
+
+  async function refresh() {
+    const [{ libraries: entries }, authors, identity, { items: notifications }, profile] =
+      await Promise.all([
+        apiClient.libraries.overview(),
+        apiClient.authors.get(),
+        apiClient.identity.status(),
+        apiClient.notifications.list(),
+        apiClient.profile.get(),
+      ])
+    setOverview((held) =>
+      keepUnchanged(held, { entries, authors, identity, notifications, profile }),
+    )
+
+    const before = lastNumbers.current
+    const now = changeNumbers(entries)
+    lastNumbers.current = now
+    if (before && haveLibrariesChanged(before, now)) {
+      await Promise.all([
+        reloadBlocks(),
+        reloadPrompts(),
+        reloadFolders(),
+        reloadVariables(),
+        reloadArchived(),
+      ])
+    }
+  }
+
+  const isSyncing = overview.entries.some(({ library }) => library.location !== null)
+  const pollMs = isSyncing ? SYNC_POLL_MS : IDLE_POLL_MS
+  // After a failure the last answers stay, and the next refresh catches up.
+  const refreshQuietly = () => refresh().catch(() => {})
+  useWindowFocus(refreshQuietly)
+
+  const ask = useEffectEvent(refreshQuietly)
+  useEffect(() => {
+    let timer: number | undefined
+    let isStopped = false
+    async function poll() {
+      await ask()
+      if (!isStopped) timer = window.setTimeout(poll, pollMs)
+    }
+    poll()
+    return () => {
+      isStopped = true
+      clearTimeout(timer)
+    }
+  }, [pollMs])
+
+  const described = useMemo(() => describeLibraries(overview.entries), [overview.entries])
+  return (
+    <LibrariesContext value={{ ...overview, ...described, refresh }}>{children}</LibrariesContext>
+  )
+}
+
+/** What is answered as before stays the very same value: a poll without news redraws nothing. */
+function keepUnchanged(held: Overview, next: Overview): Overview {
+  const changes = Object.entries(next).filter(
+    ([key, value]) => JSON.stringify(value) !== JSON.stringify(held[key as keyof Overview]),
+  )
+  return changes.length > 0 ? { ...held, ...Object.fromEntries(changes) } : held
+}

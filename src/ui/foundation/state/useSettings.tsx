@@ -1,0 +1,114 @@
+import {
+  createContext,
+  type ReactNode,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import type { AppSettingsPatch } from '../../../shared/schemas/settings.ts'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
+import { type FeatureId, isFeatureOn } from '../../../shared/settings/features.ts'
+import { apiClient } from '../api/apiClient.ts'
+import { problemSentence } from '../api/problemSentence.ts'
+import { useColorTheme } from './useColorTheme.ts'
+import { useRequired } from './useRequired.ts'
+import { useSettingsSynced } from './windowEvents.ts'
+
+const RETRY_MS = 2000
+
+type SettingsChange = AppSettingsPatch | ((latest: AppSettings) => AppSettingsPatch)
+
+interface SettingsHolder {
+  settings: AppSettings
+  /** Until the settings have been read once, the defaults stand in for them. */
+  loading: boolean
+  /** Why they couldn't be read so far; it is tried again by itself. */
+  loadError: string
+  /**
+   * Saves some settings. A list or map is changed by a function of the stored settings, so
+   * that a quick second change never undoes the first.
+   */
+  updateSettings(change: SettingsChange): Promise<void>
+  /** Takes over the settings that another call has answered. */
+  applyRemoteSettings(settings: AppSettings): void
+}
+
+const SettingsContext = createContext<SettingsHolder | null>(null)
+
+export function useSettings(): SettingsHolder {
+  return useRequired(SettingsContext, 'useSettings', 'SettingsProvider')
+}
+
+export function useFeature(id: FeatureId): boolean {
+  return isFeatureOn(useSettings().settings.features, id)
+}
+
+export function SettingsProvider({ children }: { children: ReactNode }) {
+  const [stored, setStored] = useState<AppSettings | null>(null)
+  const [loadError, setLoadError] = useState('')
+  const latest = useRef<AppSettings>(DEFAULT_SETTINGS)
+  const lastTurn = useRef<Promise<unknown>>(Promise.resolve())
+  const settings = stored ?? DEFAULT_SETTINGS
+  useColorTheme(settings.theme)
+
+  function applyRemoteSettings(next: AppSettings) {
+    latest.current = next
+    setStored(next)
+  }
+
+  /** Reads and saves wait for each other, so that no older answer replaces a newer one. */
+  function takeTurn(turn: () => Promise<void>): Promise<void> {
+    const done = lastTurn.current.then(turn)
+    lastTurn.current = done.catch(() => {}) // the caller hears of it; the next turn goes on
+    return done
+  }
+
+  const updateSettings = (change: SettingsChange) =>
+    takeTurn(async () => {
+      const patch = typeof change === 'function' ? change(latest.current) : change
+      applyRemoteSettings(await apiClient.settings.update(patch))
+    })
+
+  const readSettings = () =>
+    takeTurn(async () => {
+      try {
+        applyRemoteSettings(await apiClient.settings.get())
+      } catch (error) {
+        setLoadError(problemSentence(error))
+      }
+    })
+  useSettingsSynced(readSettings)
+
+  const isLoading = stored === null
+  const readAgain = useEffectEvent(readSettings)
+  // Before the children ask for anything: until the settings are there, nothing is drawn.
+  useLayoutEffect(() => {
+    if (!isLoading) return
+    let isStopped = false
+    async function readUntilKnown() {
+      while (!isStopped) {
+        await readAgain()
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+      }
+    }
+    readUntilKnown()
+    return () => {
+      isStopped = true
+    }
+  }, [isLoading])
+
+  return (
+    <SettingsContext
+      value={{
+        settings,
+        loading: isLoading,
+        loadError: isLoading ? loadError : '',
+        updateSettings,
+        applyRemoteSettings,
+      }}
+    >
+      {children}
+    </SettingsContext>
+  )
+}

@@ -1,0 +1,97 @@
+import type {
+  ListedBlock,
+  ListedPrompt,
+  PromptFormat,
+  VersionCounts,
+} from '../../../shared/items.ts'
+import { type PromptKindId, promptCategory, promptKind } from '../../../shared/text/categories.ts'
+import { selectionKey } from './selection.ts'
+
+interface EntryFields {
+  /** As `entryKey` gives it; made only once, since selections ask for it all the time. */
+  key: string
+  id: string
+  name: string
+  /** A block's type, or a prompt's category; empty when there is none. */
+  type: string
+  tags: readonly string[]
+  folderId: string | null
+  rating: number | null
+  favorite: boolean
+  createdAt: string
+  updatedAt: string
+  /** 0 when it isn't known. */
+  versionCount: number
+  /** Set where the list can tell; without it, the item counts as personal. */
+  libraryName?: string
+}
+
+interface BlockEntry extends EntryFields {
+  kind: 'block'
+  /** How many dynamic prompts use it. */
+  usedByCount: number
+  data: ListedBlock
+}
+
+interface PromptEntry extends EntryFields {
+  kind: 'prompt'
+  format: PromptFormat
+  promptKind: PromptKindId
+  data: ListedPrompt
+}
+
+/** A block or a prompt, as every list of the library shows it. */
+export type ArtifactEntry = BlockEntry | PromptEntry
+
+interface EntryCounts {
+  versionCounts?: VersionCounts
+  /** By block id. */
+  usedByCounts?: ReadonlyMap<string, number>
+}
+
+/** The same key as that of a selected item. */
+export function entryKey(entry: ArtifactEntry): string {
+  return entry.key
+}
+
+export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount = 0): ArtifactEntry {
+  return {
+    kind: 'block',
+    key: selectionKey('block', block.id),
+    ...sharedFields(block, versionCount),
+    type: block.type,
+    usedByCount,
+    data: block,
+  }
+}
+
+export function promptToEntry(prompt: ListedPrompt, versionCount = 0): ArtifactEntry {
+  return {
+    kind: 'prompt',
+    key: selectionKey('prompt', prompt.id),
+    ...sharedFields(prompt, versionCount),
+    type: promptCategory(prompt),
+    format: prompt.format ?? 'standard',
+    promptKind: promptKind(prompt.format, prompt.saveMode),
+    data: prompt,
+  }
+}
+
+/** All blocks, then all prompts, each in their given order. */
+export function toEntries(
+  blocks: readonly ListedBlock[],
+  prompts: readonly ListedPrompt[],
+  { versionCounts, usedByCounts }: EntryCounts = {},
+): ArtifactEntry[] {
+  return [
+    ...blocks.map((block) =>
+      blockToEntry(block, versionCounts?.blocks[block.id], usedByCounts?.get(block.id)),
+    ),
+    ...prompts.map((prompt) => promptToEntry(prompt, versionCounts?.prompts[prompt.id])),
+  ]
+}
+
+function sharedFields(item: ListedBlock | ListedPrompt, versionCount: number) {
+  const { id, name, tags, folderId, rating, favorite, createdAt, updatedAt } = item
+  return { id, name, tags, folderId, rating, favorite, createdAt, updatedAt, versionCount }
+}

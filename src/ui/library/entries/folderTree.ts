@@ -1,0 +1,96 @@
+import type { Block, Folder, Prompt } from '../../../shared/items.ts'
+import { dateLabel } from '../../foundation/dates.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+
+/** The place of what lies in no folder. */
+const TOP_FOLDER_LABEL = 'My Files'
+
+const foldersById = cachedPer(
+  (folders: readonly Folder[]) => new Map(folders.map((folder) => [folder.id, folder])),
+)
+const pathLabels = cachedPer((_folders: readonly Folder[]) => new Map<string, string>())
+
+/** "Work / Drafts": the names from the top folder down to this one. */
+export function folderPathLabel(folders: readonly Folder[], folderId: string | null): string {
+  if (folderId === null) return TOP_FOLDER_LABEL
+  const known = pathLabels(folders)
+  const label =
+    known.get(folderId) ??
+    (folderPath(folders, folderId)
+      .map(({ name }) => name)
+      .join(' / ') ||
+      TOP_FOLDER_LABEL)
+  known.set(folderId, label)
+  return label
+}
+
+/** "… Drafts": only the folder's own name, however deep it lies. */
+export function folderShortLabel(folders: readonly Folder[], folderId: string | null): string {
+  const folder = findFolder(folders, folderId)
+  return folder ? `… ${folder.name}` : TOP_FOLDER_LABEL
+}
+
+/** The ids from the top folder down to this one. */
+export function folderAncestorIds(folders: readonly Folder[], folderId: string | null): string[] {
+  return folderPath(folders, folderId).map(({ id }) => id)
+}
+
+/** Leaves out the ids of folders that no longer exist. */
+export function resolveFolderPath(folders: readonly Folder[], ids: readonly string[]): Folder[] {
+  return ids.flatMap((id) => findFolder(folders, id) ?? [])
+}
+
+/** The ids of every folder below this one, level by level. */
+export function folderDescendantIds(folders: readonly Folder[], folderId: string): string[] {
+  const children = childFolders(folders)
+  const found = new Set([folderId])
+  // The loop also visits what it adds, and a Set adds nothing twice: so it ends even in a
+  // damaged library where two folders are each other's parent.
+  for (const id of found) {
+    for (const child of children.get(id) ?? []) found.add(child.id)
+  }
+  found.delete(folderId)
+  return [...found]
+}
+
+/** How many of these items lie in a folder or anywhere below it. */
+export function countFolderSubtree(
+  folders: readonly Folder[],
+  blocks: readonly Pick<Block, 'folderId'>[],
+  prompts: readonly Pick<Prompt, 'folderId'>[],
+  folderId: string,
+): { blocks: number; prompts: number } {
+  const subtree = new Set([folderId, ...folderDescendantIds(folders, folderId)])
+  const isInside = (item: { folderId: string | null }) =>
+    item.folderId !== null && subtree.has(item.folderId)
+  return { blocks: blocks.filter(isInside).length, prompts: prompts.filter(isInside).length }
+}
+
+/** The hover text of a folder. */
+export function folderTooltipText(folder: Folder, folders: readonly Folder[]): string {
+  return [
+    folder.name,
+    'Kind: Folder',
+    `Location: ${folderPathLabel(folders, folder.parentId)}`,
+    `Created: ${dateLabel(folder.createdAt)}`,
+    `Modified: ${dateLabel(folder.updatedAt)}`,
+  ].join('\n')
+}
+
+const childFolders = cachedPer((folders: readonly Folder[]) =>
+  Map.groupBy(folders, (folder) => folder.parentId),
+)
+
+function findFolder(folders: readonly Folder[], folderId: string | null): Folder | undefined {
+  return folderId === null ? undefined : foldersById(folders).get(folderId)
+}
+
+function folderPath(folders: readonly Folder[], folderId: string | null): Folder[] {
+  const path = new Set<Folder>()
+  let folder = findFolder(folders, folderId)
+  while (folder && !path.has(folder)) {
+    path.add(folder)
+    folder = findFolder(folders, folder.parentId)
+  }
+  return [...path].reverse()
+}

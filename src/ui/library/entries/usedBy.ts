@@ -1,0 +1,53 @@
+import type { ListedPrompt, Prompt } from '../../../shared/items.ts'
+import { promptSetsUsing } from '../../../shared/text/promptSets.ts'
+import { counted } from '../../foundation/counted.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+
+// Archived prompts never count: the lists that the screens pass hold only the active ones.
+
+/** The dynamic prompts that are composed from a block, in the order of the list. */
+export function promptsReferencingBlock(
+  blockId: string,
+  prompts: readonly ListedPrompt[],
+): readonly ListedPrompt[] {
+  return promptsOfBlocks(prompts).get(blockId) ?? []
+}
+
+/** Their names. */
+export function promptsUsingBlock(blockId: string, prompts: readonly ListedPrompt[]): string[] {
+  return promptsReferencingBlock(blockId, prompts).map(({ name }) => name)
+}
+
+/** How many dynamic prompts use each block; a block that none uses has no entry. */
+export function usedByCountsFor(prompts: readonly ListedPrompt[]): ReadonlyMap<string, number> {
+  return new Map([...promptsOfBlocks(prompts)].map(([id, users]) => [id, users.length]))
+}
+
+/** The names of the prompt sets that use any of these prompts and aren't among them. */
+export function setsUsingPrompts(
+  promptIds: readonly string[],
+  prompts: readonly Prompt[],
+): string[] {
+  const setsOf = promptSetsUsing(prompts)
+  const given = new Set(promptIds)
+  const sets = promptIds.flatMap((id) => setsOf.get(id) ?? [])
+  return [...new Set(sets.filter(({ id }) => !given.has(id)).map(({ name }) => name))]
+}
+
+export function usedByLabel(count: number, noun: string): string {
+  return `Used by ${counted(count, noun)}`
+}
+
+const promptsOfBlocks = cachedPer((prompts: readonly ListedPrompt[]) => {
+  const users = new Map<string, ListedPrompt[]>()
+  for (const prompt of prompts) {
+    if (prompt.saveMode !== 'dynamic') continue
+    // A prompt that names a block twice uses it once.
+    for (const blockId of new Set(prompt.blockRefs?.map((ref) => ref.blockId))) {
+      const known = users.get(blockId)
+      if (known) known.push(prompt)
+      else users.set(blockId, [prompt])
+    }
+  }
+  return users
+})
