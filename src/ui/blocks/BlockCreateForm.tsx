@@ -77,7 +77,7 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
         onChange={change}
         libraryId={folder?.libraryId ?? activeLibraryId ?? PERSONAL_LIBRARY_ID}
         namePlaceholder="New block name…"
-        focusName
+        focus="name"
         saving={running}
         problem={problem}
         onSave={save}

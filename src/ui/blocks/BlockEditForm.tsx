@@ -61,6 +61,7 @@ export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
         onChange={change}
         libraryId={block.libraryId}
         namePlaceholder="Block name"
+        focus="text"
         saving={running}
         problem={problem}
         onSave={save}

@@ -16,7 +16,8 @@ interface BlockFormProps {
   /** Whose variables the text may use. */
   libraryId: string
   namePlaceholder: string
-  focusName?: boolean
+  /** Where writing begins. */
+  focus: 'name' | 'text'
   saving: boolean
   /** Why the last save failed. */
   problem: string
@@ -32,7 +33,7 @@ export function BlockForm({
   onChange,
   libraryId,
   namePlaceholder,
-  focusName,
+  focus,
   saving,
   problem,
   onSave,
@@ -44,7 +45,7 @@ export function BlockForm({
     <div className="flex h-full flex-col">
       <div className="flex shrink-0 items-center gap-1.5 px-4 pt-3">
         <Input
-          autoFocus={focusName}
+          autoFocus={focus === 'name'}
           aria-label="Name"
           placeholder={namePlaceholder}
           value={draft.name}
@@ -71,6 +72,7 @@ export function BlockForm({
             value={draft.content}
             onChange={(content) => onChange({ content })}
             placeholder="Write the block's text..."
+            autoFocus={focus === 'text'}
             minHeightClassName="min-h-48"
             variableNames={variableNames}
           />
