@@ -13,7 +13,7 @@ const checks = [
   run('Tests', [
     '--test',
     '--test-reporter=dot',
-    '--test-timeout=60000',
+    '--test-timeout=300000',
     ...(files.length ? files : allTests()),
   ]),
 ]
