@@ -117,6 +117,17 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
   assert.deepEqual(body[0]!.tags, ['voice'], 'saved from within the box that it was typed in')
 
+  // Nor does a click take what is typed into the small forms of the pane.
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await page.getByLabel('AI Tool').fill('Tool')
+  await button(page, 'Edit block').click()
+  await button(page, 'Keep Editing').click()
+  assert.equal(await page.getByLabel('AI Tool').inputValue(), 'Tool')
+  await button(page, 'New block').click()
+  await button(page, 'Discard Result').click()
+  await button(page, 'Cancel').click()
+
   // Once a block is stored, lists that can't be read again are no reason to store it twice.
   const lists = /blocks\?since/
   await page.route(lists, (route) => route.abort())

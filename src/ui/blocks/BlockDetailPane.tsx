@@ -1,6 +1,7 @@
 import { type Ref, useState } from 'react'
 import type { Block, ListedBlock } from '../../shared/items.ts'
 import { keepFocus } from '../foundation/controls/keepFocus.ts'
+import { guardDrafts } from '../foundation/draftGuards.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import type { DetailPaneHandle } from '../library/contracts.ts'
@@ -34,16 +35,19 @@ export function BlockDetailPane({
   // Another computer may take a block away while it is edited here: the edits stay.
   const shown = block ?? (editing ? lastBlock : null)
 
+  const changeMode = (editing: boolean) => guardDrafts(() => setEditing(editing))
   function close() {
-    returnToList()
-    onClose()
+    guardDrafts(() => {
+      returnToList()
+      onClose()
+    })
   }
   function content() {
     if (!shown) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={close} />
     return editing ? (
-      <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
+      <BlockEditForm ref={ref} block={shown} onDone={() => changeMode(false)} />
     ) : (
-      <BlockView ref={ref} block={shown} onEdit={() => setEditing(true)} onClose={close} />
+      <BlockView ref={ref} block={shown} onEdit={() => changeMode(true)} onClose={close} />
     )
   }
 

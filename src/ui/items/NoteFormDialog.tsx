@@ -13,9 +13,11 @@ import {
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { useDraftGuard } from '../foundation/draftGuards.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import { useLeaveGuard } from './useLeaveGuard.tsx'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
 
@@ -57,6 +59,17 @@ function NoteForm({ note, askName, onSave, onDelete, onClose }: NoteFormProps) {
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
   const content = text.trim()
+  const { guardNavigation, leaveQuestion } = useLeaveGuard(content !== (note?.content ?? ''), {
+    title: 'Discard your comment?',
+    text: "You'll lose what you've written. Keep editing to go back and save.",
+    discardLabel: 'Discard Comment',
+  })
+  useDraftGuard((proceed) =>
+    guardNavigation(() => {
+      onClose()
+      proceed()
+    }),
+  )
 
   function save(event: FormEvent) {
     event.preventDefault()
@@ -138,6 +151,7 @@ function NoteForm({ note, askName, onSave, onDelete, onClose }: NoteFormProps) {
           {running ? 'Saving…' : 'Save'}
         </Button>
       </DialogFooter>
+      {leaveQuestion}
     </form>
   )
 }

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { guardDrafts } from '../foundation/draftGuards.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import type { DetailPaneHandle } from './contracts.ts'
 
@@ -29,8 +30,10 @@ export function useDetailPaneState(request: OpenRequest | undefined) {
 
   /** Does what would replace the pane's content, once its unsaved edits are settled. */
   function guardPane(action: () => void) {
-    if (paneRef.current) paneRef.current.guardNavigation(action)
-    else action()
+    guardDrafts(() => {
+      if (paneRef.current) paneRef.current.guardNavigation(action)
+      else action()
+    })
   }
   const selectedId = content.shows === 'item' ? content.id : null
 
