@@ -2,6 +2,7 @@ import { type Ref, useImperativeHandle, useReducer, useState } from 'react'
 import { type Block, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
+import { guardDrafts } from '../foundation/draftGuards.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useRequest } from '../foundation/useRequest.ts'
@@ -45,7 +46,7 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
 
   function save() {
     if (running || incomplete || !isReadyToSave(draft)) return
-    run(async () => {
+    const saveAll = async () => {
       const block = await apiClient.blocks.create({
         ...draft,
         name: draft.name.trim(),
@@ -56,7 +57,8 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
       const failedCount = await heldOutputs.saveHeld(block.id)
       if (failedCount === 0) return onCreated(block)
       setIncomplete({ block, warning: formatHeldSaveFailureMessage(failedCount, 'block') })
-    })
+    }
+    guardDrafts(() => run(saveAll))
   }
   const cancel = () => guardNavigation(onCancelled)
   const leave = incomplete ? () => onCreated(incomplete.block) : cancel

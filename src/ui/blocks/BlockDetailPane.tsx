@@ -35,7 +35,6 @@ export function BlockDetailPane({
   // Another computer may take a block away while it is edited here: the edits stay.
   const shown = block ?? (editing ? lastBlock : null)
 
-  const changeMode = (editing: boolean) => guardDrafts(() => setEditing(editing))
   function close() {
     guardDrafts(() => {
       returnToList()
@@ -45,9 +44,14 @@ export function BlockDetailPane({
   function content() {
     if (!shown) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={close} />
     return editing ? (
-      <BlockEditForm ref={ref} block={shown} onDone={() => changeMode(false)} />
+      <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
     ) : (
-      <BlockView ref={ref} block={shown} onEdit={() => changeMode(true)} onClose={close} />
+      <BlockView
+        ref={ref}
+        block={shown}
+        onEdit={() => guardDrafts(() => setEditing(true))}
+        onClose={close}
+      />
     )
   }
 

@@ -1,6 +1,7 @@
 import { type Ref, useImperativeHandle, useReducer } from 'react'
 import type { Block } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
+import { guardDrafts } from '../foundation/draftGuards.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useRequest } from '../foundation/useRequest.ts'
@@ -37,7 +38,7 @@ export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
 
   function save() {
     if (running || !isReadyToSave(draft)) return
-    run(async () => {
+    const saveAndClose = async () => {
       const { name, content, type, tags } = draft
       await apiClient.blocks.update(block.id, {
         name: name.trim(),
@@ -48,10 +49,11 @@ export function BlockEditForm({ ref, block, onDone }: BlockEditFormProps) {
       // It is saved, also when the lists can't be read again now.
       await reloadBlocks().catch(() => {})
       onDone()
-    })
+    }
+    guardDrafts(() => run(saveAndClose))
   }
   // While it is being saved, it can't be cancelled.
-  const cancel = () => running || onDone()
+  const cancel = () => running || guardDrafts(onDone)
   useImperativeHandle(ref, () => ({ guardNavigation, save, cancelEdit: cancel, copy() {} }))
 
   return (

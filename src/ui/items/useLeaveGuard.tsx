@@ -1,6 +1,5 @@
 import { type ReactElement, useState } from 'react'
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
-import { useLastShown } from '../foundation/useLastShown.ts'
 
 interface LeaveQuestion {
   title: string
@@ -20,7 +19,6 @@ export function useLeaveGuard(
   { title, text, discardLabel }: LeaveQuestion,
 ): LeaveGuard {
   const [pending, setPending] = useState<{ proceed: () => void } | null>(null)
-  const { round } = useLastShown(pending)
   return {
     guardNavigation(proceed) {
       if (hasEdits) setPending({ proceed })
@@ -28,8 +26,6 @@ export function useLeaveGuard(
     },
     leaveQuestion: (
       <QuestionDialog
-        // Asked again while the last question still fades out, it must not fade with it.
-        key={round}
         open={pending !== null}
         title={title}
         cancelLabel="Keep Editing"

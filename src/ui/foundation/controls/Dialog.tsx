@@ -14,7 +14,14 @@ import { keepFocus } from './keepFocus.ts'
 import { useLayerState } from './layers.ts'
 
 const Waits = createContext(false)
-const Opener = createContext<HTMLElement | null>(null)
+
+interface Opening {
+  /** What had the focus when the dialog opened; for a row of a menu, the menu's button. */
+  opener: HTMLElement | null
+  /** Counts the openings. */
+  round: number
+}
+const CurrentOpening = createContext<Opening>({ opener: null, round: 0 })
 
 export function Dialog({
   open,
@@ -23,12 +30,12 @@ export function Dialog({
   ...props
 }: ComponentProps<typeof Primitive.Root>) {
   const { waits, ...layer } = useLayerState({ open, defaultOpen, onOpenChange })
-  const opener = useOpener(layer.open || waits)
+  const opening = useOpening(layer.open || waits)
   return (
     <Waits value={waits}>
-      <Opener value={opener}>
+      <CurrentOpening value={opening}>
         <Primitive.Root {...layer} {...props} />
-      </Opener>
+      </CurrentOpening>
     </Waits>
   )
 }
@@ -58,7 +65,7 @@ export function DialogContent({
   ...props
 }: ComponentProps<typeof Primitive.Content> & { place?: keyof typeof PLACES | undefined }) {
   const waits = use(Waits)
-  const opener = use(Opener)
+  const { opener, round } = use(CurrentOpening)
   const { body, noteFocus } = useFocusAfterWaiting(waits)
 
   function giveFocusBack(event: Event) {
@@ -67,7 +74,8 @@ export function DialogContent({
     keepFocus(document.querySelector('main')) // the opener may be gone by now
   }
   return (
-    <Primitive.Portal forceMount={waits || undefined}>
+    // Opened again while it still fades out, it starts anew: the old one would take it along.
+    <Primitive.Portal key={round} forceMount={waits || undefined}>
       <Primitive.Overlay
         hidden={waits}
         // While it fades out, the next click is already for the screen.
@@ -135,16 +143,18 @@ export function DialogDescription({
   )
 }
 
-/** What had the focus when the dialog opened; for a row of a menu, the menu's button. */
-function useOpener(isOpen: boolean): HTMLElement | null {
-  const [state, setState] = useState<{ isOpen: boolean; opener: HTMLElement | null }>({
+function useOpening(isOpen: boolean): Opening {
+  const [state, setState] = useState<Opening & { isOpen: boolean }>({
     isOpen: false,
     opener: null,
+    round: 0,
   })
   if (isOpen !== state.isOpen) {
-    setState({ isOpen, opener: isOpen ? focusedControl() : state.opener })
+    setState(
+      isOpen ? { isOpen, opener: focusedControl(), round: state.round + 1 } : { ...state, isOpen },
+    )
   }
-  return state.opener
+  return state
 }
 
 function focusedControl(): HTMLElement | null {
