@@ -52,9 +52,9 @@ import {
   onSettingsSynced,
   setSpellchecker,
 } from './storage/settings.ts'
-import { startWebHistoryHousekeeping } from './storage/webHistory.ts'
 import { USER_DATA_DIR_ENV } from './userData.ts'
 import { APP_VERSION } from './version.ts'
+import { startWebHistoryHousekeeping } from './web/webHistory.ts'
 
 const appFolder = fileURLToPath(new URL('../..', import.meta.url))
 const processStartedAt = Date.now() - Math.round(process.uptime() * 1000)

@@ -1,6 +1,6 @@
 import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
 import type { EntityType } from '../../shared/items.ts'
-import { blockForEvaluation, promptForEvaluation } from '../library/evaluation.ts'
+import { blockForEvaluation, promptForEvaluation } from '../library/prompts/evaluation.ts'
 import { HttpError } from './errors.ts'
 import { NOT_FOUND, notFound, requireLibraryOf } from './requestHelpers.ts'
 

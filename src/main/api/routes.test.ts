@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type {
-  AuthorDirectory,
-  LibrariesOverview,
-  NotificationItem,
-  SearchResults,
-} from '../../shared/answers.ts'
 import type { Block, BlockVersion, Folder, Library, Prompt } from '../../shared/items.ts'
+import type { LibrariesOverview } from '../../shared/schemas/libraries.ts'
+import type { NotificationItem } from '../../shared/schemas/notifications.ts'
+import type { SearchResults } from '../../shared/schemas/search.ts'
+import type { AuthorDirectory } from '../../shared/schemas/sharing.ts'
 import { recordAiRun } from '../library/aiRuns.ts'
 import { noteAppStart } from '../notices/appNotices.ts'
 import { updateLibrary } from '../storage/libraries.ts'

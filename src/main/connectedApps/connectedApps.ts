@@ -7,7 +7,11 @@ import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { currentOpener, type Opener } from '../../platform/opener.ts'
-import type { AddedMcpClient, McpClientId, McpClientsOverview } from '../../shared/answers.ts'
+import type {
+  AddedMcpClient,
+  McpClientId,
+  McpClientsOverview,
+} from '../../shared/schemas/connectedApps.ts'
 import { TEST_DOWNLOADS_DIR_ENV } from '../downloadsFolder.ts'
 import { detectClients, regKeyExists } from './installedAiApps.ts'
 import {

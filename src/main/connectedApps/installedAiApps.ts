@@ -5,7 +5,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { posix, win32 } from 'node:path'
 import { promisify } from 'node:util'
-import type { McpClientId, McpClientsOverview } from '../../shared/answers.ts'
+import type { McpClientId, McpClientsOverview } from '../../shared/schemas/connectedApps.ts'
 
 type InstallStatus = McpClientsOverview['clients'][McpClientId]['status']
 

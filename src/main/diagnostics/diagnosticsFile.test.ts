@@ -9,7 +9,7 @@ import {
 } from '../../bridge/channels.ts'
 import { BridgeHost } from '../../platform/bridgeHost.ts'
 import { readZip } from '../../shared/skills/readZip.ts'
-import { createBlock } from '../library/blocks.ts'
+import { createBlock } from '../library/blocks/blocks.ts'
 import { getDb } from '../storage/database.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestFolder, openTestLibrary } from '../storage/testLibrary.ts'

@@ -13,7 +13,7 @@ import {
   requireLibrary,
 } from '../storage/libraries.ts'
 import { parseBlockRefs } from '../storage/records.ts'
-import { quotedNames } from '../storage/setSteps.ts'
+import { quotedNames } from './prompts/setSteps.ts'
 
 /** What a refusal says of an item that is in the way. */
 export type ItemSummary = { id: string; name: string; libraryId: string }

@@ -7,7 +7,7 @@ import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { attachmentName } from './attachments.ts'
-import { copyBlock, createBlock, deleteBlock, deleteBlockCascade } from './blocks.ts'
+import { copyBlock, createBlock, deleteBlock, deleteBlockCascade } from './blocks/blocks.ts'
 import {
   createExpectedOutput,
   deleteExpectedOutput,

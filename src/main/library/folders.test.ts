@@ -4,7 +4,7 @@ import type { Folder } from '../../shared/items.ts'
 import type { PromptInput } from '../../shared/schemas/prompts.ts'
 import { getDb } from '../storage/database.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, getBlock, setBlockArchived } from './blocks.ts'
+import { createBlock, getBlock, setBlockArchived } from './blocks/blocks.ts'
 import {
   collectFolderAndDescendants,
   createFolder,
@@ -15,7 +15,7 @@ import {
   getFolders,
   updateFolder,
 } from './folders.ts'
-import { createPrompt, getPrompt } from './prompts.ts'
+import { createPrompt, getPrompt } from './prompts/prompts.ts'
 import { restoreDeletedItem } from './recentlyDeleted.ts'
 
 const block = { type: 'Intro', name: 'Hello', content: 'Hi' }

@@ -5,9 +5,9 @@ import { getDb } from '../storage/database.ts'
 import { thisDeviceId } from '../storage/device.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock, getBlock, getBlocks, updateBlock } from './blocks.ts'
+import { createBlock, deleteBlock, getBlock, getBlocks, updateBlock } from './blocks/blocks.ts'
 import { withBlockLibraryFields, withPromptLibraryFields } from './libraryFields.ts'
-import { createPrompt } from './prompts.ts'
+import { createPrompt } from './prompts/prompts.ts'
 
 const intro = { type: 'Intro', name: 'Hello', content: 'Hi' }
 

@@ -12,16 +12,22 @@ import {
   getBlockVersions,
   getEmbeddedBlocks,
   updateBlock,
-} from './blocks.ts'
+} from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder, deleteFolder, getFolders } from './folders.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
-import { copyPrompt, deletePrompt, getPrompt, getPrompts, setPromptArchived } from './prompts.ts'
-import { getPromptVersions, restorePromptVersion } from './promptVersions.ts'
+import {
+  copyPrompt,
+  deletePrompt,
+  getPrompt,
+  getPrompts,
+  setPromptArchived,
+} from './prompts/prompts.ts'
+import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
+import { resolvePromptText } from './prompts/resolve.ts'
+import { createPromptFromCode } from './prompts/saveFromCode.ts'
 import { getRecentlyDeleted, purgeDeletedItems, restoreDeletedItem } from './recentlyDeleted.ts'
-import { resolvePromptText } from './resolve.ts'
-import { createPromptFromCode } from './saveFromCode.ts'
 import { searchLibrary } from './search.ts'
 import { createVariable } from './variables.ts'
 

@@ -6,7 +6,7 @@ import { createLibrary, updateLibrary, visibleScope } from '../storage/libraries
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { withTransaction } from '../storage/transactions.ts'
-import { createBlock, deleteBlock, setBlockArchived, updateBlock } from './blocks.ts'
+import { createBlock, deleteBlock, setBlockArchived, updateBlock } from './blocks/blocks.ts'
 import { createFolder, deleteFolder, getFolders, updateFolder } from './folders.ts'
 import {
   blocksSince,
@@ -18,8 +18,8 @@ import {
   versionCountsSince,
 } from './listReads.ts'
 import { moveBlock } from './moves.ts'
-import { createPrompt, deletePrompt, setPromptArchived, updatePrompt } from './prompts.ts'
-import { getVersionCounts } from './promptVersions.ts'
+import { createPrompt, deletePrompt, setPromptArchived, updatePrompt } from './prompts/prompts.ts'
+import { getVersionCounts } from './prompts/promptVersions.ts'
 import { purgeDeletedItems } from './recentlyDeleted.ts'
 import { getVariablesWithUsedBy } from './variableReports.ts'
 import { createVariable } from './variables.ts'

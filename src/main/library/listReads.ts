@@ -5,7 +5,6 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import type { ListedVariable } from '../../shared/answers.ts'
 import type {
   Folder,
   ListDelta,
@@ -13,6 +12,7 @@ import type {
   ListedPrompt,
   VersionCountsDelta,
 } from '../../shared/items.ts'
+import type { ListedVariable } from '../../shared/schemas/variables.ts'
 import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { visibleScope } from '../storage/libraries.ts'
@@ -31,11 +31,11 @@ import {
   getArchivedBlocksForBrowsing,
   getBlocksWithUsedBy,
   getPromptRefsForUsedBy,
-} from './blocks.ts'
+} from './blocks/blocks.ts'
 import { getFolders } from './folders.ts'
 import { withBlockLibraryFields, withPromptLibraryFields } from './libraryFields.ts'
-import { getArchivedPrompts, getPrompts } from './prompts.ts'
-import { getVersionCounts } from './promptVersions.ts'
+import { getArchivedPrompts, getPrompts } from './prompts/prompts.ts'
+import { getVersionCounts } from './prompts/promptVersions.ts'
 import { getVariablesWithUsedBy } from './variableReports.ts'
 
 export function listBlocks(libraryIds: readonly string[], archived: boolean): ListedBlock[] {

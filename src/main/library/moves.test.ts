@@ -5,14 +5,14 @@ import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, getBlock, getBlockVersions } from './blocks.ts'
+import { createBlock, getBlock, getBlockVersions } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { libraryOfItem, moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
-import { createPrompt, deletePrompt, getPromptFiles } from './prompts.ts'
-import { getPromptVersions } from './promptVersions.ts'
-import { createPromptFromCode } from './saveFromCode.ts'
+import { createPrompt, deletePrompt, getPromptFiles } from './prompts/prompts.ts'
+import { getPromptVersions } from './prompts/promptVersions.ts'
+import { createPromptFromCode } from './prompts/saveFromCode.ts'
 
 const base = { description: '', tags: [] }
 const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })

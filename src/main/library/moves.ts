@@ -10,12 +10,10 @@ import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { parseBlockRefs, rowToBlock } from '../storage/records.ts'
-import { assertPromptSetLinksStay, quotedNames } from '../storage/setSteps.ts'
-import { linkedDocumentNames, linkingPromptNames, moveFiles } from '../storage/skillFileStore.ts'
 import { stampRow } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
-import { captureBlockVersion } from './blockRows.ts'
-import { getBlock } from './blocks.ts'
+import { captureBlockVersion } from './blocks/blockRows.ts'
+import { getBlock } from './blocks/blocks.ts'
 import {
   crossLibraryBlocks,
   type ItemSummary,
@@ -26,9 +24,11 @@ import {
 import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
 import { embeddedBlockIds } from './itemState.ts'
-import { findStoredPrompt, type StoredPrompt } from './promptRows.ts'
-import { getPrompt } from './prompts.ts'
-import { capturePromptVersion } from './promptVersionCapture.ts'
+import { findStoredPrompt, type StoredPrompt } from './prompts/promptRows.ts'
+import { getPrompt } from './prompts/prompts.ts'
+import { capturePromptVersion } from './prompts/promptVersionCapture.ts'
+import { assertPromptSetLinksStay, quotedNames } from './prompts/setSteps.ts'
+import { linkedDocumentNames, linkingPromptNames, moveFiles } from './prompts/skillFileStore.ts'
 
 const ITEMS_OF_KIND = {
   block: 'blocks WHERE deleted_at IS NULL AND',

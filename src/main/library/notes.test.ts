@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock, setBlockArchived } from './blocks.ts'
+import { createBlock, deleteBlock, setBlockArchived } from './blocks/blocks.ts'
 import { createNote, deleteNote, getAllNotes, getNotes, updateNote } from './notes.ts'
 
 const block = { type: 'Intro', name: 'Hello', content: 'Hi' }

@@ -3,13 +3,9 @@
  * on this computer alone: nobody else can have changed or rated anything.
  */
 
-import type {
-  AuthorDirectory,
-  LibrariesOverview,
-  LibraryOverviewEntry,
-  Raters,
-} from '../../shared/answers.ts'
 import type { EntityType, Library } from '../../shared/items.ts'
+import type { LibrariesOverview, LibraryOverviewEntry } from '../../shared/schemas/libraries.ts'
+import type { AuthorDirectory, Raters } from '../../shared/schemas/sharing.ts'
 import { getDb } from '../storage/database.ts'
 import { getProfile } from '../storage/identity.ts'
 import { isLibraryVisible, listLibraries } from '../storage/libraries.ts'

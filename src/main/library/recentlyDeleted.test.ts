@@ -5,9 +5,9 @@ import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock, getBlock } from './blocks.ts'
+import { createBlock, deleteBlock, getBlock } from './blocks/blocks.ts'
 import { createFolder, deleteFolder } from './folders.ts'
-import { createPrompt, deletePrompt, getPrompt } from './prompts.ts'
+import { createPrompt, deletePrompt, getPrompt } from './prompts/prompts.ts'
 import {
   getRecentlyDeleted,
   purgeDeletedItems,

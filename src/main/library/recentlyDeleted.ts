@@ -5,7 +5,6 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import type { PurgeResult, RecentlyDeletedItem } from '../../shared/answers.ts'
 import {
   type Block,
   type EntityType,
@@ -13,16 +12,17 @@ import {
   type Prompt,
 } from '../../shared/items.ts'
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
+import type { PurgeResult, RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
 import { parseBlockRefs } from '../storage/records.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
-import { deleteBlockCascade, getBlock } from './blocks.ts'
+import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
-import { deletePromptCascade, getPrompt } from './prompts.ts'
+import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
 

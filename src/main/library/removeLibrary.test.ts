@@ -5,11 +5,11 @@ import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { applyLibraryRecord, createLibrary, getLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock } from './blocks.ts'
+import { createBlock, deleteBlock } from './blocks/blocks.ts'
 import { createExpectedOutput } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { createNote } from './notes.ts'
-import { createPrompt, getPrompts } from './prompts.ts'
+import { createPrompt, getPrompts } from './prompts/prompts.ts'
 import { removeLibraryFromThisPc } from './removeLibrary.ts'
 
 test('a reader takes a team library off this computer, without a trace or a word to others', (t) => {

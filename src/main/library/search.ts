@@ -4,9 +4,8 @@
  * needs is worked out for the page that is asked for.
  */
 
-import type { SearchResult, SearchResults } from '../../shared/answers.ts'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
-import type { SearchQuery } from '../../shared/schemas/routes.ts'
+import type { SearchQuery, SearchResult, SearchResults } from '../../shared/schemas/search.ts'
 import { isSkillType, promptItemKind } from '../../shared/text/categories.ts'
 import {
   computeUnresolvedVariables,
@@ -28,7 +27,7 @@ import {
   rowCategory,
   rowFormat,
 } from '../storage/records.ts'
-import { buildUsedByMap, getPromptRefsForUsedBy } from './blocks.ts'
+import { buildUsedByMap, getPromptRefsForUsedBy } from './blocks/blocks.ts'
 import { ARCHIVED_LAST } from './itemState.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'
 import {

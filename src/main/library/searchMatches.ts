@@ -1,16 +1,16 @@
 /** Where the words of a search stand in an item: in its own fields or in what hangs on it. */
 
-import type { SearchResult } from '../../shared/answers.ts'
 import type { EntityType, Variable } from '../../shared/items.ts'
+import type { SearchResult } from '../../shared/schemas/search.ts'
 import { matchesSearch } from '../../shared/text/variableUsage.ts'
 import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import { type BlockRow, type PromptRow, parseBlockRefs, rowFormat } from '../storage/records.ts'
-import { filePathsByPrompt } from '../storage/skillFileStore.ts'
 import { getAllExpectedOutputs } from './expectedOutputs.ts'
 import { getAllNotes } from './notes.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'
+import { filePathsByPrompt } from './prompts/skillFileStore.ts'
 
 export type TextSearch = {
   query: string

@@ -4,8 +4,8 @@ import { getDb } from '../storage/database.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock, updateBlock } from './blocks.ts'
-import { createPrompt } from './prompts.ts'
+import { createBlock, deleteBlock, updateBlock } from './blocks/blocks.ts'
+import { createPrompt } from './prompts/prompts.ts'
 import {
   getUnresolvedVariables,
   getVariablesWithUsedBy,

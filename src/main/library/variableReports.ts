@@ -4,7 +4,7 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import type { ListedVariable } from '../../shared/answers.ts'
+import type { ListedVariable } from '../../shared/schemas/variables.ts'
 import { isSkillType } from '../../shared/text/categories.ts'
 import {
   blockVariableNames,

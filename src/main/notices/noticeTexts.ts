@@ -1,4 +1,4 @@
-import type { NotificationAction, NotificationItem } from '../../shared/answers.ts'
+import type { NotificationAction, NotificationItem } from '../../shared/schemas/notifications.ts'
 import { aiAppName, isClaudeDesktop } from './aiAppNames.ts'
 import type { AppNoticesState, NewModel, OldAiApp } from './noticeState.ts'
 

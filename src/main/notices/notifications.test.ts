@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { NotificationItem } from '../../shared/answers.ts'
+import type { NotificationItem } from '../../shared/schemas/notifications.ts'
 import { listNotifications, registerNotificationSource } from './notifications.ts'
 
 test('the feed: actions first, newest first, and a broken source hides nobody', (t) => {

@@ -3,8 +3,8 @@
  * source, which works its items out afresh whenever the feed is read.
  */
 
-import type { NotificationItem } from '../../shared/answers.ts'
-import { compareTexts } from '../../shared/compareTexts.ts'
+import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
+import type { NotificationItem } from '../../shared/schemas/notifications.ts'
 import { errorKind } from '../log/log.ts'
 
 type NotificationSource = () => NotificationItem[]
@@ -19,7 +19,7 @@ export function registerNotificationSource(name: string, source: NotificationSou
 /** What the person should act on first, then what is only good to know; newest first. */
 export function listNotifications(): NotificationItem[] {
   const items = [...sources].flatMap(([name, source]) => itemsOf(name, source))
-  return items.sort((a, b) => rank(a) - rank(b) || compareTexts(b.createdAt, a.createdAt))
+  return items.sort((a, b) => rank(a) - rank(b) || compareCodeUnits(b.createdAt, a.createdAt))
 }
 
 /** One broken source must not hide what the others have to say. */

@@ -25,9 +25,9 @@ import type {
 } from '../../shared/items.ts'
 import { deriveCategory, promptItemKind } from '../../shared/text/categories.ts'
 import { type ChoiceList, parseStoredChoiceList } from '../../shared/text/choices.ts'
+import { parsePromptSteps } from '../library/prompts/setSteps.ts'
 import { decryptNullable, decryptString, encryptString } from './encryption.ts'
 import { parseJson } from './parseJson.ts'
-import { parsePromptSteps } from './setSteps.ts'
 
 /** A row as the database gives it. The schema vouches for the types that a mapper reads it as. */
 export type Row = Record<string, SQLOutputValue>

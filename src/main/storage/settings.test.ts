@@ -2,13 +2,14 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { AppSettingsPatchSchema } from '../../shared/schemas/settings.ts'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
-import { ensureConfig, getConfig, updateConfig } from './config.ts'
-import { getDb } from './database.ts'
 import {
   clearRuntimeValueHistory,
   getRuntimeValueHistory,
   rememberRuntimeValues,
-} from './runtimeValues.ts'
+} from '../library/runtimeValues.ts'
+import { listWebHistory, recordWebVisit } from '../web/webHistory.ts'
+import { ensureConfig, getConfig, updateConfig } from './config.ts'
+import { getDb } from './database.ts'
 import { readSetting, writeSetting } from './settingRows.ts'
 import {
   getSettings,
@@ -23,7 +24,6 @@ import {
 } from './settings.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { withTransaction } from './transactions.ts'
-import { listWebHistory, recordWebVisit } from './webHistory.ts'
 
 test('a new library has every setting at its default, in order', (t) => {
   openTestLibrary(t)

@@ -8,14 +8,14 @@ import {
 } from '../../shared/settings/defaults.ts'
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { type BlockFormat, normalizeBlockFormat } from '../../shared/text/blocks.ts'
+import { clearRuntimeValueHistory } from '../library/runtimeValues.ts'
+import { purgeWebHistory } from '../web/webHistory.ts'
 import { cleanSettings, savedOrDefault } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
 import { parseJson } from './parseJson.ts'
-import { clearRuntimeValueHistory } from './runtimeValues.ts'
 import { readSetting, writeSetting } from './settingRows.ts'
 import { onCommit, withTransaction } from './transactions.ts'
-import { purgeWebHistory } from './webHistory.ts'
 
 const ALLOWED_SETTINGS_KEYS: ReadonlySet<string> = new Set(Object.keys(DEFAULT_SETTINGS))
 

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { AI_ASSIST_MARKDOWN_DOC_TEXT_LIMIT, aiAssistTextLimit } from '../ai/limits.ts'
+import type { EvaluatedKind } from '../ai/targets.ts'
 import { AI_ASSIST_TARGETS, isEvaluationTarget } from '../ai/targets.ts'
 import { queryNumber, queryTime } from './queries.ts'
 import { AiProviderIdSchema, MAX_MODEL_NAME_LENGTH } from './settings.ts'
@@ -58,3 +59,12 @@ export const AiAssistBodySchema = z
     }
   })
 export type AiAssistBody = z.infer<typeof AiAssistBodySchema>
+
+/** A saved item as an evaluation reads it. */
+export type EvaluationItem = {
+  kind: EvaluatedKind
+  name: string
+  blockType: string
+  text: string
+  blocks: { type: string; name: string; text: string }[]
+}

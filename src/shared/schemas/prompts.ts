@@ -1,5 +1,10 @@
 import { z } from 'zod'
+import type { Prompt, PromptFormat, PromptSetStep } from '../items.ts'
+import type { CharLimitStatus } from '../text/blocks.ts'
+import type { PromptKindLabelId } from '../text/categories.ts'
+import type { PromptSetStepStatus } from '../text/promptSets.ts'
 import { PROMPT_SET_MAX_STEPS } from '../text/promptSets.ts'
+import type { ResolvedText, RuntimeTemplate } from '../text/variables.ts'
 import {
   itemIdSchema,
   optionalNullableString,
@@ -8,6 +13,7 @@ import {
   ratingSchema,
   SaveModeSchema,
 } from './items.ts'
+import type { ResolvedSkill } from './skills.ts'
 import { SkillFieldsSchema, SkillFilesSchema } from './skills.ts'
 
 const MARKDOWN_SKILL_MESSAGE = "A Markdown document can't have Skill fields."
@@ -105,3 +111,33 @@ export const PromptFromCodeInputSchema = z.strictObject({
   maxCharCount: z.int().positive().nullable().optional(),
 })
 export type PromptFromCodeInput = z.infer<typeof PromptFromCodeInputSchema>
+
+export type PromptSetStepInfo = Required<PromptSetStep> & {
+  /** Its position, from 1. */
+  step: number
+  name: string | null
+  description?: string
+  kind?: PromptKindLabelId
+  status?: PromptSetStepStatus
+}
+
+/** A prompt as it is copied, with all that the person should know or fill in first. */
+export type ResolvedPrompt = ResolvedText & {
+  /** Ids of archived blocks, one for each reference. */
+  archived?: string[]
+  removed?: { id: string; name: string | null }[]
+  unavailable?: { id: string; libraryId: string }[]
+  /** A dynamic prompt again, with marks between its blocks. */
+  preview?: { text: string; template?: RuntimeTemplate }
+  steps?: PromptSetStepInfo[]
+  skill?: ResolvedSkill
+  maxCharCount: number | null
+  format: PromptFormat
+  charLimit?: CharLimitStatus
+}
+
+export type PromptRestoreResult = {
+  prompt: Prompt
+  skippedEmbeddedBlocks: { id: string; name: string }[]
+  skippedFiles: { id: string; path: string }[]
+}

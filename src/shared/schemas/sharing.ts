@@ -56,3 +56,44 @@ export const SkipGapSchema = z.strictObject({ through: z.int().min(0) })
 
 export const HandApprovingSchema = z.strictObject({ deviceId: z.string().min(1).max(200) })
 export const TakeApprovingSchema = z.strictObject({ kit: KitSchema })
+
+export type SyncIssue = {
+  code: string
+  key: string
+  message: string
+  detail: string | null
+  since: string
+}
+
+export type SyncStatus = {
+  libraryId: string
+  state: 'synced' | 'syncing' | 'attention' | 'offline'
+  /** This computer belongs to an active member. */
+  member: boolean
+  primary: boolean
+  approving: boolean
+  approvingPc: string | null
+  waitingForApproval: boolean
+  approvalCode: string | null
+  pc: string | null
+  headVersion: number
+  issues: SyncIssue[]
+}
+
+export type Author = { name: string; verified: boolean; thisDevice: boolean; pc: string }
+
+/** Who is behind the device ids that items carry. */
+export type AuthorDirectory = {
+  thisDevice: Author & { deviceId: string }
+  /** By library id, then by device id. */
+  libraries: Record<string, Record<string, Author>>
+  resets: {
+    libraryId: string
+    memberId: string
+    name: string
+    at: string
+    deviceIds: string[]
+  }[]
+}
+
+export type Raters = { names: string[]; you: boolean }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { SkillFileKind } from '../items.ts'
 import {
   FILE_LIMITS_MESSAGE,
   SKILL_ALLOWED_TOOLS_MAX,
@@ -12,6 +13,7 @@ import {
   SKILL_METADATA_VALUE_MAX,
   SKILL_PATH_MAX,
 } from '../skills/limits.ts'
+import type { SkillMessage } from '../skills/writeSkill.ts'
 import { itemIdSchema, maxCharacters, optionalNullableString, tagsSchema } from './items.ts'
 import { recordOf } from './record.ts'
 
@@ -89,3 +91,36 @@ export const SkillUpdateInputSchema = z.strictObject({
   files: SkillFilesSchema.optional(),
 })
 export type SkillUpdateInput = z.infer<typeof SkillUpdateInputSchema>
+
+/** One supporting file of a Skill: a text, or a link to a document. */
+export type SkillFileSummary = {
+  id: string
+  path: string
+  kind: SkillFileKind
+  bytes: number
+  linkedPromptId: string | null
+  linkedName: string | null
+  missing?: true
+  archived?: true
+  updatedAt: string
+}
+
+export type SkillFileWithText = SkillFileSummary & { text: string }
+
+export type ResolvedSkill = {
+  folderName: string
+  problems: SkillMessage[]
+  warnings: SkillMessage[]
+  characters: number
+  lines: number
+  files: { path: string; kind: SkillFileKind; bytes: number; linked: boolean }[]
+}
+
+export type SkillSaveResult = {
+  id: string
+  name: string
+  skillName: string
+  fixes: string[]
+  warnings: string[]
+  files: number
+}

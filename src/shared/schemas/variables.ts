@@ -1,10 +1,13 @@
 import { z } from 'zod'
+import type { Variable } from '../items.ts'
 import {
   MAX_VARIABLE_CHOICE_LABEL_LENGTH,
   MAX_VARIABLE_CHOICE_LENGTH,
   MAX_VARIABLE_CHOICES,
 } from '../text/choices.ts'
 import { isValidVariableName } from '../text/variables.ts'
+import type { VariableUsage } from '../text/variableUsage.ts'
+import { recordOf } from './record.ts'
 
 export const variableNameSchema = z
   .string()
@@ -33,3 +36,16 @@ export type VariableInput = z.infer<typeof VariableInputSchema>
 
 export const VariablePatchSchema = VariableInputSchema.partial()
 export type VariablePatch = z.infer<typeof VariablePatchSchema>
+
+export type ListedVariable = Variable & { libraryId: string; usedBy: VariableUsage[] }
+
+/** Answers to ask-each-time variables, by variable name. */
+export const ResolveValuesSchema = z.strictObject({
+  values: recordOf(z.string()).optional(),
+  useDefaults: z.boolean().optional(),
+})
+
+/** Answers to remember. */
+export const RuntimeHistoryInputSchema = z.strictObject({
+  entries: z.array(z.strictObject({ name: variableNameSchema, value: z.string() })).max(200),
+})

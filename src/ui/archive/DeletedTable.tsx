@@ -1,6 +1,6 @@
 import { useRef } from 'react'
-import type { RecentlyDeletedItem } from '../../shared/answers.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { dateLabel } from '../foundation/dates.ts'
 import { useLinesInSight } from '../foundation/longLists/useLinesInSight.ts'

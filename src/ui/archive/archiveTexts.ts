@@ -1,7 +1,7 @@
 // What the archive asks before it deletes, and what it says afterwards.
 
-import type { PurgeResult } from '../../shared/answers.ts'
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
+import type { PurgeResult } from '../../shared/schemas/deletedItems.ts'
 import { itemCount } from '../library/entries/selection.ts'
 
 export interface Notice {

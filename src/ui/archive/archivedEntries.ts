@@ -1,5 +1,5 @@
+import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
 import type { ListedBlock, ListedPrompt } from '../../shared/items.ts'
-import { compareCodeUnits } from '../foundation/textOrder.ts'
 import { type ArtifactEntry, toEntries } from '../library/entries/entries.ts'
 import { kindLabel } from '../library/entries/entryLabels.ts'
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PurgeDeletedInputSchema } from '../../shared/schemas/routes.ts'
+import { PurgeDeletedInputSchema } from '../../shared/schemas/deletedItems.ts'
 import { purgeDeleted } from './purgeDeleted.ts'
 
 test('any number of items is removed, in requests that the API takes', async () => {

@@ -1,5 +1,5 @@
-import type { PurgeResult, RecentlyDeletedItem } from '../../shared/answers.ts'
 import { MAX_PURGED_AT_ONCE } from '../../shared/libraries.ts'
+import type { PurgeResult, RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 
 /** Removes deleted items for good, however many they are. */

@@ -1,4 +1,4 @@
-import type { RecentlyDeletedItem } from '../../shared/answers.ts'
+import type { RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { selectionKey } from '../library/entries/selection.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { RecentlyDeletedItem } from '../../shared/answers.ts'
+import type { RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'

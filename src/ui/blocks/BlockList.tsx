@@ -1,4 +1,3 @@
-import { MarkdownBeginning } from '../editors/MarkdownBeginning.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
@@ -11,6 +10,7 @@ import type { ArtifactEntry } from '../library/entries/entries.ts'
 import { useFolderEntries } from '../library/entries/useFolderEntries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
+import { MarkdownBeginning } from '../markdown/MarkdownBeginning.tsx'
 
 const SORT_KEYS: readonly ColumnKey[] = [
   'name',

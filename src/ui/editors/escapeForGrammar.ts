@@ -1,7 +1,7 @@
 // Backslashes for the characters of a typed text that the text grammar would read as more
 // than text. All others stay as they are.
 
-import { SEPARATOR } from './lineKinds.ts'
+import { SEPARATOR } from '../markdown/lineKinds.ts'
 import { textGrammar } from './textGrammar.ts'
 
 // All but the backtick, which keeps its backslash when it is read.

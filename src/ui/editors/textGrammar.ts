@@ -9,7 +9,7 @@ import MarkdownIt, {
   type StateInline,
   type Token,
 } from 'markdown-it'
-import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
+import { allowsAnyList, endsList, SEPARATOR } from '../markdown/lineKinds.ts'
 import {
   fenceLength,
   joinSpans,

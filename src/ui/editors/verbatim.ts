@@ -4,7 +4,7 @@
 
 import { commentSpans } from '../../shared/text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../../shared/text/variables.ts'
-import { endsBlock, quotedText, startsBlock } from './lineKinds.ts'
+import { endsBlock, quotedText, startsBlock } from '../markdown/lineKinds.ts'
 
 /** `end` is exclusive. */
 export interface Span {

@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
+import { allowsAnyList, endsList, SEPARATOR } from '../markdown/lineKinds.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { layoutOf, markedTextOf } from './textDocument.ts'
 import type { MarkedText } from './textGrammar.ts'

@@ -1,10 +1,10 @@
-import type { Author } from '../../shared/answers.ts'
 import {
   type BlockVersion,
   type LibraryFields,
   type Note,
   PERSONAL_LIBRARY_ID,
 } from '../../shared/items.ts'
+import type { Author } from '../../shared/schemas/sharing.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { dateLabel } from '../foundation/dates.ts'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'

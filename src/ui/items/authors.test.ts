@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AuthorDirectory } from '../../shared/answers.ts'
+import type { AuthorDirectory } from '../../shared/schemas/sharing.ts'
 import { authorOf, identityResetBefore, joinNames } from './authors.ts'
 
 const person = (name: string) => ({ name, verified: true, thisDevice: false, pc: '' })

@@ -1,4 +1,4 @@
-import type { Author, AuthorDirectory } from '../../shared/answers.ts'
+import type { Author, AuthorDirectory } from '../../shared/schemas/sharing.ts'
 
 /** Stands for a computer that the directory doesn't know. */
 export const SOMEONE: Author = { name: 'Someone', verified: false, thisDevice: false, pc: '' }

@@ -3,8 +3,8 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { openApp } from '../../../tests/support/app.ts'
 import type { BackEnd } from '../../../tests/support/backEnd.ts'
-import type { NotificationItem } from '../../shared/answers.ts'
 import type { Block } from '../../shared/items.ts'
+import type { NotificationItem } from '../../shared/schemas/notifications.ts'
 
 const link = (page: Page, name: string) =>
   page.getByRole('navigation').getByRole('button', { name, exact: true })

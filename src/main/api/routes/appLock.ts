@@ -3,7 +3,7 @@ import {
   AppLockEnableSchema,
   AppLockOptionalPasswordSchema,
   AppLockPasswordSchema,
-} from '../../../shared/schemas/routes.ts'
+} from '../../../shared/schemas/appLock.ts'
 import {
   clearAppLockPassword,
   isAppLockConfigured,

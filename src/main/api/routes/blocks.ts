@@ -8,10 +8,10 @@ import {
   getEmbeddedBlocks,
   setBlockArchived,
   updateBlock,
-} from '../../library/blocks.ts'
+} from '../../library/blocks/blocks.ts'
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
 import { blocksSince, listBlocks, versionCountsSince } from '../../library/listReads.ts'
-import { getVersionCounts } from '../../library/promptVersions.ts'
+import { getVersionCounts } from '../../library/prompts/promptVersions.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
 import {
   listScope,

@@ -1,4 +1,4 @@
-import { McpClientIdSchema } from '../../../shared/schemas/routes.ts'
+import { McpClientIdSchema } from '../../../shared/schemas/connectedApps.ts'
 import { apiPort } from '../../apiPort.ts'
 import { addClient, getClientsOverview } from '../../connectedApps/connectedApps.ts'
 import { readExternalAccess } from '../../storage/settings.ts'

@@ -1,11 +1,10 @@
+import { PurgeDeletedInputSchema } from '../../../shared/schemas/deletedItems.ts'
 import {
   LibraryInputSchema,
   LibraryPatchSchema,
-  MoveBlockInputSchema,
-  MovePromptInputSchema,
   ProfilePatchSchema,
-  PurgeDeletedInputSchema,
-} from '../../../shared/schemas/routes.ts'
+} from '../../../shared/schemas/libraries.ts'
+import { MoveBlockInputSchema, MovePromptInputSchema } from '../../../shared/schemas/moves.ts'
 import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/libraryFields.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import {

@@ -3,7 +3,7 @@ import {
   PromptInputSchema,
   PromptPatchSchema,
 } from '../../../shared/schemas/prompts.ts'
-import { ResolveValuesSchema } from '../../../shared/schemas/routes.ts'
+import { ResolveValuesSchema } from '../../../shared/schemas/variables.ts'
 import { withPromptLibraryFields } from '../../library/libraryFields.ts'
 import { listPrompts, promptsSince } from '../../library/listReads.ts'
 import {
@@ -16,10 +16,10 @@ import {
   getPromptFilesWithText,
   setPromptArchived,
   updatePrompt,
-} from '../../library/prompts.ts'
-import { getPromptVersions, restorePromptVersion } from '../../library/promptVersions.ts'
-import { getPromptSetSteps, resolvePromptText } from '../../library/resolve.ts'
-import { createPromptFromCode, updatePromptFromCode } from '../../library/saveFromCode.ts'
+} from '../../library/prompts/prompts.ts'
+import { getPromptVersions, restorePromptVersion } from '../../library/prompts/promptVersions.ts'
+import { getPromptSetSteps, resolvePromptText } from '../../library/prompts/resolve.ts'
+import { createPromptFromCode, updatePromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
 import {
   listScope,

@@ -1,4 +1,4 @@
-import { SearchQuerySchema } from '../../../shared/schemas/routes.ts'
+import { SearchQuerySchema } from '../../../shared/schemas/search.ts'
 import { searchLibrary } from '../../library/search.ts'
 import { HttpError } from '../errors.ts'
 import { listScope } from '../requestHelpers.ts'

@@ -1,7 +1,7 @@
-import { ResolveValuesSchema } from '../../../shared/schemas/routes.ts'
 import { SkillSaveInputSchema, SkillUpdateInputSchema } from '../../../shared/schemas/skills.ts'
+import { ResolveValuesSchema } from '../../../shared/schemas/variables.ts'
 import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
-import { getSkill, getSkillZip, saveSkill, updateSkill } from '../../library/skills.ts'
+import { getSkill, getSkillZip, saveSkill, updateSkill } from '../../library/prompts/skills.ts'
 import { notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { ANSWERED, type Call, route } from '../route.ts'
 

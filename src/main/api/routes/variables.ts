@@ -1,17 +1,20 @@
-import { RuntimeHistoryInputSchema } from '../../../shared/schemas/routes.ts'
-import { VariableInputSchema, VariablePatchSchema } from '../../../shared/schemas/variables.ts'
+import {
+  RuntimeHistoryInputSchema,
+  VariableInputSchema,
+  VariablePatchSchema,
+} from '../../../shared/schemas/variables.ts'
 import { variablesSince } from '../../library/listReads.ts'
+import {
+  clearRuntimeValueHistory,
+  getRuntimeValueHistory,
+  rememberRuntimeValues,
+} from '../../library/runtimeValues.ts'
 import {
   getUnresolvedVariables,
   getVariablesWithUsedBy,
   getVariableWithUsedBy,
 } from '../../library/variableReports.ts'
 import { createVariable, deleteVariable, updateVariable } from '../../library/variables.ts'
-import {
-  clearRuntimeValueHistory,
-  getRuntimeValueHistory,
-  rememberRuntimeValues,
-} from '../../storage/runtimeValues.ts'
 import { RUNTIME_HISTORY_PATH } from '../accessRules.ts'
 import { HttpError } from '../errors.ts'
 import {

@@ -8,10 +8,10 @@ import { TooltipProvider } from '../../foundation/controls/Tooltip.tsx'
 import { AppDataProvider, useAppData } from '../../foundation/state/useAppData.tsx'
 import { SettingsProvider } from '../../foundation/state/useSettings.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
-import { copyMarkdownToClipboard } from '../copyMarkdown.ts'
+import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
+import { PreviewCard } from '../../markdown/PreviewCard.tsx'
 import { MarkdownDocEditor, type MarkdownDocMode } from '../MarkdownDocEditor.tsx'
 import { MarkdownRichEditor } from '../MarkdownRichEditor.tsx'
-import { PreviewCard } from '../PreviewCard.tsx'
 
 const search = new URL(location.href).searchParams
 const text = search.get('text') ?? ''

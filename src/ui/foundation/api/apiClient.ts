@@ -1,7 +1,7 @@
-import type { SearchResults } from '../../../shared/answers.ts'
 import type { Note, VersionCounts, VersionCountsDelta } from '../../../shared/items.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'
 import type { NotePatch } from '../../../shared/schemas/notes.ts'
+import type { SearchResults } from '../../../shared/schemas/search.ts'
 import { blocks } from './blocks.ts'
 import { folders } from './folders.ts'
 import {

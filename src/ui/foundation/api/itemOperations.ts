@@ -1,5 +1,5 @@
-import type { EvaluationItem } from '../../../shared/answers.ts'
 import type { ExpectedOutput, ListDelta, Note } from '../../../shared/items.ts'
+import type { EvaluationItem } from '../../../shared/schemas/ai.ts'
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'

@@ -1,14 +1,4 @@
 import type {
-  AuthorDirectory,
-  LibrariesOverview,
-  MovedBlock,
-  NotificationItem,
-  PromptMoveResult,
-  PurgeResult,
-  Raters,
-  RecentlyDeletedItem,
-} from '../../../shared/answers.ts'
-import type {
   Block,
   EntityType,
   IdentityStatus,
@@ -16,8 +6,16 @@ import type {
   Profile,
   Prompt,
 } from '../../../shared/items.ts'
+import type { PurgeResult, RecentlyDeletedItem } from '../../../shared/schemas/deletedItems.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'
-import type { LibraryInput, LibraryPatch } from '../../../shared/schemas/routes.ts'
+import type {
+  LibrariesOverview,
+  LibraryInput,
+  LibraryPatch,
+} from '../../../shared/schemas/libraries.ts'
+import type { MovedBlock, PromptMoveResult } from '../../../shared/schemas/moves.ts'
+import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
+import type { AuthorDirectory, Raters } from '../../../shared/schemas/sharing.ts'
 import { request, sendJson } from './request.ts'
 
 const pathOf = (id: string) => `/libraries/${pathSegment(id)}`

@@ -1,19 +1,19 @@
-import type {
-  PromptRestoreResult,
-  PromptSetStepInfo,
-  ResolvedPrompt,
-  SkillFileSummary,
-  SkillFileWithText,
-  SkillSaveResult,
-} from '../../../shared/answers.ts'
 import type { ListedPrompt, Prompt, PromptVersion } from '../../../shared/items.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'
 import type {
   PromptFromCodeInput,
   PromptInput,
   PromptPatch,
+  PromptRestoreResult,
+  PromptSetStepInfo,
+  ResolvedPrompt,
 } from '../../../shared/schemas/prompts.ts'
-import type { SkillSaveInput } from '../../../shared/schemas/skills.ts'
+import type {
+  SkillFileSummary,
+  SkillFileWithText,
+  SkillSaveInput,
+  SkillSaveResult,
+} from '../../../shared/schemas/skills.ts'
 import { type NewBlockRun, withAiRun, withNewBlockRuns } from './aiRuns.ts'
 import { createLibraryQuery } from './createLibrary.ts'
 import { itemOperations } from './itemOperations.ts'

@@ -1,4 +1,8 @@
-import type { AddedMcpClient, McpClientId, McpClientsOverview } from '../../../shared/answers.ts'
+import type {
+  AddedMcpClient,
+  McpClientId,
+  McpClientsOverview,
+} from '../../../shared/schemas/connectedApps.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'
 import type { AppConfigPatch, AppSettingsPatch } from '../../../shared/schemas/settings.ts'
 import type { AppConfig, AppSettings } from '../../../shared/settings/defaults.ts'

@@ -1,7 +1,10 @@
-import type { ListedVariable } from '../../../shared/answers.ts'
 import type { ListDelta, Variable } from '../../../shared/items.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'
-import type { VariableInput, VariablePatch } from '../../../shared/schemas/variables.ts'
+import type {
+  ListedVariable,
+  VariableInput,
+  VariablePatch,
+} from '../../../shared/schemas/variables.ts'
 import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 import { libraryQuery } from './createLibrary.ts'
 import { request, sendJson } from './request.ts'

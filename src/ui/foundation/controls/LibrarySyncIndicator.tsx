@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, CloudOff, HardDrive } from 'lucide-react'
-import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { cn } from './cn.ts'
 import { Spinner } from './Spinner.tsx'
 import { syncStateLabel } from './syncStateLabel.ts'

@@ -1,4 +1,4 @@
-import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 
 const LABELS = {
   synced: 'Up to date',

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { LibraryOverviewEntry, SyncStatus } from '../../../shared/answers.ts'
 import type { Library } from '../../../shared/items.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
+import type { SyncStatus } from '../../../shared/schemas/sharing.ts'
 import { changeNumbers, describeLibraries, haveLibrariesChanged } from './librariesOverview.ts'
 
 function entry(library: Partial<Library>, sync?: Partial<SyncStatus>, changes = 0) {

@@ -1,5 +1,5 @@
-import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
 import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 
 /** What the screens ask about the libraries on this computer. */
 export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {

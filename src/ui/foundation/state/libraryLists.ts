@@ -1,4 +1,3 @@
-import type { ListedVariable } from '../../../shared/answers.ts'
 import type {
   Folder,
   ListDelta,
@@ -6,6 +5,7 @@ import type {
   ListedPrompt,
   VersionCounts,
 } from '../../../shared/items.ts'
+import type { ListedVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { apiClient } from '../api/apiClient.ts'
 import {

@@ -7,12 +7,10 @@ import {
   useRef,
   useState,
 } from 'react'
-import type {
-  AuthorDirectory,
-  LibraryOverviewEntry,
-  NotificationItem,
-} from '../../../shared/answers.ts'
 import type { IdentityStatus, Profile } from '../../../shared/items.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
+import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
+import type { AuthorDirectory } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../api/apiClient.ts'
 import {
   type ChangeNumbers,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { SearchResult } from '../../../shared/answers.ts'
 import type { Folder } from '../../../shared/items.ts'
+import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
 import { testBlock, testPrompt } from '../../library/entries/testItems.ts'
 import { buildSearchGroups } from './searchGroups.ts'

@@ -1,4 +1,4 @@
-import type { SearchResult } from '../../../shared/answers.ts'
+import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import {
   compareTitles,

@@ -1,5 +1,5 @@
-import type { SearchResult } from '../../../shared/answers.ts'
 import type { Block, Folder, Prompt, Variable } from '../../../shared/items.ts'
+import type { SearchResult } from '../../../shared/schemas/search.ts'
 import {
   type FeatureId,
   type FeatureSwitches,

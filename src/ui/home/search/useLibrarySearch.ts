@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import type { SearchResult } from '../../../shared/answers.ts'
+import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { canOpenItem } from '../../foundation/state/screens.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'

@@ -3,7 +3,7 @@ import {
   type ResolvedText,
   runtimePlaceholder,
 } from '../../../shared/text/variables.ts'
-import { escapeText, RUNTIME_SLOT_CLASS } from '../../editors/blockMarkdown.ts'
+import { escapeText, RUNTIME_SLOT_CLASS } from '../../markdown/blockMarkdown.ts'
 
 /** A text for its preview: what is asked each time shows its default, or stands out as a slot. */
 export function previewMarkdown({ text, template, runtime }: ResolvedText): string {

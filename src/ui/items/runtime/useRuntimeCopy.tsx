@@ -1,6 +1,5 @@
 import { type ReactElement, useState } from 'react'
 import type { ResolvedText, RuntimeTemplate } from '../../../shared/text/variables.ts'
-import { copyMarkdownToClipboard } from '../../editors/copyMarkdown.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import {
   Dialog,
@@ -10,6 +9,7 @@ import {
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
+import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
 import { type RuntimeFormResult, RuntimeValuesForm } from './RuntimeValuesForm.tsx'
 
 interface PendingRuntimeCopy extends ResolvedText {

@@ -1,7 +1,8 @@
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import type { Folder } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { dateLabel } from '../../foundation/dates.ts'
-import { compareCodeUnits, compareText } from '../../foundation/textOrder.ts'
+import { compareText } from '../../foundation/textOrder.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import {
   entryLocationLabel,

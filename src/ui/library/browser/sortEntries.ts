@@ -1,5 +1,6 @@
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import type { Folder } from '../../../shared/items.ts'
-import { compareCodeUnits, compareText } from '../../foundation/textOrder.ts'
+import { compareText } from '../../foundation/textOrder.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import { type ColumnKey, columnDisplayValue } from './columns.ts'
 

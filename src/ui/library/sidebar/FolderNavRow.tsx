@@ -1,7 +1,7 @@
 import { ChevronRight, Folder as FolderIcon, User, Users } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
-import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { LibrarySyncIndicator } from '../../foundation/controls/LibrarySyncIndicator.tsx'
 import { ActionContextMenu } from '../ActionContextMenu.tsx'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { type FolderTreeRow, folderTreeRows } from './folderTreeRows.ts'
 
 const folder = (name: string, parentId: string | null = null, libraryId = PERSONAL_LIBRARY_ID) =>

@@ -1,5 +1,5 @@
-import type { LibraryOverviewEntry } from '../../../shared/answers.ts'
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { compareText } from '../../foundation/textOrder.ts'
 

@@ -1,4 +1,4 @@
-import type { NotificationItem } from '../../../shared/answers.ts'
+import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Card } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'

@@ -1,6 +1,6 @@
 import { Info, X } from 'lucide-react'
 import { use, useEffect, useState } from 'react'
-import type { NotificationItem } from '../../../shared/answers.ts'
+import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { LayersWait } from '../../foundation/controls/layers.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'

@@ -1,6 +1,6 @@
 import { Bell } from 'lucide-react'
 import { useState } from 'react'
-import type { NotificationItem } from '../../../shared/answers.ts'
+import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import {
   Dialog,
   DialogContent,

@@ -1,4 +1,4 @@
-import type { NotificationAction, NotificationItem } from '../../../shared/answers.ts'
+import type { NotificationAction, NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { canOpenItem } from '../../foundation/state/screens.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'

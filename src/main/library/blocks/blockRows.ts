@@ -1,0 +1,87 @@
+/**
+ * How a block's row and its versions are written. Prompts use this too, for the blocks
+ * embedded in them. Everything here runs inside the caller's transaction.
+ */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import type { AiMarker, Block } from '../../../shared/items.ts'
+import { encryptString } from '../../storage/encryption.ts'
+import { changeStamp } from '../../storage/requestContext.ts'
+import { stampRow } from '../../storage/transactions.ts'
+import { linkAiRunToItem } from '../aiRuns.ts'
+
+/** What a version keeps of a block. */
+export type BlockWords = Pick<Block, 'name' | 'type' | 'content' | 'tags'>
+
+/** Stores a new block with its stamp and its first version. */
+export function addBlock(db: DatabaseSync, block: Block, marker: AiMarker | null = null) {
+  insertBlock(db, block)
+  stampRow(db, 'blocks', block.id)
+  captureBlockVersion(db, block.id, block, block.createdAt, marker)
+}
+
+/** Only the row: for a block that comes back from a version, not from a person's hand. */
+export function insertBlock(db: DatabaseSync, block: Block) {
+  db.prepare(`
+    INSERT INTO blocks (id, workspace_id, type, name, content, tags, folder_id, archived_at, rating,
+      favorite, scoped_to_prompt_id, created_at, updated_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
+    block.id,
+    block.libraryId,
+    block.type,
+    block.name,
+    encryptString(block.content),
+    JSON.stringify(block.tags),
+    block.folderId,
+    block.archivedAt,
+    block.rating,
+    Number(block.favorite),
+    block.scopedToPromptId,
+    block.createdAt,
+    block.updatedAt,
+  )
+}
+
+export function captureBlockVersion(
+  db: DatabaseSync,
+  blockId: string,
+  words: BlockWords,
+  at: string,
+  marker: AiMarker | null = null,
+) {
+  const { by, via } = changeStamp(db)
+  db.prepare(`
+    INSERT INTO block_versions (id, block_id, name, type, content, tags, ai_run_id, ai_provider,
+      ai_model, author_id, via, created_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
+    randomUUID(),
+    blockId,
+    words.name,
+    words.type,
+    encryptString(words.content),
+    JSON.stringify(words.tags),
+    marker?.runId ?? null,
+    marker?.provider ?? null,
+    marker?.model ?? null,
+    by,
+    via,
+    at,
+  )
+  if (marker?.runId) linkAiRunToItem(db, marker.runId, blockId)
+}
+
+/** Whether a change of a block is worth a version. */
+export function wordsChanged(next: BlockWords, stored: BlockWords): boolean {
+  return (
+    next.name !== stored.name ||
+    next.type !== stored.type ||
+    next.content !== stored.content ||
+    tagsChanged(next.tags, stored.tags)
+  )
+}
+
+/** Another order of the same tags is no change. */
+export function tagsChanged(next: readonly string[], stored: readonly string[]): boolean {
+  return next.length !== stored.length || next.some((tag) => !stored.includes(tag))
+}

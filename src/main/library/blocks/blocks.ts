@@ -1,0 +1,336 @@
+/**
+ * Blocks: the named pieces of text that prompts are built from. One that is embedded in a
+ * prompt belongs to it: it stands in no list of blocks, and a change to it is a change to the prompt.
+ */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import {
+  type AiMarker,
+  type Block,
+  type BlockRef,
+  type BlockVersion,
+  PERSONAL_LIBRARY_ID,
+  type SaveMode,
+  type UsedByPrompt,
+} from '../../../shared/items.ts'
+import type { BlockInput, BlockPatch, CopyInput } from '../../../shared/schemas/blocks.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
+import { getDb } from '../../storage/database.ts'
+import { encryptString } from '../../storage/encryption.ts'
+import { visibleScope } from '../../storage/libraries.ts'
+import {
+  BLOCK_ITEM_COLUMNS,
+  type BlockRow,
+  normalizeRating,
+  type PromptRow,
+  parseBlockRefs,
+  rowToBlock,
+  rowToBlockVersion,
+} from '../../storage/records.ts'
+import { stampRow, withTransaction } from '../../storage/transactions.ts'
+import { assertCanWrite } from '../../storage/writeRules.ts'
+import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
+import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { isLive, markDeleted, setArchived } from '../itemState.ts'
+import { deleteNotesForEntities } from '../notes.ts'
+import { toStoredPrompt } from '../prompts/promptRows.ts'
+import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
+import { addBlock, captureBlockVersion, wordsChanged } from './blockRows.ts'
+
+/** Who owns an embedded block is no part of the answer to a change. */
+type SavedBlock = Omit<Block, 'scopedToPromptId'>
+
+type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
+
+/** Active blocks, oldest first, embedded ones too. */
+export function getBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
+  return selectBlocks(libraries, ACTIVE)
+}
+
+/** The library's own active blocks, each with the prompts of `usedByScope` that use it. */
+export function getBlocksWithUsedBy(
+  libraries: Libraries = PERSONAL_LIBRARY_ID,
+  usedByScope: Libraries = visibleScope(),
+): BlockWithUsedBy[] {
+  const usedBy = buildUsedByMap(getPromptRefsForUsedBy(usedByScope))
+  return selectBlocks(libraries, `${NOT_EMBEDDED} AND ${ACTIVE}`).map((block) =>
+    attachUsedBy(block, usedBy),
+  )
+}
+
+/** The active blocks that are part of a prompt. */
+export function getEmbeddedBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
+  return selectBlocks(libraries, `scoped_to_prompt_id IS NOT NULL AND ${ACTIVE}`)
+}
+
+/** The last archived first, embedded ones too. */
+export function getArchivedBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
+  return selectBlocks(libraries, ARCHIVED)
+}
+
+export function getArchivedBlocksForBrowsing(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
+  return selectBlocks(libraries, `${NOT_EMBEDDED} AND ${ARCHIVED}`)
+}
+
+export function getBlock(id: string, libraryId = PERSONAL_LIBRARY_ID): Block | null {
+  const row = findBlockRow(getDb(), id, libraryId)
+  return row ? rowToBlock(row) : null
+}
+
+export function getBlockWithUsedBy(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): BlockWithUsedBy | null {
+  const block = getBlock(id, libraryId)
+  return block && attachUsedBy(block, buildUsedByMap(getPromptRefsForUsedBy(visibleScope(), id)))
+}
+
+/** What tells which blocks a prompt uses. */
+type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: BlockRef[] }
+
+/** The active dynamic prompts, oldest first; with a block's id perhaps only those that name it. */
+export function getPromptRefsForUsedBy(libraries: Libraries, blockId?: string): PromptRefs[] {
+  const scope = scopeSql(libraries)
+  // The list is JSON: only an id that JSON writes as it is can be found in it as plain text.
+  const plainId = blockId !== undefined && /^[ !#-[\]-~]*$/.test(blockId) ? blockId : null
+  const rows = getDb()
+    .prepare(`
+      SELECT id, name, workspace_id, save_mode, block_ids FROM prompts
+      WHERE ${scope.sql} AND archived_at IS NULL AND deleted_at IS NULL AND save_mode = 'dynamic'
+        AND (? IS NULL OR instr(block_ids, ?) > 0)
+      ORDER BY created_at, rowid`)
+    .all(...scope.params, plainId, plainId) as PromptRow[]
+  return rows.map((row) => ({
+    id: row.id,
+    name: row.name,
+    libraryId: row.workspace_id,
+    saveMode: row.save_mode,
+    blockRefs: parseBlockRefs(row.block_ids) ?? [],
+  }))
+}
+
+/** By block id; a prompt that uses a block twice is listed once. */
+export function buildUsedByMap(prompts: readonly PromptRefs[]): Map<string, UsedByPrompt[]> {
+  const usedBy = new Map<string, UsedByPrompt[]>()
+  for (const { id, name, libraryId, saveMode, blockRefs } of prompts) {
+    if (saveMode !== 'dynamic') continue
+    const prompt = { id, name, libraryId }
+    for (const blockId of new Set(blockRefs.map((ref) => ref.blockId))) {
+      const list = usedBy.get(blockId)
+      if (list) list.push(prompt)
+      else usedBy.set(blockId, [prompt])
+    }
+  }
+  return usedBy
+}
+
+export function attachUsedBy<Item extends Block>(
+  block: Item,
+  usedBy: ReadonlyMap<string, UsedByPrompt[]>,
+): Item & { usedBy: UsedByPrompt[] } {
+  return { ...block, usedBy: usedBy.get(block.id) ?? [] }
+}
+
+export function createBlock(
+  input: BlockInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+  marker: AiMarker | null = null,
+): SavedBlock {
+  const db = getDb()
+  const now = new Date().toISOString()
+  const block: Block = {
+    id: randomUUID(),
+    libraryId,
+    type: input.type,
+    name: input.name,
+    content: input.content,
+    tags: input.tags ?? [],
+    folderId: input.folderId ?? null,
+    archivedAt: null,
+    rating: normalizeRating(input.rating),
+    favorite: input.favorite ?? false,
+    scopedToPromptId: null,
+    createdAt: now,
+    updatedAt: now,
+  }
+  withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId)
+    assertFolderInLibrary(db, block.folderId, libraryId)
+    addBlock(db, block, marker)
+  })
+  return savedBlock(block)
+}
+
+/** The words and expected outputs of a block as a new library block, also from an embedded one. */
+export function copyBlock(
+  id: string,
+  { folderId, name }: CopyInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Block | null {
+  const db = getDb()
+  const source = getBlock(id, libraryId)
+  if (!source) return null
+  const now = new Date().toISOString()
+  const copy: Block = {
+    ...source,
+    id: randomUUID(),
+    name: name ?? `${source.name} (copy)`,
+    folderId,
+    archivedAt: null,
+    rating: null,
+    favorite: false,
+    scopedToPromptId: null,
+    createdAt: now,
+    updatedAt: now,
+  }
+  withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId)
+    assertFolderInLibrary(db, folderId, libraryId)
+    addBlock(db, copy)
+    copyExpectedOutputs('block', id, copy.id, libraryId, now)
+  })
+  return copy
+}
+
+export function updateBlock(
+  id: string,
+  patch: BlockPatch,
+  libraryId = PERSONAL_LIBRARY_ID,
+  marker: AiMarker | null = null,
+): SavedBlock | null {
+  const db = getDb()
+  const row = findBlockRow(db, id, libraryId)
+  if (!row) return null
+  const stored = rowToBlock(row)
+  const next: Block = {
+    ...stored,
+    type: patch.type ?? stored.type,
+    name: patch.name ?? stored.name,
+    content: patch.content ?? stored.content,
+    tags: patch.tags ?? stored.tags,
+    folderId: patch.folderId === undefined ? stored.folderId : patch.folderId,
+    rating: patch.rating === undefined ? stored.rating : normalizeRating(patch.rating),
+    favorite: patch.favorite ?? stored.favorite,
+  }
+  const newWords = wordsChanged(next, stored)
+  const newFolder = next.folderId !== stored.folderId
+  // Rating and favourite are the person's own marks: they change neither time nor author.
+  const content = newWords || newFolder
+  if (content) next.updatedAt = new Date().toISOString()
+
+  withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId, { content })
+    if (newFolder) assertFolderInLibrary(db, next.folderId, libraryId)
+    writeBlock(
+      db,
+      next,
+      next.content === stored.content ? row.content : encryptString(next.content),
+    )
+    if (content) stampRow(db, 'blocks', id)
+    if (!newWords) return
+    captureBlockVersion(db, id, next, next.updatedAt, marker)
+    if (next.scopedToPromptId !== null) {
+      capturePromptVersionForEmbeddedBlockOwner(
+        db,
+        next.scopedToPromptId,
+        libraryId,
+        next.updatedAt,
+      )
+    }
+  })
+  return savedBlock(next)
+}
+
+/** The words of an embedded block are part of its prompt, so they change with a version of it. */
+function capturePromptVersionForEmbeddedBlockOwner(
+  db: DatabaseSync,
+  promptId: string,
+  libraryId: string,
+  at: string,
+) {
+  const row = db
+    .prepare(`
+      UPDATE prompts SET updated_at = ? WHERE id = ? AND workspace_id = ? RETURNING *`)
+    .get(at, promptId, libraryId)
+  if (row) capturePromptVersion(db, promptId, toStoredPrompt(row as PromptRow), at)
+}
+
+/** Newest first, whatever the block's state. */
+export function getBlockVersions(blockId: string, libraryId = PERSONAL_LIBRARY_ID): BlockVersion[] {
+  return getDb()
+    .prepare(`
+      SELECT block_versions.* FROM block_versions JOIN blocks ON blocks.id = block_id
+      WHERE block_id = ? AND workspace_id = ?
+      ORDER BY block_versions.created_at DESC, block_versions.rowid DESC`)
+    .all(blockId, libraryId)
+    .map(rowToBlockVersion)
+}
+
+export function setBlockArchived(
+  id: string,
+  archived: boolean,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Block | null {
+  return setArchived('block', id, archived, libraryId) ? getBlock(id, libraryId) : null
+}
+
+/** Prompts that use the block keep naming it. */
+export function deleteBlock(id: string, libraryId = PERSONAL_LIBRARY_ID) {
+  const db = getDb()
+  if (!isLive(db, 'block', id, libraryId)) return
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    markDeleted(db, 'blocks', [id], new Date().toISOString())
+  })
+}
+
+/** Removes blocks for good, inside the caller's transaction. Their versions go with the rows. */
+export function deleteBlockCascade(db: DatabaseSync, ids: readonly string[]) {
+  deleteNotesForEntities('block', ids)
+  deleteExpectedOutputsForEntities('block', ids)
+  db.prepare(`DELETE FROM blocks WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
+}
+
+const NOT_EMBEDDED = 'scoped_to_prompt_id IS NULL'
+const ACTIVE = 'archived_at IS NULL ORDER BY created_at, rowid'
+const ARCHIVED = 'archived_at IS NOT NULL ORDER BY archived_at DESC, rowid'
+
+function selectBlocks(libraries: Libraries, list: string): Block[] {
+  const scope = scopeSql(libraries)
+  return getDb()
+    .prepare(`
+      SELECT ${BLOCK_ITEM_COLUMNS}, content FROM blocks
+      WHERE ${scope.sql} AND deleted_at IS NULL AND ${list}`)
+    .all(...scope.params)
+    .map(rowToBlock)
+}
+
+function findBlockRow(db: DatabaseSync, id: string, libraryId: string): BlockRow | null {
+  const row = db
+    .prepare('SELECT * FROM blocks WHERE id = ? AND workspace_id = ? AND deleted_at IS NULL')
+    .get(id, libraryId)
+  return (row as BlockRow | undefined) ?? null
+}
+
+/** Text that didn't change keeps its stored form: a new one would be sent to other computers. */
+function writeBlock(db: DatabaseSync, block: Block, storedContent: string) {
+  db.prepare(`
+    UPDATE blocks SET type = ?, name = ?, content = ?, tags = ?, folder_id = ?, rating = ?,
+      favorite = ?, updated_at = ?
+    WHERE id = ?`).run(
+    block.type,
+    block.name,
+    storedContent,
+    JSON.stringify(block.tags),
+    block.folderId,
+    block.rating,
+    Number(block.favorite),
+    block.updatedAt,
+    block.id,
+  )
+}
+
+function savedBlock({ scopedToPromptId: _owner, ...saved }: Block): SavedBlock {
+  return saved
+}

@@ -1,0 +1,127 @@
+/** The blocks that belong to one prompt: copied with it, kept in its versions, restored from them. */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import type { Block, BlockRef, EmbeddedBlockSnapshot, SaveMode } from '../../../shared/items.ts'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { encryptString } from '../../storage/encryption.ts'
+import { isLibraryVisible } from '../../storage/libraries.ts'
+import { parseBlockRefs, rowToBlock } from '../../storage/records.ts'
+import type { StoredPrompt } from '../prompts/promptRows.ts'
+import {
+  addBlock,
+  type BlockWords,
+  captureBlockVersion,
+  insertBlock,
+  wordsChanged,
+} from './blockRows.ts'
+
+type Owner = Pick<StoredPrompt, 'id' | 'libraryId' | 'folderId'>
+
+/** A new block of the prompt, in the prompt's folder; not stored yet. */
+export function newEmbeddedBlock(owner: Owner, words: BlockWords, now: string): Block {
+  return {
+    id: randomUUID(),
+    libraryId: owner.libraryId,
+    type: words.type,
+    name: words.name,
+    content: words.content,
+    tags: words.tags,
+    folderId: owner.folderId,
+    archivedAt: null,
+    rating: null,
+    favorite: false,
+    scopedToPromptId: owner.id,
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+/** Writes a change that was made through the prompt; new words make a version of the block. */
+export function updateEmbeddedBlock(db: DatabaseSync, next: Block, stored: Block) {
+  const { id, name, type, content, tags, scopedToPromptId, updatedAt } = next
+  db.prepare(`
+    UPDATE blocks SET name = ?, type = ?, content = ?, tags = ?, scoped_to_prompt_id = ?,
+      updated_at = ?
+    WHERE id = ?`).run(
+    ...[name, type, encryptString(content), JSON.stringify(tags), scopedToPromptId, updatedAt, id],
+  )
+  if (wordsChanged(next, stored)) captureBlockVersion(db, id, next, updatedAt)
+}
+
+/** The words of the blocks, in the order of the prompt's list; null for a static prompt. */
+export function snapshotEmbeddedBlocks(
+  db: DatabaseSync,
+  promptId: string,
+  saveMode: SaveMode,
+  blocksJson: string | null,
+): EmbeddedBlockSnapshot[] | null {
+  if (saveMode !== 'dynamic') return null
+  const refs = parseBlockRefs(blocksJson) ?? []
+  const blocks = embeddedAmong(db, promptId, refs)
+  return refs.flatMap(({ blockId }) => {
+    const block = blocks.get(blockId)
+    if (!block) return []
+    const { id, name, type, content, tags } = block
+    return { id, name, type, content, tags }
+  })
+}
+
+/** Gives the copy's list of blocks, in which the prompt's own blocks are new ones. */
+export function copyEmbeddedBlocks(
+  db: DatabaseSync,
+  refs: readonly BlockRef[],
+  source: StoredPrompt,
+  copy: StoredPrompt,
+): BlockRef[] {
+  const blocks = embeddedAmong(db, source.id, refs)
+  return refs.map((ref) => {
+    const block = blocks.get(ref.blockId)
+    if (!block) return ref
+    const clone = newEmbeddedBlock(copy, block, copy.createdAt)
+    addBlock(db, clone)
+    return { ...ref, blockId: clone.id }
+  })
+}
+
+type EmbeddedRestore = { changed: boolean; skipped: { id: string; name: string }[] }
+
+/** Brings the prompt's own blocks back to a version's words. Blocks that left the prompt stay as they are. */
+export function restoreEmbeddedBlocks(
+  db: DatabaseSync,
+  owner: StoredPrompt,
+  snapshots: readonly EmbeddedBlockSnapshot[],
+  now: string,
+): EmbeddedRestore {
+  const restore: EmbeddedRestore = { changed: false, skipped: [] }
+  for (const snapshot of snapshots) {
+    const { id, name, type, content, tags } = snapshot
+    // In any library: a block that was promoted may have moved since, and its id with it.
+    const row = db.prepare('SELECT * FROM blocks WHERE id = ?').get(id)
+    const block = row && rowToBlock(row)
+    if (!block) {
+      insertBlock(db, { ...newEmbeddedBlock(owner, snapshot, now), id })
+      captureBlockVersion(db, id, snapshot, now)
+      restore.changed = true
+    } else if (block.scopedToPromptId !== owner.id) {
+      const shownName = isLibraryVisible(block.libraryId, db) ? block.name : name
+      restore.skipped.push({ id, name: shownName })
+    } else if (wordsChanged(snapshot, block)) {
+      updateEmbeddedBlock(db, { ...block, name, type, content, tags, updatedAt: now }, block)
+      restore.changed = true
+    }
+  }
+  return restore
+}
+
+function embeddedAmong(
+  db: DatabaseSync,
+  promptId: string,
+  refs: readonly BlockRef[],
+): Map<string, Block> {
+  const ids = JSON.stringify(refs.map((ref) => ref.blockId))
+  const rows = db
+    .prepare(`SELECT * FROM blocks WHERE id ${IN_JSON_IDS} AND scoped_to_prompt_id = ?`)
+    .all(ids, promptId)
+  return new Map(rows.map(rowToBlock).map((block) => [block.id, block]))
+}

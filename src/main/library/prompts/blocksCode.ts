@@ -1,0 +1,130 @@
+/** Applies a blocks-code document: writes the new blocks of a prompt and the changes to its own ones. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { AppError } from '../../../shared/errors.ts'
+import type { AiMarker, Block, BlockRef } from '../../../shared/items.ts'
+import type { ComposeBlock } from '../../../shared/text/blocks.ts'
+import type {
+  BlocksCodeEntry,
+  BlocksCodeNewBlock,
+  BlocksCodeReference,
+} from '../../../shared/text/blocksCode.ts'
+import { isLibraryVisible } from '../../storage/libraries.ts'
+import { rowToBlock } from '../../storage/records.ts'
+import { stampRow } from '../../storage/transactions.ts'
+import { addBlock, wordsChanged } from '../blocks/blockRows.ts'
+import { newEmbeddedBlock, updateEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
+import { canUseBlocksOf } from '../crossLibrary.ts'
+import type { StoredPrompt } from './promptRows.ts'
+
+export class BlocksCodeError extends AppError {
+  constructor(message: string) {
+    super(400, message)
+  }
+}
+
+/** The save that a document belongs to. */
+export type CodeSave = {
+  /** The prompt as it will be: its folder takes the new blocks. */
+  prompt: StoredPrompt
+  now: string
+  /** The AI rewrites behind new library blocks, by position in the document. */
+  newBlockMarkers: ReadonlyMap<number, AiMarker>
+}
+
+export type AppliedCode = {
+  blockRefs: BlockRef[]
+  composableBlocks: ComposeBlock[]
+  wroteAnyBlock: boolean
+  /** The prompt's own blocks have new words, which its own versions must keep. */
+  wroteEmbeddedContentChange: boolean
+}
+
+type AppliedEntry = { block: Block; wroteBlock: boolean; embeddedContentChanged: boolean }
+
+export function applyBlocksCode(
+  db: DatabaseSync,
+  entries: readonly BlocksCodeEntry[],
+  save: CodeSave,
+): AppliedCode {
+  const applied: AppliedCode = {
+    blockRefs: [],
+    composableBlocks: [],
+    wroteAnyBlock: false,
+    wroteEmbeddedContentChange: false,
+  }
+  for (const [position, entry] of entries.entries()) {
+    const { includeName = false, includeType = false } = entry
+    const { block, wroteBlock, embeddedContentChanged } =
+      entry.kind === 'new'
+        ? addNewBlock(db, entry, save, position)
+        : applyReference(db, entry, save)
+    const { id, type, name, content } = block
+    applied.blockRefs.push({ blockId: id, includeName, includeType })
+    applied.composableBlocks.push({ type, name, content, includeName, includeType })
+    applied.wroteAnyBlock ||= wroteBlock
+    applied.wroteEmbeddedContentChange ||= embeddedContentChanged
+  }
+  return applied
+}
+
+function addNewBlock(
+  db: DatabaseSync,
+  entry: BlocksCodeNewBlock,
+  { prompt, now, newBlockMarkers }: CodeSave,
+  position: number,
+): AppliedEntry {
+  const block = newEmbeddedBlock(prompt, entry, now)
+  if (entry.saveToLibrary) block.scopedToPromptId = null
+  // The prompt's own version carries the marker for the blocks embedded in it.
+  const marker = entry.saveToLibrary ? newBlockMarkers.get(position) : null
+  addBlock(db, block, marker)
+  return { block, wroteBlock: true, embeddedContentChanged: false }
+}
+
+/** A library block is used as it is, whatever the document says about it. */
+function applyReference(
+  db: DatabaseSync,
+  entry: BlocksCodeReference,
+  { prompt, now }: CodeSave,
+): AppliedEntry {
+  const stored = findUsableBlock(db, entry.id, prompt.libraryId)
+  if (stored.scopedToPromptId === null) {
+    if (entry.saveToLibrary === false) {
+      throw new BlocksCodeError(
+        `Block "${stored.id}" (${stored.name}) is a shared block and can't be embedded.`,
+      )
+    }
+    return { block: stored, wroteBlock: false, embeddedContentChanged: false }
+  }
+  if (stored.scopedToPromptId !== prompt.id) {
+    throw new BlocksCodeError(
+      `Block "${stored.id}" is embedded in another prompt and can't be referenced here.`,
+    )
+  }
+
+  const block: Block = {
+    ...stored,
+    name: entry.name ?? stored.name,
+    type: entry.type ?? stored.type,
+    content: entry.content ?? stored.content,
+    tags: entry.tags ?? stored.tags,
+    scopedToPromptId: entry.saveToLibrary ? null : prompt.id,
+    updatedAt: now,
+  }
+  const embeddedContentChanged = wordsChanged(block, stored)
+  const wroteBlock = embeddedContentChanged || entry.saveToLibrary === true
+  if (!wroteBlock) return { block: stored, wroteBlock, embeddedContentChanged }
+  updateEmbeddedBlock(db, block, stored)
+  stampRow(db, 'blocks', block.id)
+  return { block, wroteBlock, embeddedContentChanged }
+}
+
+function findUsableBlock(db: DatabaseSync, id: string, libraryId: string): Block {
+  const row = db.prepare('SELECT * FROM blocks WHERE id = ? AND deleted_at IS NULL').get(id)
+  const block = row && rowToBlock(row)
+  const isUsable =
+    block && canUseBlocksOf(libraryId, block.libraryId) && isLibraryVisible(block.libraryId, db)
+  if (!isUsable) throw new BlocksCodeError(`No block found with id "${id}".`)
+  return block
+}

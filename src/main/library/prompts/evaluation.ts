@@ -1,0 +1,66 @@
+/**
+ * Blocks and prompts as AI grading reads them: as they read in use, but with their variables as
+ * written. Both functions give null when the library has no such item.
+ */
+
+import type { Prompt } from '../../../shared/items.ts'
+import type { EvaluationItem } from '../../../shared/schemas/ai.ts'
+import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
+import { composeRenderedText } from '../../../shared/text/blocks.ts'
+import { stripComments } from '../../../shared/text/comments.ts'
+import { joinPromptSetSections } from '../../../shared/text/promptSets.ts'
+import { readBlockFormat } from '../../storage/settings.ts'
+import { getBlock } from '../blocks/blocks.ts'
+import {
+  type ComposedBlocks,
+  composeDynamicBlocks,
+  promptSetSections,
+  promptSetSteps,
+  skillBuildInput,
+} from './composition.ts'
+import { getPrompt } from './prompts.ts'
+
+export function blockForEvaluation(id: string, libraryId: string): EvaluationItem | null {
+  const block = getBlock(id, libraryId)
+  if (!block) return null
+  const { name, type, content } = block
+  return { kind: 'block', name, blockType: type, text: stripComments(content), blocks: [] }
+}
+
+export function promptForEvaluation(id: string, libraryId: string): EvaluationItem | null {
+  const prompt = getPrompt(id, libraryId)
+  return prompt && { name: prompt.name, blockType: '', ...contentOf(prompt) }
+}
+
+type Content = Pick<EvaluationItem, 'kind' | 'text' | 'blocks'>
+
+function contentOf(prompt: Prompt): Content {
+  const { format, libraryId, staticText = '' } = prompt
+  if (format === 'markdown') return { kind: 'markdownDoc', text: staticText, blocks: [] }
+  if (format === 'set') return { kind: 'staticPrompt', text: setText(prompt), blocks: [] }
+  const isSkill = prompt.kind === 'skill'
+  if (prompt.saveMode === 'static') {
+    const text = isSkill ? skillText(prompt, null) : stripComments(staticText)
+    return { kind: 'staticPrompt', text, blocks: [] }
+  }
+  const composed = composeDynamicBlocks(prompt, libraryId)
+  const { blocks } = composed
+  return {
+    kind: 'dynamicPrompt',
+    text: isSkill ? skillText(prompt, composed) : composeRenderedText(blocks, readBlockFormat()),
+    blocks: blocks.map(({ type, name, content }) => ({ type, name, text: stripComments(content) })),
+  }
+}
+
+function setText(set: Prompt): string {
+  const { libraryId } = set
+  const sections = promptSetSections(promptSetSteps(set, libraryId), (promptId) =>
+    promptForEvaluation(promptId, libraryId),
+  )
+  return joinPromptSetSections(sections, false).text
+}
+
+/** Without a filler, every variable stays as written. */
+function skillText(prompt: Prompt, composed: ComposedBlocks | null): string {
+  return buildSkillMd(skillBuildInput(prompt, composed)).text
+}

@@ -1,0 +1,156 @@
+/** What a save makes of a prompt: the rules of its format, its labels and its character limit. */
+
+import { randomUUID } from 'node:crypto'
+import { AppError } from '../../../shared/errors.ts'
+import type { PromptFormat } from '../../../shared/items.ts'
+import {
+  PROMPT_SET_SHAPE_MESSAGE,
+  type PromptInput,
+  type PromptPatch,
+} from '../../../shared/schemas/prompts.ts'
+import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
+import { SkillRuleError } from '../../../shared/skills/readSkill.ts'
+import {
+  categoryProblem,
+  isSkillType,
+  type PromptLabelFields,
+  type PromptLabels,
+  resolvePromptLabels,
+} from '../../../shared/text/categories.ts'
+import { getConfig } from '../../storage/config.ts'
+import { normalizeMaxCharCount, normalizeRating, skillJson } from '../../storage/records.ts'
+import { blockRefsJson, type StoredPrompt } from './promptRows.ts'
+import { PromptSetError, promptStepsJson, stepsOfInput } from './setSteps.ts'
+
+export class MarkdownDocumentError extends AppError {
+  constructor(message: string) {
+    super(400, message)
+  }
+}
+
+class CategoryError extends AppError {
+  constructor(message: string) {
+    super(400, message)
+  }
+}
+
+/** The row of a new prompt. */
+export function newPrompt(input: PromptInput, libraryId: string): StoredPrompt {
+  const { format = 'standard', saveMode, blockRefs } = input
+  assertFitsFormat(format, input)
+  const labels = settleLabels(format, input, null)
+  const now = new Date().toISOString()
+  const emptyText = format === 'markdown' ? '' : null
+  return {
+    id: randomUUID(),
+    libraryId,
+    format,
+    name: input.name,
+    description: input.description,
+    promptType: labels.promptType,
+    category: labels.category,
+    tags: input.tags,
+    saveMode,
+    staticText: saveMode === 'static' ? (input.staticText ?? emptyText) : null,
+    blocksJson: saveMode === 'dynamic' ? blockRefsJson(format === 'set' ? [] : blockRefs) : null,
+    stepsJson: format === 'set' ? promptStepsJson(stepsOfInput(input) ?? []) : null,
+    skillJson: skillJson(input.skill),
+    folderId: input.folderId ?? null,
+    maxCharCount: settleCharLimit(format, input.maxCharCount, labels, null),
+    rating: normalizeRating(input.rating),
+    favorite: input.favorite ?? false,
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+/** The row of a prompt after a change; a prompt keeps its format. */
+export function changedPrompt(stored: StoredPrompt, patch: PromptPatch): StoredPrompt {
+  const { format } = stored
+  assertFitsFormat(format, patch)
+  const labels = settleLabels(format, patch, stored)
+  const steps = format === 'set' ? stepsOfInput(patch) : null
+  return {
+    ...stored,
+    ...changedContent(stored, patch),
+    name: patch.name ?? stored.name,
+    description: patch.description ?? stored.description,
+    promptType: labels.promptType,
+    category: labels.category,
+    tags: patch.tags ?? stored.tags,
+    stepsJson: steps ? promptStepsJson(steps) : stored.stepsJson,
+    folderId: patch.folderId === undefined ? stored.folderId : patch.folderId,
+    maxCharCount: settleCharLimit(format, patch.maxCharCount, labels, stored),
+    rating: patch.rating === undefined ? stored.rating : normalizeRating(patch.rating),
+    favorite: patch.favorite ?? stored.favorite,
+  }
+}
+
+type Content = Pick<StoredPrompt, 'saveMode' | 'staticText' | 'blocksJson' | 'skillJson'>
+
+function changedContent(stored: StoredPrompt, patch: PromptPatch): Content {
+  const { saveMode = stored.saveMode, staticText, blockRefs, skill } = patch
+  // A new save mode alone keeps what the other one has stored: the person may switch back.
+  const content: Content = {
+    saveMode,
+    staticText: stored.staticText,
+    blocksJson: stored.blocksJson,
+    skillJson: stored.format === 'standard' ? stored.skillJson : null,
+  }
+  if (staticText !== undefined) content.staticText = saveMode === 'static' ? staticText : null
+  if (blockRefs && stored.format !== 'set') {
+    content.blocksJson = saveMode === 'dynamic' ? blockRefsJson(blockRefs) : null
+  }
+  if (skill !== undefined && stored.format === 'standard') content.skillJson = skillJson(skill)
+  return content
+}
+
+function assertFitsFormat(format: PromptFormat, input: PromptPatch) {
+  if (format === 'markdown') {
+    if (input.saveMode === 'dynamic') {
+      throw new MarkdownDocumentError('A Markdown document is always saved as static text.')
+    }
+    if (input.skill) {
+      throw new MarkdownDocumentError("A Markdown document can't have Skill fields.")
+    }
+  }
+  if (format !== 'set') {
+    if (!input.promptIds && !input.promptSteps) return
+    throw new PromptSetError('promptIds is only for a prompt set.')
+  }
+  const { saveMode, staticText, blockRefs = [], skill, files } = input
+  if (saveMode === 'static' || staticText !== undefined || blockRefs.length > 0 || skill || files) {
+    throw new PromptSetError(PROMPT_SET_SHAPE_MESSAGE)
+  }
+}
+
+/** `stored` is null for a new prompt. */
+function settleLabels(
+  format: PromptFormat,
+  input: PromptLabelFields,
+  stored: StoredPrompt | null,
+): PromptLabels {
+  const categories = stored ? [] : getConfig().promptTypes
+  const labels = resolvePromptLabels(format, input, stored, categories)
+  const problem = categoryProblem(labels.category, stored?.category)
+  if (problem !== null) throw new CategoryError(problem)
+  return labels
+}
+
+/** A Skill's limit is for its description: no limit stays when a prompt becomes a Skill, or stops being one. */
+function settleCharLimit(
+  format: PromptFormat,
+  given: number | null | undefined,
+  { skill }: PromptLabels,
+  stored: StoredPrompt | null,
+): number | null {
+  if (format !== 'standard') return null
+  const storedLimit = stored?.maxCharCount ?? null
+  const keepsKind = stored !== null && isSkillType(stored.promptType) === skill
+  const limit =
+    given === undefined ? (keepsKind ? storedLimit : null) : normalizeMaxCharCount(given)
+  if (skill && limit !== storedLimit && limit !== null && limit > SKILL_DESCRIPTION_LIMIT) {
+    throw new SkillRuleError('The description limit can be up to 1024 characters.')
+  }
+  return limit
+}

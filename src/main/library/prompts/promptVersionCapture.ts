@@ -1,0 +1,73 @@
+/** Every save that changes a prompt's words adds a version to its history, in the same transaction. */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import type { AiMarker } from '../../../shared/items.ts'
+import { encryptNullable, encryptString } from '../../storage/encryption.ts'
+import { versionSkill } from '../../storage/records.ts'
+import { changeStamp } from '../../storage/requestContext.ts'
+import { linkAiRunToItem } from '../aiRuns.ts'
+import { snapshotEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
+import type { StoredPrompt } from './promptRows.ts'
+import { snapshotFiles } from './skillFileStore.ts'
+
+/** What a version keeps of a prompt, beside its embedded blocks and files. */
+type PromptSnapshot = Pick<
+  StoredPrompt,
+  | 'name'
+  | 'description'
+  | 'promptType'
+  | 'category'
+  | 'tags'
+  | 'saveMode'
+  | 'staticText'
+  | 'blocksJson'
+  | 'stepsJson'
+  | 'skillJson'
+>
+
+/**
+ * Comes after the prompt, its embedded blocks and its files were written: it reads those two
+ * itself. A prompt as stored (`toStoredPrompt`) can be passed as the snapshot.
+ */
+export function capturePromptVersion(
+  db: DatabaseSync,
+  promptId: string,
+  snapshot: PromptSnapshot,
+  time: string,
+  marker: AiMarker | null = null,
+) {
+  const { saveMode, blocksJson } = snapshot
+  const embeddedBlocks = snapshotEmbeddedBlocks(db, promptId, saveMode, blocksJson)
+  const { by, via } = changeStamp(db)
+  db.prepare(`
+    INSERT INTO prompt_versions (id, prompt_id, name, prompt_type, category, save_mode, static_text,
+      block_ids, prompt_ids, tags, skill, files, embedded_blocks, ai_run_id, ai_provider, ai_model,
+      author_id, via, created_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`).run(
+    randomUUID(),
+    promptId,
+    snapshot.name,
+    snapshot.promptType,
+    snapshot.category,
+    saveMode,
+    encryptNullable(snapshot.staticText),
+    blocksJson,
+    snapshot.stepsJson,
+    JSON.stringify(snapshot.tags),
+    versionSkill(snapshot.description, snapshot.skillJson),
+    encryptedJson(snapshotFiles(db, promptId)),
+    encryptedJson(embeddedBlocks),
+    marker?.runId ?? null,
+    marker?.provider ?? null,
+    marker?.model ?? null,
+    by,
+    via,
+    time,
+  )
+  if (marker?.runId) linkAiRunToItem(db, marker.runId, promptId)
+}
+
+function encryptedJson(value: unknown): string | null {
+  return value === null ? null : encryptString(JSON.stringify(value))
+}

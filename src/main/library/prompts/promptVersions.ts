@@ -1,0 +1,146 @@
+/** The history of prompts. Versions are only ever added: a restore adds one too. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import {
+  PERSONAL_LIBRARY_ID,
+  type PromptVersion,
+  type SkillFileSnapshot,
+  type VersionCounts,
+} from '../../../shared/items.ts'
+import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
+import { compatPromptType, isSkillType } from '../../../shared/text/categories.ts'
+import { type Libraries, scopeSql } from '../../storage/conditions.ts'
+import { getDb } from '../../storage/database.ts'
+import { decryptString } from '../../storage/encryption.ts'
+import {
+  type PromptVersionRow,
+  parseBlockRefs,
+  rowToPromptVersion,
+  skillJson,
+} from '../../storage/records.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { assertCanWrite } from '../../storage/writeRules.ts'
+import { restoreEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
+import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
+import { findStoredPrompt, type StoredPrompt } from './promptRows.ts'
+import { promptChange, saveChangedPrompt } from './promptSaves.ts'
+import { getPrompt } from './prompts.ts'
+import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
+
+const VERSIONS_WITH_FORMAT = `SELECT prompt_versions.*, prompts.format FROM prompt_versions
+  JOIN prompts ON prompts.id = prompt_id`
+
+/** Newest first, whatever the prompt's state. */
+export function getPromptVersions(
+  promptId: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): PromptVersion[] {
+  return getDb()
+    .prepare(`
+      ${VERSIONS_WITH_FORMAT} WHERE prompt_id = ? AND workspace_id = ?
+      ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
+    .all(promptId, libraryId)
+    .map(rowToPromptVersion)
+}
+
+/**
+ * Gives the prompt the words of an old version, with its own blocks and files. What it is
+ * (format, save mode, Skill or not) stays; so do blocks and files that can't be restored.
+ */
+export function restorePromptVersion(
+  promptId: string,
+  versionId: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): PromptRestoreResult | null {
+  const db = getDb()
+  const stored = findStoredPrompt(db, promptId, libraryId)
+  const version = findVersionRow(db, promptId, versionId)
+  if (!stored || !version) return null
+  const now = new Date().toISOString()
+
+  return withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    const { embeddedBlocks, ...words } = rowToPromptVersion(version)
+    const next = restoredPrompt(stored, version, words)
+    if (next.blocksJson !== stored.blocksJson) {
+      assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(next.blocksJson) ?? [])
+    }
+    const blocks = restoreEmbeddedBlocks(db, stored, embeddedBlocks ?? [], now)
+    const files = planFilesOf(db, version, stored)
+    const changed = blocks.changed || promptChange(next, stored, files.plan).movesTime
+    const change = { files: files.plan, movesTime: changed, makesVersion: changed }
+    saveChangedPrompt(db, next, stored, change, now)
+    return {
+      prompt: getPrompt(promptId, libraryId)!,
+      skippedEmbeddedBlocks: blocks.skipped,
+      skippedFiles: files.skipped,
+    }
+  })
+}
+
+function findVersionRow(db: DatabaseSync, promptId: string, id: string): PromptVersionRow | null {
+  const row = db
+    .prepare(`${VERSIONS_WITH_FORMAT} WHERE prompt_id = ? AND prompt_versions.id = ?`)
+    .get(promptId, id)
+  return (row as PromptVersionRow | undefined) ?? null
+}
+
+function restoredPrompt(
+  stored: StoredPrompt,
+  row: PromptVersionRow,
+  version: Omit<PromptVersion, 'embeddedBlocks'>,
+): StoredPrompt {
+  const { format, saveMode } = stored
+  const { name, tags, category, staticText = null, skill } = version
+  const isSkill = format === 'standard' && isSkillType(stored.promptType)
+  const next: StoredPrompt = {
+    ...stored,
+    name,
+    tags,
+    category,
+    promptType: compatPromptType(format, isSkill, category, stored.promptType),
+    staticText: saveMode === 'static' ? staticText : null,
+    blocksJson: saveMode === 'dynamic' ? row.block_ids : null,
+  }
+  if (format === 'set' && row.prompt_ids !== null) next.stepsJson = row.prompt_ids
+  if (format === 'standard' && skill && isSkillType(version.promptType)) {
+    next.description = skill.description
+    next.skillJson = skillJson(skill.fields)
+  }
+  return next
+}
+
+/** An empty list of files is restored too; versions from before Skills had files hold none at all. */
+function planFilesOf(
+  db: DatabaseSync,
+  { files }: PromptVersionRow,
+  { id, libraryId, format }: StoredPrompt,
+): RestoreFilesPlan | { plan: null; skipped: [] } {
+  if (files === null || format !== 'standard') return { plan: null, skipped: [] }
+  const snapshot: SkillFileSnapshot[] = JSON.parse(decryptString(files))
+  return planRestoreFiles(db, id, libraryId, snapshot)
+}
+
+/** How many versions each block and prompt has that isn't deleted. */
+export function getVersionCounts(libraries: Libraries = PERSONAL_LIBRARY_ID): VersionCounts {
+  return {
+    blocks: countVersions('blocks', 'block_versions', 'block_id', libraries),
+    prompts: countVersions('prompts', 'prompt_versions', 'prompt_id', libraries),
+  }
+}
+
+function countVersions(
+  table: string,
+  versions: string,
+  itemId: string,
+  libraries: Libraries,
+): Record<string, number> {
+  const scope = scopeSql(libraries)
+  const rows = getDb()
+    .prepare(`
+      SELECT ${itemId} AS id, count(*) AS versions FROM ${versions}
+      WHERE ${itemId} IN (SELECT id FROM ${table} WHERE ${scope.sql} AND deleted_at IS NULL)
+      GROUP BY ${itemId}`)
+    .all(...scope.params) as { id: string; versions: number }[]
+  return Object.fromEntries(rows.map(({ id, versions }) => [id, versions]))
+}

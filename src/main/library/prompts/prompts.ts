@@ -1,0 +1,223 @@
+/**
+ * Prompts of every format: standard ones and Skills, Markdown documents and prompt sets.
+ * The blocks embedded in a prompt are part of it: they are copied and deleted with it.
+ */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import { type AiMarker, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { CopyInput } from '../../../shared/schemas/blocks.ts'
+import type { PromptInput, PromptPatch } from '../../../shared/schemas/prompts.ts'
+import type { SkillFileSummary, SkillFileWithText } from '../../../shared/schemas/skills.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
+import { getDb } from '../../storage/database.ts'
+import { PROMPT_WITH_FILE_COUNT, parseBlockRefs, rowToPrompt } from '../../storage/records.ts'
+import { stampRow, withTransaction } from '../../storage/transactions.ts'
+import { assertCanWrite } from '../../storage/writeRules.ts'
+import { deleteBlockCascade } from '../blocks/blocks.ts'
+import { copyEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
+import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
+import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
+import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
+import { deleteNotesForEntities } from '../notes.ts'
+import {
+  blockRefsJson,
+  findStoredPrompt,
+  insertPromptRow,
+  type StoredPrompt,
+} from './promptRows.ts'
+import { changedPrompt, newPrompt } from './promptRules.ts'
+import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
+import { capturePromptVersion } from './promptVersionCapture.ts'
+import {
+  assertPromptSetSteps,
+  parsePromptIds,
+  parsePromptSteps,
+  promptStepsJson,
+} from './setSteps.ts'
+import { planFiles } from './skillFilePlans.ts'
+import {
+  copyFiles,
+  deleteFilesForPrompt,
+  listFiles,
+  readFile,
+  readFilesWithText,
+} from './skillFileStore.ts'
+
+/** Active prompts, oldest first. */
+export function getPrompts(libraries: Libraries = PERSONAL_LIBRARY_ID): Prompt[] {
+  return selectPrompts(libraries, 'archived_at IS NULL ORDER BY created_at, rowid')
+}
+
+/** The last archived first. */
+export function getArchivedPrompts(libraries: Libraries = PERSONAL_LIBRARY_ID): Prompt[] {
+  return selectPrompts(libraries, 'archived_at IS NOT NULL ORDER BY archived_at DESC, rowid')
+}
+
+function selectPrompts(libraries: Libraries, list: string): Prompt[] {
+  const scope = scopeSql(libraries)
+  return getDb()
+    .prepare(`
+      SELECT ${PROMPT_WITH_FILE_COUNT} FROM prompts
+      WHERE ${scope.sql} AND deleted_at IS NULL AND ${list}`)
+    .all(...scope.params)
+    .map(rowToPrompt)
+}
+
+/** Archived or not; null when the library has no such prompt, or only a deleted one. */
+export function getPrompt(id: string, libraryId = PERSONAL_LIBRARY_ID): Prompt | null {
+  const row = getDb()
+    .prepare(`
+      SELECT ${PROMPT_WITH_FILE_COUNT} FROM prompts
+      WHERE id = ? AND workspace_id = ? AND deleted_at IS NULL`)
+    .get(id, libraryId)
+  return row ? rowToPrompt(row) : null
+}
+
+/** The files of a Skill; null when there is no such prompt. */
+export function getPromptFiles(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): SkillFileSummary[] | null {
+  const db = getDb()
+  return isLive(db, 'prompt', id, libraryId) ? listFiles(db, id) : null
+}
+
+export function getPromptFilesWithText(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): SkillFileWithText[] | null {
+  const db = getDb()
+  return isLive(db, 'prompt', id, libraryId) ? readFilesWithText(db, id) : null
+}
+
+export function getPromptFile(
+  id: string,
+  fileId: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): SkillFileWithText | null {
+  const db = getDb()
+  return isLive(db, 'prompt', id, libraryId) ? readFile(db, id, fileId) : null
+}
+
+export function createPrompt(
+  input: PromptInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+  marker: AiMarker | null = null,
+): Prompt {
+  const db = getDb()
+  const prompt = newPrompt(input, libraryId)
+  const { id, format, folderId } = prompt
+  const files = input.files ? planFiles(db, id, libraryId, format, input.files) : null
+
+  return withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId)
+    assertFolderInLibrary(db, folderId, libraryId)
+    assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(prompt.blocksJson) ?? [])
+    assertPromptSetSteps(db, libraryId, parsePromptIds(prompt.stepsJson) ?? [])
+    insertPrompt(db, prompt, files, marker)
+    return getPrompt(id, libraryId)!
+  })
+}
+
+/** A copy has the prompt's blocks, files and expected outputs, but not its history, comments and marks. */
+export function copyPrompt(
+  id: string,
+  { folderId, name }: CopyInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Prompt | null {
+  const db = getDb()
+  const source = findStoredPrompt(db, id, libraryId)
+  if (!source) return null
+  const { saveMode, format } = source
+  const blockRefs = saveMode === 'dynamic' ? parseBlockRefs(source.blocksJson) : null
+  const steps = format === 'set' ? (parsePromptSteps(source.stepsJson) ?? []) : null
+  const now = new Date().toISOString()
+  const copy: StoredPrompt = {
+    ...source,
+    id: randomUUID(),
+    name: name ?? `${source.name} (copy)`,
+    staticText: saveMode === 'static' ? source.staticText : null,
+    stepsJson: steps && promptStepsJson(steps),
+    folderId,
+    rating: null,
+    favorite: false,
+    createdAt: now,
+    updatedAt: now,
+  }
+
+  return withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId)
+    assertFolderInLibrary(db, folderId, libraryId)
+    copy.blocksJson = blockRefsJson(blockRefs && copyEmbeddedBlocks(db, blockRefs, source, copy))
+    insertPromptRow(db, copy)
+    stampRow(db, 'prompts', copy.id)
+    copyFiles(db, id, copy.id, libraryId, now)
+    capturePromptVersion(db, copy.id, copy, now)
+    copyExpectedOutputs('prompt', id, copy.id, libraryId, now)
+    return getPrompt(copy.id, libraryId)
+  })
+}
+
+export function updatePrompt(
+  id: string,
+  patch: PromptPatch,
+  libraryId = PERSONAL_LIBRARY_ID,
+  marker: AiMarker | null = null,
+): Prompt | null {
+  const db = getDb()
+  const stored = findStoredPrompt(db, id, libraryId)
+  if (!stored) return null
+  const next = changedPrompt(stored, patch)
+  const files = patch.files ? planFiles(db, id, libraryId, stored.format, patch.files) : null
+  const change = promptChange(next, stored, files)
+  const now = new Date().toISOString()
+
+  return withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId, { content: change.movesTime })
+    assertLinks(db, next, stored)
+    saveChangedPrompt(db, next, stored, change, now, marker)
+    return getPrompt(id, libraryId)
+  })
+}
+
+/** Only what is new is checked: a prompt can be saved while something that it already names is gone. */
+function assertLinks(db: DatabaseSync, next: StoredPrompt, stored: StoredPrompt) {
+  const { libraryId } = stored
+  if (next.folderId !== stored.folderId) assertFolderInLibrary(db, next.folderId, libraryId)
+  if (next.blocksJson !== stored.blocksJson) {
+    assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(next.blocksJson) ?? [])
+  }
+  if (next.stepsJson !== stored.stepsJson) {
+    const before = parsePromptIds(stored.stepsJson) ?? []
+    assertPromptSetSteps(db, libraryId, parsePromptIds(next.stepsJson) ?? [], before)
+  }
+}
+
+/** The blocks embedded in the prompt stay active. */
+export function setPromptArchived(
+  id: string,
+  archived: boolean,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Prompt | null {
+  return setArchived('prompt', id, archived, libraryId) ? getPrompt(id, libraryId) : null
+}
+
+export function deletePrompt(id: string, libraryId = PERSONAL_LIBRARY_ID) {
+  const db = getDb()
+  if (!isLive(db, 'prompt', id, libraryId)) return
+  withTransaction(db, () => {
+    assertCanWrite(db, libraryId)
+    markPromptsDeleted(db, [id], new Date().toISOString())
+  })
+}
+
+/** Removes prompts for good, inside the caller's transaction. Their versions go with the rows. */
+export function deletePromptCascade(db: DatabaseSync, ids: readonly string[]) {
+  deleteNotesForEntities('prompt', ids)
+  deleteExpectedOutputsForEntities('prompt', ids)
+  for (const id of ids) deleteFilesForPrompt(db, id)
+  deleteBlockCascade(db, embeddedBlockIds(db, ids))
+  db.prepare(`DELETE FROM prompts WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
+}

@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { PromptInput } from '../../../shared/schemas/prompts.ts'
+import { getDb } from '../../storage/database.ts'
+import { createLibrary, setLibraryConnected, updateLibrary } from '../../storage/libraries.ts'
+import { runAsClient } from '../../storage/requestContext.ts'
+import { updateSettings } from '../../storage/settings.ts'
+import { openTestLibrary } from '../../storage/testLibrary.ts'
+import { createBlock, deleteBlock, deleteBlockCascade, setBlockArchived } from '../blocks/blocks.ts'
+import { createVariable } from '../variables.ts'
+import { blockForEvaluation, promptForEvaluation } from './evaluation.ts'
+import { createPrompt, deletePrompt, setPromptArchived } from './prompts.ts'
+import { getPromptSetSteps, resolvePromptText } from './resolve.ts'
+
+const base = { name: 'Ask', description: '', tags: [] }
+const refTo = (blockId: string) => ({ blockId, includeName: true, includeType: false })
+
+function createStatic(staticText: string, more: Partial<PromptInput> = {}) {
+  return createPrompt({ ...base, saveMode: 'static', staticText, ...more })
+}
+function createDynamic(blockIds: string[], more: Partial<PromptInput> = {}, libraryId = 'local') {
+  const blockRefs = blockIds.map(refTo)
+  return createPrompt({ ...base, saveMode: 'dynamic', blockRefs, ...more }, libraryId)
+}
+function createSet(promptIds: string[]) {
+  return createPrompt({ ...base, name: 'Set', saveMode: 'dynamic', format: 'set', promptIds })
+}
+
+function openLibrary(t: TestContext) {
+  openTestLibrary(t)
+  createVariable({ name: 'who', value: 'Ada' })
+  const choices = { hasChoices: true, choices: ['kind', 'curt'], choicesOnly: true }
+  createVariable({ name: 'tone', value: 'kind', runtime: true, hasDefault: true, ...choices })
+}
+
+test('a text is filled, and tells what it asks for and what is unknown', (t) => {
+  openLibrary(t)
+  const { id } = createStatic('{{who}}: be {{Tone}}. {{x}}{{! Mine }}', { maxCharCount: 10 })
+  const resolved = resolvePromptText(id)!
+  assert.deepEqual(
+    [resolved.text, resolved.unresolved, resolved.runtime[0]?.name, resolved.missing],
+    ['Ada: be kind. {{x}}', ['x'], 'tone', ['tone']],
+  )
+  assert.deepEqual(resolved.charLimit, { limit: 10, characters: 19, over: 9 })
+
+  const answered = resolvePromptText(id, 'local', { values: { ' TONE ': 'curt', other: 'b' } })!
+  assert.deepEqual([answered.text, answered.missing], ['Ada: be curt. {{x}}', []])
+  for (const tone of ['rude', '']) {
+    const values = { tone }
+    assert.throws(() => resolvePromptText(id, 'local', { values, useDefaults: true }), {
+      status: 400,
+      message: `"${tone}" isn't allowed for "tone": it must be one of "kind", "curt".`,
+    })
+  }
+  deletePrompt(id)
+  assert.equal(resolvePromptText(id), null)
+})
+
+test('a document is never filled, and refuses no answer', (t) => {
+  openLibrary(t)
+  const { id } = createStatic('{{tone}}{{! Mine }}', { format: 'markdown' })
+  const { text, runtime } = resolvePromptText(id, 'local', { values: { tone: 'rude' } })!
+  assert.deepEqual([text, runtime], ['{{tone}}{{! Mine }}', []])
+})
+
+test('a block that can’t be used leaves a note in its place', (t) => {
+  openLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const newBlock = (name: string, libraryId = 'local') =>
+    createBlock({ type: 'Role', name, content: `{{who}} ${name}{{! Mine }}` }, libraryId).id
+  const [live, old, deleted, purged] = ['live', 'old', 'deleted', 'purged'].map((n) => newBlock(n))
+  const shared = newBlock('shared', team)
+  const ids = [live, old, old, deleted, deleted, purged, shared]
+  const { id } = createDynamic(ids)
+  setBlockArchived(old, true)
+  deleteBlock(deleted)
+  deleteBlockCascade(getDb(), [purged])
+  updateSettings({ blockHeaderMarker: '==' })
+
+  const resolved = resolvePromptText(id, 'local', {}, { preview: true })!
+  const own = `== live ==\nAda live\n\n== old ==\nAda old\n\n== old ==\nAda old
+[Block removed: deleted]\n[Block removed: deleted]\n[Block removed]`
+  assert.equal(resolved.text, `${own}\n\n== shared ==\nAda shared`)
+  assert.equal(resolved.preview?.text.replaceAll('\uFDD0', ''), resolved.text)
+  assert.equal(resolved.preview?.text.split('\uFDD0').length, 4)
+  assert.deepEqual(resolved.archived, [old, old])
+  assert.deepEqual(resolved.removed, [
+    { id: deleted, name: 'deleted' },
+    { id: purged, name: null },
+  ])
+  assert.deepEqual(resolved.unavailable, [])
+
+  const evaluated = promptForEvaluation(id, 'local')!
+  assert.equal(evaluated.kind, 'dynamicPrompt')
+  assert.match(evaluated.text, /^== live ==\n{{who}} live\n/)
+  assert.deepEqual(
+    [evaluated.blocks[0], evaluated.blocks[5]],
+    [
+      { type: 'Role', name: 'live', text: '{{who}} live' },
+      { type: '', name: '', text: '[Block removed]' },
+    ],
+  )
+  assert.equal(blockForEvaluation(deleted, 'local'), null)
+
+  // Its library is closed to AI apps, then out of reach; by then, that it is deleted matters less.
+  updateLibrary(team, { settings: { aiAppAccess: 'off' } })
+  const withNote = `${own}\n[Block unavailable]`
+  assert.equal(runAsClient('mcp', () => resolvePromptText(id))?.text, withNote)
+  assert.notEqual(resolvePromptText(id)?.text, withNote)
+  deleteBlock(shared, team)
+  setLibraryConnected(team, false)
+  const { text, unavailable } = resolvePromptText(id)!
+  assert.deepEqual([text, unavailable], [withNote, [{ id: shared, libraryId: team }]])
+})
+
+test('a set joins its steps and asks each question once', (t) => {
+  openLibrary(t)
+  const first = createStatic('{{tone}} {{x}}', { name: 'First' })
+  const gone = createStatic('', { name: 'Gone' })
+  const second = createStatic('{{TONE}} {{X}}', { name: 'Second' })
+  const { id } = createSet([first.id, gone.id, second.id])
+  deletePrompt(gone.id)
+  setPromptArchived(second.id, true)
+
+  const resolved = resolvePromptText(id, 'local', { values: { tone: 'curt' } })!
+  const text = (tokens: string[]) =>
+    `## Step 1: First\n\n${tokens[0]}\n\n## Step 2: Gone\n\n[Prompt removed: Gone]\n\n## Step 3: Second\n\n${tokens[1]}`
+  assert.equal(resolved.text, text(['curt {{x}}', 'curt {{X}}']))
+  assert.deepEqual([resolved.unresolved, resolved.runtime.length, resolved.missing], [['x'], 1, []])
+  assert.equal(resolved.template?.filter((part) => typeof part === 'object').length, 2)
+  assert.deepEqual(
+    getPromptSetSteps(id)?.map(({ step, name, kind, status }) => [step, name, kind, status]),
+    [
+      [1, 'First', 'static', undefined],
+      [2, 'Gone', undefined, 'removed'],
+      [3, 'Second', 'static', 'archived'],
+    ],
+  )
+  assert.equal(getPromptSetSteps(first.id), null)
+  const evaluated = promptForEvaluation(id, 'local')!
+  assert.deepEqual([evaluated.kind, evaluated.blocks], ['staticPrompt', []])
+  assert.equal(evaluated.text, text(['{{tone}} {{x}}', '{{TONE}} {{X}}']))
+
+  setLibraryConnected('local', false)
+  assert.match(resolvePromptText(id)!.text, /^## Step 1\n\n\[Prompt unavailable\]/)
+})
+
+test('a Skill becomes its SKILL.md, with what is wrong with it', (t) => {
+  openLibrary(t)
+  const steps = createBlock({ type: 'Task', name: 'Steps', content: 'Be {{tone}}, {{who}}.' })
+  const { id } = createDynamic([steps.id], {
+    name: 'Writing',
+    description: 'Writes for {{who}}',
+    kind: 'skill',
+    skill: { name: 'writing' },
+    files: [{ path: 'a.md', text: 'A' }],
+    maxCharCount: 5,
+  })
+  setBlockArchived(steps.id, true)
+  const { text, missing, archived, skill, charLimit, template } = resolvePromptText(id)!
+  assert.match(text, /^---\nname: writing\ndescription: Writes for Ada\n---\n/)
+  assert.match(text, /\n# Writing\n\n## Steps\n\nBe {{tone}}, Ada\.\n$/)
+  assert.deepEqual(
+    [missing, archived, charLimit, template],
+    [['tone'], [steps.id], undefined, undefined],
+  )
+  assert.deepEqual(skill?.files, [{ path: 'a.md', kind: 'text', bytes: 1, linked: false }])
+  assert.deepEqual(
+    [skill.problems.map(({ code }) => code), skill.warnings.map(({ code }) => code)],
+    [['description-over-limit'], ['block-note']],
+  )
+  const evaluated = promptForEvaluation(id, 'local')!
+  assert.match(evaluated.text, /Writes for {{who}}.+Be {{tone}}, {{who}}\./s)
+  assert.equal(evaluated.blocks.length, 1)
+})

@@ -1,0 +1,173 @@
+/** The finished text of a prompt, with what the person should know about it or fill in first. */
+
+import { AppError } from '../../../shared/errors.ts'
+import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { PromptSetStepInfo, ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
+import { createSkillFiller } from '../../../shared/skills/fillSkill.ts'
+import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
+import { charLimitStatus, composeRenderedText } from '../../../shared/text/blocks.ts'
+import { stripComments } from '../../../shared/text/comments.ts'
+import { joinPromptSetSections, mergeRuntimeVariables } from '../../../shared/text/promptSets.ts'
+import {
+  buildVariableMap,
+  type RuntimeAnswers,
+  resolveVariables,
+  runtimeValuesProblem,
+  type VariableMap,
+} from '../../../shared/text/variables.ts'
+import { mergeNames } from '../../../shared/text/variableUsage.ts'
+import { getDb } from '../../storage/database.ts'
+import { readBlockFormat } from '../../storage/settings.ts'
+import { getVariables } from '../variables.ts'
+import {
+  composeDynamicBlocks,
+  promptSetSections,
+  promptSetSteps,
+  skillBuildInput,
+} from './composition.ts'
+import { getPrompt } from './prompts.ts'
+import { listFiles, resolveFileSummaries, skillFileChecks } from './skillFileStore.ts'
+
+export class RuntimeValueNotAllowedError extends AppError {
+  constructor(problem: string) {
+    super(400, problem)
+  }
+}
+
+/** Null when the library has no such prompt. `preview` asks for marks between the blocks, too. */
+export function resolvePromptText(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+  answers: RuntimeAnswers = {},
+  { preview = false }: { preview?: boolean } = {},
+): ResolvedPrompt | null {
+  const prompt = getPrompt(id, libraryId)
+  if (!prompt) return null
+  const body = resolveBody(prompt, { libraryId, answers, preview })
+  const problem = runtimeValuesProblem(body.runtime, answers.values)
+  if (problem !== null) throw new RuntimeValueNotAllowedError(problem)
+
+  const { maxCharCount, format } = prompt
+  const hasLimit = format === 'standard' && !body.skill
+  const charLimit = hasLimit ? charLimitStatus(body.text, maxCharCount) : null
+  return { ...body, maxCharCount, format, ...(charLimit && { charLimit }) }
+}
+
+/** Null when the library has no such prompt, or it is no prompt set. */
+export function getPromptSetSteps(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): PromptSetStepInfo[] | null {
+  const prompt = getPrompt(id, libraryId)
+  return prompt?.format === 'set' ? promptSetSteps(prompt, libraryId) : null
+}
+
+type Resolving = {
+  libraryId: string
+  answers: RuntimeAnswers
+  preview: boolean
+  /** The steps of a set share what was read for the set. */
+  variables?: VariableMap
+}
+
+type ResolvedBody = Omit<ResolvedPrompt, 'maxCharCount' | 'format' | 'charLimit'>
+
+const NOTHING_FOUND = {
+  unresolved: [],
+  runtime: [],
+  missing: [],
+  archived: [],
+  removed: [],
+  unavailable: [],
+}
+
+function resolveBody(prompt: Prompt, resolving: Resolving): ResolvedBody {
+  const { format, staticText = '' } = prompt
+  if (format === 'markdown') return { text: staticText, ...NOTHING_FOUND }
+  if (format === 'set') return resolvePromptSet(prompt, resolving)
+  const variables = resolving.variables ?? readVariables(resolving.libraryId)
+  if (prompt.kind === 'skill') return resolveSkill(prompt, resolving, variables)
+  if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving, variables)
+  return resolveVariables(stripComments(staticText), variables, resolving.answers)
+}
+
+function readVariables(libraryId: string): VariableMap {
+  return buildVariableMap(getVariables(libraryId))
+}
+
+function resolveDynamic(
+  prompt: Prompt,
+  { libraryId, answers, preview }: Resolving,
+  variables: VariableMap,
+): ResolvedBody {
+  const { blocks, archived, removed, unavailable } = composeDynamicBlocks(prompt, libraryId)
+  const blockFormat = readBlockFormat()
+  const resolved = resolveVariables(composeRenderedText(blocks, blockFormat), variables, answers)
+  const body = { ...resolved, archived, removed, unavailable }
+  if (!preview) return body
+  const marked = composeRenderedText(blocks, { ...blockFormat, blockBreakMarks: true })
+  const { text, template } = resolveVariables(marked, variables, answers)
+  return { ...body, preview: { text, ...(template && { template }) } }
+}
+
+/** One answer fills every step that uses its variable, and each variable is asked for once. */
+function resolvePromptSet(set: Prompt, { libraryId, answers }: Resolving): ResolvedBody {
+  const resolving = { libraryId, answers, preview: false, variables: readVariables(libraryId) }
+  const steps = promptSetSteps(set, libraryId)
+  const bodies: ResolvedBody[] = []
+  const sections = promptSetSections(steps, (promptId) => {
+    const prompt = getPrompt(promptId, libraryId)
+    if (!prompt) return null
+    const body = resolveBody(prompt, resolving)
+    bodies.push(body)
+    return { text: body.text, template: body.template }
+  })
+  const runtime = mergeRuntimeVariables(...bodies.map((body) => body.runtime))
+  return {
+    ...joinPromptSetSections(sections, runtime.length > 0),
+    unresolved: mergeNames(...bodies.map((body) => body.unresolved)),
+    runtime,
+    missing: mergeNames(...bodies.map((body) => body.missing)),
+    archived: [...new Set(bodies.flatMap((body) => body.archived ?? []))],
+    removed: firstOfEach(bodies.flatMap((body) => body.removed ?? [])),
+    unavailable: firstOfEach(bodies.flatMap((body) => body.unavailable ?? [])),
+    steps,
+  }
+}
+
+function resolveSkill(
+  prompt: Prompt,
+  { libraryId, answers }: Resolving,
+  variables: VariableMap,
+): ResolvedBody {
+  const { fill, runtime, missing } = createSkillFiller(variables, answers)
+  const composed = prompt.saveMode === 'dynamic' ? composeDynamicBlocks(prompt, libraryId) : null
+  const build = buildSkillMd({ ...skillBuildInput(prompt, composed), fill })
+  const files = listFiles(getDb(), prompt.id)
+  const checks = skillFileChecks(files)
+  return {
+    text: build.text,
+    unresolved: build.unresolved,
+    runtime,
+    missing,
+    ...(composed && {
+      archived: composed.archived,
+      removed: composed.removed,
+      unavailable: composed.unavailable,
+    }),
+    skill: {
+      folderName: build.folderName,
+      problems: [...build.problems, ...checks.problems],
+      warnings: [...build.warnings, ...checks.warnings],
+      characters: build.characters,
+      lines: build.lines,
+      files: resolveFileSummaries(files, build.text),
+    },
+  }
+}
+
+function firstOfEach<Item extends { id: string }>(items: readonly Item[]): Item[] {
+  const first = new Map<string, Item>()
+  for (const item of items) if (!first.has(item.id)) first.set(item.id, item)
+  return [...first.values()]
+}

@@ -1,0 +1,113 @@
+/** Saves a standard prompt whose composition is given as blocks code. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { type AiMarker, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
+import { composePromptText } from '../../../shared/text/blocks.ts'
+import { type BlocksCodeEntry, parseBlocksCode } from '../../../shared/text/blocksCode.ts'
+import { getDb } from '../../storage/database.ts'
+import { readBlockFormat } from '../../storage/settings.ts'
+import { assertCanWrite } from '../../storage/writeRules.ts'
+import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
+import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { type AppliedCode, applyBlocksCode, BlocksCodeError, type CodeSave } from './blocksCode.ts'
+import { blockRefsJson, findStoredPrompt, type StoredPrompt } from './promptRows.ts'
+import { changedPrompt, MarkdownDocumentError, newPrompt } from './promptRules.ts'
+import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
+import { getPrompt } from './prompts.ts'
+import { PromptSetError } from './setSteps.ts'
+import { planFiles } from './skillFilePlans.ts'
+
+const NO_MARKERS: ReadonlyMap<number, AiMarker> = new Map()
+
+export function createPromptFromCode(
+  input: PromptFromCodeInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+  marker: AiMarker | null = null,
+  newBlockMarkers = NO_MARKERS,
+): Prompt {
+  const db = getDb()
+  const entries = readEntries(input.code)
+  const prompt = newPrompt(input, libraryId)
+  const { id, folderId, createdAt: now } = prompt
+  const files = input.files ? planFiles(db, id, libraryId, 'standard', input.files) : null
+
+  return withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId)
+    assertFolderInLibrary(db, folderId, libraryId)
+    composeFromCode(db, entries, { prompt, now, newBlockMarkers })
+    insertPrompt(db, prompt, files, marker)
+    return getPrompt(id, libraryId)!
+  })
+}
+
+/** The document replaces the whole composition. What the input leaves out is kept. */
+export function updatePromptFromCode(
+  id: string,
+  input: PromptFromCodeInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+  marker: AiMarker | null = null,
+  newBlockMarkers = NO_MARKERS,
+): Prompt | null {
+  const db = getDb()
+  const entries = readEntries(input.code)
+  const stored = findStoredPrompt(db, id, libraryId)
+  if (!stored) return null
+  assertHasComposition(stored)
+  const prompt = changedPrompt(stored, input)
+  const files = input.files ? planFiles(db, id, libraryId, 'standard', input.files) : null
+  const now = new Date().toISOString()
+
+  return withFolderCheck(db, () => {
+    assertCanWrite(db, libraryId)
+    if (prompt.folderId !== stored.folderId) {
+      assertFolderInLibrary(db, prompt.folderId, libraryId)
+    }
+    const blocks = composeFromCode(db, entries, { prompt, now, newBlockMarkers })
+    const change = promptChange(prompt, stored, files)
+    change.movesTime ||= blocks.wroteAnyBlock
+    change.makesVersion ||= blocks.wroteEmbeddedContentChange
+    saveChangedPrompt(db, prompt, stored, change, now, marker)
+    return getPrompt(id, libraryId)
+  })
+}
+
+function readEntries(code: string): BlocksCodeEntry[] {
+  const parsed = parseBlocksCode(code)
+  if (!parsed.ok) throw new BlocksCodeError(parsed.message)
+  return parsed.entries
+}
+
+function assertHasComposition({ format }: StoredPrompt) {
+  if (format === 'markdown') {
+    throw new MarkdownDocumentError('A Markdown document has no composition to edit as code.')
+  }
+  if (format === 'set') {
+    throw new PromptSetError('A prompt set has no composition to edit as code.')
+  }
+}
+
+/** Writes the document's blocks and gives the prompt its text or its list of blocks. */
+function composeFromCode(
+  db: DatabaseSync,
+  entries: readonly BlocksCodeEntry[],
+  save: CodeSave,
+): AppliedCode {
+  const { prompt } = save
+  const isDynamic = prompt.saveMode === 'dynamic'
+  if (isDynamic) {
+    const references = entries.filter((entry) => entry.kind === 'reference')
+    const refs = references.map(({ id }) => ({
+      blockId: id,
+      includeName: false,
+      includeType: false,
+    }))
+    assertNoCrossLibraryRefs(db, prompt.libraryId, refs)
+  }
+  const applied = applyBlocksCode(db, entries, save)
+  prompt.blocksJson = isDynamic ? blockRefsJson(applied.blockRefs) : null
+  prompt.staticText = isDynamic
+    ? null
+    : composePromptText(applied.composableBlocks, readBlockFormat())
+  return applied
+}

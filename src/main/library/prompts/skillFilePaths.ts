@@ -1,0 +1,137 @@
+/**
+ * Two computers can each give one Skill a file of the same path before they hear of each
+ * other. Every computer then settles it alike, and tells nobody: the newest file keeps the
+ * path, the others get a number. Each file remembers the path it was meant to have, and
+ * takes it back once it is free.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
+import { SKILL_PATH_MAX } from '../../../shared/skills/limits.ts'
+import { withoutSyncCapture } from '../../storage/transactions.ts'
+
+type FileRow = {
+  id: string
+  path: string
+  intendedPath: string | null
+  effectivePath: string | null
+  /** When and where the newest change was made; null for a file that wasn't sent yet. */
+  ts: string | null
+  deviceId: string | null
+}
+
+/** Runs inside the transaction that changed the Skill's files. */
+export function settleFilePaths(db: DatabaseSync, libraryId: string, promptId: string) {
+  const files = db
+    .prepare(`
+      SELECT f.id, f.path, p.intended_path AS intendedPath, p.effective_path AS effectivePath,
+        c.ts, c.device_id AS deviceId
+      FROM prompt_files AS f
+      LEFT JOIN sync_file_paths AS p ON p.library_id = f.workspace_id AND p.file_id = f.id
+      LEFT JOIN sync_item_clock AS c
+        ON c.library_id = f.workspace_id AND c.kind = 'skillFile' AND c.item_id = f.id
+      WHERE f.workspace_id = ? AND f.prompt_id = ?`)
+    .all(libraryId, promptId) as FileRow[]
+  const settled = settlePaths(files)
+
+  const moved = settled.filter(({ file, path }) => path !== file.path)
+  if (moved.length > 0) withGuard(db, () => renameFiles(db, moved))
+  for (const { file, intended, path } of settled) {
+    const isRecorded = file.intendedPath !== null
+    const isNews = isRecorded
+      ? file.intendedPath !== intended || file.effectivePath !== path
+      : intended !== path
+    if (isNews) recordPaths(db, libraryId, file.id, intended, path)
+  }
+}
+
+/** A change to this file was sent: the path it carried is the one that the file is meant to have. */
+export function noteFilePathSent(
+  db: DatabaseSync,
+  libraryId: string,
+  fileId: string,
+  path: string,
+) {
+  recordPaths(db, libraryId, fileId, path, path)
+}
+
+type SettledFile = { file: FileRow; intended: string; path: string }
+
+function settlePaths(files: readonly FileRow[]): SettledFile[] {
+  const wishes = files.map((file) => ({ file, intended: intendedPath(file) }))
+  const taken = new Set(wishes.map(({ intended }) => intended.toLowerCase()))
+  const rivals = Map.groupBy(wishes, ({ intended }) => intended.toLowerCase())
+  return [...rivals.keys()].sort().flatMap((key) =>
+    rivals
+      .get(key)!
+      .sort((a, b) => newestFirst(a.file, b.file))
+      .map(({ file, intended }, place) => {
+        const path = place === 0 ? intended : freePath(intended, taken)
+        return { file, intended, path }
+      }),
+  )
+}
+
+/** A file that was renamed since its paths were settled is meant to have its new one. */
+function intendedPath(file: FileRow): string {
+  return file.intendedPath !== null && file.effectivePath === file.path
+    ? file.intendedPath
+    : file.path
+}
+
+function newestFirst(a: FileRow, b: FileRow): number {
+  return (
+    compareCodeUnits(b.ts ?? NOT_SENT_YET, a.ts ?? NOT_SENT_YET) ||
+    compareCodeUnits(b.deviceId ?? '', a.deviceId ?? '') ||
+    compareCodeUnits(b.id, a.id)
+  )
+}
+
+/** Later than any time: a file made here is newer than every change that was sent. */
+const NOT_SENT_YET = '\uffff'
+
+function freePath(intended: string, taken: Set<string>): string {
+  for (let number = 2; ; number++) {
+    const path = withSuffix(intended, number)
+    if (taken.has(path.toLowerCase())) continue
+    taken.add(path.toLowerCase())
+    return path
+  }
+}
+
+/** `notes.md` with 2 is `notes-2.md`; a long name is cut so that the path stays valid. */
+export function withSuffix(path: string, number: number): string {
+  const nameStart = path.lastIndexOf('/') + 1
+  const name = path.slice(nameStart)
+  const dot = name.lastIndexOf('.')
+  const extension = dot > 0 ? name.slice(dot) : ''
+  const stem = [...name.slice(0, name.length - extension.length)]
+  const folder = path.slice(0, nameStart)
+  const ending = `-${number}${extension}`
+  const room = SKILL_PATH_MAX - [...folder].length - [...ending].length
+  return folder + stem.slice(0, Math.max(room, 1)).join('') + ending
+}
+
+function renameFiles(db: DatabaseSync, moved: readonly SettledFile[]) {
+  const rename = db.prepare('UPDATE prompt_files SET path = ? WHERE id = ?')
+  for (const { file, path } of moved) rename.run(path, file.id)
+}
+
+/** The guard may be up already, while another computer's changes are applied. */
+function withGuard(db: DatabaseSync, body: () => void) {
+  const guard = db.prepare('SELECT applying FROM sync_guard WHERE singleton = 1').get()
+  if (guard?.applying === 1) body()
+  else withoutSyncCapture(db, body)
+}
+
+function recordPaths(
+  db: DatabaseSync,
+  libraryId: string,
+  fileId: string,
+  intended: string,
+  effective: string,
+) {
+  db.prepare(`
+    INSERT OR REPLACE INTO sync_file_paths (library_id, file_id, intended_path, effective_path)
+    VALUES (?, ?, ?, ?)`).run(libraryId, fileId, intended, effective)
+}

@@ -1,0 +1,166 @@
+/** Skills as AI apps and people exchange them: a whole SKILL.md text with its supporting files. */
+
+import { createHash } from 'node:crypto'
+import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type {
+  SkillFileWithText,
+  SkillSaveInput,
+  SkillSaveResult,
+  SkillUpdateInput,
+} from '../../../shared/schemas/skills.ts'
+import { readSkillMd, refuse, type SkillMdReading } from '../../../shared/skills/readSkill.ts'
+import {
+  buildSkillMd,
+  type SkillBuild,
+  type SkillMessage,
+} from '../../../shared/skills/writeSkill.ts'
+import { buildSkillZip, skillZipFileName } from '../../../shared/skills/zip.ts'
+import { SKILL_PROMPT_TYPE } from '../../../shared/text/categories.ts'
+import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
+import { composeDynamicBlocks, skillBuildInput } from './composition.ts'
+import { createPrompt, getPrompt, getPromptFilesWithText, updatePrompt } from './prompts.ts'
+import { resolvePromptText } from './resolve.ts'
+import { skillFileChecks } from './skillFileStore.ts'
+
+export const NOT_A_SKILL =
+  "That isn't a Skill. Use update_prompt for prompts, or save_skill to save a new Skill."
+export const DYNAMIC_SKILL =
+  "This Skill is built from blocks, so its text can't be replaced. Change its blocks with update_prompt, or save a new Skill with save_skill."
+
+/** A Skill as it is stored: variables not filled, hidden comments kept. */
+type StoredSkillMd = {
+  id: string
+  folderName: string
+  skillMd: string
+  files: SkillFileOut[]
+  warnings: string[]
+}
+
+/** A file as it is handed out; a link names its document. */
+type SkillFileOut = { path: string; text: string; documentId?: string }
+
+type SkillZip = {
+  folderName: string
+  filename: string
+  bytes: Uint8Array<ArrayBuffer>
+  /** Of the bytes, in hexadecimal: the receiver checks them against it. */
+  sha256: string
+}
+
+export function saveSkill(input: SkillSaveInput, libraryId = PERSONAL_LIBRARY_ID): SkillSaveResult {
+  const reading = readSkillMd(input.skillMd)
+  const prompt = createPrompt(
+    {
+      ...promptFields(reading),
+      promptType: SKILL_PROMPT_TYPE,
+      format: 'standard',
+      tags: input.tags ?? [],
+      folderId: input.folderId ?? null,
+      files: input.files,
+    },
+    libraryId,
+  )
+  return saveResult(prompt, reading)
+}
+
+/** Replaces the text, and the files when the input lists any. Null when there is no such prompt. */
+export function updateSkill(
+  id: string,
+  input: SkillUpdateInput,
+  libraryId = PERSONAL_LIBRARY_ID,
+): SkillSaveResult | null {
+  const stored = getPrompt(id, libraryId)
+  if (!stored) return null
+  const refusal = updateRefusal(stored)
+  if (refusal !== null) refuse(refusal)
+
+  const reading = readSkillMd(input.skillMd)
+  const prompt = updatePrompt(id, { ...promptFields(reading), files: input.files }, libraryId)
+  return prompt && saveResult(prompt, reading)
+}
+
+/** Why a prompt's text can't be replaced by a SKILL.md, or null. */
+function updateRefusal({ kind, saveMode }: Prompt): string | null {
+  if (kind !== 'skill') return NOT_A_SKILL
+  return saveMode === 'static' ? null : DYNAMIC_SKILL
+}
+
+export function getSkill(id: string, libraryId = PERSONAL_LIBRARY_ID): StoredSkillMd | null {
+  const prompt = getPrompt(id, libraryId)
+  if (!prompt) return null
+  assertIsSkill(prompt)
+  const files = getPromptFilesWithText(id, libraryId)
+  if (!files) return null
+  const build = buildStored(prompt, libraryId)
+  const checks = skillFileChecks(files)
+  return {
+    id,
+    folderName: build.folderName,
+    skillMd: build.text,
+    files: files.map(fileOf),
+    warnings: [
+      ...messages(build.warnings),
+      ...messages(build.problems),
+      ...messages(checks.warnings),
+      ...messages(checks.problems),
+    ],
+  }
+}
+
+/** The finished Skill, with the answers filled in. An unchanged Skill gives the same bytes. */
+export function getSkillZip(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+  answers: RuntimeAnswers = {},
+): SkillZip | null {
+  const prompt = getPrompt(id, libraryId)
+  if (!prompt) return null
+  assertIsSkill(prompt)
+  const resolved = resolvePromptText(id, libraryId, answers)
+  if (!resolved) return null
+  const { text, skill = refuse("That isn't a Skill.") } = resolved
+  if (skill.problems.length > 0) {
+    refuse(`This Skill can't be downloaded yet: ${messages(skill.problems).join(' ')}`)
+  }
+  const files = getPromptFilesWithText(id, libraryId)
+  if (!files) return null
+  const bytes = buildSkillZip(skill.folderName, text, files, prompt.updatedAt)
+  return {
+    folderName: skill.folderName,
+    filename: skillZipFileName(skill.folderName),
+    bytes,
+    sha256: createHash('sha256').update(bytes).digest('hex'),
+  }
+}
+
+function fileOf({ path, text, linkedPromptId }: SkillFileWithText): SkillFileOut {
+  return { path, text, ...(linkedPromptId !== null && { documentId: linkedPromptId }) }
+}
+
+function promptFields({ itemName, description, instructions, fields }: SkillMdReading) {
+  const saveMode = 'static' as const
+  return { name: itemName, description, saveMode, staticText: instructions, skill: fields }
+}
+
+function saveResult(prompt: Prompt, { fields, fixes, warnings }: SkillMdReading): SkillSaveResult {
+  const { id, name, skillFileCount = 0 } = prompt
+  return { id, name, skillName: fields.name, fixes, warnings, files: skillFileCount }
+}
+
+function assertIsSkill({ kind }: Prompt) {
+  if (kind === 'document') {
+    refuse('That is a Markdown document, not a Skill. Use get_markdown to read it.')
+  }
+  if (kind !== 'skill') {
+    refuse("That isn't a Skill. Use get_prompt for prompts, or save_skill to save a new Skill.")
+  }
+}
+
+function buildStored(prompt: Prompt, libraryId: string): SkillBuild {
+  const composed = prompt.saveMode === 'dynamic' ? composeDynamicBlocks(prompt, libraryId) : null
+  return buildSkillMd({ ...skillBuildInput(prompt, composed), mode: 'stored' })
+}
+
+function messages(list: readonly SkillMessage[]): string[] {
+  return list.map(({ message }) => message)
+}

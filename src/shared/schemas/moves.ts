@@ -1,0 +1,17 @@
+import { z } from 'zod'
+import type { Block, LibraryFields, ListedPrompt } from '../items.ts'
+import { idString } from './items.ts'
+
+export type PromptMoveResult = { prompt: ListedPrompt; movedBlocks: { id: string; name: string }[] }
+
+export type MovedBlock = Block & LibraryFields
+
+export const MoveBlockInputSchema = z.strictObject({
+  libraryId: idString,
+  folderId: idString.nullable().optional(),
+})
+
+export const MovePromptInputSchema = z.strictObject({
+  ...MoveBlockInputSchema.shape,
+  includeBlocks: z.boolean().optional(),
+})

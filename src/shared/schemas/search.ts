@@ -1,0 +1,47 @@
+import { z } from 'zod'
+import type { Block, Prompt, UsedByPrompt, Variable } from '../items.ts'
+import type { VariableUsage } from '../text/variableUsage.ts'
+import { PromptItemKindSchema, SaveModeSchema } from './items.ts'
+import { queryBoolean, queryList, queryNumber } from './queries.ts'
+
+type Found<Kind extends string, Place extends string> = { entityType: Kind; matchedIn: Place[] }
+
+type Unresolved = { unresolvedVariables?: string[] }
+
+export type SearchResult =
+  | (Block &
+      Unresolved & { usedBy: UsedByPrompt[] } & Found<
+        'block',
+        'name' | 'content' | 'tags' | 'note' | 'expected_output'
+      >)
+  | (Prompt &
+      Unresolved &
+      Found<
+        'prompt',
+        'name' | 'description' | 'tags' | 'content' | 'note' | 'expected_output' | 'file'
+      >)
+  | (Variable & { usedBy: VariableUsage[] } & Found<'variable', 'name' | 'description' | 'value'>)
+
+/** One page of results, and how many there are in all. */
+export type SearchResults = { results: SearchResult[]; total: number }
+
+const searchEntityTypeSchema = z.enum(['block', 'prompt', 'variable'])
+
+export const SearchQuerySchema = z.strictObject({
+  query: z.string().optional(),
+  entityType: queryList(searchEntityTypeSchema).optional(),
+  type: z.string().optional(),
+  promptType: z.string().optional(),
+  category: z.string().optional(),
+  kind: queryList(PromptItemKindSchema).optional(),
+  tags: queryList(z.string()).optional(),
+  folderId: z.string().optional(), // "null": the top of the library
+  favorite: queryBoolean.optional(),
+  saveMode: SaveModeSchema.optional(),
+  includeArchived: queryBoolean.optional(),
+  unresolvedVariables: queryBoolean.optional(),
+  limit: queryNumber.min(1).max(200).optional(),
+  offset: queryNumber.min(0).optional(),
+})
+
+export type SearchQuery = z.infer<typeof SearchQuerySchema>
