@@ -1,6 +1,6 @@
 import type { Folder, ListedBlock } from '../src/shared/items.ts'
-import { distinctColumnValues } from '../src/ui/library/browser/columns.ts'
-import { sortEntries } from '../src/ui/library/browser/sortEntries.ts'
+import { distinctColumnValues, sortRows } from '../src/ui/foundation/table/columns.ts'
+import { artifactColumns } from '../src/ui/library/browser/columns.ts'
 import { type ArtifactEntry, toEntries } from '../src/ui/library/entries/entries.ts'
 import { matchesQuery } from '../src/ui/library/entries/entrySearch.ts'
 import type { Report } from './text.ts'
@@ -15,6 +15,7 @@ const WORDS = 'answer customer research assistant support agent example reply re
 export async function benchBrowsing(report: Report): Promise<void> {
   const { blocks, folders } = createLargeLists()
   const entries = toEntries(blocks, [])
+  const columns = artifactColumns(folders)
   const texts = blocks.map(({ content }) => content.toLowerCase())
 
   const sources = { folders, blocks, withTags: true }
@@ -38,7 +39,7 @@ export async function benchBrowsing(report: Report): Promise<void> {
   for (const key of ['name', 'rating', 'location', 'updatedAt'] as const) {
     await report(
       `sort 10,000 items by ${key}`,
-      () => sortEntries(entries, key, 'desc', folders),
+      () => sortRows(entries, columns[key], 'desc'),
       bareSort(({ name }) => name),
       'their bare names, sorted',
     )
@@ -46,7 +47,7 @@ export async function benchBrowsing(report: Report): Promise<void> {
   for (const key of ['name', 'location', 'updatedAt'] as const) {
     await report(
       `list the values of the ${key} filter`,
-      () => distinctColumnValues(entries, key, folders),
+      () => distinctColumnValues(entries, columns[key]),
       bareSort(({ name }) => name),
       'their bare names, sorted',
     )

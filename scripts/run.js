@@ -4,4 +4,4 @@ import { runWithNode } from './runWithNode.js'
 import { setUp } from './setup.js'
 
 const [file, ...args] = process.argv.slice(2)
-runWithNode(setUp(), file, args)
+runWithNode(await setUp(), file, args)

@@ -2,36 +2,62 @@
 // npm test -- FILE…: only the tests in these files.
 
 import { spawn } from 'node:child_process'
+import { readdirSync, readFileSync } from 'node:fs'
+import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
 import { root, setUp } from './setup.js'
 
 const files = process.argv.slice(2)
-const node = setUp()
+const node = await setUp()
 const env = { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node') }
 
-const checks = [
-  run('Tests', [
-    '--test',
-    '--test-reporter=dot',
-    '--test-timeout=300000',
-    ...(files.length ? files : allTests()),
-  ]),
-]
-if (files.length === 0) {
-  checks.push(run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']))
-  checks.push(
+const checks = files.length > 0 ? [runTests('Tests', files)] : allChecks()
+const passed = await Promise.all(checks)
+process.exit(passed.every(Boolean) ? 0 : 1)
+
+function allChecks() {
+  const tests = ['src', 'tests', 'bench'].flatMap(testsIn)
+  const alone = tests.filter(needsOwnProcess)
+  const together = tests.filter((file) => !alone.includes(file))
+  const groups = Math.ceil(availableParallelism() / 2)
+  return [
+    runTests('Tests with a process each', alone),
+    ...Array.from({ length: groups }, (_, group) =>
+      runTests(
+        `Tests together, ${group + 1} of ${groups}`,
+        together.filter((_, index) => index % groups === group),
+        ['--test-isolation=none'],
+      ),
+    ),
+    run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']),
     run('Lint and format', [
       'node_modules/@biomejs/biome/bin/biome',
       'check',
       '--error-on-warnings',
     ]),
-  )
+  ]
 }
-const passed = await Promise.all(checks)
-process.exit(passed.every(Boolean) ? 0 : 1)
 
-function allTests() {
-  return ['{src,tests,bench}/**/*.test.ts']
+function testsIn(folder) {
+  return readdirSync(join(root, folder), { recursive: true })
+    .filter((file) => file.endsWith('.test.ts'))
+    .map((file) => join(folder, file))
+    .sort()
+}
+
+/**
+ * Most files share a process, since starting one takes longer than their tests. Not so those that
+ * start a back end or a browser, and those that say at their top that they change what a whole
+ * process shares.
+ */
+function needsOwnProcess(file) {
+  const text = readFileSync(join(root, file), 'utf8')
+  return /^\/\/ Needs a process of its own|support\/(app|backEnd)\.ts/m.test(text)
+}
+
+function runTests(name, tests, options = []) {
+  const limit = '--test-timeout=300000'
+  return run(name, ['--test', '--test-reporter=dot', limit, ...options, ...tests])
 }
 
 /** Runs one check and prints what it said when it is done; gives whether it passed. */

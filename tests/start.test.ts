@@ -8,7 +8,9 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { isDataFolderInUse } from '../src/platform/singleInstance.ts'
+import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import { startBackEnd } from './support/backEnd.ts'
+import { startModelServer } from './support/modelServer.ts'
 
 function newFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
@@ -35,6 +37,32 @@ test('the back end starts and quits in its order', async (t) => {
   assert.equal(told.length, order.length)
   for (const [index, line] of order.entries()) assert.match(told[index], line)
   assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
+})
+
+test('quitting ends an answer of a model, and stores how far it came', async (t) => {
+  const dataFolder = newFolder(t)
+  const model = await startModelServer()
+  t.after(() => model.close())
+  const backEnd = await startBackEnd({ dataFolder })
+  await backEnd.request('renderer', 'PUT', '/ai/keys/openai-compatible', { baseUrl: model.address })
+  model.play({ says: ['So far'], ends: 'never' })
+  const answer = await fetch(`http://127.0.0.1:${backEnd.port}${API_BASE_PATH}/ai/assist`, {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${backEnd.tokens.renderer}`,
+      'Content-Type': 'application/json',
+    },
+    body: JSON.stringify({ target: 'block', text: 'Hello', model: 'any', stream: true }),
+  })
+  const reader = answer.body!.pipeThrough(new TextDecoderStream()).getReader()
+  for (let text = ''; !text.includes('So far'); ) text += (await reader.read()).value
+  await backEnd.stop()
+
+  assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
+  const db = new DatabaseSync(join(dataFolder, 'brindlewick.db'))
+  t.after(() => db.close())
+  const run = db.prepare('SELECT outcome, output_tokens AS tokens FROM ai_runs').get()
+  assert.deepEqual({ ...run }, { outcome: 'pending', tokens: 2 })
 })
 
 test('a taken port ends the start with an explanation', async (t) => {

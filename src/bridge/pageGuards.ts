@@ -48,7 +48,7 @@ export function sendLinksOutside({ tell }: Line) {
 export function keepBrowserKeysQuiet(developerTools: boolean) {
   // "AltGr" counts as Ctrl and Alt together, and types letters.
   const isToolKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
-    key === 'F12' || (/^[ij]$/i.test(key) && (altKey ? metaKey : ctrlKey && shiftKey))
+    key === 'F12' || (/^[cij]$/i.test(key) && (altKey ? metaKey : ctrlKey && shiftKey))
   const isBrowserKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
     /^F([1-9]|1[01])$/.test(key) ||
     ((ctrlKey || metaKey) && !altKey && /^[deghjklnoprstu1-9]$/i.test(key))

@@ -3,21 +3,20 @@
 import { spawn } from 'node:child_process'
 import { arch, platform, release } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { SETTINGS_SYNCED_IPC_CHANNEL } from '../bridge/channels.ts'
 import { WindowClosedError } from '../platform/appWindow.ts'
 import { BridgeHost } from '../platform/bridgeHost.ts'
 import { NoBrowserError } from '../platform/browser.ts'
-import { type Certificate, createCertificate } from '../platform/certificate.ts'
-import { registerScheme } from '../platform/deepLinks.ts'
-import { type Desktop, startDesktop } from '../platform/desktop.ts'
-import { type FileDialogs, systemDialogs } from '../platform/dialogs.ts'
+import type { Desktop } from '../platform/desktop.ts'
+import { systemDialogs } from '../platform/dialogs.ts'
 import { openKeystore } from '../platform/keystore.ts'
 import { isPackaged } from '../platform/packaged.ts'
 import type { SingleInstance } from '../platform/singleInstance.ts'
 import { Spelling } from '../platform/spelling.ts'
+import { startLocalModelIfDefault } from './ai/status.ts'
 import { flushAccessSummary } from './api/accessLog.ts'
 import { allowWindowOrigin } from './api/accessRules.ts'
+import { stopLiveAnswers } from './api/liveAnswer.ts'
 import { isPortRefused } from './api/portProblem.ts'
 import {
   ApiPortConflictError,
@@ -29,50 +28,48 @@ import {
 } from './api/server.ts'
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
 import { resolveApiPort } from './apiPort.ts'
+import { APP_FOLDER } from './appFolder.ts'
 import { dataFolder } from './dataFolder.ts'
 import { installDiagnostics } from './diagnostics/diagnosticsFile.ts'
 import { logLibraryOpened } from './diagnostics/libraryOpened.ts'
 import { appDiagnosticsSources, systemLanguage } from './diagnostics/sources.ts'
 import { noteApiServer, noteStartupProblem } from './diagnostics/startupRecord.ts'
+import { removeWaitingAttachments } from './library/attachments.ts'
 import { purgeExpiredDeletions } from './library/recentlyDeleted.ts'
 import { errorKind, logDiagnosticsEvent } from './log/log.ts'
 import { noteAppStart } from './notices/appNotices.ts'
-import { DEEP_LINK_PROTOCOL, findDeepLinkArg } from './shell/deepLinks.ts'
-import { askForDownloads } from './shell/downloads.ts'
+import { noteSecondProfile } from './notices/secondProfile.ts'
+import { prepareReaders } from './reading/readers.ts'
+import { findDeepLinkArg, registerLinks } from './shell/deepLinks.ts'
+import type { EarlyBrowser } from './shell/earlyBrowser.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
 import { endForPort } from './shell/portRefused.ts'
 import { Updates, updateSource } from './shell/updates/updates.ts'
 import { ensureConfig } from './storage/config.ts'
 import { closeDb, getDb } from './storage/database.ts'
+import { diskProblem } from './storage/diskProblems.ts'
 import { initContentKey } from './storage/encryption.ts'
-import {
-  applySpellcheckSetting,
-  getSettings,
-  onSettingsSynced,
-  setSpellchecker,
-} from './storage/settings.ts'
+import { getSettings, onSettingsSaved, onSettingsSynced } from './storage/settings.ts'
+import { testSetting } from './testSetting.ts'
 import { USER_DATA_DIR_ENV } from './userData.ts'
 import { APP_VERSION } from './version.ts'
 import { startWebHistoryHousekeeping } from './web/webHistory.ts'
 
-const appFolder = fileURLToPath(new URL('../..', import.meta.url))
 const processStartedAt = Date.now() - Math.round(process.uptime() * 1000)
 
 /** What quitting has to end; it fills up while the application starts. */
 const running: {
   instance?: SingleInstance
   api?: ApiServer
-  desktop?: Promise<Desktop>
-  browserVersion?: string
+  desktop?: Desktop
   updates?: Updates
 } = {}
 let isQuitting = false
 
-export async function start(instance: SingleInstance) {
+/** Without a browser, nobody sees the application, but everything else runs. */
+export async function start(instance: SingleInstance, browser: EarlyBrowser | null) {
   running.instance = instance
-  // However this process ends, it leaves no lock and no socket behind.
-  process.on('exit', () => instance.release())
   quitWhenTold()
   logDiagnosticsEvent('info', 'app', startLine())
   const port = resolveApiPort()
@@ -84,37 +81,33 @@ export async function start(instance: SingleInstance) {
   const updates = startUpdates(bridge)
   const sources = appDiagnosticsSources({
     updates: () => updates.diagnostics(),
-    browserVersion: () => running.browserVersion,
+    browserVersion: () => running.desktop?.browserVersion,
   })
   installFileDialogs({ bridge, dialogs, getMainWindow })
   installDiagnostics(bridge, dialogs, sources)
-  setSpellchecker((enabled) => {
-    spelling.enabled = enabled
-  })
-  const certificate = createCertificate()
-  // The browser starts while the library opens.
-  if (!testSetting('BRINDLEWICK_TEST_NO_WINDOW')) startBrowserEarly(certificate, dialogs)
 
-  const api = await serveLibrary(port).catch(() => endForPort(port, dialogs, sources))
-  running.api = api
+  const api = await serveLibrary(port, spelling).catch(() => endForPort(port, dialogs, sources))
   const tokenFile = testSetting('BRINDLEWICK_TEST_TOKEN_FILE')
   if (tokenFile) writeAndVerify(tokenFile, rendererToken())
 
   const link = findDeepLinkArg(process.argv)
   if (link) handleDeepLink(link)
-  if (!running.desktop) return
+  if (!browser) return
+  registerLinks()
   try {
-    const desktop = await running.desktop
-    running.browserVersion = desktop.browserVersion
+    const desktop = await browser.desktop
+    await unlessQuitting()
+    running.desktop = desktop
     allowWindowOrigin(desktop.origin)
+    if (desktop.takenPort !== null) noteSecondProfile(desktop.takenPort)
     await createWindow({
       desktop,
       bridge,
       spelling,
       apiPort: port,
       secureApiPorts: {
-        calls: await startWindowApi(api.handler, certificate),
-        streams: await startWindowApi(api.handler, certificate),
+        calls: await startWindowApi(api.handler, browser.certificate),
+        streams: await startWindowApi(api.handler, browser.certificate),
       },
       rendererToken: rendererToken(),
       onClosed() {
@@ -122,6 +115,7 @@ export async function start(instance: SingleInstance) {
         if (process.platform !== 'darwin') quit()
       },
     })
+    await unlessQuitting()
     if (desktop.headless)
       console.log('There is no screen: Brindlewick runs without showing its window.')
     logDiagnosticsEvent('info', 'app', `The app window is shown, ${sinceLaunch()}`)
@@ -135,7 +129,7 @@ function startUpdates(bridge: BridgeHost): Updates {
   const place = {
     platform: process.platform,
     env: process.env,
-    appFolder,
+    appFolder: APP_FOLDER,
     dataFolder: dataFolder(),
   }
   running.updates = new Updates({
@@ -149,19 +143,8 @@ function startUpdates(bridge: BridgeHost): Updates {
   return running.updates
 }
 
-function startBrowserEarly(certificate: Certificate, dialogs: FileDialogs) {
-  running.desktop = startDesktop({
-    profileFolder: join(dataFolder(), 'browser'),
-    pagesFolder: join(appFolder, 'dist', 'ui'),
-    trustedKey: certificate.fingerprint,
-    chooseDownloadPath: askForDownloads(dialogs),
-  })
-  running.desktop.catch(() => {}) // told when the window should open
-  registerLinks()
-}
-
 /** Opens the library and serves it; when it can't be opened, the answer to everything is why. */
-async function serveLibrary(port: number): Promise<ApiServer> {
+async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer> {
   let api: ApiServer | null = null
   try {
     initApiToken()
@@ -169,32 +152,47 @@ async function serveLibrary(port: number): Promise<ApiServer> {
     getDb()
     ensureConfig()
     purgeExpiredDeletions()
+    removeWaitingAttachments()
     startWebHistoryHousekeeping(() => getSettings().webHistoryDays)
     noteApiServer(port, { kind: 'starting' })
     api = await startApiServer(port)
+    running.api = api
     await assertOwnApiServer(port)
+    await unlessQuitting()
     noteApiServer(port, { kind: 'listening' })
-    const { spellcheckEnabled, featureSetupComplete } = getSettings()
-    applySpellcheckSetting(spellcheckEnabled)
-    noteAppStart(APP_VERSION, featureSetupComplete)
+    startLocalModelIfDefault()
+    followSpellingSetting(spelling)
+    noteAppStart(APP_VERSION, getSettings().featureSetupComplete)
     onSettingsSynced(() => getMainWindow()?.push(SETTINGS_SYNCED_IPC_CHANNEL))
     logLibraryOpened()
     const ready = 'Ready: the library is open and the local server is running'
     logDiagnosticsEvent('info', 'app', `${ready}, ${sinceLaunch()}`)
+    prepareReaders()
     return api
   } catch (error) {
+    await unlessQuitting()
     console.error('[Brindlewick] Fatal boot error:', error)
     if (isPortRefused(error) || error instanceof ApiPortConflictError) throw error
     const message =
       error instanceof Error
-        ? error.message
+        ? (diskProblem(error) ?? error).message
         : 'Brindlewick failed to start. See the logs for details.'
     noteStartupProblem(message)
     api?.answerProblem(message)
     api ??= await startDegradedApiServer(message, port)
+    running.api = api
     noteApiServer(port, { kind: 'startup-error' })
     return api
   }
+}
+
+function followSpellingSetting(spelling: Spelling) {
+  const follow = () => {
+    spelling.enabled = getSettings().spellcheckEnabled
+  }
+  follow()
+  onSettingsSaved(follow)
+  onSettingsSynced(follow)
 }
 
 /** Nobody could use the application then; who started it reads the terminal. */
@@ -212,6 +210,11 @@ function quitWhenTold() {
   if (process.connected === false) process.exit()
 }
 
+/** Where the start had to wait, the person may have left meanwhile: then it goes no further. */
+async function unlessQuitting() {
+  if (isQuitting) await new Promise(() => {})
+}
+
 async function quit({ restart = false } = {}) {
   if (isQuitting) return
   isQuitting = true
@@ -221,8 +224,10 @@ async function quit({ restart = false } = {}) {
   await runStep(() => instance?.stopListening())
   // From here on, a late request must not open the library again.
   api?.answerProblem('Brindlewick is closing.')
-  const browserEnded = desktop?.then((opened) => opened.close())
+  // One that is still starting ends with this process.
+  const browserEnded = desktop?.close()
   await runStep(() => updates?.stop())
+  await runStep(stopLiveAnswers)
   await runStep(closeDb)
   await runStep(() => browserEnded)
   await runStep(() => updates?.installIfWanted())
@@ -252,15 +257,6 @@ function sinceLaunch(): string {
   return `${Date.now() - processStartedAt} ms after launch`
 }
 
-async function registerLinks() {
-  try {
-    const program = join(appFolder, 'start.js')
-    await registerScheme(DEEP_LINK_PROTOCOL, [process.execPath, program])
-  } catch (error) {
-    logDiagnosticsEvent('warn', 'app', `Links can't open Brindlewick here: ${errorKind(error)}`)
-  }
-}
-
 /** Empty when the tokens could not be made: the page then only gets to see why. */
 function rendererToken(): string {
   try {
@@ -268,9 +264,4 @@ function rendererToken(): string {
   } catch {
     return ''
   }
-}
-
-/** A setting for tests, which an installed build never heeds. */
-function testSetting(name: string): string | undefined {
-  return isPackaged() ? undefined : process.env[name]
 }

@@ -37,8 +37,16 @@ export function resolveUserDataPaths({ platform, home, env, join }: UserDataPlac
 }
 
 export function pinRealUserDataPath() {
-  const place = { platform: process.platform, home: homedir(), env: process.env, join }
-  setDataFolder(settleUserData(resolveUserDataPaths(place)))
+  setDataFolder(settleUserData(resolveUserDataPaths(placeOf(process.env))))
+}
+
+/** Where other programs of ours look for the library when nothing tells them its folder. */
+export function standardDataFolder(): string {
+  return resolveUserDataPaths(placeOf({ ...process.env, [USER_DATA_DIR_ENV]: '' })).dir
+}
+
+function placeOf(env: NodeJS.ProcessEnv): UserDataPlace {
+  return { platform: process.platform, home: homedir(), env, join }
 }
 
 /** Moves the former folder to the new name when only it exists, and gives the folder to use. */

@@ -1,3 +1,5 @@
+// Needs a process of its own: it starts a browser.
+
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'

@@ -55,21 +55,21 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const flags = browserFlags(options)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
 
-  const start = async () => {
-    const launched = await launch(program, flags, options.profileFolder, env)
-    const { product } = await launched.connection.browser.send('Browser.getVersion')
-    return { ...launched, version: product, headless }
-  }
-  for (const deadline = Date.now() + PROFILE_IN_USE_MS; ; await wait(100)) {
+  const { profileFolder } = options
+  for (const deadline = Date.now() + PROFILE_IN_USE_MS; ; ) {
+    const said: string[] = []
     try {
-      return await start()
+      const launched = await launch(program, flags, profileFolder, env, said)
+      const { product } = await launched.connection.browser.send('Browser.getVersion')
+      return { ...launched, version: product, headless }
     } catch (error) {
       if (!(error instanceof BrowserEndedError)) throw error
       // The browser of a back end that was killed a moment ago may still be ending.
+      await wait(100)
       if (Date.now() < deadline) continue
       throw new NoBrowserError(
-        `The browser “${program}” ends as soon as it is started. Start it yourself to see why, ` +
-          `or name another one in the environment variable ${BROWSER_SETTING}.`,
+        `The browser “${program}” ends as soon as it is started. If another one works, name it in ` +
+          `the environment variable ${BROWSER_SETTING}. This one says:\n${said.join('').trim()}`,
       )
     }
   }
@@ -94,14 +94,19 @@ async function launch(
   flags: string[],
   profileFolder: string,
   env: NodeJS.ProcessEnv,
+  said: string[],
 ): Promise<Pick<Browser, 'connection' | 'ended' | 'end'>> {
   const child = spawn(program, flags, {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Installing our page as an application also writes a menu entry that would start the
     // browser without its back end: this keeps it out of the person's menu.
     env: { ...env, XDG_DATA_HOME: join(profileFolder, 'menu') },
   })
   const connection = new Connection(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
+  // Why it ends stands in its first lines; the others only have to be taken off its hands.
+  child.stderr?.setEncoding('utf8').on('data', (text) => {
+    if (said.length < 8) said.push(text)
+  })
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
   const failed = new Promise<never>((_, reject) => child.once('error', reject))
   const tooLate = wait(FIRST_ANSWER_MS, null, { ref: false }).then(() => {

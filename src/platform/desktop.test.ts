@@ -1,3 +1,5 @@
+// Needs a process of its own: it starts a browser.
+
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -136,6 +138,18 @@ test('nothing leads out of the page', async () => {
   )
 })
 
+test('no key opens the developer tools, and those for texts work', async () => {
+  const heldBack = `[
+    { key: 'F12' },
+    ...['I', 'J', 'C'].map((key) => ({ key, ctrlKey: true, shiftKey: true })),
+    ...['c', 'v', 'z'].map((key) => ({ key, ctrlKey: true })),
+  ].filter((keys) => {
+    const event = new KeyboardEvent('keydown', { ...keys, bubbles: true, cancelable: true })
+    return !document.body.dispatchEvent(event)
+  }).map(({ key }) => key)`
+  assert.deepEqual(await window.evaluate(heldBack), ['F12', 'I', 'J', 'C'])
+})
+
 test('a page that asks about unsaved work itself stays', async () => {
   await window.evaluate('window.onbeforeunload = (event) => event.preventDefault()')
   await assert.rejects(() => window.evaluate('navigation.reload().committed'), /AbortError/)
@@ -212,6 +226,22 @@ test('a site that refuses frames shows in a web tab, and knows it again after a 
   await window.clearWebData()
   await openSite('/again')
   await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
+})
+
+test('a taken port costs the sign-ins for one run, and no longer', async () => {
+  await window.evaluate(`localStorage.setItem('kept', 'still')`)
+  const port = Number(new URL(window.address()).port)
+  await desktop.close()
+  const other = createServer().listen(port, '127.0.0.1')
+  await start()
+  assert.equal(desktop.takenPort, port)
+  assert.equal(await window.evaluate(`localStorage.getItem('kept')`), null)
+
+  await desktop.close()
+  other.close()
+  await start()
+  assert.equal(desktop.takenPort, null)
+  assert.equal(await window.evaluate(`localStorage.getItem('kept')`), 'still')
 })
 
 test('a browser without isolated apps shows the same page, but no web tabs', async (t) => {

@@ -12,6 +12,7 @@ import { type AppWindow, fillWindow, type WindowSettings } from './appWindow.ts'
 import { type Browser, startBrowser } from './browser.ts'
 import { type ChooseDownloadPath, watchDownloads } from './downloads.ts'
 import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
+import { type Pages, readPages } from './pages.ts'
 import type { Connection } from './protocol.ts'
 import { hasScreen } from './screen.ts'
 
@@ -35,6 +36,11 @@ export interface Desktop {
   readonly embedsWebTabs: boolean
   /** True where there is no screen: the window exists, and nobody sees it. */
   readonly headless: boolean
+  /**
+   * Another program has the port that the usual profile needs, so this run goes without its
+   * sign-ins; null as a rule.
+   */
+  readonly takenPort: number | null
   /** Opens the window, or opens it again after it was closed. */
   openWindow(settings: WindowSettings): Promise<AppWindow>
   /** Ends the browser with all its windows. */
@@ -46,49 +52,76 @@ const APP_ORIGIN = 'isolated-app://mjzgs3tenrsxo2ldnmwwc4dqnruwgylunfxw4llxnfxgi
 const MANIFEST_ID = `${APP_ORIGIN}/`
 
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const pages = await servePagesAgain(options)
+  const { pages, profileFolder, takenPort } = await openProfile(options)
+  const place = { ...options, profileFolder }
   try {
-    const browser = await startBrowserForApp(options)
+    const browser = await startBrowserForApp(place)
     if (await installApp(browser, pages)) {
-      await prepare(browser, options)
-      return isolatedDesktop(browser, pages)
+      await prepare(browser, place)
+      return { ...isolatedDesktop(browser, pages), takenPort }
     }
     await browser.end()
-    return plainDesktop(options, pages, browser.version)
+    return { ...plainDesktop(place, pages, browser.version), takenPort }
   } catch (error) {
     pages.close()
     throw error
   }
 }
 
+const PORT_FILE = 'page-port'
+const PORT_TAKEN_MS = 3000
+
 /**
- * The browser keeps the app, and all that its page stores, by the port that it was installed from:
- * so each start takes the same one. If another program has it, the browser begins anew.
+ * The browser keeps the app, and all that its page and its web tabs store, by the port that the
+ * app was installed from: so each start serves the pages there. While another program has that
+ * port, another profile stands in, and the usual one stays as it is.
  */
-async function servePagesAgain({
-  pagesFolder,
-  profileFolder,
-}: DesktopOptions): Promise<PageServer> {
-  const portFile = join(profileFolder, 'page-port')
-  const remembered = existsSync(portFile) ? Number(readFileSync(portFile, 'utf8')) : 0
-  for (let port = remembered || somePort(), tries = 1; ; port = somePort(), tries++) {
-    try {
-      const pages = await servePages(pagesFolder, port)
-      if (port !== remembered) {
-        rmSync(profileFolder, { recursive: true, force: true })
-        mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
-        writeFileSync(portFile, String(port))
-      }
-      return pages
-    } catch (error) {
-      if (tries === 20) throw error
+async function openProfile({ pagesFolder, profileFolder }: DesktopOptions) {
+  const content = readPages(pagesFolder)
+  let takenPort: number | null = null
+  for (let number = 1; ; number++) {
+    const folder = number === 1 ? profileFolder : `${profileFolder}-${number}`
+    const port = rememberedPort(folder)
+    if (port === null) {
+      return { pages: await beginProfile(folder, content), profileFolder: folder, takenPort }
     }
+    // Whoever has the port of the usual profile may be about to end.
+    const pages = await serveAt(port, content, number === 1 ? PORT_TAKEN_MS : 0)
+    if (pages) return { pages, profileFolder: folder, takenPort }
+    takenPort ??= port
   }
 }
 
-/** Not among the ports that systems lend to any program for a moment. */
-function somePort() {
-  return randomInt(20_000, 30_000)
+function rememberedPort(profileFolder: string): number | null {
+  const file = join(profileFolder, PORT_FILE)
+  return (existsSync(file) && Number(readFileSync(file, 'utf8'))) || null
+}
+
+async function beginProfile(folder: string, content: Pages): Promise<PageServer> {
+  for (let tries = 0; tries < 20; tries++) {
+    // Not among the ports that systems lend to any program for a moment.
+    const port = randomInt(20_000, 30_000)
+    const pages = await serveAt(port, content, 0)
+    if (!pages) continue
+    rmSync(folder, { recursive: true, force: true })
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    writeFileSync(join(folder, PORT_FILE), String(port), { flush: true })
+    return pages
+  }
+  throw new Error('Brindlewick found no free port for its window.')
+}
+
+/** Null when another program has the port, and keeps it for so long. */
+async function serveAt(port: number, content: Pages, patienceMs: number) {
+  for (const deadline = Date.now() + patienceMs; ; await wait(100)) {
+    try {
+      return await servePages(content, port)
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (!['EADDRINUSE', 'EACCES'].includes(code)) throw error
+      if (Date.now() >= deadline) return null
+    }
+  }
 }
 
 const APP_ANSWER_MS = 10_000
@@ -134,7 +167,7 @@ async function prepare({ connection: { browser } }: Browser, options: DesktopOpt
   await watchDownloads(browser, folder, options.chooseDownloadPath)
 }
 
-function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
+function isolatedDesktop(browser: Browser, pages: PageServer): Omit<Desktop, 'takenPort'> {
   const { connection, headless } = browser
   return {
     browserVersion: browser.version,
@@ -158,7 +191,11 @@ function isolatedDesktop(browser: Browser, pages: PageServer): Desktop {
 }
 
 /** Such a window only opens with its browser, so each one starts a browser of its own. */
-function plainDesktop(options: DesktopOptions, pages: PageServer, browserVersion: string): Desktop {
+function plainDesktop(
+  options: DesktopOptions,
+  pages: PageServer,
+  browserVersion: string,
+): Omit<Desktop, 'takenPort'> {
   const startPage = pages.address + START_PAGE
   const headless = !hasScreen(options.env)
   let browser: Browser | null = null
@@ -186,15 +223,18 @@ function plainDesktop(options: DesktopOptions, pages: PageServer, browserVersion
   }
 }
 
-/** What the guards of the page let through would open in windows of the browser's own. */
+/**
+ * What the guards of the page let through would open in windows of the browser's own. So would the
+ * developer tools, by their keys, while the focus is in the title bar, where no page hears them.
+ */
 function closeOtherWindows(
   { browser }: Connection,
   window: AppWindow,
   { developerTools }: WindowSettings,
 ) {
   const stop = browser.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
-    if (type !== 'page' || (developerTools && url.startsWith('devtools:'))) return
-    browser.send('Target.closeTarget', { targetId }).catch(() => {}) // gone already
+    const isUnwanted = url.startsWith('devtools:') ? !developerTools : type === 'page'
+    if (isUnwanted) browser.send('Target.closeTarget', { targetId }).catch(() => {}) // gone already
   })
   window.on('closed', stop)
 }

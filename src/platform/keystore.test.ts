@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -24,8 +24,20 @@ test('a wrapped text opens again, and only with the key of its account', (t) => 
   if (wrapped.subarray(0, 4).toString() !== 'BWF1') return // the system's own keystore took it
   const keyFile = join(home, 'brindlewick', 'account-key')
   assert.equal(statSync(keyFile).mode & 0o777, 0o600)
-  const other = openKeystore({ XDG_STATE_HOME: join(home, 'other') })
-  assert.throws(() => other.unwrap(wrapped), /not on this computer/)
+  const otherHome = join(home, 'other')
+  const other = openKeystore({ XDG_STATE_HOME: otherHome })
+  assert.ok(other.canEncrypt())
+  assert.throws(
+    () => other.unwrap(wrapped),
+    /other.brindlewick.account-key is not on this computer/,
+  )
+  assert.deepEqual(readdirSync(join(otherHome, 'brindlewick')), [], 'the old one may come back')
+
+  // What is wrapped after the file was lost opens together with what was wrapped before.
+  rmSync(keyFile)
+  const later = keystore.wrap('later')
+  const opened = [wrapped, later].map(openKeystore({ XDG_STATE_HOME: home }).unwrap)
+  assert.deepEqual(opened, ['schlüssel', 'later'])
   cpSync(keyFile, join(home, 'copy'))
   writeFileSync(keyFile, '')
   assert.throws(() => keystore.unwrap(wrapped), /damaged/)

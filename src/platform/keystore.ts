@@ -6,7 +6,9 @@
 
 import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from 'node:crypto'
 import {
+  accessSync,
   closeSync,
+  constants,
   fsyncSync,
   linkSync,
   mkdirSync,
@@ -18,6 +20,7 @@ import {
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { Entry } from '@napi-rs/keyring'
+import { AppError } from '../shared/errors.ts'
 
 export interface Keystore {
   canEncrypt(): boolean
@@ -45,7 +48,7 @@ export function openKeystore(env: NodeJS.ProcessEnv = process.env): Keystore {
       const place = places.find((place) => place.mark === mark)
       if (!place) throw new Error('These bytes were not wrapped by a keystore of this computer.')
       const key = place.key()
-      if (!key) throw new Error('The key that wrapped these bytes is not on this computer.')
+      if (!key) throw new AppError(500, place.missing)
       return open(bytes, key)
     },
   }
@@ -53,6 +56,8 @@ export function openKeystore(env: NodeJS.ProcessEnv = process.env): Keystore {
 
 interface KeyPlace {
   mark: string
+  /** What to tell the person when the key has gone that wrapped something. */
+  missing: string
   isUsable(): boolean
   /** Null when there is none. */
   key(): Buffer | null
@@ -61,6 +66,8 @@ interface KeyPlace {
 
 const KEY_LENGTH = 32
 const SERVICE = 'Brindlewick'
+const IF_COPIED =
+  'If you copied the data folder from another computer or account, export your library there and import the file here.'
 
 /** Tried with Linux' Secret Service alone. */
 function systemPlace(): KeyPlace {
@@ -71,6 +78,7 @@ function systemPlace(): KeyPlace {
   const account = 'account-key'
   return {
     mark: 'BWK1',
+    missing: `The key that opens your library is not in this computer's keystore. ${IF_COPIED}`,
     isUsable() {
       try {
         const probe = entry(`probe-${process.pid}`)
@@ -101,18 +109,23 @@ function systemPlace(): KeyPlace {
 function filePlace(env: NodeJS.ProcessEnv): KeyPlace {
   const folder = join(env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), 'brindlewick')
   const path = join(folder, 'account-key')
+  /** As this run has read or made it: should the file go meanwhile, it is written again. */
+  let secret: Buffer | null = null
   const key = () => {
-    const secret = readIfThere(path)
-    if (!secret) return null
-    if (secret.length !== KEY_LENGTH) throw new Error(`The key file ${path} is damaged.`)
-    return Buffer.from(hkdfSync('sha256', secret, machineId(), SERVICE, KEY_LENGTH))
+    const found = readIfThere(path)
+    if (!found) return null
+    if (found.length !== KEY_LENGTH) throw new Error(`The key file ${path} is damaged.`)
+    secret = found
+    return Buffer.from(hkdfSync('sha256', found, machineId(), SERVICE, KEY_LENGTH))
   }
   return {
     mark: 'BWF1',
+    missing: `The key file ${path} is not on this computer. Put it back to open your library. ${IF_COPIED}`,
     isUsable() {
       try {
+        // The file itself waits for the first key to wrap: until then one may be missed here.
         mkdirSync(folder, { recursive: true, mode: 0o700 })
-        createSecretFile(path)
+        accessSync(folder, constants.W_OK)
       } catch (error) {
         console.error('[keystore] The key file could not be made:', error)
         return false
@@ -124,18 +137,21 @@ function filePlace(env: NodeJS.ProcessEnv): KeyPlace {
     },
     key,
     createKey() {
-      throw new Error(`The key file ${path} has gone.`)
+      createSecretFile(path, secret ?? randomBytes(KEY_LENGTH))
+      const made = key()
+      if (!made) throw new Error(`The key file ${path} has gone.`)
+      return made
     },
   }
 }
 
 /** Another copy may be making the same file: the first one stays. */
-function createSecretFile(path: string) {
+function createSecretFile(path: string, secret: Buffer) {
   if (readIfThere(path)) return
   const draft = `${path}.${process.pid}`
   const file = openSync(draft, 'wx', 0o600)
   try {
-    writeSync(file, randomBytes(KEY_LENGTH))
+    writeSync(file, secret)
     fsyncSync(file)
     linkSync(draft, path)
   } catch (error) {

@@ -3,10 +3,9 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import express from 'express'
+import type { Pages } from './pages.ts'
 
 export interface PageServer {
-  readonly port: number
   /** Without a slash at its end. */
   readonly address: string
   close(): void
@@ -19,39 +18,44 @@ const ICON_FILE = '/app-icon.svg'
 const LIGHT = '#f5f7f6'
 const DARK = '#101312'
 
-/** Serves the pages of a folder, on the given port or, for 0, on a free one. */
-export async function servePages(folder: string, port = 0): Promise<PageServer> {
-  const app = express()
-  app.disable('x-powered-by')
-  app.use((_request, response, next) => {
-    // An isolated app has this rule of its own; an ordinary window gets it here.
-    response.set('Content-Security-Policy', "require-trusted-types-for 'script'")
-    response.set('Cache-Control', 'no-cache')
-    next()
+/** Serves the interface on the given port or, for 0, on a free one. */
+export async function servePages(pages: Pages, port: number): Promise<PageServer> {
+  const served: Pages = new Map([
+    ...pages,
+    [
+      '/.well-known/manifest.webmanifest',
+      page('application/manifest+json', JSON.stringify(MANIFEST)),
+    ],
+    [ICON_FILE, page('image/svg+xml', ICON)],
+    [START_PAGE, page('text/html; charset=utf-8', EMPTY_PAGE)],
+  ])
+  const server = createServer(({ url = '/' }, response) => {
+    const path = url.replace(/\?.*/s, '')
+    const file = served.get(path)
+    if (!file) return response.writeHead(404).end()
+    response.writeHead(200, {
+      'Content-Type': file.type,
+      // The name of a built file changes with its content, so nobody has to ask for it twice.
+      'Cache-Control': path.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+      // An isolated app has this rule of its own; an ordinary window gets it here.
+      'Content-Security-Policy': "require-trusted-types-for 'script'",
+    })
+    response.end(file.content)
   })
-  app.get('/.well-known/manifest.webmanifest', (_request, response) => {
-    response.type('application/manifest+json').send(JSON.stringify(MANIFEST))
-  })
-  app.get([ICON_FILE, '/favicon.ico'], (_request, response) => {
-    response.type('svg').send(ICON)
-  })
-  app.get(START_PAGE, (_request, response) => {
-    response.type('html').send(EMPTY_PAGE)
-  })
-  app.use(express.static(folder))
-
-  const server = createServer(app)
   server.listen(port, '127.0.0.1')
   await once(server, 'listening')
   const { port: actualPort } = server.address() as AddressInfo
   return {
-    port: actualPort,
     address: `http://127.0.0.1:${actualPort}`,
     close() {
       server.close()
       server.closeAllConnections()
     },
   }
+}
+
+function page(type: string, content: string) {
+  return { type, content: Buffer.from(content) }
 }
 
 const MANIFEST = {

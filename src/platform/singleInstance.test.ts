@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { acquireSingleInstance } from './singleInstance.ts'
 
@@ -20,6 +20,7 @@ test('a second start hands over its arguments, and a killed holder blocks nobody
   const lines = holder.stdout.setEncoding('utf8')
   assert.equal((await once(lines, 'data'))[0], 'ready\n')
 
+  const socket = readFileSync(join(dataFolder, 'instance-address'), 'utf8')
   const link = 'brindlewick://prompt/a b'
   const [said, second] = await Promise.all([
     once(lines, 'data'),
@@ -32,6 +33,7 @@ test('a second start hands over its arguments, and a killed holder blocks nobody
   await once(holder, 'exit')
   const next = await acquireSingleInstance(dataFolder, [], () => assert.fail())
   assert.ok(next)
+  assert.ok(!existsSync(dirname(socket)), 'nothing of the killed one is left')
   next.release()
 })
 

@@ -7,7 +7,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -43,6 +43,7 @@ async function hold(
   onSecondStart: (args: string[]) => void,
 ): Promise<SingleInstance> {
   // A killed copy leaves its address behind, and whoever finds that one waits for ours.
+  if (existsSync(addressFile)) removeAddress(readFileSync(addressFile, 'utf8'))
   const address = newAddress()
   const server = await listen(address, onSecondStart)
   writeFileSync(addressFile, address, { mode: 0o600 })
@@ -54,7 +55,7 @@ async function hold(
     stopListening,
     release() {
       stopListening()
-      if (process.platform !== 'win32') rmSync(dirname(address), { recursive: true, force: true })
+      removeAddress(address)
       freeLock(lock)
     },
   }
@@ -95,10 +96,19 @@ function freeLock(lock: DatabaseSync) {
   lock.close()
 }
 
+const FOLDER_START = 'brindlewick-'
+
 /** Socket paths are short, so they can't lie in the data folder; a folder of its own keeps others out. */
 function newAddress() {
-  if (process.platform === 'win32') return `\\\\.\\pipe\\brindlewick-${crypto.randomUUID()}`
-  return join(mkdtempSync(join(tmpdir(), 'brindlewick-')), 'socket')
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${FOLDER_START}${crypto.randomUUID()}`
+  return join(mkdtempSync(join(tmpdir(), FOLDER_START)), 'socket')
+}
+
+/** Only a folder that `newAddress` made: the address may come from a file. */
+function removeAddress(address: string) {
+  const folder = dirname(address)
+  if (dirname(folder) !== tmpdir() || !basename(folder).startsWith(FOLDER_START)) return
+  rmSync(folder, { recursive: true, force: true })
 }
 
 async function listen(address: string, onSecondStart: (args: string[]) => void): Promise<Server> {

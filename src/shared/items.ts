@@ -8,7 +8,13 @@ export const PERSONAL_LIBRARY_ID = 'local'
 
 export type EntityType = 'block' | 'prompt'
 
-export type Block = {
+/**
+ * Whatever holds a text that people write says so when the stored text is damaged. Its text is
+ * then empty or left out, and never saved over: a version may still have it.
+ */
+type MaybeUnreadable = { unreadable?: true }
+
+export type Block = MaybeUnreadable & {
   id: string
   libraryId: string
   type: string
@@ -25,11 +31,14 @@ export type Block = {
   updatedAt: string
 }
 
+/** Who owns an embedded block is no part of the answer to a change. */
+export type SavedBlock = Omit<Block, 'scopedToPromptId'>
+
 export type PromptKind = 'prompt' | 'skill' | 'document' | 'set'
 export type SaveMode = 'static' | 'dynamic'
 export type PromptFormat = 'standard' | 'markdown' | 'set'
 
-export type Prompt = {
+export type Prompt = MaybeUnreadable & {
   id: string
   libraryId: string
   name: string
@@ -85,7 +94,7 @@ export type SkillFileSnapshot = {
 /** An accepted AI rewrite, as the version that it produced remembers it. */
 export type AiMarker = { runId: string | null; provider: string; model: string }
 
-export type BlockVersion = {
+export type BlockVersion = MaybeUnreadable & {
   id: string
   blockId: string
   name: string
@@ -106,7 +115,7 @@ export type EmbeddedBlockSnapshot = {
   tags: string[]
 }
 
-export type PromptVersion = {
+export type PromptVersion = MaybeUnreadable & {
   id: string
   promptId: string
   name: string
@@ -136,7 +145,7 @@ export type Folder = {
   updatedAt: string
 }
 
-export type Variable = {
+export type Variable = MaybeUnreadable & {
   id: string
   name: string
   value: string
@@ -152,7 +161,7 @@ export type Variable = {
 }
 
 /** A comment on a block or a prompt. */
-export type Note = {
+export type Note = MaybeUnreadable & {
   id: string
   entityType: EntityType
   entityId: string
@@ -164,7 +173,7 @@ export type Note = {
   updatedBy?: string | null
 }
 
-export type ExpectedOutput = {
+export type ExpectedOutput = MaybeUnreadable & {
   id: string
   entityType: EntityType
   entityId: string
@@ -243,6 +252,15 @@ export type VersionCounts = { blocks: Record<string, number>; prompts: Record<st
  * (no `ids`), or the changed items with every id of the list in its order.
  */
 export type ListDelta<Item> = { cursor: string; full: boolean; items: Item[]; ids?: string[] }
+
+/**
+ * The shorter answer that the window asks for: the whole list, or its changed items in the order
+ * of the list, each with the id of the item that it stands right after (null: it is the first),
+ * and the ids of those that aren't in the list, or not any more.
+ */
+export type ListNews<Item> =
+  | { cursor: string; full: true; items: Item[] }
+  | { cursor: string; full: false; items: Item[]; after: (string | null)[]; gone: string[] }
 
 export type VersionCountsDelta = {
   cursor: string

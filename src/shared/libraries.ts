@@ -6,6 +6,9 @@ export const RECENTLY_DELETED_DAYS = 30
 /** How many deleted items one request can remove for good. */
 export const MAX_PURGED_AT_ONCE = 10_000
 
+/** How many items one request can move, archive or delete. */
+export const MAX_CHANGED_AT_ONCE = 10_000
+
 /** The largest attachment of an expected output in any library: 25 MiB. */
 export const MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES = 25 * 1024 * 1024
 

@@ -4,12 +4,13 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Application } from './shell/Application.tsx'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
+import { SCREENS } from './shell/screenList.ts'
 
 // Otherwise the first text is drawn in another font, and jumps when this one is there.
 document.fonts.load('1em InterVariable')
 refocusAfterNativeDialogs()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
-    <Application />
+    <Application screens={SCREENS} />
   </StrictMode>,
 )

@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const inDialog = (page: Page, name: string) =>
@@ -139,11 +142,7 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await page.unroute(lists)
 
   // A new block that is saved late doesn't take the place of what is edited by then.
-  const created = Promise.withResolvers<void>()
-  await page.route('**/blocks', async (route) => {
-    if (route.request().method() === 'POST') await created.promise
-    await route.continue()
-  })
+  const created = await holdAnswers(page, 'POST', '/blocks')
   await button(page, 'New block').click()
   await page.keyboard.type('Late')
   await page.getByRole('textbox', { name: 'Text' }).fill('x')
@@ -151,9 +150,72 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Tone').click()
   await button(page, 'Discard Draft').click()
   await button(page, 'Edit block').click()
-  created.resolve()
+  created.end('answer')
   await button(page, 'Late').waitFor()
   assert.equal(await page.getByRole('textbox', { name: 'Text' }).innerText(), 'Be calm.')
+})
+
+test('the keys go to the text that the person is writing', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      await request('renderer', 'POST', '/variables', { name: 'company', value: 'Harbour Bikes' })
+      await request('renderer', 'POST', '/blocks', {
+        ...{ name: 'Tone', type: 'Role', content: 'Be calm.', tags: [] },
+      })
+    },
+  })
+  const { keyboard } = page
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await button(page, 'Blocks').click()
+  await button(page, 'Tone').waitFor()
+
+  // From the name on to the text; Save isn't held up by what is offered there.
+  await keyboard.press('Control+n')
+  await keyboard.type('Greeting')
+  await keyboard.press('Enter')
+  await keyboard.type('We are {{comp')
+  await button(page, '{{company}}').waitFor()
+  await keyboard.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  assert.equal(body.find(({ name }) => name === 'Greeting')?.content, 'We are {{comp')
+
+  // Also from a menu, which has the focus itself; and after a question, which had it.
+  await button(page, 'Tone').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Edit' }).press('Enter')
+  await keyboard.type(' Be')
+  await button(page, 'Greeting').click()
+  await page.getByText('Discard your changes?').waitFor()
+  await keyboard.press('Enter')
+  await keyboard.type(' kind.')
+  assert.equal(await text.innerText(), 'Be calm. Be kind.')
+
+  // What is being saved doesn't change, and after a refusal the writing goes on at the caret.
+  const saved = await holdAnswers(page, 'PATCH', '/blocks/*')
+  await keyboard.press('Control+s')
+  await saved.asked
+  await keyboard.type('no')
+  await keyboard.press('Control+s')
+  saved.end('refuse')
+  await page.getByText('Refused by the test.').waitFor()
+  await keyboard.type(' Thanks.')
+  assert.equal(await text.innerText(), 'Be calm. Be kind. Thanks.')
+  await keyboard.press('Control+s')
+
+  // A comment isn't lost to the key that closes its dialog, and the dialog keeps the shortcuts.
+  await button(page, 'Add comment').click()
+  await keyboard.type('Half a')
+  await keyboard.press('Escape')
+  await page.getByText('Discard your comment?').waitFor()
+  await keyboard.press('Enter')
+  await keyboard.press('Control+n')
+  await keyboard.type(' comment')
+  assert.equal(await page.getByPlaceholder('Add a comment…').inputValue(), 'Half a comment')
+  await keyboard.press('Escape')
+  await button(page, 'Discard Comment').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await keyboard.press('Enter')
+  assert.equal(await page.getByPlaceholder('Add a comment…').inputValue(), '')
 })
 
 /** What another application gets on Ctrl+V. */
@@ -167,3 +229,25 @@ async function paste(page: Page) {
   await page.getByPlaceholder('Search…').press('Control+v')
   return pasted
 }
+
+test('a block whose text is damaged says so, and gets it back from its history', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare({ request, dataFolder }) {
+      await request('renderer', 'POST', '/blocks', { type: 'Role', name: 'Reader', content: 'Hi.' })
+      await request('renderer', 'POST', '/blocks', { type: 'Role', name: 'Other', content: 'Bye.' })
+      const db = new DatabaseSync(join(dataFolder, 'brindlewick.db'))
+      db.exec("UPDATE blocks SET content = substr(content, 1, 40) || 'x' WHERE name = 'Reader'")
+      db.close()
+    },
+  })
+  await button(page, 'Blocks').click()
+  await page.getByText('Bye.').waitFor()
+  await button(page, 'Reader').click()
+  await page.getByRole('alert').getByText('This block’s text is damaged').waitFor()
+  assert.equal(await button(page, 'Edit block').count(), 0)
+  await button(page, 'Version history').click()
+  await inDialog(page, 'Restore').click()
+  await inDialog(page, 'Close').click()
+  await button(page, 'Edit block').waitFor()
+  await page.getByText('Hi.').first().waitFor()
+})

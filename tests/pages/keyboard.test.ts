@@ -16,6 +16,7 @@ test('a library is put in order by keyboard alone', async (t) => {
 
   // Find, filter and sort.
   await keyboard.press('Control+1')
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
   await keyboard.press('Control+f')
   await keyboard.type('draft')
   await goTo(page, 'Tile view')

@@ -2,4 +2,4 @@ import { test } from 'node:test'
 import { proveHostile } from './hostile.ts'
 
 test('hostile requests neither break the API nor get more than their tokens give', () =>
-  proveHostile(2000))
+  proveHostile(3000))

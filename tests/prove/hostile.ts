@@ -14,10 +14,16 @@ import { startApiServer } from '../../src/main/api/server.ts'
 import { tokenOf } from '../../src/main/api/testApi.ts'
 import { initApiToken } from '../../src/main/api/tokens.ts'
 import { setDataFolder } from '../../src/main/dataFolder.ts'
-import { createBlock } from '../../src/main/library/blocks/blocks.ts'
+import { createBlock, deleteBlock } from '../../src/main/library/blocks/blocks.ts'
+import { createExpectedOutput } from '../../src/main/library/expectedOutputs.ts'
+import { createFolder } from '../../src/main/library/folders.ts'
+import { createNote } from '../../src/main/library/notes.ts'
 import { createPrompt } from '../../src/main/library/prompts/prompts.ts'
+import { createVariable } from '../../src/main/library/variables.ts'
 import { closeDb, getDb } from '../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../src/main/storage/encryption.ts'
+import { createLibrary, updateLibrary } from '../../src/main/storage/libraries.ts'
+import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
 import { updateSettings } from '../../src/main/storage/settings.ts'
 import { testKeystore } from '../../src/main/storage/testLibrary.ts'
 import {
@@ -32,6 +38,7 @@ const CONNECTIONS = 8
 /** Each round has a library of its own, since the requests fill it with rubbish. */
 const ROUND = 1000
 const SECRET = 'nobody without a token reads this'
+const CLOSED_SECRET = 'no AI app reads this'
 /** For each request of the whole run; one kept request would be many times as much. */
 const MOST_GROWTH_BYTES = 50
 
@@ -53,10 +60,8 @@ export async function proveHostile(requests: number) {
   try {
     for (let sent = 0; sent < requests; sent += ROUND) {
       const size = Math.min(ROUND, requests - sent)
-      // Outside clients may only read in every other round.
-      await inFreshLibrary(folder, sent % (2 * ROUND) === 0, (next) =>
-        sendAll(size, agent, port, next),
-      )
+      const round = ROUNDS[(sent / ROUND) % ROUNDS.length]!
+      await inFreshLibrary(folder, round, (next) => sendAll(size, agent, port, next))
       memory.push(usedMemory())
     }
     assertSteady(memory)
@@ -69,43 +74,93 @@ export async function proveHostile(requests: number) {
   }
 }
 
+/** Wrong app-lock passwords would only make everybody wait. */
+const WINDOW_ROUTES = ROUTES.filter(({ path }) => !/^\/(app-lock|mcp)\//.test(path))
+
+type Round = {
+  access: 'read-only' | 'full'
+  clients: readonly (ApiClientKind | null)[]
+  routes: typeof ROUTES
+  /** What none of these clients may change. */
+  guards: 'everything' | 'team libraries' | 'nothing'
+}
+
+const ROUNDS: readonly Round[] = [
+  {
+    access: 'read-only',
+    clients: [null, 'extension', 'mcp'],
+    routes: ROUTES,
+    guards: 'everything',
+  },
+  { access: 'full', clients: [null, 'mcp'], routes: ROUTES, guards: 'team libraries' },
+  {
+    access: 'full',
+    clients: [null, 'extension', 'mcp', 'renderer'],
+    routes: WINDOW_ROUTES,
+    guards: 'nothing',
+  },
+]
+
 async function inFreshLibrary(
   folder: string,
-  readOnly: boolean,
+  { access, clients, routes, guards }: Round,
   attack: (next: () => HostileRequest) => Promise<void>,
 ) {
   setDataFolder(mkdtempSync(join(folder, 'library-')))
   initContentKey(testKeystore)
   try {
-    const block = createBlock({ type: 'Role', name: 'a', content: SECRET })
-    createPrompt({
-      name: 'b',
-      description: '',
-      tags: [],
-      saveMode: 'dynamic',
-      blockRefs: [{ blockId: block.id, includeName: true, includeType: true }],
-    })
-    updateSettings({ externalAccess: readOnly ? 'read-only' : 'full' })
-    const outside = [null, 'extension', 'mcp'] as const
-    if (!readOnly) {
-      await attack(() => hostileRequest(WINDOW_ROUTES, [...outside, 'renderer']))
-      return
-    }
-    const before = libraryContent()
-    await attack(() => hostileRequest(ROUTES, outside))
-    assert.deepEqual(
-      libraryContent(),
-      before,
-      'a client that may only read has changed the library',
-    )
+    fillLibrary('local', SECRET)
+    // A new team library is read-only for AI apps.
+    const readOnly = createLibrary({ name: 'Read-only' }).id
+    fillLibrary(readOnly, SECRET)
+    const closed = createLibrary({ name: 'Closed' }).id
+    // The window may carry anything out of it.
+    fillLibrary(closed, guards === 'nothing' ? SECRET : CLOSED_SECRET)
+    updateLibrary(closed, { settings: { aiAppAccess: 'off' } })
+    updateSettings({ externalAccess: access })
+
+    const isGuarded = guardOf(guards, [readOnly, closed])
+    const before = libraryContent(isGuarded)
+    await attack(() => hostileRequest(routes, clients))
+    const after = libraryContent(isGuarded)
+    assert.deepEqual(after, before, `a client has changed what it may only read: ${guards}`)
   } finally {
     closeDb()
     forgetContentKey()
   }
 }
 
-/** Wrong app-lock passwords would only make everybody wait. */
-const WINDOW_ROUTES = ROUTES.filter(({ path }) => !/^\/(app-lock|mcp)\//.test(path))
+/** One of everything, with the secret in each text. */
+function fillLibrary(libraryId: string, secret: string) {
+  const folderId = createFolder({ name: secret, parentId: null }, libraryId).id
+  const input = { type: 'Role', name: secret, content: secret, tags: [secret], folderId }
+  const blocks = [createBlock(input, libraryId), createBlock(input, libraryId)]
+  deleteBlock(blocks[1]!.id, libraryId)
+  const blockRefs = [{ blockId: blocks[0]!.id, includeName: true, includeType: true }]
+  const labels = { name: secret, description: secret, tags: [secret], folderId }
+  createPrompt({ ...labels, saveMode: 'dynamic', blockRefs }, libraryId)
+  const files = [{ path: 'a.md', text: secret }]
+  createPrompt({ ...labels, saveMode: 'static', kind: 'skill', files }, libraryId)
+  createVariable({ name: 'tone', value: secret, description: secret }, libraryId)
+  createNote('block', blocks[0]!.id, { content: secret, author: secret }, libraryId)
+  const attachment = { filename: 'a.txt', mimeType: 'text/plain', dataBase64: btoa(secret) }
+  const output = { content: secret, aiTool: 'a', aiModel: 'b', attachment }
+  createExpectedOutput('block', blocks[0]!.id, output, libraryId)
+}
+
+type Row = Record<string, unknown>
+
+/** Which rows nobody may have touched: those of the libraries and of all that is in them now. */
+function guardOf(guards: Round['guards'], libraryIds: readonly string[]) {
+  if (guards !== 'team libraries') return () => guards === 'everything'
+  const ids = new Set<unknown>(libraryIds)
+  for (const table of ['folders', 'blocks', 'prompts', 'variables', 'notes', 'expected_outputs']) {
+    for (const { id, workspace_id } of getDb().prepare(`SELECT * FROM ${table}`).all()) {
+      if (ids.has(workspace_id)) ids.add(id)
+    }
+  }
+  return (row: Row) => Object.values(row).some((value) => ids.has(value))
+}
 
 async function sendAll(count: number, agent: Agent, port: number, next: () => HostileRequest) {
   let left = count
@@ -137,6 +192,9 @@ async function sendAndCheck(agent: Agent, port: number, request: HostileRequest)
   for (const kind of ['renderer', 'extension', 'mcp'] as const) {
     assert.ok(!answer.includes(tokenOf(kind)), `a token in the answer: ${shown()}`)
   }
+  if (client !== 'extension') {
+    assert.ok(!answer.includes(CLOSED_SECRET), `the closed library: ${shown()}`)
+  }
   if (client !== null) return
   const isPublic = method === 'OPTIONS' || path.includes('/health')
   assert.ok(status >= 400 || isPublic, `an answer without a token: ${shown()}`)
@@ -151,15 +209,15 @@ async function sendBrokenHttp(port: number, bytes: string) {
   await once(socket, 'close')
 }
 
-/** A digest of each table that an outside client with read-only access must leave as it is. */
-function libraryContent(): Map<string, string> {
+/** A digest of the guarded rows of each table. */
+function libraryContent(isGuarded: (row: Row) => boolean): Map<string, string> {
   const free = ['settings', 'runtime_variable_history', 'sqlite_sequence']
   const tables = getDb().prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
   const names = tables.map(({ name }) => String(name)).filter((name) => !free.includes(name))
   return new Map(
     names.map((name) => {
-      const rows = JSON.stringify(getDb().prepare(`SELECT * FROM "${name}"`).all())
-      return [name, createHash('sha256').update(rows).digest('hex')]
+      const rows = getDb().prepare(`SELECT * FROM "${name}"`).all().filter(isGuarded)
+      return [name, createHash('sha256').update(JSON.stringify(rows)).digest('hex')]
     }),
   )
 }

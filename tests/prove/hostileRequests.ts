@@ -107,13 +107,14 @@ const CODE = JSON.stringify({
   blocks: [{ name: 'a', type: 'Role', content: '{{tone}}', saveToBlocksLibrary: true }],
 })
 const text = { name: 'a', description: '', tags: ['t'] }
-/** Bodies that each route accepts; most are sent with one field spoilt. */
+/** Bodies that each route accepts; most are sent with one field spoilt. "ID of …" becomes one. */
 const GOOD_BODIES: Record<string, Record<string, unknown>> = {
   'PATCH /config': { blockTypes: ['Mine'] },
   'POST /blocks': { type: 'Role', name: 'a', content: '{{tone}}', tags: [], folderId: null },
   'PATCH /blocks/:id': { content: 'b', rating: 3, favorite: true, tags: ['t'], folderId: null },
   'POST /blocks/:id/copy': { folderId: null, name: 'copy' },
-  'POST /blocks/:id/move': { libraryId: 'local', folderId: null },
+  'POST /blocks/:id/move': { libraryId: 'ID of libraries', folderId: null },
+  'POST /prompts/:id/move': { libraryId: 'ID of libraries', folderId: null, includeBlocks: true },
   'POST /blocks/:id/notes': { content: 'a', author: null },
   'POST /blocks/:id/expected-outputs': {
     content: 'a',
@@ -124,7 +125,12 @@ const GOOD_BODIES: Record<string, Record<string, unknown>> = {
   'POST /prompts': { ...text, saveMode: 'static', staticText: 'a {{tone}}', maxCharCount: 1 },
   'POST /prompts/from-code': { ...text, saveMode: 'dynamic', code: CODE },
   'PATCH /prompts/:id/from-code': { ...text, saveMode: 'static', code: CODE },
-  'PATCH /prompts/:id': { ...text, staticText: 'c', category: 'a', blockRefs: [] },
+  'PATCH /prompts/:id': {
+    ...text,
+    staticText: 'c',
+    category: 'a',
+    blockRefs: [{ blockId: 'ID of blocks', includeName: true, includeType: false }],
+  },
   'POST /prompts/:id/resolve': { values: { tone: 'kind' }, useDefaults: true },
   'POST /skills': { skillMd: '---\nname: a\ndescription: b\n---\nc', tags: [], files: [] },
   'PUT /skills/:id': { skillMd: '---\nname: a\ndescription: b\n---\nc' },
@@ -139,7 +145,9 @@ const GOOD_BODIES: Record<string, Record<string, unknown>> = {
   'POST /libraries': { name: 'a' },
   'PATCH /libraries/:id': { name: 'a', settings: { aiAppAccess: 'full' } },
   'PATCH /profile': { displayName: 'a', deviceName: 'b' },
-  'POST /recently-deleted/purge': { items: [{ entityType: 'block', id: 'a' }] },
+  'POST /recently-deleted/purge': {
+    items: [{ entityType: 'block', id: 'ID of recently-deleted' }],
+  },
 }
 
 type Target = { method: string; path: string }
@@ -155,7 +163,11 @@ export function hostileRequest(
   const request: HostileRequest = {
     client,
     method,
-    path: API_BASE_PATH + route.path.replaceAll(/:\w+/g, () => segment(route, undecodable)),
+    path:
+      API_BASE_PATH +
+      route.path.replaceAll(/:\w+/g, (name) =>
+        name === ':entityType' ? 'block' : segment(route, undecodable),
+      ),
     headers: { ...authorization(client), ...(chance(0.2) && pick(HEADERS)) },
     unreadable: undecodable,
   }
@@ -181,6 +193,8 @@ const TABLES: Record<string, string> = {
   notes: 'notes',
   'expected-outputs': 'expected_outputs',
   libraries: 'libraries',
+  'recently-deleted': 'blocks WHERE deleted_at IS NOT NULL',
+  raters: 'blocks',
 }
 
 function existingId(collection: string): string | null {
@@ -193,7 +207,8 @@ function existingId(collection: string): string | null {
 function authorization(client: ApiClientKind | null): Record<string, string> {
   if (client !== null) return { Authorization: `Bearer ${tokenOf(client)}` }
   const token = tokenOf('renderer')
-  const wrong = ['', 'Bearer ', 'Bearer undefined', `Bearer ${token.slice(1)}`, `Basic ${token}`]
+  const pieces = ['', 'undefined', token[0], token.slice(1), token.slice(0, -1)]
+  const wrong = ['', `Basic ${token}`, ...pieces.map((piece) => `Bearer ${piece}`)]
   return { Authorization: pick([...wrong, `bearer ${token}`, `Bearer ${token}, Bearer ${token}`]) }
 }
 
@@ -208,7 +223,9 @@ function addBody(request: HostileRequest, good: Record<string, unknown> = {}) {
   }
   const body = { ...good }
   if (chance(0.5)) body[pick([...Object.keys(good), 'other', '__proto__'])] = pick(ODD_VALUES)
-  request.body = JSON.stringify(body)
+  request.body = JSON.stringify(body).replaceAll(/ID of ([\w-]+)/g, (_, collection) =>
+    String(existingId(collection)),
+  )
 }
 
 /** What no HTTP client would send. */

@@ -3,88 +3,113 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { setDataFolder } from '../../src/main/dataFolder.ts'
 import { closeDb, getDb } from '../../src/main/storage/database.ts'
-import {
-  decryptString,
-  forgetContentKey,
-  initContentKey,
-} from '../../src/main/storage/encryption.ts'
+import { forgetContentKey, initContentKey } from '../../src/main/storage/encryption.ts'
 import { testKeystore } from '../../src/main/storage/testLibrary.ts'
+import { libraryState } from './libraryState.ts'
+import { stepName } from './libraryWork.ts'
 
 const WRITER = fileURLToPath(new URL('killedWriter.ts', import.meta.url))
-/** Long enough for a first start and some hundred saves. */
-const LONGEST_LIFE_MS = 250
 /** So that making a new library is cut short too, not only writing to an old one. */
-const ROUNDS_IN_ONE_LIBRARY = 3
+const KILLS_IN_ONE_LIBRARY = 5
+/** A life ends in one of so many steps, or in the start before them. */
+const LONGEST_LIFE = 20
+/** Longer than opening a library takes, and than most steps. */
+const [START_MS, STEP_MS] = [100, 4]
+const WRITES_IN_A_STEP = 8
+/** A program that is to be killed gets somewhat further until it is. */
+const MOST_STEPS_IN_A_LIFE = 4 * LONGEST_LIFE
+const AT_ONCE = 4
 
 /**
- * Kills a writing program at random moments. Whatever it had answered must be there when
- * the library opens again, and of the save that was cut short nothing or all.
+ * Kills a program at work on a library, at random moments, and lets it go on from there. Each time
+ * the library must be as the last answered step left it, or as the next one does: never between.
  */
-export async function proveKills(rounds: number) {
-  for (let done = 0; done < rounds; done += ROUNDS_IN_ONE_LIBRARY) {
-    const folder = mkdtempSync(join(tmpdir(), 'brindlewick-kill-'))
-    try {
-      await killRepeatedly(folder, Math.min(ROUNDS_IN_ONE_LIBRARY, rounds - done))
-    } finally {
-      rmSync(folder, { recursive: true })
+export async function proveKills(kills: number) {
+  const lives = Math.min(kills, KILLS_IN_ONE_LIBRARY)
+  const states = await statesAfterEachStep(lives * MOST_STEPS_IN_A_LIFE)
+  let left = kills
+  async function work() {
+    while (left > 0) {
+      const lives = Math.min(KILLS_IN_ONE_LIBRARY, left)
+      left -= lives
+      await inNewFolder((folder) => killRepeatedly(folder, lives, states))
     }
   }
+  await Promise.all(Array.from({ length: AT_ONCE }, work))
 }
 
-async function killRepeatedly(folder: string, rounds: number) {
-  let saved = 0
-  for (let round = 0; round < rounds; round++) {
-    const answered = await writeUntilKilled(folder)
-    const found = countWholeSaves(folder)
-    const least = Math.max(saved, answered)
+/** What a library holds after no step, after the first, and so on: nobody kills this one. */
+async function statesAfterEachStep(count: number): Promise<string[]> {
+  return inNewFolder(async (folder) => {
+    const states: string[] = []
+    await runWriter([folder, '1', 'states'], (answer, kill) => {
+      if (answer !== 'ready') states.push(answer)
+      if (states.length > count) kill()
+    })
+    return states
+  })
+}
+
+async function killRepeatedly(folder: string, lives: number, states: readonly string[]) {
+  let done = 0
+  for (let life = 0; life < lives; life++) {
+    const end = done + randomBelow(LONGEST_LIFE)
+    const diesFromWithin = randomBelow(3) > 0
+    const moment = diesFromWithin ? `${end + 1}:${randomBelow(WRITES_IN_A_STEP)}` : ''
+    let answered = done
+    await runWriter([folder, String(done + 1), moment], (answer, kill) => {
+      if (answer !== 'ready') answered = Number(answer)
+      if (diesFromWithin || answered !== end) return
+      setTimeout(kill, Math.random() * (answer === 'ready' ? START_MS : STEP_MS))
+    })
+    done = states.indexOf(stateOf(folder))
     assert.ok(
-      found === least || found === least + 1,
-      `${least} saves were answered and ${found} are there`,
+      done === answered || done === answered + 1,
+      `${answered} steps were answered, and the library is ${done < 0 ? 'as no step leaves it' : `at step ${done}`}. The next one was ${stepName(answered + 1)}.`,
     )
-    saved = found
   }
 }
 
-/** Gives the number of the last save that the program answered, 0 for none. */
-async function writeUntilKilled(folder: string): Promise<number> {
-  const writer = spawn(process.execPath, [WRITER, folder], {
+/** Ends when the program was killed, by itself or by the listener. */
+async function runWriter(args: string[], listen: (answer: string, kill: () => void) => void) {
+  const writer = spawn(process.execPath, [WRITER, ...args], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  let answers = ''
-  writer.stdout.setEncoding('utf8').on('data', (text: string) => {
-    if (answers === '') setTimeout(() => writer.kill('SIGKILL'), Math.random() * LONGEST_LIFE_MS)
-    answers += text
-  })
-  const signal = await new Promise((resolve, reject) => {
+  const ended = new Promise((resolve, reject) => {
     writer.on('error', reject)
     writer.on('close', (_code, signal) => resolve(signal))
   })
-  assert.equal(signal, 'SIGKILL', 'the program ended by itself')
-  return Number(answers.trimEnd().split('\n').at(-1)!.replace('ready', '0'))
+  for await (const answer of createInterface(writer.stdout)) {
+    listen(answer, () => writer.kill('SIGKILL'))
+  }
+  assert.equal(await ended, 'SIGKILL', 'the program ended by itself')
 }
 
-function countWholeSaves(folder: string): number {
+function stateOf(folder: string): string {
   setDataFolder(folder)
   initContentKey(testKeystore)
   try {
-    const db = getDb()
-    assert.equal(db.prepare('PRAGMA integrity_check').get()?.integrity_check, 'ok')
-    const rows = db
-      .prepare(`
-        SELECT f.id, b.content, b.updated_by AS stamp, v.content AS version FROM folders f
-        FULL JOIN blocks b ON b.folder_id = f.id FULL JOIN block_versions v ON v.block_id = b.id
-        ORDER BY CAST(f.id AS INTEGER)`)
-      .all()
-    for (const [index, { id, content, stamp, version }] of rows.entries()) {
-      const save = [id, content, version].map((text) => decryptString(String(text)))
-      assert.deepEqual([...save, stamp !== null], [...Array(3).fill(String(index + 1)), true])
-    }
-    return rows.length
+    assert.equal(getDb().prepare('PRAGMA integrity_check').get()?.integrity_check, 'ok')
+    return libraryState()
   } finally {
     closeDb()
     forgetContentKey()
   }
+}
+
+async function inNewFolder<Result>(use: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-kill-'))
+  try {
+    return await use(folder)
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+function randomBelow(limit: number): number {
+  return Math.floor(Math.random() * limit)
 }

@@ -1,48 +1,41 @@
 /**
- * Saves numbered items one after the other and answers each save with its number, until
- * somebody kills it: node killedWriter.ts DATA_FOLDER
+ * Works on a library, step after step, and answers each with its number, until somebody kills it:
+ *
+ *     node killedWriter.ts DATA_FOLDER FIRST_STEP [LIFE]
+ *
+ * LIFE is "states" to answer with the state of the library instead. "STEP:COUNT" kills the program
+ * from within, at that write of that step: between two writes a kill from outside hardly ever comes.
  */
 
 import { writeSync } from 'node:fs'
+import { StatementSync } from 'node:sqlite'
 import { setDataFolder } from '../../src/main/dataFolder.ts'
 import { getDb } from '../../src/main/storage/database.ts'
-import { encryptString, initContentKey } from '../../src/main/storage/encryption.ts'
+import { initContentKey } from '../../src/main/storage/encryption.ts'
 import { testKeystore } from '../../src/main/storage/testLibrary.ts'
-import { stampRow, withTransaction } from '../../src/main/storage/transactions.ts'
-import { assertCanWrite } from '../../src/main/storage/writeRules.ts'
+import { libraryState } from './libraryState.ts'
+import { doStep } from './libraryWork.ts'
 
+const [folder = '', first, life = ''] = process.argv.slice(2)
+const [lastStep, writes] = life.split(':').map(Number)
 answer('ready')
-setDataFolder(process.argv[2]!)
+setDataFolder(folder)
 initContentKey(testKeystore)
-const saved = getDb().prepare('SELECT count(*) AS n FROM blocks').get()?.n as number
-for (let number = saved + 1; ; number++) {
-  save(number)
-  answer(String(number))
+getDb()
+if (life === 'states') answer(libraryState())
+for (let number = Number(first); ; number++) {
+  if (number === lastStep) dieAfter(writes!)
+  doStep(number)
+  answer(life === 'states' ? libraryState() : String(number))
 }
 
-/** One save touches several tables, as those of the library do. */
-function save(number: number) {
-  const db = getDb()
-  const id = String(number)
-  const now = new Date().toISOString()
-  withTransaction(db, () => {
-    assertCanWrite(db, 'local')
-    db.prepare('INSERT INTO folders (id, name, created_at, updated_at) VALUES (?, ?, ?, ?)').run(
-      id,
-      id,
-      now,
-      now,
-    )
-    db.prepare(`
-      INSERT INTO blocks (id, type, name, content, folder_id, created_at, updated_at)
-      VALUES (?, 'Note', ?, ?, ?, ?, ?)`).run(id, id, encryptString(id), id, now, now)
-    withTransaction(db, () => {
-      db.prepare(`
-        INSERT INTO block_versions (id, block_id, name, type, content, created_at)
-        VALUES (?, ?, ?, 'Note', ?, ?)`).run(id, id, id, encryptString(id), now)
-      stampRow(db, 'blocks', id)
-    })
-  })
+function dieAfter(writes: number) {
+  const { run } = StatementSync.prototype
+  let left = writes
+  StatementSync.prototype.run = function (this: StatementSync, ...values: Parameters<typeof run>) {
+    if (left-- === 0) process.kill(process.pid, 'SIGKILL')
+    return run.apply(this, values)
+  } as typeof run
 }
 
 function answer(text: string) {

@@ -3,10 +3,16 @@
 import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
 import { proveKills } from './kill.ts'
+import { proveLists } from './lists.ts'
+import { proveMemberLists } from './memberLists.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
-await proveKills(100)
-console.log('passed  100 kills while saving')
+await proveKills(1000)
+console.log('passed  1,000 kills of a library at work')
 await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
+await proveMemberLists(500)
+console.log('passed  500 histories of a member list that several computers change')
+for (let seed = 1; seed <= 200; seed++) proveLists(1000, seed)
+console.log('passed  200,000 random changes, with every list put together from what was new')

@@ -1,17 +1,20 @@
 /** The whole application as a person sees it: the built interface in a page, and a back end of its own. */
 
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import type { BrowserContextOptions, Page } from 'playwright-core'
+import { buildInterface } from '../../scripts/setup.js'
 import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
-import { findBrowser } from '../../src/platform/browser.ts'
+import { type Pages, readPages } from '../../src/platform/pages.ts'
 import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'
+import { openContext } from './browser.ts'
 
 // The back end lets this origin in; no server is behind it.
 const ORIGIN = 'http://localhost:5173'
-const PAGES = fileURLToPath(new URL('../../dist/ui', import.meta.url))
+/** Built when the first test of a process needs it; the others of that process use the same. */
+let builtPages: Promise<Pages> | undefined
 
 export interface AppOptions extends BackEndOptions {
+  /** Another build than the application's own, from `buildPage`. */
+  pages?: Pages
   page?: BrowserContextOptions
   /** Runs before the page opens, to fill the library. */
   prepare?: (backEnd: BackEnd) => Promise<unknown>
@@ -31,31 +34,28 @@ export interface App {
 /** Opens the application; it ends with the test, which fails when the page reported an error. */
 export async function openApp(
   t: { after(end: () => Promise<void>): void },
-  { page: pageOptions, prepare, ...options }: AppOptions = {},
+  { pages: otherPages, page: pageOptions, prepare, ...options }: AppOptions = {},
 ): Promise<App> {
-  const [backEnd, browser] = await Promise.all([
+  if (!otherPages) builtPages ??= buildInterface().then(readPages)
+  const pages = otherPages ?? (await builtPages!)
+  const [backEnd, context] = await Promise.all([
     startBackEnd(options),
-    chromium.launch({
-      executablePath: findBrowser() ?? undefined,
-      // To the browser, a page without a server is one from far away.
-      args: ['--disable-features=LocalNetworkAccessChecks'],
-    }),
+    openContext({ viewport: { width: 1200, height: 800 }, ...pageOptions }),
   ])
   const errors: Error[] = []
   t.after(async () => {
-    await Promise.all([browser.close(), backEnd.stop()])
+    await Promise.all([context.close(), backEnd.stop()])
     if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
   })
   await prepare?.(backEnd)
 
-  const context = await browser.newContext({
-    viewport: { width: 1200, height: 800 },
-    ...pageOptions,
-  })
   await context.route(`${ORIGIN}/**`, (route) => {
     const { pathname } = new URL(route.request().url())
+    const file = pages.get(pathname)
     return route.fulfill({
-      path: join(PAGES, pathname === '/' ? 'index.html' : pathname),
+      status: file ? 200 : 404,
+      body: file?.content,
+      contentType: file?.type,
       // As in our own window.
       headers: { 'Content-Security-Policy': "require-trusted-types-for 'script'" },
     })

@@ -101,6 +101,12 @@ test('what outside clients get beyond the table of routes', async (t) => {
     assert.equal(await status(client, route), expected, `${client}: ${route}`)
   }
 
+  // What is refused isn't read, and what is read has a limit.
+  assert.equal((await call('mcp', 'POST /blocks', '{ no JSON')).status, 403)
+  updateSettings({ externalAccess: 'full' })
+  assert.equal((await call('mcp', 'POST /blocks', ' '.repeat(38_000_000))).status, 413)
+  assert.equal((await call(null, 'POST /health', '{ no JSON')).status, 404)
+
   // The gate hides what lies outside the API; the window gets the server's plain answer.
   const outside = (client: 'mcp' | 'renderer') =>
     ask(port, 'GET /elsewhere', { Authorization: `Bearer ${tokenOf(client)}` })
@@ -137,9 +143,13 @@ test('the server proves that it is this process’s own, until it has a problem 
     message: `another process is already serving Brindlewick's API on port ${other}`,
   })
   const problem = { status: 500, message: 'The library is newer than this program.' }
-  assert.deepEqual(await ask(other, 'GET /anything', { Host: 'example.com' }), problem)
-  const origin = { Origin: 'null', 'Access-Control-Request-Headers': 'x-any' }
-  assert.equal((await ask(other, 'OPTIONS /anything', origin)).status, 204)
+  assert.deepEqual(await ask(other, 'GET /anything', {}), problem)
+  const own = { Origin: 'http://localhost:5173', 'Access-Control-Request-Headers': 'x-any' }
+  assert.equal((await ask(other, 'OPTIONS /anything', own)).status, 204)
+  // The problem may name a folder of the person's, and nobody is asked for a token.
+  assert.equal((await ask(other, 'GET /anything', { Host: 'example.com' })).status, 421)
+  t.mock.method(console, 'warn', () => {})
+  assert.equal((await ask(other, 'OPTIONS /anything', { Origin: 'null' })).status, 500)
 })
 
 test('the window’s own port serves the same API over TLS, and its problem too', async (t) => {

@@ -8,16 +8,23 @@ import express, {
 } from 'express'
 import { isPackaged } from '../../platform/packaged.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
+import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
 import { installAppNotices } from '../notices/appNotices.ts'
-import { runAsClient } from '../storage/requestContext.ts'
+import { currentClient, runAsClient } from '../storage/requestContext.ts'
 import { accessGate } from './accessGate.ts'
 import { noteAuthFailure } from './accessLog.ts'
 import { isAllowedOrigin, isLoopbackHost } from './accessRules.ts'
-import { answerError, answerFailure } from './errors.ts'
+import { answerError, answerFailure, HttpError } from './errors.ts'
 import { ROUTES } from './routes/all.ts'
-import { classifyApiToken } from './tokens.ts'
+import { classifyApiToken, isExternalClient } from './tokens.ts'
 
 const MAX_BODY_BYTES = 512 * 1024 * 1024
+/**
+ * The most that an outside client has to send at once: the largest attachment, in Base64, with a
+ * text beside it. Reading a body holds up everybody else.
+ */
+const MAX_OUTSIDE_BODY_BYTES =
+  Math.ceil((MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES * 4) / 3) + 2 * 1024 * 1024
 
 /** The whole API as one request handler; the order of the steps is part of its safety. */
 export function createApp(): Express {
@@ -29,8 +36,8 @@ export function createApp(): Express {
   app.enable('strict routing')
 
   app.use(checkHost, allowPrivateNetwork, corsRules(), authenticate)
-  app.use(express.json({ limit: MAX_BODY_BYTES }))
-  app.use(accessGate)
+  // The gate judges the head of a request: what it refuses is never read.
+  app.use(accessGate, readBody)
   app.use(API_BASE_PATH, router())
   // Express tells an error step by its four parameters.
   app.use((failure: unknown, _request: Request, response: Response, _next: NextFunction) =>
@@ -46,7 +53,7 @@ function router() {
 }
 
 /** Refuses requests under a foreign host name: a web site's name can lead to this computer. */
-const checkHost: RequestHandler = (request, response, next) => {
+export const checkHost: RequestHandler = (request, response, next) => {
   if (isLoopbackHost(request.headers.host)) return next()
   answerError(response, 421, 'Misdirected request')
 }
@@ -58,12 +65,14 @@ const allowPrivateNetwork: RequestHandler = (request, response, next) => {
   next()
 }
 
-export function corsRules({ anyHeader = false } = {}): RequestHandler {
+/** An API that asks for no token answers no page whose origin is unknown: any site can make one. */
+export function corsRules({ asksForToken = true } = {}): RequestHandler {
   return cors({
     // Without a list, a preflight gets back the headers that it asks for.
-    ...(!anyHeader && { allowedHeaders: ['Authorization', 'Content-Type'] }),
+    ...(asksForToken && { allowedHeaders: ['Authorization', 'Content-Type'] }),
     origin(origin, decide) {
-      const allowed = origin === undefined || isAllowedOrigin(origin, isPackaged())
+      const isKnown = asksForToken || origin !== 'null'
+      const allowed = origin === undefined || (isKnown && isAllowedOrigin(origin, isPackaged()))
       if (!allowed) console.warn(`[Brindlewick API] Rejected CORS origin: ${origin}`)
       decide(null, allowed)
     },
@@ -80,3 +89,19 @@ const authenticate: RequestHandler = (request, response, next) => {
   noteAuthFailure()
   answerError(response, 401, 'Missing or invalid API token')
 }
+
+const readOwnBody = express.json({ limit: MAX_BODY_BYTES })
+const readOutsideBody = express.json({ limit: MAX_OUTSIDE_BODY_BYTES })
+
+const readBody: RequestHandler = (request, response, next) => {
+  const client = currentClient()
+  // Whoever has no token may only ask for health, which takes no body.
+  if (client === null) next()
+  else if (!isExternalClient(client)) readOwnBody(request, response, next)
+  else readOutsideBody(request, response, (error) => next(isTooLarge(error) ? TOO_LARGE : error))
+}
+
+const isTooLarge = (error: unknown) =>
+  error instanceof Error && 'type' in error && error.type === 'entity.too.large'
+
+const TOO_LARGE = new HttpError(413, 'That is more than Brindlewick takes from an app at once.')

@@ -1,5 +1,6 @@
 import type { Response } from 'express'
 import { AppError } from '../../shared/errors.ts'
+import { diskProblem } from '../storage/diskProblems.ts'
 
 /** A refusal that a route or a step of the API raises itself. */
 export class HttpError extends AppError {}
@@ -18,13 +19,14 @@ export function answerFailure(response: Response, failure: unknown) {
     response.destroy()
     return
   }
-  if (!(failure instanceof AppError)) {
+  const told = failure instanceof AppError ? failure : diskProblem(failure)
+  if (!told) {
     console.error(withoutRequestBody(failure))
     answerError(response, 500, 'Internal server error')
     return
   }
-  const { status, message, code, details } = failure
-  if (status === 500) console.error(failure)
+  const { status, message, code, details } = told
+  if (status >= 500) console.error(failure)
   const error = { ...(code && { code }), message, ...details }
   response.status(status).json({ error } satisfies ApiErrorBody)
 }

@@ -3,6 +3,7 @@ import type { Response } from 'express'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { type ItemKind, libraryOfItem } from '../library/moves.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, visibleScope } from '../storage/libraries.ts'
+import { currentClient } from '../storage/requestContext.ts'
 import { HttpError } from './errors.ts'
 import type { Call } from './route.ts'
 
@@ -35,6 +36,21 @@ export function sinceParam({ query }: Asked): string | null {
   if (since === undefined) return null
   if (typeof since === 'string' && since.length <= 200) return since
   throw new HttpError(400, 'since: must be the cursor an earlier read returned')
+}
+
+/** The window's cursor for the news of a list, which nobody else gets; empty for the whole list. */
+export function newsParam({ query: { news } }: Asked): string | null {
+  return typeof news === 'string' && currentClient() === 'renderer' ? news : null
+}
+
+const MOST_IDS = 100
+
+/** The ids by which the window asks for items, whatever their state; null when it asks for a list. */
+export function idsParam({ query: { ids } }: Asked): string[] | null {
+  if (ids === undefined || currentClient() !== 'renderer') return null
+  const wanted = [ids].flat().map(String)
+  if (wanted.length > MOST_IDS) throw new HttpError(400, `ids: up to ${MOST_IDS} at once`)
+  return wanted
 }
 
 /** Where a new item goes: the requested library, else its folder's, else the personal one. */

@@ -1,5 +1,6 @@
 import type { Request, Response, Router } from 'express'
 import type { z } from 'zod'
+import type { ApiAnswers, ApiRoute } from '../../shared/apiAnswers.ts'
 import { type AiRunIds, takeAiRunIds } from './aiRunIds.ts'
 import { answerError } from './errors.ts'
 
@@ -32,13 +33,30 @@ type Options<Schema extends z.ZodType> = {
 export type Route = { method: Method; path: string; mount: (router: Router) => void }
 
 /** Answered by handlers that wrote the answer themselves, a file or a stream. */
-export const ANSWERED = Symbol('answered')
+export const ANSWERED = { isWritten: true } as const
 
-export function route<Schema extends z.ZodType>(
-  method: Method,
-  path: string,
+type PathOf<M extends Method, Name = ApiRoute> = Name extends `${M} ${string}?${string}`
+  ? never
+  : Name extends `${M} ${infer Path}`
+    ? Path
+    : never
+
+/** What `ApiAnswers` promises for a path, with and without a query. */
+type AnswerOf<M extends Method, Path extends string> = {
+  [Name in ApiRoute]: Name extends `${M} ${Path}` | `${M} ${Path}?${string}`
+    ? ApiAnswers[Name]
+    : never
+}[ApiRoute]
+
+type Handled<Answer> = [Answer] extends [undefined] ? unknown : Answer | typeof ANSWERED
+
+export function route<M extends Method, Path extends PathOf<M>, Schema extends z.ZodType>(
+  method: M,
+  path: Path,
   options: Options<Schema>,
-  handler: (call: Call<z.output<Schema>>) => unknown,
+  handler: (
+    call: Call<z.output<Schema>>,
+  ) => Handled<AnswerOf<M, Path>> | Promise<Handled<AnswerOf<M, Path>>>,
 ): Route {
   async function handle(request: Request, response: Response) {
     const params = request.params as Record<string, string>

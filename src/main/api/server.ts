@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import express from 'express'
 import { API_BASE_PATH, DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
 import { noteApiPort } from '../apiPort.ts'
-import { corsRules, createApp } from './app.ts'
+import { checkHost, corsRules, createApp } from './app.ts'
 import { answerError } from './errors.ts'
 import { API_INSTANCE_ID } from './health.ts'
 
@@ -100,7 +100,7 @@ async function listen(server: Server, port: number): Promise<number> {
 function problemApp(message: string): RequestListener {
   const app = express()
   app.disable('x-powered-by')
-  app.use(corsRules({ anyHeader: true }))
+  app.use(checkHost, corsRules({ asksForToken: false }))
   app.use((_request, response) => answerError(response, 500, message))
   return app
 }

@@ -1,3 +1,5 @@
+// Needs a process of its own: the tokens aren't there yet.
+
 import assert from 'node:assert/strict'
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -27,7 +29,16 @@ test('each token tells its client, until it is replaced', (t) => {
   assert.equal(classifyApiToken(getRendererApiToken()), 'renderer')
   assert.equal(classifyApiToken(getExtensionApiToken()), 'extension')
   assert.equal(classifyApiToken(agents), 'mcp')
-  for (const wrong of ['', agents.slice(1), agents.toUpperCase(), `é${agents.slice(1)}`]) {
+  const wrongOnes = [
+    '',
+    agents[0],
+    agents.slice(1),
+    agents.slice(0, -1),
+    `${agents}0`,
+    agents.toUpperCase(),
+    `é${agents.slice(1)}`,
+  ]
+  for (const wrong of wrongOnes) {
     assert.equal(classifyApiToken(wrong), null)
   }
 

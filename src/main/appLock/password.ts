@@ -7,12 +7,11 @@ import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
 import { AppError } from '../../shared/errors.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
-import { readSetting, writeSetting } from '../storage/settingRows.ts'
+import { APP_LOCK_HASH_KEY, hasSetting, readSetting, writeSetting } from '../storage/settingRows.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { createAttemptLimiter } from './attemptLimiter.ts'
 
 const SALT_KEY = 'internal:appLockSalt'
-const HASH_KEY = 'internal:appLockHash'
 const SALT_BYTES = 16
 const HASH_BYTES = 64
 const SCRYPT_COST = 16_384
@@ -35,7 +34,7 @@ export function setAppLockPassword(password: string) {
   // A new salt beside the old hash would lock the person out.
   withTransaction(getDb(), () => {
     writeSetting(SALT_KEY, salt.toString('base64'))
-    writeSetting(HASH_KEY, hash.toString('base64'))
+    writeSetting(APP_LOCK_HASH_KEY, hash.toString('base64'))
     writeSetting('appLockEnabled', true)
   })
   unlockAttempts.reset()
@@ -44,7 +43,7 @@ export function setAppLockPassword(password: string) {
 
 export function clearAppLockPassword() {
   withTransaction(getDb(), () => {
-    getDb().prepare('DELETE FROM settings WHERE key IN (?, ?)').run(SALT_KEY, HASH_KEY)
+    getDb().prepare('DELETE FROM settings WHERE key IN (?, ?)').run(SALT_KEY, APP_LOCK_HASH_KEY)
     writeSetting('appLockEnabled', false)
   })
   unlockAttempts.reset()
@@ -52,7 +51,7 @@ export function clearAppLockPassword() {
 }
 
 export function isAppLockConfigured(): boolean {
-  return readSetting(HASH_KEY) !== null
+  return hasSetting(APP_LOCK_HASH_KEY)
 }
 
 /** The one check that routes may use: it answers only after the delay that was earned. */
@@ -64,7 +63,7 @@ export async function verifyAppLockPasswordLimited(password: string): Promise<bo
 }
 
 function verifyAppLockPassword(password: string): boolean {
-  const [salt, stored] = [SALT_KEY, HASH_KEY].map((key) => {
+  const [salt, stored] = [SALT_KEY, APP_LOCK_HASH_KEY].map((key) => {
     const text = readSetting(key)
     return typeof text === 'string' ? Buffer.from(text, 'base64') : null
   })

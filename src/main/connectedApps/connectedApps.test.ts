@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { currentOpener, TEST_OPEN_LOG_ENV } from '../../platform/opener.ts'
+import { setDataFolder } from '../dataFolder.ts'
+import { standardDataFolder } from '../userData.ts'
 import { addToClaudeDesktop } from './connectedApps.ts'
 import { detectClients, type Probes, parseDisplayNames } from './installedAiApps.ts'
 import {
@@ -13,12 +15,15 @@ import {
 } from './mcpServerEntry.ts'
 
 test('the server entry names port and data folder only where they differ', () => {
-  assert.deepEqual(buildServerEntry(31820, {}).env, { BRINDLEWICK_RUN_SCRIPT: '1' })
-  const entry = buildServerEntry(31821, { BRINDLEWICK_USER_DATA_DIR: '/data folder' })
+  setDataFolder(standardDataFolder())
+  assert.deepEqual(buildServerEntry(31820).env, { BRINDLEWICK_RUN_SCRIPT: '1' })
+  // Also where the application still works under its former name.
+  setDataFolder('/data folder/marrow-gate')
+  const entry = buildServerEntry(31821)
   const { command, args } = entry
   assert.equal(
     buildClaudeCodeCommand(entry),
-    `claude mcp add -e BRINDLEWICK_RUN_SCRIPT=1 -e BRINDLEWICK_API_PORT=31821 -e BRINDLEWICK_USER_DATA_DIR="/data folder" --scope user brindlewick "${command}" "${args[0]}"`,
+    `claude mcp add -e BRINDLEWICK_RUN_SCRIPT=1 -e BRINDLEWICK_API_PORT=31821 -e BRINDLEWICK_USER_DATA_DIR="/data folder/marrow-gate" --scope user brindlewick "${command}" "${args[0]}"`,
   )
   const link = new URL(buildCursorInstallLink(entry))
   const config = Buffer.from(link.searchParams.get('config') ?? '', 'base64').toString()

@@ -3,11 +3,12 @@
  * and the forms in which the AI apps take it.
  */
 
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
 import { API_PORT_ENV } from '../apiPort.ts'
-import { USER_DATA_DIR_ENV } from '../userData.ts'
+import { dataFolder } from '../dataFolder.ts'
+import { standardDataFolder, USER_DATA_DIR_ENV } from '../userData.ts'
 
 /** Members and variables stand in the order in which the AI apps show them. */
 type McpServerEntry = { command: string; args: string[]; env: Record<string, string> }
@@ -22,18 +23,16 @@ export function bundledMcpDir(): string {
   return fileURLToPath(new URL('../../../mcp', import.meta.url))
 }
 
-export function buildServerEntry(
-  port: number,
-  env: NodeJS.ProcessEnv = process.env,
-): McpServerEntry {
-  const dataFolder = env[USER_DATA_DIR_ENV]
+export function buildServerEntry(port: number): McpServerEntry {
+  // An AI app starts the program in a folder of its own.
+  const folder = resolve(dataFolder())
   return {
     command: process.execPath,
     args: [join(bundledMcpDir(), ENTRY_SCRIPT)],
     env: {
       [SCRIPT_MODE_ENV]: '1',
       ...(port !== DEFAULT_API_PORT && { [API_PORT_ENV]: String(port) }),
-      ...(dataFolder && { [USER_DATA_DIR_ENV]: dataFolder }),
+      ...(folder !== standardDataFolder() && { [USER_DATA_DIR_ENV]: folder }),
     },
   }
 }

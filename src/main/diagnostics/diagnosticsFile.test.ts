@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFileSync, rmSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import {
@@ -8,8 +9,11 @@ import {
   DIAGNOSTICS_SHOW_CHANNEL,
 } from '../../bridge/channels.ts'
 import { BridgeHost } from '../../platform/bridgeHost.ts'
+import type { LocalModelStatus } from '../../shared/ai/localModel.ts'
 import { readZip } from '../../shared/skills/readZip.ts'
+import { setAiBaseUrl, setAiKey } from '../ai/providers/keys.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
+import { libraryLogLabel } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestFolder, openTestLibrary } from '../storage/testLibrary.ts'
@@ -37,10 +41,11 @@ test('the report counts what libraries hold and tells no names', async (t) => {
   openTestLibrary(t)
   const team = createLibrary({ name: 'Marketing' })
   createBlock({ name: 'Secret plan', content: 'x', type: 'Context' }, team.id)
+  const line = `Export, ${libraryLogLabel('local')}`
   const { head, sections, files } = await reportOf({
     ...sources,
     now: () => new Date('2031-03-04T08:05:00Z'),
-    logs: () => [{ name: 'brindlewick.log', text: 'one Marketing\ntwo\n' }],
+    logs: () => [{ name: 'brindlewick.log', text: `one Marketing\n${line}\n` }],
   })
 
   assert.match(
@@ -57,10 +62,45 @@ Library 2 holds: 1 blocks (0 archived, 0 in Recently deleted, 0 embedded in prom
   )
   assert.match(
     sections.get('Activity log (the log files in this zip)') ?? '',
-    /^Files: brindlewick.log \(18 bytes\)\nLines: 2\n/,
+    /^Files: brindlewick.log \(39 bytes\)\nLines: 2\n/,
   )
-  assert.equal(files[1].text, 'one [name removed]\ntwo\n')
+  assert.equal(files[1].text, `one [name removed]\n${line}\n`)
   assert.doesNotMatch(files[0].text, /Marketing|Secret/)
+})
+
+test('the report tells which providers are set up, and no key or server', async (t) => {
+  openTestLibrary(t)
+  const none = await reportOf(sources)
+  assert.equal(
+    none.sections.get('AI'),
+    'Default provider: openai\nSet up: none\nLocal model: not installed',
+  )
+
+  const key = 'a-key-of-no-known-form'
+  setAiKey('openai', key)
+  setAiBaseUrl('http://models.acme.example:8080/v1')
+  const logs = () => [{ name: 'a.log', text: `${key} at models.acme.example` }]
+  const local: LocalModelStatus = {
+    installed: true,
+    running: true,
+    modelVersion: 3,
+    modelName: 'small',
+    modelRuntime: 'processor',
+    lastError: `It failed at ${homedir()}/x`,
+    modelNames: {},
+    download: { state: 'failed', bytes: 0, total: 0, bytesPerSecond: 0 },
+  }
+  const ai = () => ({ ...sources.ai(), local })
+  const { sections, files } = await reportOf({ ...sources, ai, logs })
+  assert.equal(
+    sections.get('AI'),
+    `Default provider: openai
+Set up: openai (gpt-5.4-mini); openai-compatible (no model chosen, server on another computer)
+Local model: installed (small, version 3, processor build), running
+Local model download: failed
+Local model last problem: It failed at ~/x`,
+  )
+  assert.equal(files[1].text, '[removed] at [name removed]')
 })
 
 test('one section that fails leaves the others as they are', async (t) => {
@@ -75,7 +115,13 @@ test('the report works without a library', async (t) => {
   openTestFolder(t)
   const { sections } = await reportOf(sources)
   const closed = "Not available: The library isn't open, so this part can't be read."
-  for (const title of ['Libraries', 'Sync', 'Security and backups', 'Features and settings']) {
+  for (const title of [
+    'Libraries',
+    'Sync',
+    'AI',
+    'Security and backups',
+    'Features and settings',
+  ]) {
     assert.equal(sections.get(title), closed)
   }
   assert.match(

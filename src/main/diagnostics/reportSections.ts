@@ -2,6 +2,7 @@
 
 import type { Library } from '../../shared/items.ts'
 import { FEATURE_IDS, isFeatureOn } from '../../shared/settings/features.ts'
+import { aiRows } from './aiRows.ts'
 import { countsLine } from './libraryCounts.ts'
 import type { DiagnosticsSources } from './sources.ts'
 import { apiStateText } from './startupRecord.ts'
@@ -28,6 +29,7 @@ export const REPORT_SECTIONS: readonly ReportSection[] = [
   { title: 'Libraries', needsLibrary: true, rows: libraryRows },
   { title: 'Sync', needsLibrary: true, rows: syncRows },
   { title: 'Connected apps', rows: connectedAppRows },
+  { title: 'AI', needsLibrary: true, rows: ({ sources, redact }) => aiRows(sources.ai(), redact) },
   { title: 'Security and backups', needsLibrary: true, rows: securityRows },
   { title: 'Features and settings', needsLibrary: true, rows: settingsRows },
   { title: 'Activity log (the log files in this zip)', rows: logRows },

@@ -4,9 +4,13 @@ import { statfsSync, statSync } from 'node:fs'
 import * as os from 'node:os'
 import type { UpdateState } from '../../bridge/types.ts'
 import { isPackaged } from '../../platform/packaged.ts'
+import { KEYED_AI_PROVIDER_IDS } from '../../shared/ai/providers.ts'
+import type { AiStatus } from '../../shared/ai/status.ts'
 import type { IdentityStatus, Library } from '../../shared/items.ts'
 import type { McpClientsOverview } from '../../shared/schemas/connectedApps.ts'
 import type { AppSettings } from '../../shared/settings/defaults.ts'
+import { getAiBaseUrl, getAiKey } from '../ai/providers/keys.ts'
+import { getAiStatus } from '../ai/status.ts'
 import { getExtensionApiToken, getExternalApiToken, getRendererApiToken } from '../api/tokens.ts'
 import { apiPort } from '../apiPort.ts'
 import { isAppLockConfigured } from '../appLock/password.ts'
@@ -23,6 +27,7 @@ import { listLibraries } from '../storage/libraries.ts'
 import { LATEST_SCHEMA_VERSION } from '../storage/migrations/runMigrations.ts'
 import { getSettings } from '../storage/settings.ts'
 import { APP_VERSION } from '../version.ts'
+import { foreignHost } from './aiRows.ts'
 import { countLibraries, type LibraryCounts } from './libraryCounts.ts'
 import { type StartupRecord, startupRecord } from './startupRecord.ts'
 
@@ -66,6 +71,7 @@ export interface DiagnosticsSources {
   identity(): IdentityStatus
   settings(): AppSettings
   mcpClients(): Promise<McpClientsOverview>
+  ai(): AiStatus
   appLockConfigured(): boolean
   logs(): LogFileText[]
   redaction(): RedactionInput
@@ -112,6 +118,7 @@ export function appDiagnosticsSources(shell: {
     identity: getIdentityStatus,
     settings: getSettings,
     mcpClients: () => getClientsOverview(apiPort()),
+    ai: getAiStatus,
     appLockConfigured: isAppLockConfigured,
     logs: () => diagnosticsLog()?.files() ?? [],
     redaction: appRedaction,
@@ -121,11 +128,12 @@ export function appDiagnosticsSources(shell: {
 /** What no log and no report may tell. Whatever can't be read right now is left out. */
 export function appRedaction(): RedactionInput {
   const account = accountRedaction()
-  const secrets = [getExternalApiToken, getExtensionApiToken, getRendererApiToken].map(orNull)
-  const names = isDbOpen() ? libraryNames() : []
+  const tokens = [getExternalApiToken, getExtensionApiToken, getRendererApiToken].map(orNull)
+  const keys = isDbOpen() ? KEYED_AI_PROVIDER_IDS.map((id) => orNull(() => getAiKey(id))) : []
+  const names = isDbOpen() ? [...libraryNames(), ...ownServerNames()] : []
   return {
     ...account,
-    secrets: secrets.filter((secret) => secret !== null),
+    secrets: [...tokens, ...keys].filter((secret) => secret !== null),
     names: [...account.names, ...names],
   }
 }
@@ -134,9 +142,17 @@ function libraryNames(): string[] {
   const profile = orNull(getProfile)
   const libraries = orNull(listLibraries) ?? []
   return [
-    ...libraries.map(({ name }) => name),
+    // Every personal library has the same name, by which the log tells it from the others.
+    ...libraries.filter(({ kind }) => kind !== 'personal').map(({ name }) => name),
     ...(profile ? [profile.displayName, profile.deviceName] : []),
   ]
+}
+
+/** The host of the person's own AI server, unless that is this computer. */
+function ownServerNames(): string[] {
+  const address = orNull(getAiBaseUrl)
+  const host = address === null ? null : foreignHost(address)
+  return host === null ? [] : [host]
 }
 
 export function systemLanguage(): string {

@@ -1,18 +1,21 @@
 /**
- * Which blocks a prompt may be built from: those of its own library. Only a personal prompt
- * may use blocks of any library, since nobody else has to be able to read it.
+ * Which blocks a prompt may be built from: its own, and those of its library that belong to no
+ * prompt. Only a personal prompt may use blocks of any library, since nobody else has to be able
+ * to read it.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { type BlockRef, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { isSafeId } from '../../shared/schemas/ids.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
 import {
   isLibraryVisible,
   LIBRARY_MESSAGES,
   LibraryRuleError,
   requireLibrary,
 } from '../storage/libraries.ts'
-import { parseBlockRefs } from '../storage/records.ts'
+import { parseBlockRefs } from '../storage/storedLists.ts'
 import { quotedNames } from './prompts/setSteps.ts'
 
 /** What a refusal says of an item that is in the way. */
@@ -59,6 +62,31 @@ export function assertNoCrossLibraryRefs(
     `A prompt in ${library} can only use blocks from ${library}. Move ${these} into ${library} first, or take ${them} out of the prompt: ${namesOf(blocks)}.`,
     blocks,
   )
+}
+
+/**
+ * For every save that brings a list of blocks. What the prompt named before is not asked again:
+ * it can be saved whatever has become of that.
+ */
+export function assertNewRefs(
+  db: DatabaseSync,
+  promptId: string,
+  refs: readonly BlockRef[],
+  before: readonly BlockRef[] = [],
+) {
+  const known = new Set(before.map((ref) => ref.blockId))
+  const added = refs.map((ref) => ref.blockId).filter((id) => !known.has(id))
+  const noId = added.find((id) => !isSafeId(id))
+  if (noId !== undefined) throw new AppError(400, `"${noId}" is not the id of a block.`)
+  const embedded = db
+    .prepare(`SELECT id FROM blocks WHERE id ${IN_JSON_IDS} AND scoped_to_prompt_id <> ?`)
+    .get(JSON.stringify(added), promptId)
+  if (embedded) throw new AppError(400, embeddedElsewhere(String(embedded.id)))
+}
+
+/** Such a block goes when its prompt goes, and the other one would be left without its text. */
+export function embeddedElsewhere(blockId: string): string {
+  return `Block "${blockId}" is embedded in another prompt and can't be referenced here.`
 }
 
 /** The prompts that would be left with a block of another library if the block went to the target. */

@@ -6,7 +6,13 @@ import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { withTransaction } from '../storage/transactions.ts'
-import { attachmentName } from './attachments.ts'
+import {
+  attachmentName,
+  deleteAttachmentsOnCommit,
+  holdAttachment,
+  keepAttachment,
+  removeWaitingAttachments,
+} from './attachments.ts'
 import { copyBlock, createBlock, deleteBlock, deleteBlockCascade } from './blocks/blocks.ts'
 import {
   createExpectedOutput,
@@ -84,25 +90,61 @@ test('files follow the transaction, both ways', (t) => {
   assert.deepEqual(files(), [])
 })
 
-test('a copy gets a file of its own, and none where the file is gone', (t) => {
+test('a file that replaces one of the same name leaves it whole until the commit', (t) => {
+  const blockId = openWithBlock(t)
+  const { id } = createExpectedOutput('block', blockId, output())!
+  const replaceFile = () => {
+    const waiting = holdAttachment(Buffer.from('newer'))
+    const path = getDb().prepare('SELECT attachment_path FROM expected_outputs').get()
+    const name = keepAttachment(waiting, id, 'a.txt')
+    deleteAttachmentsOnCommit([String(path?.attachment_path), name])
+    getDb().prepare('UPDATE expected_outputs SET attachment_path = ?').run(name)
+    assert.equal(files().length, 2)
+  }
+  const text = () => getExpectedOutputAttachment(id)?.data.toString()
+
+  const failing = () => {
+    replaceFile()
+    throw new Error('undone')
+  }
+  assert.throws(() => withTransaction(getDb(), failing), /undone/)
+  assert.deepEqual([text(), files().length], ['hello', 1])
+  withTransaction(getDb(), replaceFile)
+  assert.deepEqual([text(), files().length], ['newer', 1])
+})
+
+test('a start removes what a killed program was writing, and no whole file', (t) => {
+  const blockId = openWithBlock(t)
+  createExpectedOutput('block', blockId, output())
+  getDb().exec('DELETE FROM expected_outputs')
+  const whole = files()
+  holdAttachment(Buffer.from('half'))
+  removeWaitingAttachments()
+  assert.deepEqual(files(), whole)
+})
+
+test('a copy gets a file of its own, and none where the file is gone or damaged', (t) => {
   const blockId = openWithBlock(t)
   const plain = createExpectedOutput('block', blockId, output('old.txt'))!
   const lost = createExpectedOutput('block', blockId, output('lost.txt'))!
+  const damaged = createExpectedOutput('block', blockId, output('damaged.txt'))!
   // Older versions stored files in plain, under names without ".enc".
   writeFileSync(`${attachmentsDir()}/old.txt`, 'older')
   getDb()
     .prepare("UPDATE expected_outputs SET attachment_path = 'old.txt' WHERE id = ?")
     .run(plain.id)
-  for (const name of files()) if (name !== 'old.txt') rmSync(`${attachmentsDir()}/${name}`)
+  rmSync(`${attachmentsDir()}/${attachmentName(lost.id, 'lost.txt')}`)
+  writeFileSync(`${attachmentsDir()}/${attachmentName(damaged.id, 'damaged.txt')}`, 'damaged')
   assert.equal(getExpectedOutputAttachment(lost.id), null)
+  assert.throws(() => getExpectedOutputAttachment(damaged.id), /"damaged.txt" is damaged/)
 
   const copyId = copyBlock(blockId, { folderId: null })!.id
   const copies = getExpectedOutputs('block', copyId)
   assert.deepEqual(
     copies.map(({ attachment }) => attachment?.filename ?? null),
-    [null, 'old.txt'],
+    [null, null, 'old.txt'],
   )
-  assert.equal(getExpectedOutputAttachment(copies[1]!.id)?.data.toString(), 'older')
+  assert.equal(getExpectedOutputAttachment(copies[2]!.id)?.data.toString(), 'older')
 })
 
 test('an attachment up to the limit of its library', (t) => {

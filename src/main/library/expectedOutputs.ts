@@ -12,17 +12,12 @@ import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
 import type { ExpectedOutputInput } from '../../shared/schemas/expectedOutputs.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
-import { encryptString } from '../storage/encryption.ts'
+import { encryptString, UNREADABLE } from '../storage/encryption.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../storage/records.ts'
-import { onCommit, stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, teamAttachmentTooLargeMessage } from '../storage/writeRules.ts'
-import {
-  attachmentName,
-  deleteAttachmentFile,
-  readAttachment,
-  writeAttachment,
-} from './attachments.ts'
+import { deleteAttachmentsOnCommit, readAttachment, writeAttachment } from './attachments.ts'
 import { isLive } from './itemState.ts'
 
 class AttachmentTooLargeError extends AppError {
@@ -80,11 +75,10 @@ export function createExpectedOutput(
       const bytes = Buffer.from(dataBase64, 'base64')
       assertAttachmentFitsLibrary(library, bytes.length)
       if (bytes.length > MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES) throw new AttachmentTooLargeError()
-      row.attachment_path = attachmentName(row.id, filename)
+      row.attachment_path = writeAttachment(bytes, row.id, filename)
       row.attachment_filename = filename
       row.attachment_mime = mimeType
       row.attachment_size = bytes.length
-      writeAttachment(row.attachment_path, bytes)
     }
     insertOutput(row)
     stampRow(db, 'expected_outputs', row.id)
@@ -102,6 +96,9 @@ export function getExpectedOutputAttachment(
     .get(id, libraryId) as StoredOutput | undefined
   if (!row?.attachment_path || !row.attachment_filename || !row.attachment_mime) return null
   const data = readAttachment(row.attachment_path)
+  if (data === UNREADABLE) {
+    throw new AppError(500, `"${row.attachment_filename}" is damaged and can't be read.`)
+  }
   return data && { data, filename: row.attachment_filename, mimeType: row.attachment_mime }
 }
 
@@ -114,7 +111,7 @@ export function deleteExpectedOutput(id: string, libraryId = PERSONAL_LIBRARY_ID
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
     db.prepare('DELETE FROM expected_outputs WHERE id = ?').run(id)
-    deleteFilesOnCommit([row as StoredFile])
+    deleteFiles([row as StoredFile])
   })
 }
 
@@ -128,7 +125,7 @@ export function deleteExpectedOutputsForEntities(
       DELETE FROM expected_outputs WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}
       RETURNING attachment_path`)
     .all(entityType, JSON.stringify(entityIds))
-  deleteFilesOnCommit(rows as StoredFile[])
+  deleteFiles(rows as StoredFile[])
 }
 
 /** For the removal of a library, inside its transaction. */
@@ -136,10 +133,10 @@ export function deleteExpectedOutputsOfLibrary(libraryId: string) {
   const rows = getDb()
     .prepare('DELETE FROM expected_outputs WHERE workspace_id = ? RETURNING attachment_path')
     .all(libraryId)
-  deleteFilesOnCommit(rows as StoredFile[])
+  deleteFiles(rows as StoredFile[])
 }
 
-/** For the copy of an item, inside its transaction. An attachment whose file is gone is left out. */
+/** For the copy of an item, inside its transaction. A file that is gone or damaged is left out. */
 export function copyExpectedOutputs(
   entityType: EntityType,
   sourceId: string,
@@ -150,18 +147,11 @@ export function copyExpectedOutputs(
   for (const source of outputRows(entityType, sourceId, libraryId).reverse()) {
     const id = randomUUID()
     const bytes = source.attachment_path === null ? null : readAttachment(source.attachment_path)
-    const copy: StoredOutput = {
-      ...source,
-      id,
-      entity_id: copyId,
-      created_at: at,
-      ...(bytes === null && NO_ATTACHMENT),
-    }
-    if (bytes !== null) {
-      copy.attachment_path = attachmentName(id, source.attachment_filename ?? '')
-      writeAttachment(copy.attachment_path, bytes)
-    }
-    insertOutput(copy)
+    const attachment =
+      bytes === null || bytes === UNREADABLE
+        ? NO_ATTACHMENT
+        : { attachment_path: writeAttachment(bytes, id, source.attachment_filename ?? '') }
+    insertOutput({ ...source, id, entity_id: copyId, created_at: at, ...attachment })
   }
 }
 
@@ -213,7 +203,6 @@ function insertOutput(row: StoredOutput) {
     )
 }
 
-function deleteFilesOnCommit(rows: readonly StoredFile[]) {
-  const names = rows.flatMap((row) => row.attachment_path ?? [])
-  if (names.length > 0) onCommit(() => names.forEach(deleteAttachmentFile))
+function deleteFiles(rows: readonly StoredFile[]) {
+  deleteAttachmentsOnCommit(rows.flatMap((row) => row.attachment_path ?? []))
 }

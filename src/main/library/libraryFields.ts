@@ -14,7 +14,9 @@ import type {
   Prompt,
   TeamRating,
 } from '../../shared/items.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
+import type { Row } from '../storage/records.ts'
 import { ITEM_TABLES } from './itemState.ts'
 
 type RatedItem = { id: string; rating: number | null }
@@ -25,16 +27,21 @@ type RatedItem = { id: string; rating: number | null }
  */
 const EACH_ID = 'json_each(?) AS each CROSS JOIN'
 
+/** `rows` are those of the blocks, from a caller that has them with their stamps. */
 export function withBlockLibraryFields<Item extends Block>(
   blocks: readonly Item[],
+  rows?: readonly Row[],
 ): (Item & ListedBlock)[] {
-  const fieldsOf = libraryFields(getDb(), 'block', blocks)
+  const fieldsOf = libraryFields(getDb(), 'block', blocks, rows)
   return blocks.map((block) => ({ ...block, ...fieldsOf(block) }))
 }
 
-export function withPromptLibraryFields(prompts: readonly Prompt[]): ListedPrompt[] {
+export function withPromptLibraryFields(
+  prompts: readonly Prompt[],
+  rows?: readonly Row[],
+): ListedPrompt[] {
   const db = getDb()
-  const fieldsOf = libraryFields(db, 'prompt', prompts)
+  const fieldsOf = libraryFields(db, 'prompt', prompts, rows)
   const blocks = ratedBlocks(db, prompts)
   const ratingOf = teamRatings(db, 'block', idsJson(blocks))
   const blockRatings = new Map(blocks.map((block) => [block.id, ratingOf(block)]))
@@ -45,18 +52,23 @@ export function withPromptLibraryFields(prompts: readonly Prompt[]): ListedPromp
   }))
 }
 
-function libraryFields(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+function libraryFields(
+  db: DatabaseSync,
+  entityType: EntityType,
+  items: readonly RatedItem[],
+  rows: readonly Row[] = readStamps(db, entityType, items),
+) {
   const ids = idsJson(items)
   const ratingOf = teamRatings(db, entityType, ids)
-  const changed = lastChanges(db, entityType, ids)
+  const changed = new Map(rows.map((row) => [row.id, row]))
   const created = firstVersions(db, entityType, ids)
   return (item: RatedItem): LibraryFields => {
     const changer = changed.get(item.id)
     const creator = created.get(item.id)
     return {
       teamRating: ratingOf(item),
-      updatedBy: changer?.by ?? null,
-      updatedViaAiApp: changer?.via === 'ai-app',
+      updatedBy: (changer?.updated_by as string | null | undefined) ?? null,
+      updatedViaAiApp: changer?.updated_via === 'ai-app',
       createdBy: creator?.by ?? null,
       createdViaAiApp: creator?.via === 'ai-app',
     }
@@ -79,42 +91,35 @@ function teamRatings(db: DatabaseSync, entityType: EntityType, ids: string) {
   }
 }
 
-type Stamp = { by: string | null; via: string | null }
-
-function lastChanges(db: DatabaseSync, entityType: EntityType, ids: string) {
-  return readStamps(
-    db,
-    `SELECT updated_by AS "by", updated_via AS via, json_group_array(item.id) AS ids
-     FROM ${EACH_ID} ${ITEM_TABLES[entityType]} AS item ON item.id = each.value
-     GROUP BY updated_by, updated_via`,
-    ids,
-  )
+function readStamps(db: DatabaseSync, entityType: EntityType, items: readonly RatedItem[]) {
+  return db
+    .prepare(
+      `SELECT id, updated_by, updated_via FROM ${ITEM_TABLES[entityType]} WHERE id ${IN_JSON_IDS}`,
+    )
+    .all(idsJson(items))
 }
+
+type Author = { by: string | null; via: string | null }
 
 /** The creator is whoever saved the first version: the row itself knows only its last change. */
 function firstVersions(db: DatabaseSync, entityType: EntityType, ids: string) {
-  const [versions, itemId] = [`${entityType}_versions`, `${entityType}_id`]
-  return readStamps(
-    db,
-    `SELECT author_id AS "by", via, json_group_array(${itemId}) AS ids
-     FROM ${versions} WHERE rowid IN (
-       SELECT (SELECT rowid FROM ${versions} WHERE ${itemId} = each.value
-         ORDER BY created_at, rowid LIMIT 1)
-       FROM json_each(?) AS each)
-     GROUP BY author_id, via`,
-    ids,
-  )
-}
-
-/** People are few and items many: a row for each person is much faster to read than one for each item. */
-function readStamps(db: DatabaseSync, select: string, ids: string): Map<string, Stamp> {
-  const rows = db.prepare(select).all(ids) as (Stamp & { ids: string })[]
-  const stamps = new Map<string, Stamp>()
-  for (const { by, via, ids: stamped } of rows) {
-    const stamp = { by, via }
-    for (const id of JSON.parse(stamped)) stamps.set(id, stamp)
+  // People are few and items many: a row for each person is much faster to read than one for each
+  // item. The plus lets an index that holds the authors serve the order.
+  const rows = db
+    .prepare(`
+      SELECT author, json_group_array(id) AS ids FROM (
+        SELECT each.value AS id, (
+          SELECT json_array(author_id, via) FROM ${entityType}_versions
+          WHERE ${entityType}_id = each.value ORDER BY created_at, +rowid LIMIT 1) AS author
+        FROM json_each(?) AS each)
+      WHERE author IS NOT NULL GROUP BY author`)
+    .all(ids) as { author: string; ids: string }[]
+  const authors = new Map<string, Author>()
+  for (const { author, ids } of rows) {
+    const [by, via] = JSON.parse(author)
+    for (const id of JSON.parse(ids)) authors.set(id, { by, via })
   }
-  return stamps
+  return authors
 }
 
 /** Those that the prompts are built from: of any library and archived ones too, but none that was deleted. */

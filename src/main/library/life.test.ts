@@ -8,13 +8,13 @@ import { openTestLibrary } from '../storage/testLibrary.ts'
 import {
   createBlock,
   getBlock,
-  getBlocksWithUsedBy,
   getBlockVersions,
   getEmbeddedBlocks,
   updateBlock,
 } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder, deleteFolder, getFolders } from './folders.ts'
+import { listBlocks } from './listReads.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
 import {
@@ -61,7 +61,10 @@ test('a person’s life with a library', (t) => {
   const taskId = letter.blockRefs![1]!.blockId
   assert.equal(textOf(letter.id), 'You write for Acme.\nWrite a letter.')
   assert.deepEqual(
-    getBlocksWithUsedBy().map((block) => [block.name, block.usedBy.map((prompt) => prompt.name)]),
+    listBlocks(['local'], false).map((block) => [
+      block.name,
+      block.usedBy?.map((prompt) => prompt.name),
+    ]),
     [['Writer', ['Letter']]],
   )
   assert.deepEqual(

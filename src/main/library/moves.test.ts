@@ -129,7 +129,11 @@ test('what refuses a move, in this order', (t) => {
   })
   const owner = createPromptFromCode({ ...base, name: 'Owner', saveMode: 'dynamic', code })
   const ownId = owner.blockRefs![0]!.blockId
-  const borrower = newPrompt('Borrower', [ownId])
+  const borrower = newPrompt('Borrower', [])
+  // Stored before that was refused.
+  getDb()
+    .prepare('UPDATE prompts SET block_ids = ? WHERE id = ?')
+    .run(JSON.stringify([ownId]), borrower)
   const large = newBlock('Large')
   const attachment = { filename: 'a', mimeType: 'text/plain', dataBase64: btoa('x'.repeat(11)) }
   createExpectedOutput('block', large, { content: '', aiTool: 'a', aiModel: 'b', attachment })

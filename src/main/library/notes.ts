@@ -10,6 +10,7 @@ import { rowToNote } from '../storage/records.ts'
 import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { isLive } from './itemState.ts'
+import { UnreadableError } from './unreadable.ts'
 
 /** The item's comments, oldest first. */
 export function getNotes(
@@ -85,6 +86,11 @@ export function updateNote(
   const row = db.prepare('SELECT * FROM notes WHERE id = ? AND workspace_id = ?').get(id, libraryId)
   if (!row) return null
   const { libraryId: _library, updatedBy: _device, ...stored } = rowToNote(row)
+  if (stored.unreadable) {
+    throw new UnreadableError(
+      "This comment is damaged and can't be read. Delete it and write it again.",
+    )
+  }
   const note: Note = {
     ...stored,
     content: patch.content ?? stored.content,

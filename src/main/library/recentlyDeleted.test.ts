@@ -114,6 +114,7 @@ test('what other computers haven’t heard of is not removed yet, chosen or expi
     purged: 0,
     skipped: [{ entityType: 'prompt', id, reason: 'still-sharing' }],
   })
+  purgeExpiredDeletions(later)
   assert.deepEqual(purgeExpiredDeletions(later), { blocks: 1, prompts: 0 })
   assert.deepEqual([rowsLeft('prompts'), rowsLeft('blocks')], [1, 2])
 
@@ -133,8 +134,12 @@ test('items are removed for good after 30 days, or when the person says so', (t)
   t.mock.timers.tick(1)
   deletePrompt(chosen.id)
 
-  assert.deepEqual(purgeExpiredDeletions(new Date(30 * DAY)), { blocks: 0, prompts: 0 })
-  assert.deepEqual(purgeExpiredDeletions(new Date(30 * DAY + 1)), { blocks: 1, prompts: 1 })
+  const startAt = (time: number) => purgeExpiredDeletions(new Date(time))
+  const nothing = { blocks: 0, prompts: 0 }
+  assert.deepEqual(startAt(400 * DAY), nothing, 'a clock that is ahead for once')
+  assert.deepEqual(startAt(30 * DAY), nothing)
+  assert.deepEqual(startAt(30 * DAY + 1), nothing, 'not over at the start before')
+  assert.deepEqual(startAt(30 * DAY + 1), { blocks: 1, prompts: 1 })
   const item = { entityType: 'prompt', id: chosen.id } as const
   assert.deepEqual(purgeDeletedItems([item, item, { ...item, id: old.id }]), {
     purged: 1,

@@ -1,6 +1,6 @@
 /**
- * Deleted blocks and prompts: they can be restored for 30 days, then the next start removes
- * them for good. A removal is never shared. Other computers were told of the deletion and drop
+ * Deleted blocks and prompts: they can be restored for 30 days, then the second start after that
+ * removes them for good: a clock that is wrong once takes nothing. A removal is never shared. Other computers were told of the deletion and drop
  * their own rows, so an item stays until that message is out.
  */
 
@@ -16,7 +16,8 @@ import type { PurgeResult, RecentlyDeletedItem } from '../../shared/schemas/dele
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
-import { parseBlockRefs } from '../storage/records.ts'
+import { readSetting, writeSetting } from '../storage/settingRows.ts'
+import { parseBlockRefs } from '../storage/storedLists.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
@@ -25,6 +26,7 @@ import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
+const LAST_START_KEY = 'internal:lastStart'
 
 /** Embedded blocks come back only with their prompt, so they are no items of their own here. */
 const DELETED = {
@@ -109,11 +111,13 @@ export function purgeDeletedItems(
   })
 }
 
-/** Runs at every start. What has to stay is left to a later one. */
+/** Runs once at every start. What has to stay is left to a later one. */
 export function purgeExpiredDeletions(now = new Date()): { blocks: number; prompts: number } {
   const db = getDb()
-  const cutOff = new Date(now.getTime() - RETENTION_MS).toISOString()
   return withoutSyncCapture(db, () => {
+    const lastStart = Date.parse(String(readSetting(LAST_START_KEY))) || 0
+    writeSetting(LAST_START_KEY, now.toISOString())
+    const cutOff = new Date(Math.min(lastStart, now.getTime()) - RETENTION_MS).toISOString()
     const isWaiting = outboxCheck(db)
     /** `waitsWith`: the item whose sharing decides; embedded blocks go and stay with their prompt. */
     const expired = (table: string, waitsWith: string) =>

@@ -1,11 +1,16 @@
 /** The last answers for variables that ask for their value each time. They stay on this computer. */
 
 import { getDb } from '../storage/database.ts'
-import { decryptString, encryptString } from '../storage/encryption.ts'
+import { encryptString, readText, UNREADABLE, type Unreadable } from '../storage/encryption.ts'
 import { readSetting } from '../storage/settingRows.ts'
+import { onSettingsStored } from '../storage/settings.ts'
 import { withTransaction } from '../storage/transactions.ts'
 
 const RUNTIME_HISTORY_LIMIT = 5
+
+onSettingsStored(({ rememberRuntimeValues }) => {
+  if (!rememberRuntimeValues) clearRuntimeValueHistory(null)
+})
 
 /** Keeps the newest answers of each variable; blank ones aren't worth offering again. */
 export function rememberRuntimeValues(entries: readonly { name: string; value: string }[]) {
@@ -31,7 +36,7 @@ export function rememberRuntimeValues(entries: readonly { name: string; value: s
 export function getRuntimeValueHistory(name: string): string[] {
   return storedValues(name)
     .slice(0, RUNTIME_HISTORY_LIMIT)
-    .map((stored) => stored.value)
+    .flatMap(({ value }) => (value === UNREADABLE ? [] : value))
 }
 
 /** Forgets the answers for one variable; null: those for all. */
@@ -41,13 +46,13 @@ export function clearRuntimeValueHistory(name: string | null) {
   else db.prepare('DELETE FROM runtime_variable_history WHERE name = ?').run(name)
 }
 
-function storedValues(name: string): { id: number; value: string }[] {
+function storedValues(name: string): { id: number; value: string | Unreadable }[] {
   return getDb()
     .prepare(
       'SELECT id, value FROM runtime_variable_history WHERE name = ? ORDER BY used_at DESC, id DESC',
     )
     .all(name)
-    .map((row) => ({ id: Number(row.id), value: decryptString(String(row.value)) }))
+    .map((row) => ({ id: Number(row.id), value: readText(String(row.value)) }))
 }
 
 function forgetValue(id: number) {

@@ -15,6 +15,7 @@ import {
 } from '../../shared/text/variableUsage.ts'
 import { type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
+import type { Unreadable } from '../storage/encryption.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import {
   BLOCK_ITEM_COLUMNS,
@@ -23,20 +24,14 @@ import {
   PROMPT_ITEM_COLUMNS,
   type PromptRow,
   promptFromRow,
-  type Row,
   rowCategory,
   rowFormat,
 } from '../storage/records.ts'
+import { parseTags } from '../storage/storedLists.ts'
 import { buildUsedByMap, getPromptRefsForUsedBy } from './blocks/blocks.ts'
 import { ARCHIVED_LAST } from './itemState.ts'
-import { decryptOnce, type PlainTexts } from './plainTexts.ts'
-import {
-  blockMatcher,
-  promptMatcher,
-  type TextSearch,
-  tagsOf,
-  variableMatcher,
-} from './searchMatches.ts'
+import { type PlainTexts, readTexts, searchedTexts } from './plainTexts.ts'
+import { blockMatcher, promptMatcher, type TextSearch, variableMatcher } from './searchMatches.ts'
 import { usageInput } from './variableReports.ts'
 import { getVariables } from './variables.ts'
 
@@ -75,7 +70,7 @@ type Hit = () => SearchResult
 
 function startSearch(search: LibrarySearch, libraries: readonly string[]): Searching {
   const { query = '', unresolvedVariables } = search
-  const texts: PlainTexts = new Map()
+  const texts = searchedTexts(getDb())
   // Of all visible libraries: a prompt may be built from blocks of another one.
   const usage = once(() => usageInput(visibleScope(), texts))
   return {
@@ -119,17 +114,17 @@ function kindFilter({ kind = [], promptType }: LibrarySearch) {
 }
 
 function findBlocks(searching: Searching): Hit[] {
-  const { search, libraries, texts, textSearch } = searching
+  const { search, libraries, textSearch } = searching
   const rows = itemRows<BlockRow>(searching, 'block').filter(
     (row) => search.type === undefined || row.type === search.type,
   )
-  const matches = textSearch ? blockMatcher(textSearch) : () => []
+  const matches = textSearch ? blockMatcher(textSearch, rows) : () => []
   const usedBy = once(() => buildUsedByMap(getPromptRefsForUsedBy(libraries)))
   return rows.flatMap((row): Hit | [] => {
     const matchedIn = matches(row)
     if (textSearch && matchedIn.length === 0) return []
     return () => ({
-      ...blockFromRow(row, plainText(texts, 'block', row) ?? ''),
+      ...blockFromRow(row, plainText(searching, 'block', row.id) ?? ''),
       entityType: 'block',
       matchedIn,
       usedBy: usedBy().get(row.id) ?? [],
@@ -139,7 +134,7 @@ function findBlocks(searching: Searching): Hit[] {
 }
 
 function findPrompts(searching: Searching): Hit[] {
-  const { search, texts, textSearch } = searching
+  const { search, textSearch } = searching
   const category = categoryFilter(search)
   const kinds = kindFilter(search)
   const rows = itemRows<PromptRow>(searching, 'prompt').filter(
@@ -153,7 +148,7 @@ function findPrompts(searching: Searching): Hit[] {
     const matchedIn = matches(row)
     if (textSearch && matchedIn.length === 0) return []
     return () => ({
-      ...promptFromRow(row, plainText(texts, 'prompt', row)),
+      ...promptFromRow(row, plainText(searching, 'prompt', row.id)),
       entityType: 'prompt',
       matchedIn,
       ...unresolvedField(searching, 'prompt', row.id),
@@ -177,26 +172,20 @@ function findVariables({ libraries, textSearch, usage }: Searching): Hit[] {
 }
 
 const ITEMS = {
-  block: {
-    from: 'blocks WHERE scoped_to_prompt_id IS NULL AND',
-    columns: BLOCK_ITEM_COLUMNS,
-    text: 'content',
-  },
-  prompt: { from: 'prompts WHERE', columns: PROMPT_ITEM_COLUMNS, text: 'static_text' },
+  block: `${BLOCK_ITEM_COLUMNS} FROM blocks WHERE scoped_to_prompt_id IS NULL AND`,
+  prompt: `${PROMPT_ITEM_COLUMNS} FROM prompts WHERE`,
 }
 
 type ItemRow = BlockRow | PromptRow
 
-/** The rows that pass the filters of all items, with their text only when it is searched. */
+/** The rows that pass the filters of all items, without their texts. */
 function itemRows<Item extends ItemRow>(searching: Searching, kind: EntityType): Item[] {
-  const { search, libraries, textSearch } = searching
-  const { from, columns, text } = ITEMS[kind]
+  const { search, libraries } = searching
   const scope = scopeSql(libraries)
   const archived = search.includeArchived ? '' : 'AND archived_at IS NULL'
   const rows = getDb()
     .prepare(`
-      SELECT ${textSearch ? `${columns}, ${text}` : columns}
-      FROM ${from} ${scope.sql} AND deleted_at IS NULL ${archived} ORDER BY ${ARCHIVED_LAST}`)
+      SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ORDER BY ${ARCHIVED_LAST}`)
     .all(...scope.params) as Item[]
   return rows.filter((row) => passesFilters(searching, kind, row))
 }
@@ -207,7 +196,7 @@ function passesFilters({ search, unresolved }: Searching, kind: EntityType, row:
     (folderId === undefined || row.folder_id === folderId) &&
     (favorite === undefined || (row.favorite !== 0) === favorite) &&
     (!unresolved || row.id in unresolved[`${kind}s`] === unresolvedVariables) &&
-    (tags.length === 0 || tagsOf(row).some((tag) => tags.includes(tag)))
+    (tags.length === 0 || parseTags(row.tags).some((tag) => tags.includes(tag)))
   )
 }
 
@@ -215,12 +204,10 @@ function unresolvedField({ unresolved }: Searching, kind: EntityType, id: string
   return unresolved && { unresolvedVariables: unresolved[`${kind}s`][id] ?? [] }
 }
 
-/** Reads the stored text only now if the search had no need of it. */
-function plainText(texts: PlainTexts, kind: EntityType, row: ItemRow): string | null {
-  const { text } = ITEMS[kind]
-  const select = `SELECT ${text} FROM ${kind}s WHERE id = ?`
-  const { [text]: stored } = (text in row ? row : getDb().prepare(select).get(row.id)) as Row
-  return typeof stored === 'string' ? decryptOnce(texts, `${kind}:${row.id}`, stored) : null
+/** Read only now if the search had no need of it. */
+function plainText({ texts }: Searching, kind: EntityType, id: string): string | Unreadable | null {
+  readTexts(getDb(), texts, kind, [id])
+  return texts.get(`${kind}:${id}`) ?? null
 }
 
 function once<Value>(make: () => Value): () => Value {

@@ -5,11 +5,13 @@ import type { SearchResult } from '../../shared/schemas/search.ts'
 import { matchesSearch } from '../../shared/text/variableUsage.ts'
 import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
+import { UNREADABLE, type Unreadable } from '../storage/encryption.ts'
 import { visibleScope } from '../storage/libraries.ts'
-import { type BlockRow, type PromptRow, parseBlockRefs, rowFormat } from '../storage/records.ts'
+import { type BlockRow, type PromptRow, rowFormat } from '../storage/records.ts'
+import { parseBlockRefs, parseTags } from '../storage/storedLists.ts'
 import { getAllExpectedOutputs } from './expectedOutputs.ts'
 import { getAllNotes } from './notes.ts'
-import { decryptOnce, type PlainTexts } from './plainTexts.ts'
+import { type PlainTexts, readTexts } from './plainTexts.ts'
 import { filePathsByPrompt } from './prompts/skillFileStore.ts'
 
 export type TextSearch = {
@@ -21,13 +23,14 @@ export type TextSearch = {
 type Places<Kind> = Extract<SearchResult, { entityType: Kind }>['matchedIn']
 
 /** Gives the places in their order; none when the item doesn't match. */
-export function blockMatcher({ query, libraries, texts }: TextSearch) {
+export function blockMatcher({ query, libraries, texts }: TextSearch, blocks: readonly BlockRow[]) {
   const attached = attachedTexts('block', libraries)
+  readTexts(getDb(), texts, 'block', idsOf(blocks))
   return (row: BlockRow): Places<'block'> =>
     placesOf(query, {
       name: [row.name],
-      content: [decryptOnce(texts, `block:${row.id}`, row.content)],
-      tags: [tagsOf(row).join(' ')],
+      content: textsIn(texts.get(`block:${row.id}`)),
+      tags: [parseTags(row.tags).join(' ')],
       ...attached(row.id),
     })
 }
@@ -41,7 +44,7 @@ export function promptMatcher(search: TextSearch, prompts: readonly PromptRow[])
     placesOf(query, {
       name: [row.name],
       description: [row.description],
-      tags: [tagsOf(row).join(' ')],
+      tags: [parseTags(row.tags).join(' ')],
       content: contentOf(row),
       ...attached(row.id),
       file: filePaths.get(row.id) ?? [],
@@ -51,10 +54,6 @@ export function promptMatcher(search: TextSearch, prompts: readonly PromptRow[])
 export function variableMatcher({ query }: TextSearch) {
   return ({ name, description, value }: Variable): Places<'variable'> =>
     placesOf(query, { name: [name], description: [description], value: [value] })
-}
-
-export function tagsOf(row: { tags: string }): string[] {
-  return JSON.parse(row.tags)
 }
 
 function placesOf<Place extends string>(
@@ -90,25 +89,33 @@ function contentReader({ texts }: TextSearch, prompts: readonly PromptRow[]) {
       .map((row) => [row.id, parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? []]),
   )
   const textOfBlock = textsOfBlocks(new Set([...blockIds.values()].flat()), texts)
-  return (row: PromptRow): string[] => {
-    const ids = blockIds.get(row.id)
-    if (ids) return [ids.map(textOfBlock).join(' ')]
-    return row.static_text === null ? [] : [decryptOnce(texts, `prompt:${row.id}`, row.static_text)]
+  const withOwnText = prompts.filter((row) => !blockIds.has(row.id))
+  readTexts(getDb(), texts, 'prompt', idsOf(withOwnText))
+  return ({ id }: PromptRow): string[] => {
+    const ids = blockIds.get(id)
+    return ids ? [ids.map(textOfBlock).join(' ')] : textsIn(texts.get(`prompt:${id}`))
   }
 }
 
-/**
- * Of every library that the request may see; deleted blocks have none. That holds for the
- * texts that the search has read before, too.
- */
+/** Of every library that the request may see; deleted blocks have none. */
 function textsOfBlocks(ids: ReadonlySet<string>, texts: PlainTexts) {
-  const unread = [...ids].filter((id) => !texts.has(`block:${id}`))
+  const db = getDb()
   const scope = scopeSql(visibleScope())
-  const rows = getDb()
-    .prepare(`
-      SELECT id, content FROM blocks
-      WHERE id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`)
-    .all(JSON.stringify(unread), ...scope.params) as Pick<BlockRow, 'id' | 'content'>[]
-  for (const { id, content } of rows) decryptOnce(texts, `block:${id}`, content)
-  return (id: string) => texts.get(`block:${id}`) ?? ''
+  const live = db
+    .prepare(
+      `SELECT id FROM blocks WHERE id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`,
+    )
+    .all(JSON.stringify([...ids]), ...scope.params) as { id: string }[]
+  readTexts(db, texts, 'block', idsOf(live))
+  const liveIds = new Set(idsOf(live))
+  return (id: string) => (liveIds.has(id) ? textsIn(texts.get(`block:${id}`)).join() : '')
+}
+
+function idsOf(rows: readonly { id: string }[]): string[] {
+  return rows.map(({ id }) => id)
+}
+
+/** In a damaged text nothing is found. */
+function textsIn(text: string | Unreadable | undefined): string[] {
+  return text === undefined || text === UNREADABLE ? [] : [text]
 }

@@ -4,7 +4,7 @@ import { getDb } from '../storage/database.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock, updateBlock } from './blocks/blocks.ts'
+import { createBlock, updateBlock } from './blocks/blocks.ts'
 import { createPrompt } from './prompts/prompts.ts'
 import {
   getUnresolvedVariables,
@@ -60,7 +60,5 @@ test('the names in a text are known anew when it changes, and read once when it 
   damage(25)
   assert.deepEqual(names(), ['whom'])
   damage(10)
-  assert.throws(names)
-  deleteBlock(id)
   assert.equal(names(), undefined)
 })

@@ -10,8 +10,11 @@ import {
   blockVariableNames,
   computeUnresolvedVariables,
   computeVariableUsage,
+  namesOfBlockText,
+  namesOfPromptText,
   promptVariableNames,
   skillVariableNames,
+  type UnresolvedNews,
   type UnresolvedVariables,
   type UsageBlock,
   type UsagePrompt,
@@ -19,19 +22,21 @@ import {
 } from '../../shared/text/variableUsage.ts'
 import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
-import { decryptString } from '../storage/encryption.ts'
+import { readText, UNREADABLE, type Unreadable } from '../storage/encryption.ts'
 import { listLibraries, visibleScope } from '../storage/libraries.ts'
+import { changedIds, startNewsRead } from '../storage/listCursor.ts'
 import {
   type BlockRow,
   type PromptRow,
-  parseBlockRefs,
+  type Row,
   readSkill,
   rowFormat,
-  rowToVariable,
 } from '../storage/records.ts'
+import { parseBlockRefs } from '../storage/storedLists.ts'
 import { canUseBlocksOf } from './crossLibrary.ts'
 import { ARCHIVED_LAST } from './itemState.ts'
 import { decryptOnce, type PlainTexts } from './plainTexts.ts'
+import { promptsComposedFrom } from './promptsNaming.ts'
 import {
   bindVariableNamesCache,
   cachedVariableNames,
@@ -39,6 +44,7 @@ import {
   rememberVariableNames,
   storedTextKey,
 } from './variableNamesCache.ts'
+import { getVariablesNamed, rowToLibraryVariable } from './variables.ts'
 
 /** By name; the uses are those in all libraries that the request may see. */
 export function getVariablesWithUsedBy(libraryIds: readonly string[]): ListedVariable[] {
@@ -61,6 +67,41 @@ export function getUnresolvedVariables(
 }
 
 /**
+ * What may have changed in the report since the window's cursor. Null when all of it may have, or
+ * more than `most` items.
+ */
+export function unresolvedNews(
+  cursor: string,
+  most = Number.POSITIVE_INFINITY,
+): UnresolvedNews | null {
+  const db = getDb()
+  const read = startNewsRead(db, 'unresolved-variables', cursor)
+  const { after } = read
+  if (after === null || changedIds(db, after, ['variable']).length > 0) return null
+  const nothing = { cursor: read.cursor, full: false, blocks: {}, prompts: {} }
+  if (changedIds(db, after, ['vars']).length === 0) return nothing
+
+  const blocks = changedIds(db, after, ['block'])
+  const prompts = changedIds(db, after, ['prompt'])
+  if (blocks.length + prompts.length > most) return null
+  const affected = [...new Set([...prompts, ...promptsComposedFrom(db, blocks)])]
+  if (affected.length > most) return null
+  const report = computeUnresolvedVariables(usageInputOf(blocks, affected))
+  const namesOf = (found: Record<string, string[]>, ids: string[]) =>
+    Object.fromEntries(ids.map((id) => [id, found[id] ?? []]))
+  return {
+    ...nothing,
+    blocks: namesOf(report.blocks, blocks),
+    prompts: namesOf(report.prompts, affected),
+  }
+}
+
+export function wholeUnresolvedNews(): UnresolvedNews {
+  const { cursor } = startNewsRead(getDb(), 'unresolved-variables', '')
+  return { cursor, full: true, ...getUnresolvedVariables() }
+}
+
+/**
  * All items that aren't deleted, archived ones last, with the names in their texts. `texts` is
  * for a caller that reads the texts themselves, too.
  */
@@ -71,34 +112,62 @@ export function usageInput(
   const db = getDb()
   bindVariableNamesCache(db)
   const scope = scopeSql(libraryIds)
-  const blocks = db
-    .prepare(`
-      SELECT id, workspace_id, name, archived_at, scoped_to_prompt_id,
-        ${storedTextKey("'block'", 'content')} AS textKey
-      FROM blocks WHERE ${scope.sql} AND deleted_at IS NULL ORDER BY ${ARCHIVED_LAST}`)
-    .all(...scope.params) as (BlockRow & Keyed)[]
-  const prompts = db
-    .prepare(`
-      SELECT id, workspace_id, name, archived_at, format, save_mode, block_ids, prompt_type,
-        description, skill, ${storedTextKey("'prompt-' || format", 'static_text')} AS textKey
-      FROM prompts WHERE ${scope.sql} AND deleted_at IS NULL ORDER BY ${ARCHIVED_LAST}`)
-    .all(...scope.params) as (PromptRow & Keyed)[]
+  const live = `${scope.sql} AND deleted_at IS NULL ORDER BY ${ARCHIVED_LAST}`
+  const blocks = db.prepare(`${SELECT_BLOCKS} WHERE ${live}`).all(...scope.params)
+  const prompts = db.prepare(`${SELECT_PROMPTS} WHERE ${live}`).all(...scope.params)
   const variables = db
     .prepare(`SELECT * FROM variables WHERE ${scope.sql} ORDER BY name, rowid`)
     .all(...scope.params)
-    .map((row) => ({ ...rowToVariable(row), libraryId: String(row.workspace_id) }))
+    .map(rowToLibraryVariable)
+  const input = toUsageInput(db, blocks, prompts, texts)
+  if (listLibraries(db).every(({ id }) => libraryIds.includes(id))) {
+    const textKeys = [...blocks, ...prompts].flatMap(({ textKey }) => textKey ?? [])
+    keepOnlyVariableNames(new Set(textKeys.map(String)))
+  }
+  return { ...input, variables }
+}
 
+/** Only what the report needs for these items: with them, the blocks that the prompts are built from. */
+function usageInputOf(
+  blockIds: readonly string[],
+  promptIds: readonly string[],
+): VariableUsageInput {
+  const db = getDb()
+  bindVariableNamesCache(db)
+  const scope = scopeSql(visibleScope())
+  const live = `id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`
+  const prompts = db
+    .prepare(`${SELECT_PROMPTS} WHERE ${live}`)
+    .all(JSON.stringify(promptIds), ...scope.params)
+  const composed = prompts.flatMap((row) => blockIdsOf(row as PromptRow))
+  const blocks = db
+    .prepare(`${SELECT_BLOCKS} WHERE ${live}`)
+    .all(JSON.stringify([...new Set([...blockIds, ...composed])]), ...scope.params)
+  const input = toUsageInput(db, blocks, prompts, null)
+  const names = [...input.blocks.map(namesOfBlockText), ...input.prompts.map(namesOfPromptText)]
+  return { ...input, variables: getVariablesNamed(names.flat(), visibleScope()) }
+}
+
+const SELECT_BLOCKS = `SELECT id, workspace_id, name, archived_at, scoped_to_prompt_id,
+  ${storedTextKey("'block'", 'content')} AS textKey FROM blocks`
+const SELECT_PROMPTS = `SELECT id, workspace_id, name, archived_at, format, save_mode, block_ids,
+  prompt_type, description, skill,
+  ${storedTextKey("'prompt-' || format", 'static_text')} AS textKey FROM prompts`
+
+function toUsageInput(
+  db: DatabaseSync,
+  blockRows: Row[],
+  promptRows: Row[],
+  texts: PlainTexts | null,
+): Omit<VariableUsageInput, 'variables'> {
+  const blocks = blockRows as (BlockRow & Keyed)[]
+  const prompts = promptRows as (PromptRow & Keyed)[]
   const staticPrompts = prompts.filter((prompt) => prompt.save_mode === 'static')
   const blockNames = namesInTexts(db, BLOCK_TEXTS, blocks, texts)
   const promptNames = namesInTexts(db, PROMPT_TEXTS, staticPrompts, texts)
-  if (listLibraries(db).every(({ id }) => libraryIds.includes(id))) {
-    const textKeys = [...blocks, ...staticPrompts].flatMap((row) => row.textKey ?? [])
-    keepOnlyVariableNames(new Set(textKeys))
-  }
   return {
     blocks: blocks.map((row) => usageBlock(row, blockNames)),
     prompts: prompts.map((row) => usagePrompt(row, promptNames)),
-    variables,
     canUseBlock: canUseBlocksOf,
   }
 }
@@ -133,8 +202,8 @@ function namesInTexts<Row extends { id: string }>(
   texts: PlainTexts | null,
 ): NamesById {
   const names = new Map<string, readonly string[]>()
-  const learnNames = (row: Row & Keyed, text: string) => {
-    const found = namesIn(text, row)
+  const learnNames = (row: Row & Keyed, text: string | Unreadable) => {
+    const found = text === UNREADABLE ? [] : namesIn(text, row)
     names.set(row.id, found)
     if (row.textKey !== null) rememberVariableNames(row.textKey, found)
   }
@@ -153,7 +222,7 @@ function namesInTexts<Row extends { id: string }>(
     SELECT id, ${column} AS text FROM ${table} WHERE id ${IN_JSON_IDS} AND ${column} IS NOT NULL`)
   for (const row of stored.all(JSON.stringify([...unread.keys()]))) {
     const [id, text] = [String(row.id), String(row.text)]
-    const plain = texts ? decryptOnce(texts, `${kind}:${id}`, text) : decryptString(text)
+    const plain = texts ? decryptOnce(texts, `${kind}:${id}`, text) : readText(text)
     learnNames(unread.get(id)!, plain)
   }
   return names
@@ -180,12 +249,16 @@ function usagePrompt(row: PromptRow, names: NamesById): UsagePrompt {
     archived: row.archived_at !== null,
     format,
     saveMode: row.save_mode,
-    blockIds: parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? [],
+    blockIds: blockIdsOf(row),
     ...(row.save_mode === 'static' && { variableNames: names.get(row.id) ?? [] }),
     ...(isSkill && {
       skillVariableNames: skillVariableNames(row.description, readSkill(row.skill)),
     }),
   }
+}
+
+function blockIdsOf(row: PromptRow): string[] {
+  return parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? []
 }
 
 function hasVariables(libraryIds: readonly string[]): boolean {

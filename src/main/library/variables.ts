@@ -7,7 +7,11 @@ import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID, type Variable } from '../../shared/items.ts'
-import type { VariableInput, VariablePatch } from '../../shared/schemas/variables.ts'
+import type {
+  LibraryVariable,
+  VariableInput,
+  VariablePatch,
+} from '../../shared/schemas/variables.ts'
 import {
   type ChoiceSettings,
   normalizeChoiceList,
@@ -15,12 +19,14 @@ import {
   storedChoiceLabels,
   variableChoicesProblem,
 } from '../../shared/text/choices.ts'
-import { type Libraries, scopeSql } from '../storage/conditions.ts'
+import { extractVariableNames } from '../../shared/text/variables.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
-import { rowToVariable } from '../storage/records.ts'
+import { type Row, rowToVariable } from '../storage/records.ts'
 import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
+import { UnreadableError } from './unreadable.ts'
 
 class DuplicateVariableNameError extends AppError {
   constructor(name: string) {
@@ -41,6 +47,40 @@ export function getVariables(libraries: Libraries = PERSONAL_LIBRARY_ID): Variab
     .prepare(`SELECT * FROM variables WHERE ${scope.sql} ORDER BY name, rowid`)
     .all(...scope.params)
     .map(rowToVariable)
+}
+
+export function rowToLibraryVariable(row: Row): LibraryVariable {
+  return { ...rowToVariable(row), libraryId: String(row.workspace_id) }
+}
+
+/**
+ * What a text that uses these names is filled from: their variables, and those that stand in the
+ * values of these in turn. Only they are decrypted.
+ */
+export function getVariablesNamed(
+  names: readonly string[],
+  libraries: Libraries,
+): LibraryVariable[] {
+  const scope = scopeSql(libraries)
+  // The database knows the small letters of A to Z alone: any other name is compared here.
+  const read = getDb().prepare(`
+    SELECT * FROM variables WHERE ${scope.sql}
+      AND (lower(name) ${IN_JSON_IDS} OR name GLOB '*[^ -~]*')
+    ORDER BY name, rowid`)
+  const found: LibraryVariable[] = []
+  const asked = new Set<string>()
+  let keys = new Set(names.map((name) => name.toLowerCase()))
+  while (keys.size > 0) {
+    for (const key of keys) asked.add(key)
+    const variables = read
+      .all(...scope.params, JSON.stringify([...keys]))
+      .filter((row) => keys.has(String(row.name).toLowerCase()))
+      .map(rowToLibraryVariable)
+    found.push(...variables)
+    const inValues = variables.flatMap(({ value }) => extractVariableNames(value))
+    keys = new Set(inValues.map((name) => name.toLowerCase())).difference(asked)
+  }
+  return found
 }
 
 export function createVariable(input: VariableInput, libraryId = PERSONAL_LIBRARY_ID): Variable {
@@ -89,6 +129,11 @@ export function updateVariable(
   const db = getDb()
   const stored = findVariable(db, id, libraryId)
   if (!stored) return null
+  if (stored.unreadable) {
+    throw new UnreadableError(
+      `The value of "${stored.name}" is damaged and can't be read. Delete the variable and create it again.`,
+    )
+  }
   const name = patch.name?.trim() ?? stored.name
   if (patch.name !== undefined) assertNameIsFree(db, libraryId, name, id)
   const variable: Variable = {

@@ -57,14 +57,8 @@ export function changeState(change: (state: AppNoticesState) => boolean) {
 }
 
 function storedState(): Record<string, unknown> {
-  try {
-    const stored = readSetting(STATE_KEY)
-    return isPlainObject(stored) ? stored : {}
-  } catch (error) {
-    // A damaged row reads as empty; the next change replaces it.
-    if (error instanceof SyntaxError) return {}
-    throw error
-  }
+  const stored = readSetting(STATE_KEY)
+  return isPlainObject(stored) ? stored : {}
 }
 
 function wellFormed<Item>(schema: z.ZodType<Item>, items: unknown[]): Item[] {

@@ -1,3 +1,5 @@
+// Needs a process of its own: the feed has only its own sources.
+
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { NotificationItem } from '../../shared/schemas/notifications.ts'

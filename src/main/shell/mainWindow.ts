@@ -4,7 +4,6 @@ import { DEEP_LINK_IPC_CHANNEL } from '../../bridge/channels.ts'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
 import type { AppWindow, WindowSettings } from '../../platform/appWindow.ts'
 import type { Desktop } from '../../platform/desktop.ts'
-import { isPackaged } from '../../platform/packaged.ts'
 import type { ConsoleMessage } from '../../platform/pageConsole.ts'
 import type { Spelling } from '../../platform/spelling.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
@@ -37,7 +36,8 @@ export async function createWindow(options: MainWindowOptions) {
   try {
     const window = await desktop.openWindow({
       ...settings,
-      developerTools: devToolsAllowed(isPackaged(), process.env),
+      // They would show the page's token, and with it the library, to whoever sits at the computer.
+      developerTools: process.env.BRINDLEWICK_DEVTOOLS === '1',
       openLink: (address) => openExternalLink(address),
       contextMenu: (page, params) => buildContextMenu(page, params, settings.spelling),
       onConsole: logPageMessage,
@@ -77,11 +77,6 @@ async function showWindow() {
   const window = getMainWindow()
   if (window) await window.focus()
   else if (openedWith && !isOpening) await createWindow(openedWith)
-}
-
-/** They would show the page's token to whoever sits at the computer. */
-function devToolsAllowed(packaged: boolean, env: NodeJS.ProcessEnv): boolean {
-  return !packaged || env.BRINDLEWICK_DEVTOOLS === '1'
 }
 
 function logPageMessage({ level, text, script, line }: ConsoleMessage) {

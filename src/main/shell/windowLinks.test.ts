@@ -1,3 +1,5 @@
+// Needs a process of its own: it starts a browser.
+
 import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

@@ -32,6 +32,9 @@ import {
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { normalizeBlockFormat } from '../../shared/text/blocks.ts'
 import { normalizeWebBookmarks, normalizeWebHistoryDays } from '../../shared/web/webTabs.ts'
+import { APP_LOCK_HASH_KEY } from './settingRows.ts'
+
+type ExternalAccess = AppSettings['externalAccess']
 
 /** The complete settings; `stored` holds the values of the rows there are. */
 export function cleanSettings(stored: Record<string, unknown>): AppSettings {
@@ -44,9 +47,9 @@ export function cleanSettings(stored: Record<string, unknown>): AppSettings {
     commentsDefaultExpanded: saved('commentsDefaultExpanded'),
     hiddenColumns: saved('hiddenColumns'),
     customShortcuts: saved('customShortcuts'),
-    appLockEnabled: saved('appLockEnabled'),
+    appLockEnabled: cleanAppLock(stored),
     autoLockMinutes: saved('autoLockMinutes'),
-    externalAccess: saved('externalAccess'),
+    externalAccess: cleanExternalAccess(stored),
     rememberRuntimeValues: saved('rememberRuntimeValues'),
     autoInstallUpdates: saved('autoInstallUpdates'),
     homeWidgets: normalizeLegacyHomeWidgets(stored.homeWidgets, grid),
@@ -106,8 +109,19 @@ function normalizeLocalModelChoice(stored: unknown): string | null {
   return ModelNameSchema.safeParse(stored).data ?? null
 }
 
+/** What outside programs may do. Nobody knows what a damaged value allowed: nothing, then. */
+export function cleanExternalAccess(stored: Record<string, unknown>): ExternalAccess {
+  if (!('externalAccess' in stored)) return DEFAULT_SETTINGS.externalAccess
+  return AppSettingsPatchSchema.shape.externalAccess.safeParse(stored.externalAccess).data ?? 'off'
+}
+
+/** A damaged row must neither open the window nor lock out somebody who has no password. */
+function cleanAppLock({ appLockEnabled, ...stored }: Record<string, unknown>): boolean {
+  return typeof appLockEnabled === 'boolean' ? appLockEnabled : APP_LOCK_HASH_KEY in stored
+}
+
 /** The stored value where a save would accept it, else the default. */
-export function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unknown) {
+function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unknown) {
   const saved = AppSettingsPatchSchema.shape[key].safeParse(value).data
   // Null is a choice of the person's: "never".
   return (saved === undefined ? DEFAULT_SETTINGS[key] : saved) as AppSettings[Key]

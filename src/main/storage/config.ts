@@ -8,12 +8,12 @@ import {
   DEFAULT_PROMPT_CATEGORIES,
 } from '../../shared/text/categories.ts'
 import { getDb } from './database.ts'
-import { readSetting, writeSetting } from './settingRows.ts'
+import { hasSetting, readSetting, writeSetting } from './settingRows.ts'
 import { withTransaction } from './transactions.ts'
 
 /** Gives a new library its lists. */
 export function ensureConfig() {
-  if (readSetting('blockTypes') === null) updateConfig(getConfig())
+  if (!hasSetting('blockTypes')) updateConfig(getConfig())
 }
 
 export function getConfig(): AppConfig {

@@ -1,4 +1,4 @@
-import { DatabaseSync, type StatementSync } from 'node:sqlite'
+import { DatabaseSync, type DatabaseSyncOptions, type StatementSync } from 'node:sqlite'
 
 const MAX_STATEMENTS = 500
 
@@ -8,8 +8,14 @@ const MAX_STATEMENTS = 500
  * can't share a statement: none may run the same SQL inside itself.
  */
 export class Connection extends DatabaseSync {
+  readonly readOnly: boolean
   /** In the order of their last use. */
   readonly #statements = new Map<string, StatementSync>()
+
+  constructor(path: string, options: DatabaseSyncOptions = {}) {
+    super(path, options)
+    this.readOnly = options.readOnly === true
+  }
 
   override prepare(sql: string): StatementSync {
     const statement = this.#statements.get(sql) ?? super.prepare(sql)
@@ -21,4 +27,9 @@ export class Connection extends DatabaseSync {
     }
     return statement
   }
+}
+
+/** Whether a write on the connection isn't settled yet: a reader's transaction only holds its view. */
+export function isWriting(db: DatabaseSync): boolean {
+  return db.isTransaction && !(db instanceof Connection && db.readOnly)
 }

@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
+import { isSafeId } from '../../shared/schemas/ids.ts'
 import { closeDb, currentSchemaVersion, getDb, isDbOpen, openReadSnapshot } from './database.ts'
-import { decryptString, initContentKey } from './encryption.ts'
-import { dbFilePath, legacyDbFilePath } from './files.ts'
+import { decryptString, forgetContentKey, initContentKey } from './encryption.ts'
+import { attachmentsDir, dbFilePath, legacyDbFilePath } from './files.ts'
 import { LATEST_SCHEMA_VERSION, NewerLibraryError } from './migrations/runMigrations.ts'
 import { openTestFolder, openTestLibrary, testKeystore } from './testLibrary.ts'
 
@@ -59,6 +60,33 @@ test('the database of the former name stays where it is while a program has it o
   assert.deepEqual(folderNames(), ['Open elsewhere'])
 })
 
+for (const [what, spoil] of [
+  ['missing', () => renameSync(dbFilePath(), `${dbFilePath()}.away`)],
+  ['empty', () => writeFileSync(dbFilePath(), '')],
+] as const) {
+  test(`a library whose database is ${what} doesn’t begin anew`, (t) => {
+    const folder = openTestLibrary(t)
+    closeDb()
+    const database = readFileSync(dbFilePath())
+    killWhileOpen(dbFilePath(), addFolder('Last words'))
+    spoil()
+    rmSync(join(folder, 'content-key.enc'))
+    forgetContentKey()
+    const problem = new RegExp(`brindlewick\\.db is ${what}\\..* first move .*brindlewick\\.db-wal`)
+    assert.throws(() => initContentKey(testKeystore), problem)
+    assert.throws(getDb, problem)
+    writeFileSync(dbFilePath(), database)
+    assert.deepEqual(folderNames(), ['Last words'])
+
+    closeDb()
+    spoil()
+    writeFileSync(join(attachmentsDir(), 'a.enc'), 'attached')
+    assert.throws(getDb, /first move .*attachments$/)
+    rmSync(join(attachmentsDir(), 'a.enc'))
+    assert.deepEqual(folderNames(), [])
+  })
+}
+
 const block = { id: 'b1', type: 'Role', name: 'Editor', content: 'You edit.', ...times() }
 const prompt = {
   id: 'p1',
@@ -88,6 +116,22 @@ test('the oldest JSON files go into a new database', (t) => {
   assert.deepEqual(read("SELECT value FROM settings WHERE key = 'promptTypes'"), {
     value: '["Task"]',
   })
+})
+
+test('old items whose id is none get one, and prompts still name their blocks', (t) => {
+  openFolder(t, {
+    'blocks.json': [block, { ...block, id: 'b/2' }],
+    'prompts.json': [{ ...prompt, id: 'p?', blockIds: ['b/2', 'b1', 'b/2'] }],
+  })
+  const ids = (sql: string) =>
+    getDb()
+      .prepare(sql)
+      .all()
+      .map((row) => String(row.id))
+  const [kept, made] = ids('SELECT id FROM blocks ORDER BY rowid')
+  assert.equal(kept, 'b1')
+  assert.ok(isSafeId(made) && isSafeId(ids('SELECT id FROM prompts')[0]))
+  assert.deepEqual(ids('SELECT value AS id FROM prompts, json_each(block_ids)'), [made, 'b1', made])
 })
 
 test('an old config.json may hold one of its lists only', (t) => {

@@ -10,12 +10,14 @@ import { Connection } from './connection.ts'
 import { flushFile, moveDurably } from './durableFiles.ts'
 import { dbFilePath, dbFileSet, legacyDbFilePath, readDatabaseFile } from './files.ts'
 import { migrateFromJson } from './legacyImport.ts'
+import { assertDatabaseNotLost, holdsDatabase } from './lostDatabase.ts'
 import {
   getSchemaVersion,
   LATEST_SCHEMA_VERSION,
   NewerLibraryError,
   runMigrations,
 } from './migrations/runMigrations.ts'
+import { createReadIndexes } from './readIndexes.ts'
 
 const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
 /** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
@@ -27,6 +29,7 @@ export type ReadSnapshot = { db: DatabaseSync; close: () => void }
 
 let shared: DatabaseSync | null = null
 const snapshots = new Set<ReadSnapshot>()
+const closeListeners = new Set<() => void>()
 
 export function getDb(): DatabaseSync {
   shared ??= openDatabase()
@@ -37,7 +40,13 @@ export function isDbOpen(): boolean {
   return shared !== null
 }
 
+/** Hears that the library is about to be closed. */
+export function onDbClosing(listener: () => void) {
+  closeListeners.add(listener)
+}
+
 export function closeDb() {
+  for (const listener of closeListeners) listener()
   for (const snapshot of [...snapshots]) snapshot.close()
   const db = shared
   if (!db) return
@@ -54,14 +63,20 @@ export function currentSchemaVersion(): number {
   return getSchemaVersion(getDb())
 }
 
-function journalMode(db = getDb()): string {
-  const mode = db.prepare('PRAGMA journal_mode').get()?.journal_mode
-  return String(mode ?? '').toLowerCase()
+/** False where the disk allows no write-ahead journal: a second reader would then block writes. */
+export function canReadAside(): boolean {
+  const mode = getDb().prepare('PRAGMA journal_mode').get()?.journal_mode
+  return String(mode).toLowerCase() === 'wal'
 }
 
-/** Null where the disk allows no write-ahead journal; the caller then reads the shared connection. */
+/** Makes this thread one that only reads: `getDb` gives a connection that can't write. */
+export function openForReading() {
+  shared = new Connection(dbFilePath(), { readOnly: true, timeout: SNAPSHOT_BUSY_TIMEOUT_MS })
+}
+
+/** Null where nothing can be read beside the shared connection; the caller then reads that. */
 export function openReadSnapshot(): ReadSnapshot | null {
-  if (journalMode() !== 'wal') return null
+  if (!canReadAside()) return null
   const db = new DatabaseSync(dbFilePath(), {
     readOnly: true,
     timeout: SNAPSHOT_BUSY_TIMEOUT_MS,
@@ -87,8 +102,9 @@ export function openReadSnapshot(): ReadSnapshot | null {
 function openDatabase(): DatabaseSync {
   const path = dbFilePath()
   const legacyPath = legacyDbFilePath()
-  if (!existsSync(path)) {
-    if (existsSync(legacyPath)) takeOverLegacyFile(legacyPath, path)
+  assertDatabaseNotLost()
+  if (!holdsDatabase(path)) {
+    if (holdsDatabase(legacyPath)) takeOverLegacyFile(legacyPath, path)
     else createDatabase(path)
   }
 
@@ -97,6 +113,7 @@ function openDatabase(): DatabaseSync {
   try {
     runMigrations(db)
     applyPragmas(db)
+    createReadIndexes(db)
   } catch (error) {
     db.close()
     throw error

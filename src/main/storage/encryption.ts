@@ -16,6 +16,7 @@ import { AppError } from '../../shared/errors.ts'
 import { dataFolder } from '../dataFolder.ts'
 import { publishExclusively } from './durableFiles.ts'
 import { dbFilePath, legacyDbFilePath, readDatabaseFile } from './files.ts'
+import { assertDatabaseNotLost } from './lostDatabase.ts'
 
 const PREFIX = 'enc:v1:'
 const CIPHER = 'aes-256-gcm'
@@ -53,6 +54,16 @@ export function forgetContentKey() {
   contentKey = null
 }
 
+/** For the threads of this process that read the library. */
+export function shareContentKey(): Uint8Array {
+  return getKey()
+}
+
+export function takeContentKey(key: Uint8Array) {
+  contentKey = Buffer.from(key)
+  generation += 1
+}
+
 /** Rises with every key: what was worked out from texts under another one is stale. */
 export function contentKeyGeneration(): number {
   return generation
@@ -70,6 +81,36 @@ export function encryptString(text: string): string {
 export function decryptString(stored: string): string {
   if (!isEncrypted(stored)) return stored
   return decryptBuffer(Buffer.from(stored.slice(PREFIX.length), 'base64')).toString('utf8')
+}
+
+/**
+ * Stands for a text or file that was altered or cut. One of them must not take the rest of its
+ * row with it, or the list that the row stands in.
+ */
+export const UNREADABLE: unique symbol = Symbol('unreadable')
+export type Unreadable = typeof UNREADABLE
+
+/** What `decryptString` gives, for readers that can go on without the text. */
+export function readText(stored: string): string | Unreadable {
+  return readOr(() => decryptString(stored))
+}
+
+export function readNullable(stored: string | null): string | Unreadable | null {
+  return stored === null ? null : readText(stored)
+}
+
+export function readBuffer(bytes: Uint8Array): Buffer | Unreadable {
+  return readOr(() => decryptBuffer(bytes))
+}
+
+function readOr<Plain>(decrypt: () => Plain): Plain | Unreadable {
+  try {
+    return decrypt()
+  } catch (error) {
+    // Without a key nothing can be read, and no text is to blame.
+    if (!contentKey) throw error
+    return UNREADABLE
+  }
 }
 
 export function encryptNullable(text: string | null): string | null {
@@ -106,6 +147,8 @@ function loadKey(path: string, keystore: Keystore): Buffer {
   try {
     text = keystore.unwrap(readFileSync(path))
   } catch (cause) {
+    // The keystore knows which key it misses.
+    if (cause instanceof AppError) throw cause
     throw new ContentKeyError(
       `Brindlewick's content key at ${path} cannot be unwrapped on this machine or user account. This usually means the userData folder was copied from a different computer or user account — the encryption key is tied to the original account and can't be transferred by copying files. Your data isn't lost, but it can't be read here. Restore it instead from an exported file (Settings → Backup & data → Export on the original install, then Import… here).`,
       cause,
@@ -119,6 +162,7 @@ function loadKey(path: string, keystore: Keystore): Buffer {
 }
 
 function createKey(path: string, keystore: Keystore): Buffer {
+  assertDatabaseNotLost()
   if ([dbFilePath(), legacyDbFilePath()].some(holdsEncryptedTexts)) {
     throw new ContentKeyError(
       `Brindlewick's content key is missing at ${path}. Put the file back to open your library.`,

@@ -19,9 +19,13 @@ export function dbFileSet(path = dbFilePath()): string[] {
   return [path, `${path}-wal`, `${path}-shm`, `${path}-journal`]
 }
 
+export function attachmentsPath(): string {
+  return join(dataFolder(), 'attachments')
+}
+
 /** The folder of the attachment files, made when it is missing. */
 export function attachmentsDir(): string {
-  const folder = join(dataFolder(), 'attachments')
+  const folder = attachmentsPath()
   mkdirSync(folder, { recursive: true })
   return folder
 }

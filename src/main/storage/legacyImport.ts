@@ -1,11 +1,13 @@
 /** The oldest versions kept the library in JSON files: read once, into a new database, and left as they are. */
 
+import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { z } from 'zod'
 import { AppError } from '../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { isSafeId } from '../../shared/schemas/ids.ts'
 import { dataFolder } from '../dataFolder.ts'
 import { withTransaction } from './transactions.ts'
 
@@ -35,19 +37,22 @@ const LegacyConfigSchema = z.object({ blockTypes: z.unknown(), promptTypes: z.un
 
 export function migrateFromJson(db: DatabaseSync) {
   withTransaction(db, () => {
-    importBlocks(db)
-    importPrompts(db)
+    const blockIds = importBlocks(db)
+    importPrompts(db, blockIds)
     importConfig(db)
   })
 }
 
-function importBlocks(db: DatabaseSync) {
+/** Gives the new ids of the blocks whose own are none: an export would be refused with those. */
+function importBlocks(db: DatabaseSync): ReadonlyMap<string, string> {
+  const newIds = new Map<string, string>()
   const insert = db.prepare(`
     INSERT INTO blocks (id, workspace_id, type, name, content, created_at, updated_at)
     VALUES (?, ?, ?, ?, ?, ?, ?)`)
   importEntries('blocks.json', LegacyBlockSchema, (block) => {
+    if (!isSafeId(block.id)) newIds.set(block.id, randomUUID())
     insert.run(
-      block.id,
+      newIds.get(block.id) ?? block.id,
       PERSONAL_LIBRARY_ID,
       block.type,
       block.name,
@@ -56,16 +61,18 @@ function importBlocks(db: DatabaseSync) {
       block.updatedAt,
     )
   })
+  return newIds
 }
 
-function importPrompts(db: DatabaseSync) {
+function importPrompts(db: DatabaseSync, newBlockIds: ReadonlyMap<string, string>) {
   const insert = db.prepare(`
     INSERT INTO prompts (id, workspace_id, name, description, prompt_type, tags, save_mode,
       static_text, block_ids, created_at, updated_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`)
   importEntries('prompts.json', LegacyPromptSchema, (prompt) => {
+    const blockIds = prompt.blockIds?.map((id) => newBlockIds.get(id) ?? id)
     insert.run(
-      prompt.id,
+      isSafeId(prompt.id) ? prompt.id : randomUUID(),
       PERSONAL_LIBRARY_ID,
       prompt.name,
       prompt.description,
@@ -73,7 +80,7 @@ function importPrompts(db: DatabaseSync) {
       JSON.stringify(prompt.tags),
       prompt.saveMode,
       prompt.staticText,
-      prompt.blockIds && JSON.stringify(prompt.blockIds),
+      blockIds ? JSON.stringify(blockIds) : null,
       prompt.createdAt,
       prompt.updatedAt,
     )

@@ -8,6 +8,7 @@
 import { createHash } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { IN_JSON_IDS } from './conditions.ts'
+import { isWriting } from './connection.ts'
 import { visibleScope } from './libraries.ts'
 import { LIST_CHANGE_TRIGGERS } from './schema/listChanges.ts'
 
@@ -19,6 +20,8 @@ export type ListName =
   | 'folders'
   | 'variables'
   | 'version-counts'
+  | 'unresolved-variables'
+  | 'searched-texts'
 
 export type ChangeKind =
   'block' | 'block-usage' | 'block-rating' | 'prompt' | 'folder' | 'variable' | 'vars'
@@ -39,11 +42,24 @@ export function startListRead(
 ): ListRead {
   const state = feedState(db)
   if (!state) return { cursor: '', after: null }
-  const { head, newest } = state
+  const { newest } = state
+  const head = `${state.database}.${state.generation}`
   const key = scopeKey(db, list, libraryIds)
   const [, itsHead, change, itsKey] = /^([0-9a-f]+\.\d+)\.(\d+)\.([0-9a-f]+)$/.exec(since) ?? []
   const fits = itsHead === head && itsKey === key && Number(change) <= newest
   return { cursor: `${head}.${newest}.${key}`, after: fits ? Number(change) : null }
+}
+
+/**
+ * The same for the window, which sees every library and is told what left a list: nothing but
+ * another database makes it read a list anew.
+ */
+export function startNewsRead(db: DatabaseSync, list: ListName, since: string): ListRead {
+  const state = feedState(db)
+  if (!state) return { cursor: '', after: null }
+  const head = `${list} ${state.database} `
+  const change = since.startsWith(head) ? Number(since.slice(head.length)) : Number.NaN
+  return { cursor: `${head}${state.newest}`, after: change <= state.newest ? change : null }
 }
 
 /** Which things of these kinds have changed after the change of that number. */
@@ -58,16 +74,19 @@ export function changedIds(
   return rows.map((row) => String(row.entity_id))
 }
 
+/** `newest`: the number of the last change. */
+type FeedState = { database: string; generation: number; newest: number }
+
 /** Null when changes may go unrecorded, or are not settled yet because a transaction is open. */
-function feedState(db: DatabaseSync): { head: string; newest: number } | null {
-  if (db.isTransaction || !hasTriggers(db)) return null
+function feedState(db: DatabaseSync): FeedState | null {
+  if (isWriting(db) || !hasTriggers(db)) return null
   const state = db
     .prepare(`
-      SELECT db_id || '.' || generation AS head,
+      SELECT db_id AS database, generation,
         (SELECT coalesce(max(seq), 0) FROM list_changes) AS newest
       FROM list_change_state`)
     .get()
-  return state ? { head: String(state.head), newest: Number(state.newest) } : null
+  return (state as FeedState | undefined) ?? null
 }
 
 const connectionsWithTriggers = new WeakMap<DatabaseSync, boolean>()

@@ -8,7 +8,6 @@ import {
   normalizeRating,
   PROMPT_ITEM_COLUMNS,
   PROMPT_WITH_FILE_COUNT,
-  parseBlockRefs,
   promptFromRow,
   type Row,
   readSkill,
@@ -21,6 +20,7 @@ import {
   skillJson,
   versionSkill,
 } from './records.ts'
+import { parseBlockRefs } from './storedLists.ts'
 import { openTestLibrary } from './testLibrary.ts'
 
 /** Inserts a row with only the columns given beside the ones that must be, and reads it whole. */

@@ -1,6 +1,7 @@
 /**
  * Rows of the library's tables as the records that the back end hands out. Whoever needs the
- * text of only some rows selects the item columns and passes the decrypted text in.
+ * text of only some rows selects the item columns and passes the decrypted text in. A damaged
+ * row gives a record too: it says `unreadable`, and everything else in it can be used.
  */
 
 import type { SQLOutputValue } from 'node:sqlite'
@@ -8,8 +9,8 @@ import { isPlainObject } from '../../shared/isPlainObject.ts'
 import type {
   AiMarker,
   Block,
-  BlockRef,
   BlockVersion,
+  EmbeddedBlockSnapshot,
   EntityType,
   ExpectedOutput,
   Folder,
@@ -24,10 +25,10 @@ import type {
   Variable,
 } from '../../shared/items.ts'
 import { deriveCategory, promptItemKind } from '../../shared/text/categories.ts'
-import { type ChoiceList, parseStoredChoiceList } from '../../shared/text/choices.ts'
-import { parsePromptSteps } from '../library/prompts/setSteps.ts'
-import { decryptNullable, decryptString, encryptString } from './encryption.ts'
+import { parseStoredChoiceList } from '../../shared/text/choices.ts'
+import { encryptString, readNullable, readText, UNREADABLE, type Unreadable } from './encryption.ts'
 import { parseJson } from './parseJson.ts'
+import { parseBlockRefs, parsePromptSteps, parseTags } from './storedLists.ts'
 
 /** A row as the database gives it. The schema vouches for the types that a mapper reads it as. */
 export type Row = Record<string, SQLOutputValue>
@@ -64,18 +65,18 @@ export type BlockRow = ListedItemRow & {
 }
 
 export function rowToBlock(row: Row): Block {
-  return blockFromRow(row, decryptString((row as BlockRow).content))
+  return blockFromRow(row, readText((row as BlockRow).content))
 }
 
-export function blockFromRow(stored: Row, content: string): Block {
+export function blockFromRow(stored: Row, content: string | Unreadable): Block {
   const row = stored as BlockRow
   return {
     id: row.id,
     libraryId: row.workspace_id,
     type: row.type,
     name: row.name,
-    content,
-    tags: JSON.parse(row.tags),
+    ...contentFields(content),
+    tags: parseTags(row.tags),
     folderId: row.folder_id,
     archivedAt: row.archived_at,
     rating: row.rating,
@@ -101,10 +102,10 @@ export type PromptRow = ListedItemRow & {
 }
 
 export function rowToPrompt(row: Row): Prompt {
-  return promptFromRow(row, decryptNullable((row as PromptRow).static_text))
+  return promptFromRow(row, readNullable((row as PromptRow).static_text))
 }
 
-export function promptFromRow(stored: Row, staticText: string | null): Prompt {
+export function promptFromRow(stored: Row, staticText: string | Unreadable | null): Prompt {
   const row = stored as PromptRow
   const format = rowFormat(row)
   const blockRefs = parseBlockRefs(row.block_ids)
@@ -117,10 +118,11 @@ export function promptFromRow(stored: Row, staticText: string | null): Prompt {
     promptType: row.prompt_type,
     category: rowCategory(row),
     kind: promptItemKind(format, row.prompt_type),
-    tags: JSON.parse(row.tags),
+    tags: parseTags(row.tags),
     saveMode: row.save_mode,
     format,
-    ...(staticText !== null && { staticText }),
+    ...(isTextLost(row.save_mode, staticText, row.block_ids, blockRefs) && { unreadable: true }),
+    ...(typeof staticText === 'string' && { staticText }),
     ...(blockRefs && { blockRefs }),
     ...promptIdsField(row),
     ...(skill && { skill }),
@@ -144,13 +146,17 @@ export function rowCategory(row: Pick<PromptRow, 'format' | 'prompt_type' | 'cat
   return row.category ?? deriveCategory(rowFormat(row), row.prompt_type)
 }
 
-/** Null when there is no list. Older rows hold bare block ids. */
-export function parseBlockRefs(stored: string | null): BlockRef[] | null {
-  if (!stored) return null
-  const list: (string | BlockRef)[] = JSON.parse(stored)
-  return list.map((entry) =>
-    typeof entry === 'string' ? { blockId: entry, includeName: false, includeType: false } : entry,
-  )
+/**
+ * Whether a prompt's text can't be read, or its list of blocks if it is built from them. What the
+ * other save mode has left in the row doesn't count.
+ */
+export function isTextLost(
+  saveMode: SaveMode,
+  staticText: string | Unreadable | null,
+  blockIds: string | null,
+  blockRefs = parseBlockRefs(blockIds),
+): boolean {
+  return saveMode === 'static' ? staticText === UNREADABLE : Boolean(blockIds) && !blockRefs
 }
 
 type StepsField = { promptIds?: string[]; promptSteps?: PromptSetStep[] }
@@ -166,13 +172,8 @@ function promptVersionStepsField(stored: string | null): StepsField {
 
 /** Null also for a value that can't be read: the prompt itself stays usable. */
 export function readSkill(stored: string | null): SkillFields | null {
-  if (stored === null) return null
-  try {
-    const fields = parseJson(decryptString(stored))
-    return isPlainObject(fields) && typeof fields.name === 'string' ? (fields as SkillFields) : null
-  } catch {
-    return null
-  }
+  const fields = readJson(stored)
+  return isPlainObject(fields) && typeof fields.name === 'string' ? (fields as SkillFields) : null
 }
 
 /** The Skill fields as the `skill` column holds them, before encryption. */
@@ -180,10 +181,6 @@ export function skillJson(fields: SkillFields | null | undefined): string | null
   if (!fields) return null
   const { name, license, compatibility, metadata, allowedTools, extra } = fields
   return JSON.stringify({ name, license, compatibility, metadata, allowedTools, extra })
-}
-
-export function plainSkillJson(row: Pick<PromptRow, 'skill'>): string | null {
-  return decryptNullable(row.skill)
 }
 
 type VersionRow = {
@@ -207,8 +204,8 @@ export function rowToBlockVersion(stored: Row): BlockVersion {
     blockId: row.block_id,
     name: row.name,
     type: row.type,
-    content: decryptString(row.content),
-    tags: JSON.parse(row.tags),
+    ...contentFields(readText(row.content)),
+    tags: parseTags(row.tags),
     ...versionOrigin(row),
   }
 }
@@ -231,10 +228,14 @@ export type PromptVersionRow = VersionRow & {
 /** Takes the version's row with the `format` of its prompt. */
 export function rowToPromptVersion(stored: Row): PromptVersion {
   const row = stored as PromptVersionRow
-  const staticText = decryptNullable(row.static_text)
+  const staticText = readNullable(row.static_text)
   const blockRefs = parseBlockRefs(row.block_ids)
-  const skill = plainSkillJson(row)
-  const embeddedBlocks = decryptNullable(row.embedded_blocks)
+  const skill = readJson(row.skill) as PromptVersion['skill'] | Unreadable | null
+  const files = readList<SkillFileSnapshot>(row.files)
+  const embeddedBlocks = readList<EmbeddedBlockSnapshot>(row.embedded_blocks)
+  const isUnreadable =
+    isTextLost(row.save_mode, staticText, row.block_ids, blockRefs) ||
+    [skill, files, embeddedBlocks].includes(UNREADABLE)
   return {
     id: row.id,
     promptId: row.prompt_id,
@@ -242,13 +243,14 @@ export function rowToPromptVersion(stored: Row): PromptVersion {
     promptType: row.prompt_type,
     category: rowCategory(row),
     saveMode: row.save_mode,
-    ...(staticText !== null && { staticText }),
+    ...(isUnreadable && { unreadable: true }),
+    ...(typeof staticText === 'string' && { staticText }),
     ...(blockRefs && { blockRefs }),
     ...(row.prompt_ids !== null && promptVersionStepsField(row.prompt_ids)),
-    tags: JSON.parse(row.tags),
-    ...(skill !== null && { skill: JSON.parse(skill) }),
-    ...versionFilesField(row.files),
-    embeddedBlocks: embeddedBlocks === null ? null : JSON.parse(embeddedBlocks),
+    tags: parseTags(row.tags),
+    ...(isPlainObject(skill) && { skill }),
+    ...(Array.isArray(files) && files.length > 0 && { files }),
+    embeddedBlocks: Array.isArray(embeddedBlocks) ? embeddedBlocks : null,
     ...versionOrigin(row),
   }
 }
@@ -275,9 +277,18 @@ export function versionSkill(description: string, plainSkill: string | null): st
   return encryptString(JSON.stringify({ description, fields: JSON.parse(plainSkill) }))
 }
 
-export function versionFilesField(stored: string | null): { files?: SkillFileSnapshot[] } {
-  const files: SkillFileSnapshot[] = stored === null ? [] : JSON.parse(decryptString(stored))
-  return files.length > 0 ? { files } : {}
+function readList<Entry>(stored: string | null): Entry[] | Unreadable | null {
+  const list = readJson(stored)
+  return list === null || Array.isArray(list) ? list : UNREADABLE
+}
+
+function readJson(stored: string | null): unknown {
+  const text = readNullable(stored)
+  return typeof text === 'string' ? (parseJson(text) ?? UNREADABLE) : text
+}
+
+function contentFields(content: string | Unreadable): { content: string; unreadable?: true } {
+  return content === UNREADABLE ? { content: '', unreadable: true } : { content }
 }
 
 type FolderRow = ItemRow & { name: string; parent_id: string | null }
@@ -308,23 +319,23 @@ type VariableRow = ItemRow & {
 
 export function rowToVariable(stored: Row): Variable {
   const row = stored as VariableRow
+  const texts = [row.value, row.choices, row.choice_labels ?? ''].map(readText)
+  const isReadable = texts.every((text) => text !== UNREADABLE)
+  const [value = '', choices, labels] = isReadable ? texts : []
   return {
     id: row.id,
     name: row.name,
-    value: decryptString(row.value),
+    value,
+    ...(!isReadable && { unreadable: true }),
     description: row.description,
     runtime: row.runtime === 1,
     hasDefault: row.has_default === 1,
     hasChoices: row.has_choices === 1,
-    ...storedChoiceList(row),
+    ...parseStoredChoiceList(choices, labels),
     choicesOnly: row.choices_only === 1,
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   }
-}
-
-function storedChoiceList(row: Pick<VariableRow, 'choices' | 'choice_labels'>): ChoiceList {
-  return parseStoredChoiceList(decryptString(row.choices), decryptNullable(row.choice_labels))
 }
 
 type AttachedRow = Pick<ItemRow, 'id' | 'created_at'> & {
@@ -347,7 +358,7 @@ export function rowToNote(stored: Row): Note {
     entityType: row.entity_type,
     entityId: row.entity_id,
     author: row.author,
-    content: decryptString(row.content),
+    ...contentFields(readText(row.content)),
     createdAt: row.created_at,
     updatedAt: row.updated_at,
     ...(row.workspace_id !== undefined && { libraryId: row.workspace_id }),
@@ -370,7 +381,7 @@ export function rowToExpectedOutput(stored: Row): ExpectedOutput {
     id: row.id,
     entityType: row.entity_type,
     entityId: row.entity_id,
-    content: decryptString(row.content),
+    ...contentFields(readText(row.content)),
     aiTool: row.ai_tool,
     aiModel: row.ai_model,
     attachment: filename && mimeType && size !== null ? { filename, mimeType, size } : null,

@@ -5,10 +5,24 @@
  */
 
 import { getDb } from './database.ts'
+import { parseJson } from './parseJson.ts'
 
-export function readSetting(key: string, fallback: unknown = null): unknown {
+/** Belongs to the app lock. Whether there is one also answers for a damaged `appLockEnabled`. */
+export const APP_LOCK_HASH_KEY = 'internal:appLockHash'
+
+/** Null when there is no such row, or one that can't be read. */
+export function readSetting(key: string): unknown {
   const row = getDb().prepare('SELECT value FROM settings WHERE key = ?').get(key)
-  return row ? JSON.parse(String(row.value)) : fallback
+  return row ? (parseSetting(row.value) ?? null) : null
+}
+
+/** Undefined for a value that can't be read: its setting then counts as the default. */
+export function parseSetting(stored: unknown): unknown {
+  return stored === 'null' ? null : (parseJson(String(stored)) ?? undefined)
+}
+
+export function hasSetting(key: string): boolean {
+  return getDb().prepare('SELECT 1 FROM settings WHERE key = ?').get(key) !== undefined
 }
 
 /**
@@ -21,4 +35,8 @@ export function writeSetting(key: string, value: unknown) {
       INSERT INTO settings (key, value) VALUES (?, ?)
       ON CONFLICT (key) DO UPDATE SET value = excluded.value`)
     .run(key, JSON.stringify(value))
+}
+
+export function deleteSetting(key: string) {
+  getDb().prepare('DELETE FROM settings WHERE key = ?').run(key)
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { AppSettingsPatchSchema } from '../../shared/schemas/settings.ts'
 import { type AppSettings, DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
+import { DEFAULT_BLOCK_TYPES } from '../../shared/text/categories.ts'
 import {
   clearRuntimeValueHistory,
   getRuntimeValueHistory,
@@ -10,15 +11,16 @@ import {
 import { listWebHistory, recordWebVisit } from '../web/webHistory.ts'
 import { ensureConfig, getConfig, updateConfig } from './config.ts'
 import { getDb } from './database.ts'
-import { readSetting, writeSetting } from './settingRows.ts'
+import { APP_LOCK_HASH_KEY, readSetting, writeSetting } from './settingRows.ts'
 import {
   getSettings,
   InvalidSettingsKeyError,
   onSettingsSaved,
   onSettingsSynced,
   pickAllowedSettings,
+  readBlockFormat,
+  readExternalAccess,
   readPreferenceSource,
-  setSpellchecker,
   settingsSynced,
   updateSettings,
 } from './settings.ts'
@@ -83,11 +85,26 @@ test('whatever is stored, what is read can be saved again', (t) => {
   const wrong = [null, 'x', -1, [null, 3, {}], [widget], { '': null, a: { tiles: [{}] } }]
   for (const value of wrong) {
     for (const key of Object.keys(DEFAULT_SETTINGS)) writeSetting(key, value)
-    const { packItems, localModelLicence, localModelChoice, ...settings } = getSettings()
+    const { packItems, localModelLicence, localModelChoice, appLockEnabled, ...settings } =
+      getSettings()
     AppSettingsPatchSchema.parse(settings)
   }
-  getDb().exec("UPDATE settings SET value = 'no JSON'")
-  assert.equal(getSettings().theme, DEFAULT_SETTINGS.theme)
+})
+
+test('damaged rows count as the defaults, but open no door', (t) => {
+  openTestLibrary(t)
+  ensureConfig()
+  const damage = () => getDb().exec(`UPDATE settings SET value = '["Role",'`)
+  updateSettings({ localModelIdleMinutes: 60, externalAccess: 'read-only', appLockEnabled: true })
+  damage()
+  const damaged = JSON.stringify({ ...DEFAULT_SETTINGS, externalAccess: 'off' })
+  assert.equal(JSON.stringify(getSettings()), damaged)
+  assert.equal(readExternalAccess(), 'off')
+  assert.deepEqual(readBlockFormat(), { blockHeaderMarker: '###', blankLinesBetweenBlocks: 1 })
+  assert.deepEqual(getConfig().blockTypes, DEFAULT_BLOCK_TYPES)
+
+  writeSetting(APP_LOCK_HASH_KEY, 'a password')
+  assert.equal(getSettings().appLockEnabled, true)
 })
 
 test('a save stores what has a value and refuses what is no setting', (t) => {
@@ -139,7 +156,7 @@ test('listeners hear of a save once it is final', (t) => {
     updateSettings({ spellcheckEnabled: false })
     assert.deepEqual(heard, [])
   })
-  assert.deepEqual(heard, ['spelling false', 'saved'])
+  assert.deepEqual(heard, ['saved'])
 })
 
 test('synced settings take effect and only tell the window', (t) => {
@@ -149,9 +166,9 @@ test('synced settings take effect and only tell the window', (t) => {
   writeSetting('webHistoryDays', 0)
   settingsSynced(new Set(['theme']))
   assert.equal(listWebHistory({}).entries.length, 1)
-  settingsSynced(new Set(['webHistoryDays', 'spellcheckEnabled']))
+  settingsSynced(new Set(['webHistoryDays']))
   assert.equal(listWebHistory({}).entries.length, 0)
-  assert.deepEqual(heard, ['synced', 'spelling true', 'synced'])
+  assert.deepEqual(heard, ['synced', 'synced'])
 })
 
 test('turning web history off deletes it', (t) => {
@@ -201,12 +218,10 @@ function listen(t: TestContext): string[] {
   const hear = (what: string) => {
     if (listening) heard.push(what)
   }
-  setSpellchecker((enabled) => hear(`spelling ${enabled}`))
   onSettingsSaved(() => hear('saved'))
   const stop = onSettingsSynced(() => hear('synced'))
   t.after(() => {
     listening = false
-    setSpellchecker(null)
     stop()
   })
   return heard

@@ -8,13 +8,10 @@ import {
 } from '../../shared/settings/defaults.ts'
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { type BlockFormat, normalizeBlockFormat } from '../../shared/text/blocks.ts'
-import { clearRuntimeValueHistory } from '../library/runtimeValues.ts'
-import { purgeWebHistory } from '../web/webHistory.ts'
-import { cleanSettings, savedOrDefault } from './cleanSettings.ts'
+import { cleanExternalAccess, cleanSettings } from './cleanSettings.ts'
 import { getConfig } from './config.ts'
 import { getDb } from './database.ts'
-import { parseJson } from './parseJson.ts'
-import { readSetting, writeSetting } from './settingRows.ts'
+import { APP_LOCK_HASH_KEY, parseSetting, readSetting, writeSetting } from './settingRows.ts'
 import { onCommit, withTransaction } from './transactions.ts'
 
 const ALLOWED_SETTINGS_KEYS: ReadonlySet<string> = new Set(Object.keys(DEFAULT_SETTINGS))
@@ -26,19 +23,14 @@ export class InvalidSettingsKeyError extends AppError {
 }
 
 export function getSettings(): AppSettings {
-  const rows = getDb()
-    .prepare("SELECT key, value FROM settings WHERE key NOT GLOB 'internal:*'")
-    .all()
-  return cleanSettings(
-    Object.fromEntries(rows.map((row) => [String(row.key), parseJson(String(row.value))])),
-  )
+  return cleanSettings(readRows("key NOT GLOB 'internal:*' OR key = ?", APP_LOCK_HASH_KEY))
 }
 
 // Every outside request and every composed prompt asks for these: they cost less alone.
 
 /** What outside programs may do. */
 export function readExternalAccess(): AppSettings['externalAccess'] {
-  return savedOrDefault('externalAccess', readSetting('externalAccess'))
+  return cleanExternalAccess(readRows('key = ?', 'externalAccess'))
 }
 
 /** How blocks are put together. */
@@ -54,15 +46,11 @@ export function updateSettings(patch: Partial<AppSettings> | AppSettingsPatch): 
   const unknownKey = Object.keys(patch).find((key) => !ALLOWED_SETTINGS_KEYS.has(key))
   if (unknownKey !== undefined) throw new InvalidSettingsKeyError(unknownKey)
 
+  const entries = Object.entries(patch).filter(([, value]) => value !== undefined)
   return withTransaction(getDb(), () => {
-    for (const [key, value] of Object.entries(patch)) {
-      if (value !== undefined) writeSetting(key, prepareForSave(key, value))
-    }
+    for (const [key, value] of entries) writeSetting(key, prepareForSave(key, value))
     const settings = getSettings()
-    if (!settings.rememberRuntimeValues) clearRuntimeValueHistory(null)
-    if (patch.webHistoryDays !== undefined) purgeWebHistory(settings.webHistoryDays)
-
-    onCommit(() => applySpellcheckSetting(settings.spellcheckEnabled))
+    tellStored(settings, new Set(entries.map(([key]) => key)))
     for (const listener of savedListeners) onCommit(() => listener(settings))
     return settings
   })
@@ -79,9 +67,18 @@ export function pickAllowedSettings(record: Record<string, unknown>): Partial<Ap
 
 // Who hears of changed settings
 
+type StoredListener = (settings: AppSettings, keys: ReadonlySet<string>) => void
+const storedListeners: StoredListener[] = []
 const savedListeners: ((settings: AppSettings) => void)[] = []
 const syncedListeners = new Set<() => void>()
-let switchSpellchecker: ((enabled: boolean) => void) | null = null
+
+/**
+ * Called with the stored keys, whether a save here or another computer brought them, and inside
+ * the transaction: for what the database has to forget together with a setting.
+ */
+export function onSettingsStored(listener: StoredListener) {
+  storedListeners.push(listener)
+}
 
 /** Called with the new settings after every save on this computer. */
 export function onSettingsSaved(listener: (settings: AppSettings) => void) {
@@ -98,13 +95,8 @@ export function settingsChangedInBackground() {
   for (const listener of syncedListeners) listener()
 }
 
-/** The window brings the spell checker that the setting switches. */
-export function setSpellchecker(switchIt: ((enabled: boolean) => void) | null) {
-  switchSpellchecker = switchIt
-}
-
-export function applySpellcheckSetting(enabled: boolean) {
-  switchSpellchecker?.(enabled)
+function tellStored(settings: AppSettings, keys: ReadonlySet<string>) {
+  for (const listener of storedListeners) listener(settings, keys)
 }
 
 // Sync between the person's own computers
@@ -116,10 +108,13 @@ export function readPreferenceSource(): AppSettings & AppConfig {
 
 /** Puts into effect what sync has checked and written. */
 export function settingsSynced(keys: ReadonlySet<string>) {
-  const settings = getSettings()
-  if (keys.has('spellcheckEnabled')) applySpellcheckSetting(settings.spellcheckEnabled)
-  if (keys.has('webHistoryDays')) purgeWebHistory(settings.webHistoryDays)
+  withTransaction(getDb(), () => tellStored(getSettings(), keys))
   settingsChangedInBackground()
+}
+
+function readRows(condition: string, key: string): Record<string, unknown> {
+  const rows = getDb().prepare(`SELECT key, value FROM settings WHERE ${condition}`).all(key)
+  return Object.fromEntries(rows.map((row) => [String(row.key), parseSetting(row.value)]))
 }
 
 function prepareForSave(key: string, value: unknown): unknown {

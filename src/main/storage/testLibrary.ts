@@ -3,7 +3,6 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { TestContext } from 'node:test'
 import type { Keystore } from '../../platform/keystore.ts'
 import { setDataFolder } from '../dataFolder.ts'
 import { closeDb, getDb } from './database.ts'
@@ -16,11 +15,14 @@ export const testKeystore: Keystore = {
   unwrap: (bytes) => bytes.toString(),
 }
 
+/** What ends with a test; a `TestContext` is one. */
+type Ending = { after(end: () => void): void }
+
 /** A new database, as its bytes: copying it is much faster than making one for each test. */
 let newDatabase: Buffer | null = null
 
 /** Opens an empty library; it is closed and removed after the test. Gives its data folder. */
-export function openTestLibrary(t: TestContext): string {
+export function openTestLibrary(t: Ending): string {
   const folder = openTestFolder(t)
   initContentKey(testKeystore)
   if (newDatabase) writeFileSync(dbFilePath(), newDatabase)
@@ -30,7 +32,7 @@ export function openTestLibrary(t: TestContext): string {
 }
 
 /** Makes an empty data folder the one in use, with nothing opened in it yet. */
-export function openTestFolder(t: TestContext): string {
+export function openTestFolder(t: Ending): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
   setDataFolder(folder)
   t.after(() => {

@@ -79,9 +79,12 @@ export function onRollback(callback: Callback) {
   scopes.at(-1)?.rollback.push(callback)
 }
 
-/** Writes that the triggers don't hand on to other computers. Not to be used inside itself. */
+/** Writes that the triggers don't hand on to other computers. */
 export function withoutSyncCapture<Result>(db: DatabaseSync, body: () => Result): Result {
   return withTransaction(db, () => {
+    const guard = db.prepare('SELECT applying FROM sync_guard WHERE singleton = 1').get()
+    // Inside itself, it is left to the outer one to let the triggers speak again.
+    if (guard?.applying === 1) return body()
     setApplying(db, 1)
     try {
       return body()

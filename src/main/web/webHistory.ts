@@ -17,6 +17,7 @@ import {
 import { logDiagnosticsEvent } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
 import { decryptString, encryptString } from '../storage/encryption.ts'
+import { onSettingsStored } from '../storage/settings.ts'
 
 export type WebHistoryPage = { entries: WebHistoryEntry[]; hasMore: boolean }
 type WebHistoryQuery = { q?: string; limit?: number; before?: string }
@@ -26,6 +27,10 @@ const NEWEST_FIRST = 'ORDER BY visited_at DESC, rowid DESC'
 /** Later than any time that is stored as text. */
 const END_OF_TIME = '9999'
 const DAY_MS = 24 * 60 * 60 * 1000
+
+onSettingsStored(({ webHistoryDays }, keys) => {
+  if (keys.has('webHistoryDays')) purgeWebHistory(webHistoryDays)
+})
 
 /**
  * One page, newest first. The texts are encrypted, so a search has to walk the rows:

@@ -13,7 +13,7 @@ export type AiAssistTarget = (typeof AI_ASSIST_TARGETS)[number]
 /** Their answer is advice to read, not a text that replaces one. */
 export const AI_EVALUATION_TARGETS = ['grade', 'privacy'] as const
 
-type AiEvaluationTarget = (typeof AI_EVALUATION_TARGETS)[number]
+export type AiEvaluationTarget = (typeof AI_EVALUATION_TARGETS)[number]
 
 /** What kind of text an evaluation reads. */
 export type EvaluatedKind = 'block' | 'staticPrompt' | 'dynamicPrompt' | 'markdownDoc'

@@ -11,6 +11,7 @@ export const AiKeyInputSchema = z.strictObject({
   key: z.string().trim().max(4096).optional(),
   baseUrl: z.string().trim().max(2048).optional(),
 })
+export type AiKeyInput = z.infer<typeof AiKeyInputSchema>
 
 export const AiTestBodySchema = z.strictObject({ model: modelSchema.optional() })
 
@@ -59,6 +60,9 @@ export const AiAssistBodySchema = z
     }
   })
 export type AiAssistBody = z.infer<typeof AiAssistBodySchema>
+
+/** The answer to a connection test. */
+export type AiTestResult = { ok: true; model: string; reply: string }
 
 /** A saved item as an evaluation reads it. */
 export type EvaluationItem = {

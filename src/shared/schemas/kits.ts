@@ -6,6 +6,27 @@ export const KitSchema = z.strictObject({
   code: z.string().min(1).max(100),
 })
 
+/** The file half of a kit, its members in the order in which it is saved. */
+export type RecoveryKitFile = {
+  format: 'bw-recovery-kit/1'
+  personId: string
+  approvalCode: string
+  displayName: string
+  createdAt: string
+  /** These three in base64. */
+  salt: string
+  nonce: string
+  sealed: string
+}
+
+/** A new kit, handed to the person once: the code is stored nowhere. */
+export type PendingKit = {
+  fileName: string
+  file: RecoveryKitFile
+  code: string
+  createdAt: string
+}
+
 export const KitCheckSchema = z.strictObject({ kit: KitSchema })
 
 export const NewKitSchema = z.strictObject({

@@ -26,6 +26,7 @@ const LIST_OR_QUOTE =
 
 for (const [patch, path, message] of [
   [{ packItems: {} }, '', /packItems/],
+  [{ appLockEnabled: false }, '', /appLockEnabled/],
   [{ 'internal:appLockHash': 'x' }, '', /internal:appLockHash/],
   [{ features: { ...allFeatures(true), webTabs: undefined } }, 'features.webTabs', /boolean/],
   [{ features: { ...allFeatures(true), other: true } }, 'features', /other/],

@@ -67,7 +67,7 @@ export const WebBookmarkSchema = z.strictObject({
   url: z.string().refine(isWebTabUrl, 'Only web addresses that start with http or https.'),
 })
 
-/** The settings that a client may change; the others have routes of their own. */
+/** The settings that a client may change; the others have routes of their own, the app lock too. */
 export const AppSettingsPatchSchema = z
   .strictObject({
     theme: z.enum(THEMES),
@@ -75,7 +75,6 @@ export const AppSettingsPatchSchema = z
     commentsDefaultExpanded: z.boolean(),
     hiddenColumns: z.array(z.string()),
     customShortcuts: recordOf(z.string()),
-    appLockEnabled: z.boolean(),
     autoLockMinutes: z.int().min(0).nullable(),
     externalAccess: z.enum(EXTERNAL_ACCESS_LEVELS),
     rememberRuntimeValues: z.boolean(),

@@ -105,7 +105,11 @@ export type SkillFileSummary = {
   updatedAt: string
 }
 
-export type SkillFileWithText = SkillFileSummary & { text: string }
+export type SkillFileWithText = SkillFileSummary & {
+  text: string
+  /** The stored text is damaged; `text` is empty then. */
+  unreadable?: true
+}
 
 export type ResolvedSkill = {
   folderName: string
@@ -114,6 +118,15 @@ export type ResolvedSkill = {
   characters: number
   lines: number
   files: { path: string; kind: SkillFileKind; bytes: number; linked: boolean }[]
+}
+
+/** A Skill with its variables not filled and its hidden comments kept; a file that is a link names its document. */
+export type StoredSkill = {
+  id: string
+  folderName: string
+  skillMd: string
+  files: { path: string; text: string; documentId?: string }[]
+  warnings: string[]
 }
 
 export type SkillSaveResult = {

@@ -37,7 +37,8 @@ export type VariableInput = z.infer<typeof VariableInputSchema>
 export const VariablePatchSchema = VariableInputSchema.partial()
 export type VariablePatch = z.infer<typeof VariablePatchSchema>
 
-export type ListedVariable = Variable & { libraryId: string; usedBy: VariableUsage[] }
+export type LibraryVariable = Variable & { libraryId: string }
+export type ListedVariable = LibraryVariable & { usedBy: VariableUsage[] }
 
 /** Answers to ask-each-time variables, by variable name. */
 export const ResolveValuesSchema = z.strictObject({

@@ -5,6 +5,8 @@ export const SKILL_FILE_NAME = 'SKILL.md'
 
 export const SKILL_NAME_MAX = 64
 export const SKILL_DESCRIPTION_LIMIT = 1024
+/** A longer one can be saved while it is mended, up to what other computers take. */
+export const SKILL_DESCRIPTION_STORED_MAX = 50_000
 export const SKILL_COMPATIBILITY_MAX = 500
 export const SKILL_LICENSE_MAX = 200
 export const SKILL_ALLOWED_TOOLS_MAX = 1000

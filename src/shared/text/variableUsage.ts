@@ -62,6 +62,12 @@ export type UnresolvedVariables = {
   prompts: Record<string, string[]>
 }
 
+/**
+ * The whole report, or only the items that may have changed in it since a cursor: those without
+ * unresolved names are in it too, with an empty list.
+ */
+export type UnresolvedNews = UnresolvedVariables & { cursor: string; full: boolean }
+
 /** The uses of each variable, by variable id. */
 export function computeVariableUsage(input: VariableUsageInput): Map<string, VariableUsage[]> {
   const defined = new Set(

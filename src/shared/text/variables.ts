@@ -79,8 +79,10 @@ export function addName(names: Map<string, string>, name: string): void {
   if (!names.has(key)) names.set(key, name)
 }
 
+/** A variable whose value is damaged answers no name: an empty value must not pass for it. */
 export function buildVariableMap(variables: readonly Variable[]): VariableMap {
-  return new Map(variables.map((variable) => [variable.name, variable]))
+  const readable = variables.filter((variable) => !variable.unreadable)
+  return new Map(readable.map((variable) => [variable.name, variable]))
 }
 
 export function resolveVariables(

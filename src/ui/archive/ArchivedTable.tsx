@@ -1,24 +1,23 @@
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
 import { dateLabel } from '../foundation/dates.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
-import { ListCell } from '../library/browser/ListRow.tsx'
-import { QUIET } from '../library/browser/quiet.ts'
+import { QUIET } from '../foundation/table/quiet.ts'
+import { SelectAllCheckbox } from '../foundation/table/SelectAllCheckbox.tsx'
+import { HeaderCell, NameCell, STAYS_AT_END, Table, TableCell } from '../foundation/table/Table.tsx'
+import { TableRow } from '../foundation/table/TableRow.tsx'
+import { RowName } from '../library/browser/RowName.tsx'
 import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
 import { kindLabel } from '../library/entries/entryLabels.ts'
 import { folderPathLabel, folderShortLabel } from '../library/entries/folderTree.ts'
 import { getEntryIcon } from '../library/entries/itemIcons.ts'
 import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
 import { FavoriteHeart } from '../library/FavoriteHeart.tsx'
-import { SelectAllCheckbox } from '../library/SelectAllCheckbox.tsx'
 import { StarRating } from '../library/StarRating.tsx'
-import { type TableColumn, TabTable, TabTableRow } from './TabTable.tsx'
 import type { useArchiveActions } from './useArchiveActions.ts'
 import type { ListWork } from './useListWork.ts'
-
-const HEART: TableColumn = { label: 'Favorite', width: 40, isLabelHidden: true }
-const RATING: TableColumn = { label: 'Rating', width: 94 }
 
 interface ArchivedTableProps {
   /** Those of the page. */
@@ -32,19 +31,8 @@ export function ArchivedTable({ entries, work, actions, onDelete }: ArchivedTabl
   const hasRatings = useFeature('favoritesRatings')
   const keys = entries.map(entryKey)
   const state = pageSelectionState(work.selected, keys)
-  const columns: TableColumn[] = [
-    ...(hasRatings ? [HEART] : []),
-    { label: 'Name' },
-    { label: 'Kind', width: 116 },
-    { label: 'Type', width: 112 },
-    { label: 'Original location', width: 128 },
-    ...(hasRatings ? [RATING] : []),
-    { label: 'Archived', width: 110 },
-    { label: 'Actions', width: 152 },
-  ]
   return (
-    <TabTable
-      columns={columns}
+    <Table
       selectAll={
         <SelectAllCheckbox
           label="Select all on this page"
@@ -53,6 +41,24 @@ export function ArchivedTable({ entries, work, actions, onDelete }: ArchivedTabl
           onToggle={() => work.changeSelection(togglePage(work.selected, keys))}
           disabled={work.isBulkRunning}
         />
+      }
+      header={
+        <>
+          {hasRatings && (
+            <HeaderCell>
+              <span className="sr-only">Favorite</span>
+            </HeaderCell>
+          )}
+          <HeaderCell isName takesRoom>
+            Name
+          </HeaderCell>
+          <HeaderCell>Kind</HeaderCell>
+          <HeaderCell>Type</HeaderCell>
+          <HeaderCell>Original location</HeaderCell>
+          {hasRatings && <HeaderCell>Rating</HeaderCell>}
+          <HeaderCell>Archived</HeaderCell>
+          <HeaderCell className={STAYS_AT_END}>Actions</HeaderCell>
+        </>
       }
     >
       <tbody>
@@ -67,7 +73,7 @@ export function ArchivedTable({ entries, work, actions, onDelete }: ArchivedTabl
           />
         ))}
       </tbody>
-    </TabTable>
+    </Table>
   )
 }
 
@@ -80,50 +86,54 @@ interface ArchivedRowProps extends Pick<ArchivedTableProps, 'work' | 'actions'> 
 function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRowProps) {
   const { folders } = useAppData()
   const key = entryKey(entry)
-  const Icon = getEntryIcon(entry)
   const isWaiting = work.isBulkRunning || work.busyKeys.has(key)
   const { archivedAt } = entry.data
 
   return (
-    <TabTableRow
+    <TableRow
+      rowKey={key}
       name={entry.name}
-      selected={work.selected.has(key)}
-      onToggleSelect={() => work.toggleSelected(key)}
-      disabled={work.isBulkRunning}
+      selection={{
+        selected: work.selected.has(key),
+        onToggleSelect: () => work.toggleSelected(key),
+        disabled: work.isBulkRunning,
+      }}
     >
       {hasRatings && (
-        <ListCell>
+        <TableCell>
           <FavoriteHeart
             favorite={entry.favorite}
             onToggle={() => actions.toggleFavorite(entry)}
             className={entry.favorite ? undefined : QUIET}
           />
-        </ListCell>
+        </TableCell>
       )}
-      <ListCell title={entry.name}>
-        <span className="flex items-center gap-2 font-medium text-text">
-          <Icon aria-hidden className="text-text-2" />
-          <span className="truncate">{entry.name}</span>
-        </span>
-      </ListCell>
-      <ListCell>{kindLabel(entry)}</ListCell>
-      <ListCell title={entry.type}>
+      <NameCell title={entry.name}>
+        <RowName
+          icon={getEntryIcon(entry)}
+          name={entry.name}
+          opens={false}
+          damaged={entry.data.unreadable}
+        />
+      </NameCell>
+      <TableCell>{kindLabel(entry)}</TableCell>
+      <TableCell title={entry.type}>
         {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
-      </ListCell>
-      <ListCell title={folderPathLabel(folders, entry.folderId)}>
+      </TableCell>
+      <TableCell title={folderPathLabel(folders, entry.folderId)}>
         {folderShortLabel(folders, entry.folderId)}
-      </ListCell>
+      </TableCell>
       {hasRatings && (
-        <ListCell>
+        <TableCell>
           <StarRating
             value={entry.rating}
             onChange={(rating) => actions.setRating(entry, rating)}
             className={entry.rating === null ? QUIET : undefined}
           />
-        </ListCell>
+        </TableCell>
       )}
-      <ListCell>{archivedAt ? dateLabel(archivedAt) : '—'}</ListCell>
-      <ListCell className="px-1">
+      <TableCell>{archivedAt ? dateLabel(archivedAt) : '—'}</TableCell>
+      <TableCell className={cn('px-1', STAYS_AT_END)}>
         <Button
           variant="ghost"
           size="row"
@@ -141,7 +151,7 @@ function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRow
         >
           Delete
         </Button>
-      </ListCell>
-    </TabTableRow>
+      </TableCell>
+    </TableRow>
   )
 }

@@ -2,11 +2,13 @@ import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
+import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { Pagination } from '../foundation/table/Pagination.tsx'
+import { ActiveMarkFilterBar } from '../library/ActiveFilterBars.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
 import type { BulkAction } from '../library/contracts.ts'
 import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
 import { pageSelectionState } from '../library/entries/selection.ts'
-import { Pagination } from '../library/Pagination.tsx'
 import { ArchivedTable } from './ArchivedTable.tsx'
 import {
   deleteOneQuestion,
@@ -15,7 +17,7 @@ import {
   errorNotice,
 } from './archiveTexts.ts'
 import { type AskedQuestion, ConfirmDialog } from './ConfirmDialog.tsx'
-import { Loading, NothingFound, NoticeMessage, TabFrame } from './TabFrame.tsx'
+import { ListArea, Loading, NothingFound, TabFrame } from './TabFrame.tsx'
 import { useArchiveActions } from './useArchiveActions.ts'
 import type { ArchivedList } from './useArchivedList.ts'
 import { useListWork } from './useListWork.ts'
@@ -38,7 +40,12 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   const selectedEntries = shownEntries.filter((entry) => work.selected.has(entryKey(entry)))
   const notice = work.notice ?? errorNotice(loadProblem)
   const isSearching = search.filter.trim() !== ''
+  const { changeFilters } = useAppFilters()
 
+  function clearFilters() {
+    search.onFilterChange('')
+    changeFilters({ favoriteOnly: false, minRating: null })
+  }
   const askToDeleteOne = (entry: ArtifactEntry) =>
     setQuestion({ ...deleteOneQuestion(entry), onConfirm: () => actions.deleteOne(entry) })
   const askToDeleteSelected = () =>
@@ -81,7 +88,13 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
     if (loading) return <Loading />
     return (
       <NothingFound>
-        {isSearching ? `Nothing archived matches “${search.filter}”.` : 'Nothing archived.'}
+        {isSearching
+          ? `Nothing archived matches “${search.filter}”.`
+          : 'Nothing archived matches the current filters.'}
+        <ActiveMarkFilterBar withLibrary={false} />
+        <Button variant="outline" size="sm" onClick={clearFilters}>
+          Clear filters
+        </Button>
       </NothingFound>
     )
   }
@@ -89,14 +102,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   return (
     <>
       {entries.length === 0 && !isSearching ? (
-        <>
-          {notice && (
-            <div className="px-5 pt-3">
-              <NoticeMessage notice={notice} />
-            </div>
-          )}
-          {loading ? <Loading /> : <EmptyArchive />}
-        </>
+        <ListArea notice={notice}>{loading ? <Loading /> : <EmptyArchive />}</ListArea>
       ) : (
         <TabFrame
           {...search}

@@ -2,15 +2,16 @@ import { useRef } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { RecentlyDeletedItem } from '../../shared/schemas/deletedItems.ts'
 import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
 import { dateLabel } from '../foundation/dates.ts'
 import { useLinesInSight } from '../foundation/longLists/useLinesInSight.ts'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { SelectAllCheckbox } from '../foundation/table/SelectAllCheckbox.tsx'
+import { HeaderCell, NameCell, STAYS_AT_END, Table, TableCell } from '../foundation/table/Table.tsx'
+import { TABLE_ROW_HEIGHT, TableRow } from '../foundation/table/TableRow.tsx'
 import { authorOf, SOMEONE } from '../items/authors.ts'
-import { LIST_ROW_HEIGHT, ListCell } from '../library/browser/ListRow.tsx'
 import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
 import { LibraryBadge } from '../library/LibraryBadge.tsx'
-import { SelectAllCheckbox } from '../library/SelectAllCheckbox.tsx'
-import { type TableColumn, TabTable, TabTableRow } from './TabTable.tsx'
 import { deletedKey, type useDeletedActions } from './useDeletedActions.ts'
 import type { ListWork } from './useListWork.ts'
 
@@ -24,20 +25,11 @@ interface DeletedTableProps {
 export function DeletedTable({ items, canActOn, work, actions }: DeletedTableProps) {
   const { hasTeamLibraries } = useLibraries()
   const run = useRef<HTMLTableSectionElement>(null)
-  const { first, end } = useLinesInSight(run, items.length, LIST_ROW_HEIGHT)
+  const { first, end } = useLinesInSight(run, items.length, TABLE_ROW_HEIGHT)
   const keys = items.filter(canActOn).map(deletedKey)
   const state = pageSelectionState(work.selected, keys)
-  const columns: TableColumn[] = [
-    { label: 'Name' },
-    { label: 'Kind', width: 80 },
-    ...(hasTeamLibraries ? [{ label: 'Library', width: 150 }] : []),
-    { label: 'Deleted', width: hasTeamLibraries ? 190 : 120 },
-    { label: 'Restorable until', width: 130 },
-    { label: 'Actions', width: keys.length < items.length ? 190 : 100 },
-  ]
   return (
-    <TabTable
-      columns={columns}
+    <Table
       selectAll={
         <SelectAllCheckbox
           allSelected={state === 'all'}
@@ -46,9 +38,21 @@ export function DeletedTable({ items, canActOn, work, actions }: DeletedTablePro
           disabled={work.isBulkRunning || keys.length === 0}
         />
       }
+      header={
+        <>
+          <HeaderCell isName takesRoom>
+            Name
+          </HeaderCell>
+          <HeaderCell>Kind</HeaderCell>
+          {hasTeamLibraries && <HeaderCell>Library</HeaderCell>}
+          <HeaderCell>Deleted</HeaderCell>
+          <HeaderCell>Restorable until</HeaderCell>
+          <HeaderCell className={STAYS_AT_END}>Actions</HeaderCell>
+        </>
+      }
     >
       <tbody ref={run}>
-        <tr style={{ height: first * LIST_ROW_HEIGHT }} />
+        <tr style={{ height: first * TABLE_ROW_HEIGHT }} />
         {items.slice(first, end).map((item) => (
           <DeletedRow
             key={deletedKey(item)}
@@ -59,9 +63,9 @@ export function DeletedTable({ items, canActOn, work, actions }: DeletedTablePro
             onRestore={() => actions.restoreOne(item)}
           />
         ))}
-        <tr style={{ height: (items.length - end) * LIST_ROW_HEIGHT }} />
+        <tr style={{ height: (items.length - end) * TABLE_ROW_HEIGHT }} />
       </tbody>
-    </TabTable>
+    </Table>
   )
 }
 
@@ -78,30 +82,31 @@ function DeletedRow({ item, canAct, hasTeamLibraries, work, onRestore }: Deleted
   const key = deletedKey(item)
   const deleted = useDeletionLabel(item)
   return (
-    <TabTableRow
+    <TableRow
+      rowKey={key}
       name={item.name}
-      selected={canAct && work.selected.has(key)}
-      onToggleSelect={() => work.toggleSelected(key)}
-      lockedHint={canAct ? undefined : 'Only a library owner can pick this'}
-      disabled={work.isBulkRunning}
+      selection={{
+        selected: canAct && work.selected.has(key),
+        onToggleSelect: () => work.toggleSelected(key),
+        disabled: work.isBulkRunning || !canAct,
+        hint: canAct ? undefined : 'Only a library owner can pick this',
+      }}
     >
-      <ListCell title={item.name} className="font-medium text-text">
-        {item.name}
-      </ListCell>
-      <ListCell>{item.entityType === 'block' ? 'Block' : 'Prompt'}</ListCell>
+      <NameCell title={item.name}>{item.name}</NameCell>
+      <TableCell>{item.entityType === 'block' ? 'Block' : 'Prompt'}</TableCell>
       {hasTeamLibraries && (
-        <ListCell>
+        <TableCell>
           {item.libraryId === PERSONAL_LIBRARY_ID ? (
             libraryName(item.libraryId)
           ) : (
             <LibraryBadge name={libraryName(item.libraryId)} />
           )}
-        </ListCell>
+        </TableCell>
       )}
-      <ListCell title={deleted}>{deleted}</ListCell>
-      <ListCell>{dateLabel(item.purgeAt)}</ListCell>
+      <TableCell title={deleted}>{deleted}</TableCell>
+      <TableCell>{dateLabel(item.purgeAt)}</TableCell>
       {canAct ? (
-        <ListCell className="px-1">
+        <TableCell className={cn('px-1', STAYS_AT_END)}>
           <Button
             variant="ghost"
             size="row"
@@ -110,11 +115,11 @@ function DeletedRow({ item, canAct, hasTeamLibraries, work, onRestore }: Deleted
           >
             Restore
           </Button>
-        </ListCell>
+        </TableCell>
       ) : (
-        <ListCell className="text-text-3">Only an owner can restore</ListCell>
+        <TableCell className={cn('text-text-3', STAYS_AT_END)}>Only an owner can restore</TableCell>
       )}
-    </TabTableRow>
+    </TableRow>
   )
 }
 

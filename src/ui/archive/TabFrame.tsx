@@ -1,8 +1,11 @@
 import type { ReactNode } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
 import { Message } from '../foundation/controls/Message.tsx'
 import { SearchInput } from '../foundation/controls/SearchInput.tsx'
 import { FOCUS_SEARCH_INPUT_ID } from '../foundation/state/screens.ts'
+import { goToFirstRow, RovingRows } from '../foundation/table/RovingRows.tsx'
+import { TABLE_SCROLLER } from '../foundation/table/Table.tsx'
 import type { Notice } from './archiveTexts.ts'
 
 interface TabFrameProps {
@@ -32,7 +35,10 @@ export function TabFrame({
   children,
 }: TabFrameProps) {
   return (
-    <div data-selecting={bulkBar ? true : undefined} className="flex min-h-0 flex-1 flex-col">
+    <div
+      data-selecting={bulkBar ? true : undefined}
+      className="@container flex min-h-0 flex-1 flex-col"
+    >
       <div className="flex flex-col gap-2 px-5 pt-3 pb-2">
         <div className="flex items-center justify-between gap-2">
           <SearchInput
@@ -41,6 +47,7 @@ export function TabFrame({
             aria-label="Search"
             value={filter}
             onChange={onFilterChange}
+            onKeyDown={goToFirstRow}
             containerClassName="w-65"
             className="h-8"
           />
@@ -56,23 +63,35 @@ export function TabFrame({
           )}
         </div>
         {line && <p className="text-text-3">{line}</p>}
-        {notice && <NoticeMessage notice={notice} />}
       </div>
-      <div className="relative min-h-0 flex-1">
-        {bulkBar && (
-          <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex flex-col items-center gap-1.5 *:pointer-events-auto">
-            {bulkBar}
-          </div>
-        )}
-        {/* The last row stays reachable above the bar. */}
-        <div className="h-full overflow-auto pb-4 in-data-selecting:pb-26">{children}</div>
-      </div>
+      <ListArea notice={notice} bulkBar={bulkBar}>
+        {children}
+      </ListArea>
     </div>
   )
 }
 
-export function NoticeMessage({ notice: { tone, text } }: { notice: Notice }) {
-  return <Message kind={tone === 'error' ? 'problem' : 'info'}>{text}</Message>
+type ListAreaProps = Pick<TabFrameProps, 'notice' | 'children'> & { bulkBar?: ReactNode }
+
+/** What floats over its end moves no row when something is ticked or said. */
+export function ListArea({ notice, bulkBar, children }: ListAreaProps) {
+  return (
+    <RovingRows className="relative min-h-0 flex-1">
+      <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex flex-col items-center gap-1.5 *:pointer-events-auto">
+        {notice && <NoticeMessage notice={notice} />}
+        {bulkBar}
+      </div>
+      <div className={cn('h-full pb-26', TABLE_SCROLLER)}>{children}</div>
+    </RovingRows>
+  )
+}
+
+function NoticeMessage({ notice: { tone, text } }: { notice: Notice }) {
+  return (
+    <div className="rounded-card bg-raised shadow-menu">
+      <Message kind={tone === 'error' ? 'problem' : 'info'}>{text}</Message>
+    </div>
+  )
 }
 
 export function Loading() {
@@ -82,8 +101,8 @@ export function Loading() {
 /** Stands in place of a table that the search has emptied. */
 export function NothingFound({ children }: { children: ReactNode }) {
   return (
-    <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center wrap-anywhere text-text-3">
+    <div className="flex h-full flex-col items-center justify-center gap-3 px-5 text-center wrap-anywhere text-text-3">
       {children}
-    </p>
+    </div>
   )
 }

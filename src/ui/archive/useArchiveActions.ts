@@ -1,6 +1,7 @@
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
+import { type ArtifactEntry, entryKey, entryRef } from '../library/entries/entries.ts'
+import { toggleFavorite } from '../library/entries/toggleFavorite.ts'
 import { deletedNotice, restoredNotice } from './archiveTexts.ts'
 import type { ListWork } from './useListWork.ts'
 
@@ -16,9 +17,6 @@ export function useArchiveActions(work: ListWork) {
       reloadArchived(),
     ])
   }
-  const restore = ({ kind, id }: ArtifactEntry) => apiClient[`${kind}s`].restore(id)
-  const remove = ({ kind, id }: ArtifactEntry) => apiClient[`${kind}s`].delete(id)
-
   function mark(
     { kind, id }: ArtifactEntry,
     patch: { favorite: boolean } | { rating: number | null },
@@ -33,35 +31,36 @@ export function useArchiveActions(work: ListWork) {
   return {
     restoreOne: (entry: ArtifactEntry) =>
       work.runForOne(entryKey(entry), async () => {
-        await restore(entry)
+        await apiClient[`${entry.kind}s`].restore(entry.id)
         // It is restored, also when the lists can't be read again now.
         await reloadAfterRestore([entry]).catch(() => {})
       }),
     restoreAll: (entries: readonly ArtifactEntry[]) =>
-      work.runForEach({
+      work.changeAll({
         items: entries,
-        keyOf: entryKey,
+        refOf: entryRef,
+        change: { type: 'unarchive' },
         verb: 'restore',
-        action: restore,
         reload: reloadAfterRestore,
         notice: restoredNotice,
       }),
     /** Its failure is for the caller to show. */
     async deleteOne(entry: ArtifactEntry) {
       work.clearNotice()
-      await remove(entry)
+      await apiClient[`${entry.kind}s`].delete(entry.id)
       await reloadArchived().catch(() => {})
     },
     deleteAll: (entries: readonly ArtifactEntry[]) =>
-      work.runForEach({
+      work.changeAll({
         items: entries,
-        keyOf: entryKey,
+        refOf: entryRef,
+        change: { type: 'delete' },
         verb: 'delete',
-        action: remove,
         reload: reloadArchived,
         notice: deletedNotice,
       }),
-    toggleFavorite: (entry: ArtifactEntry) => mark(entry, { favorite: !entry.favorite }),
+    toggleFavorite: (entry: ArtifactEntry) =>
+      toggleFavorite(entry, (favorite) => mark(entry, { favorite })),
     setRating: (entry: ArtifactEntry, rating: number | null) => mark(entry, { rating }),
   }
 }

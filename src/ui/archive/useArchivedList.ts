@@ -1,8 +1,8 @@
 import { useMemo } from 'react'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { usePaging } from '../foundation/table/usePaging.ts'
 import { matchesFavoriteAndRating } from '../library/entries/itemFilters.ts'
-import { usePaging } from '../library/usePaging.ts'
 import { archivedEntries, matchesArchiveSearch } from './archivedEntries.ts'
 
 export type ArchivedList = ReturnType<typeof useArchivedList>

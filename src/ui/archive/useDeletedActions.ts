@@ -14,24 +14,22 @@ export function deletedKey({ entityType, id }: Pick<RecentlyDeletedItem, 'entity
 export function useDeletedActions(work: ListWork, reload: () => Promise<void>) {
   const { reloadBlocks, reloadPrompts, reloadArchived } = useAppData()
 
-  const restore = ({ entityType, id }: RecentlyDeletedItem) =>
-    apiClient.recentlyDeleted.restore(entityType, id)
   // An item may come back into the archive, and a prompt brings its own blocks.
   const reloadAll = () => Promise.all([reload(), reloadBlocks(), reloadPrompts(), reloadArchived()])
 
   return {
     restoreOne: (item: RecentlyDeletedItem) =>
       work.runForOne(deletedKey(item), async () => {
-        await restore(item)
+        await apiClient.recentlyDeleted.restore(item.entityType, item.id)
         // It is restored, also when the lists can't be read again now.
         await reloadAll().catch(() => {})
       }),
     restoreAll: (items: readonly RecentlyDeletedItem[]) =>
-      work.runForEach({
+      work.changeAll({
         items,
-        keyOf: deletedKey,
+        refOf: ({ entityType, id }) => ({ entityType, id }),
+        change: { type: 'undelete' },
         verb: 'restore',
-        action: restore,
         reload: reloadAll,
         notice: restoredNotice,
       }),

@@ -1,17 +1,18 @@
 import { useState } from 'react'
+import type { ItemsChange } from '../../shared/schemas/itemChanges.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
-import { runBulk } from '../foundation/runBulk.ts'
-import { bulkFailureMessage, toggleKey } from '../library/entries/selection.ts'
+import { changeItems, type ItemRef } from '../foundation/changeItems.ts'
+import { bulkFailureMessage, selectionKey, toggleKey } from '../library/entries/selection.ts'
 import type { Notice } from './archiveTexts.ts'
 
 const NOTHING: ReadonlySet<string> = new Set()
 
 interface BulkWork<Item> {
   items: readonly Item[]
-  keyOf: (item: Item) => string
+  refOf: (item: Item) => ItemRef
+  change: ItemsChange
   /** As in "Couldn’t restore 1 of 2 items". */
   verb: 'restore' | 'delete'
-  action: (item: Item) => Promise<unknown>
   /** Reads the lists again after it. */
   reload: (done: readonly Item[]) => Promise<unknown>
   notice: (count: number) => Notice
@@ -76,11 +77,12 @@ export function useListWork(scopeKey: string) {
     },
     /** Does something with many items at once; the whole tab waits. */
     runBulkWork,
-    async runForEach<Item>({ items, keyOf, verb, action, reload, notice }: BulkWork<Item>) {
+    async changeAll<Item>({ items, refOf, change, verb, reload, notice }: BulkWork<Item>) {
       if (items.length === 0) return
       await runBulkWork(async () => {
-        const { done, failed } = await runBulk(items, action)
-        setSelected(new Set(failed.map(({ item }) => keyOf(item))))
+        const { done, failed } = await changeItems(items, refOf, change)
+        const failedKeys = failed.map(({ item }) => refOf(item))
+        setSelected(new Set(failedKeys.map(({ entityType, id }) => selectionKey(entityType, id))))
         await reload(done)
         return failed.length === 0
           ? notice(done.length)

@@ -1,26 +1,23 @@
-import { type Ref, useImperativeHandle, useReducer, useState } from 'react'
-import { type Block, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { useReducer, useState } from 'react'
+import { PERSONAL_LIBRARY_ID, type SavedBlock } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
-import { guardDrafts } from '../foundation/draftGuards.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
-import { useRequest } from '../foundation/useRequest.ts'
-import { formatHeldSaveFailureMessage } from '../items/expectedOutputs/displayEntries.ts'
+import { useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
-import { useLeaveGuard } from '../items/useLeaveGuard.tsx'
-import type { DetailPaneHandle } from '../library/contracts.ts'
+import { useItemSave } from '../items/form/useItemSave.ts'
 import { BlockForm } from './BlockForm.tsx'
 import { changeDraft, isReadyToSave, isStarted } from './blockDraft.ts'
 
 interface BlockCreateFormProps {
-  ref: Ref<DetailPaneHandle>
-  onCreated: (block: Block) => void
+  onCreated: (block: SavedBlock) => void
   onCancelled: () => void
 }
 
-export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateFormProps) {
+export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps) {
   const { config, folders, reloadBlocks } = useAppData()
   const { activeFolderId, activeLibraryId } = useAppFilters()
   const [typed, change] = useReducer(changeDraft, {
@@ -31,38 +28,31 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
     folderId: activeFolderId,
   })
   const heldOutputs = useHeldExpectedOutputs('block')
-  const { run, running, problem } = useRequest()
   /** The block is there, but not all that was to go with it. */
-  const [incomplete, setIncomplete] = useState<{ block: Block; warning: string } | null>(null)
+  const [incomplete, setIncomplete] = useState<{ block: SavedBlock; warning: string } | null>(null)
 
   const draft = { ...typed, type: typed.type || (config.blockTypes[0] ?? '') }
   const folder = folders.find(({ id }) => id === draft.folderId)
-  const isDirty = !incomplete && (isStarted(draft) || heldOutputs.entries.length > 0)
-  const { guardNavigation, leaveQuestion } = useLeaveGuard(isDirty, {
+  const guard = useLeaveGuard(!incomplete && (isStarted(draft) || heldOutputs.entries.length > 0), {
     title: 'Discard your new block?',
     text: "You'll lose the draft you've started. Keep editing to go back and save.",
     discardLabel: 'Discard Draft',
   })
+  const { save, saving, problem } = useItemSave(guard)
 
-  function save() {
-    if (running || incomplete || !isReadyToSave(draft)) return
-    const saveAll = async () => {
-      const block = await apiClient.blocks.create({
-        ...draft,
-        name: draft.name.trim(),
-        tags: [...draft.tags],
-      })
-      // From here on it exists: another try would make a second one.
-      await reloadBlocks().catch(() => {})
-      const failedCount = await heldOutputs.saveHeld(block.id)
-      if (failedCount === 0) return onCreated(block)
-      setIncomplete({ block, warning: formatHeldSaveFailureMessage(failedCount, 'block') })
-    }
-    guardDrafts(() => run(saveAll))
+  function saveBlock() {
+    if (incomplete || !isReadyToSave(draft)) return
+    save({
+      send: () =>
+        apiClient.blocks.create({ ...draft, name: draft.name.trim(), tags: [...draft.tags] }),
+      reload: reloadBlocks,
+      held: heldOutputs,
+      word: 'block',
+      finish: (block, warning) => (warning ? setIncomplete({ block, warning }) : onCreated(block)),
+    })
   }
-  const cancel = () => guardNavigation(onCancelled)
-  const leave = incomplete ? () => onCreated(incomplete.block) : cancel
-  useImperativeHandle(ref, () => ({ guardNavigation, save, cancelEdit: leave, copy() {} }))
+  const leave = incomplete ? () => onCreated(incomplete.block) : onCancelled
+  useScreenHandle({ save: saveBlock, cancelEdit: leave })
 
   if (incomplete) {
     return (
@@ -73,20 +63,18 @@ export function BlockCreateForm({ ref, onCreated, onCancelled }: BlockCreateForm
     )
   }
   return (
-    <>
-      <BlockForm
-        draft={draft}
-        onChange={change}
-        libraryId={folder?.libraryId ?? activeLibraryId ?? PERSONAL_LIBRARY_ID}
-        namePlaceholder="New block name…"
-        focus="name"
-        saving={running}
-        problem={problem}
-        onSave={save}
-        onCancel={cancel}
-        dock={<HeldExpectedOutputSection held={heldOutputs} />}
-      />
-      {leaveQuestion}
-    </>
+    <BlockForm
+      draft={draft}
+      onChange={change}
+      libraryId={folder?.libraryId ?? activeLibraryId ?? PERSONAL_LIBRARY_ID}
+      namePlaceholder="New block name…"
+      focus="name"
+      saving={saving}
+      problem={problem}
+      onSave={saveBlock}
+      onCancel={leave}
+      noteFocus={guard.noteFocus}
+      dock={<HeldExpectedOutputSection held={heldOutputs} />}
+    />
   )
 }

@@ -1,57 +1,51 @@
-import { type Ref, useState } from 'react'
-import type { Block, ListedBlock } from '../../shared/items.ts'
+import { useState } from 'react'
+import type { ListedBlock, SavedBlock } from '../../shared/items.ts'
 import { keepFocus } from '../foundation/controls/keepFocus.ts'
-import { guardDrafts } from '../foundation/draftGuards.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
+import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
-import type { DetailPaneHandle } from '../library/contracts.ts'
-import { returnToList } from '../library/returnToList.ts'
+import { returnToList } from '../library/paneFocus.ts'
 import { BlockCreateForm } from './BlockCreateForm.tsx'
 import { BlockEditForm } from './BlockEditForm.tsx'
 import { BlockView } from './BlockView.tsx'
 
 interface BlockDetailPaneProps {
-  ref: Ref<DetailPaneHandle>
   /** Null while none is open. */
   block: ListedBlock | null
   initialMode: OpenRequest['mode']
   /** Shows the form for a new block. */
   creating: boolean
   onClose: () => void
-  onCreated: (block: Block) => void
+  onCreated: (block: SavedBlock) => void
 }
 
 /** One block, to read or to edit. Its owner makes it anew for each block that it opens. */
 export function BlockDetailPane({
-  ref,
   block,
   initialMode,
   creating,
   onClose,
   onCreated,
 }: BlockDetailPaneProps) {
-  const [editing, setEditing] = useState(initialMode === 'edit')
+  const guardPane = useScreenGuard()
+  // A damaged text can't be edited, only restored.
+  const [editing, setEditing] = useState(initialMode === 'edit' && !block?.unreadable)
   const { shown: lastBlock } = useLastShown(block)
   // Another computer may take a block away while it is edited here: the edits stay.
   const shown = block ?? (editing ? lastBlock : null)
 
   function close() {
-    guardDrafts(() => {
+    guardPane(() => {
       returnToList()
       onClose()
     })
   }
   function content() {
-    if (!shown) return <BlockCreateForm ref={ref} onCreated={onCreated} onCancelled={close} />
+    if (!shown) return <BlockCreateForm onCreated={onCreated} onCancelled={close} />
     return editing ? (
-      <BlockEditForm ref={ref} block={shown} onDone={() => setEditing(false)} />
+      <BlockEditForm block={shown} onDone={() => setEditing(false)} />
     ) : (
-      <BlockView
-        ref={ref}
-        block={shown}
-        onEdit={() => guardDrafts(() => setEditing(true))}
-        onClose={close}
-      />
+      <BlockView block={shown} onEdit={() => guardPane(() => setEditing(true))} onClose={close} />
     )
   }
 
@@ -63,14 +57,15 @@ export function BlockDetailPane({
     )
   }
   return (
-    <div
+    <section
       key={String(editing)}
       ref={keepFocus}
       tabIndex={-1}
       data-detail-pane
-      className="h-full outline-none"
+      aria-label={shown?.name ?? 'New block'}
+      className="relative h-full outline-none after:pointer-events-none after:absolute after:inset-0 after:z-20 after:border after:border-accent after:opacity-0 focus-visible:after:opacity-100"
     >
       {content()}
-    </div>
+    </section>
   )
 }

@@ -1,9 +1,12 @@
 import { Check, X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useId } from 'react'
 import { MarkdownRichEditor } from '../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
+import { isComposing } from '../foundation/controls/openLayers.ts'
+import type { LeaveGuard } from '../foundation/useLeaveGuard.ts'
+import { useStill } from '../foundation/useStill.ts'
 import { textStatsLine } from '../items/textStats.ts'
 import { useLibraryVariables } from '../items/useLibraryVariables.ts'
 import { BlockProperties } from './BlockProperties.tsx'
@@ -23,6 +26,7 @@ interface BlockFormProps {
   problem: string
   onSave: () => void
   onCancel: () => void
+  noteFocus: LeaveGuard['noteFocus']
   /** Stands under the text. */
   dock: ReactNode
 }
@@ -38,37 +42,38 @@ export function BlockForm({
   problem,
   onSave,
   onCancel,
+  noteFocus,
   dock,
 }: BlockFormProps) {
   const { variableNames } = useLibraryVariables(libraryId)
+  const form = useStill<HTMLDivElement>(saving)
+  const textId = useId()
+
+  function goOnToText(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    document.getElementById(textId)?.focus()
+  }
+
   return (
-    <div className="flex h-full flex-col">
-      <div className="flex shrink-0 items-center gap-1.5 px-4 pt-3">
+    <div ref={form} onFocusCapture={noteFocus} className="relative flex h-full flex-col">
+      <div className="shrink-0 pt-3 pr-24 pl-4">
         <Input
           autoFocus={focus === 'name'}
           aria-label="Name"
           placeholder={namePlaceholder}
           value={draft.name}
           onChange={(event) => onChange({ name: event.target.value })}
-          className="mr-1 h-8 font-semibold"
+          onKeyDown={goOnToText}
+          className="h-8 font-semibold"
         />
-        <IconButton label="Cancel" disabled={saving} onClick={onCancel}>
-          <X aria-hidden />
-        </IconButton>
-        <IconButton
-          label="Save"
-          variant="default"
-          disabled={saving || !isReadyToSave(draft)}
-          onClick={onSave}
-        >
-          <Check aria-hidden />
-        </IconButton>
       </div>
       <FieldError className="px-4 pt-1.5">{problem}</FieldError>
       <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
         {/* The text takes the room there is, and scrolls in it. */}
         <div className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]">
           <MarkdownRichEditor
+            id={textId}
             value={draft.content}
             onChange={(content) => onChange({ content })}
             placeholder="Write the block's text..."
@@ -78,6 +83,21 @@ export function BlockForm({
           />
         </div>
         <p className="text-caption text-text-3">{textStatsLine(draft.content)}</p>
+      </div>
+      {/* Beside the name, but the keyboard goes from there to the text. */}
+      <div className="absolute top-3 right-4 flex gap-1.5">
+        <IconButton label="Cancel" disabled={saving} onClick={onCancel}>
+          <X aria-hidden />
+        </IconButton>
+        <IconButton
+          label="Save"
+          variant="default"
+          busy={saving}
+          disabled={!isReadyToSave(draft)}
+          onClick={onSave}
+        >
+          <Check aria-hidden />
+        </IconButton>
       </div>
       {dock}
       <BlockProperties

@@ -32,9 +32,11 @@ export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
         <h2 title={block.name} className="mr-auto truncate text-title font-semibold">
           {block.name}
         </h2>
-        <IconButton label="Edit block" hint="Edit" onClick={onEdit}>
-          <Pencil aria-hidden />
-        </IconButton>
+        {!block.unreadable && (
+          <IconButton label="Edit block" hint="Edit" onClick={onEdit}>
+            <Pencil aria-hidden />
+          </IconButton>
+        )}
         {hasVersions && (
           <IconButton label="Version history" hint="History" onClick={() => setShowsHistory(true)}>
             <History aria-hidden />

@@ -1,3 +1,4 @@
+import type { ListedBlock } from '../../shared/items.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
@@ -28,7 +29,7 @@ const SORT_KEYS: readonly ColumnKey[] = [
 interface BlockListProps {
   /** The block in the pane. */
   openId: string | null
-  onOpen: (id: string) => void
+  onOpen: (id: string, byKeyboard: boolean) => void
   onEdit: (id: string) => void
   onRemove: (entries: readonly ArtifactEntry[], onRemoved?: () => void) => void
 }
@@ -40,7 +41,7 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
     storageKey: 'blocks',
     entries: useFolderEntries(activeFolderId, 'block'),
     sortKeys: SORT_KEYS,
-    neverShown: ['category', 'typeCategory'],
+    neverShown: ['kind', 'category', 'typeCategory'],
     defaults: { view: 'tile', sortKey: 'name', sortDir: 'asc' },
   })
   const bulk = useBulkFolderActions(`${activeLibraryId} ${activeFolderId}`)
@@ -54,34 +55,33 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
     <>
       <ArtifactBrowser
         list={list}
-        selection={bulk.listSelection(list.sortedEntries, onRemove)}
+        selection={bulk.listSelection(list.sortedRows, onRemove)}
         contextMenuActions={contextMenuActions}
         rowActions={[usedByButton]}
-        onRowClick={({ id }) => onOpen(id)}
+        onRowClick={({ id }, byKeyboard) => onOpen(id, byKeyboard)}
         onRowDoubleClick={({ id }) => onEdit(id)}
         onLocationClick={selectFolder}
         shownFolderId={activeFolderId}
         isPaneActive={({ id }) => id === openId}
-        renderBody={({ data }) =>
-          'content' in data && (
-            <MarkdownBeginning
-              text={data.content}
-              className="line-clamp-4 text-small leading-4.5 text-text-2"
-            />
-          )
-        }
+        renderBody={({ data }) => 'content' in data && <BlockBeginning block={data} />}
         tileGroupBy={(entries) => groupByType(entries, config.blockTypes)}
         toolbarExtraContent={<UnresolvedVariablesToggle scope="blocks" />}
         aboveToolbarSlot={<ActiveFilterBars />}
         emptyState={
-          list.filter.trim() === ''
+          list.query.trim() === ''
             ? 'No blocks match the current filters.'
-            : `No blocks match “${list.filter}”.`
+            : `No blocks match “${list.query}”.`
         }
       />
       {dialogs}
     </>
   )
+}
+
+function BlockBeginning({ block }: { block: ListedBlock }) {
+  const look = 'line-clamp-4 text-small leading-4.5 text-text-2'
+  if (block.unreadable) return <p className={look}>Its text is damaged and can’t be read.</p>
+  return <MarkdownBeginning item={block} className={look} />
 }
 
 /** The configured types first, then whatever else is there. */

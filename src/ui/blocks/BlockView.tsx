@@ -1,9 +1,9 @@
 import { Check, Copy } from 'lucide-react'
-import { type Ref, useImperativeHandle } from 'react'
 import type { ListedBlock } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
+import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useCopied } from '../foundation/useCopied.ts'
 import { useRequest } from '../foundation/useRequest.ts'
@@ -11,20 +11,18 @@ import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSe
 import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
 import { textStatsLine } from '../items/textStats.ts'
 import { UnresolvedVariableWarning } from '../items/UnresolvedVariableWarning.tsx'
-import type { DetailPaneHandle } from '../library/contracts.ts'
 import { PreviewCard } from '../markdown/PreviewCard.tsx'
 import { BlockHeader } from './BlockHeader.tsx'
 import { useBlockText } from './useBlockText.ts'
 
 interface BlockViewProps {
-  ref: Ref<DetailPaneHandle>
   block: ListedBlock
   onEdit: () => void
   onClose: () => void
 }
 
 /** A block as it reads once it is copied. */
-export function BlockView({ ref, block, onEdit, onClose }: BlockViewProps) {
+export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const hasVariables = useFeature('variables')
   const { resolved, preview, problem } = useBlockText(block)
   const { copyResolved, runtimeDialog } = useRuntimeCopy()
@@ -35,12 +33,7 @@ export function BlockView({ ref, block, onEdit, onClose }: BlockViewProps) {
     copying.run(async () => {
       if (resolved && (await copyResolved(resolved))) showCopied()
     })
-  useImperativeHandle(ref, () => ({
-    guardNavigation: (proceed) => proceed(),
-    save() {},
-    cancelEdit: onClose,
-    copy,
-  }))
+  useScreenHandle({ cancelEdit: onClose, copyCurrent: copy })
 
   return (
     <div className="flex h-full flex-col">

@@ -8,9 +8,11 @@ import {
 } from '../foundation/controls/Resizable.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { useScreenHandle, useScreenRequest } from '../foundation/state/useNavigation.tsx'
+import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
+import { focusedRowKey } from '../foundation/table/RovingRows.tsx'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
 import { type ArtifactEntry, blockToEntry } from '../library/entries/entries.ts'
+import { selectionKey } from '../library/entries/selection.ts'
 import { useRemoveEntries } from '../library/removing/useRemoveEntries.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { BlockDetailPane } from './BlockDetailPane.tsx'
@@ -33,13 +35,15 @@ export function BlocksScreen() {
       onRemoved?.()
     })
   }
+  /** The block of the row that the keyboard is on, or else the open one. */
+  function removeCurrent() {
+    const rowKey = focusedRowKey()
+    const block = blocks.find(({ id }) => selectionKey('block', id) === rowKey) ?? openBlock
+    if (block) remove([blockToEntry(block)])
+  }
   useScreenHandle({
-    guardNavigation: pane.guardPane,
     createNew: pane.startCreate,
-    save: () => pane.paneRef.current?.save(),
-    cancelEdit: () => pane.paneRef.current?.cancelEdit(),
-    deleteCurrent: () => openBlock && remove([blockToEntry(openBlock)]),
-    copyCurrent: () => pane.paneRef.current?.copy(),
+    deleteCurrent: removeCurrent,
   })
 
   function list() {
@@ -88,7 +92,6 @@ export function BlocksScreen() {
         <ResizablePanel id="pane" defaultSize="30%" minSize={NARROWEST_PANE}>
           <BlockDetailPane
             key={pane.paneKey}
-            ref={pane.paneRef}
             block={openBlock}
             initialMode={pane.initialMode}
             creating={pane.creating}

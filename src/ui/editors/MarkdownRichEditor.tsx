@@ -1,4 +1,6 @@
+import '../markdown/markdown.css'
 import './textEditor.css'
+import { Selection } from '@tiptap/pm/state'
 import { EditorContent, useEditor } from '@tiptap/react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
@@ -53,11 +55,10 @@ export function MarkdownRichEditor({
       createVariableColors(() => latest.current.known),
       createVariableSuggestionExtension(() => latest.current.variableNames, setSuggestion),
     ],
-    autofocus: autoFocus && ('end' as const),
     editorProps: {
       attributes: {
         ...(id && { id }),
-        class: cn('text-editor px-3 py-2.5', minHeightClassName),
+        class: cn('markdown-text text-editor px-3 py-2.5', minHeightClassName),
         'aria-label': 'Text',
         'aria-multiline': 'true',
         'aria-placeholder': placeholder,
@@ -69,13 +70,24 @@ export function MarkdownRichEditor({
     onUpdate: ({ editor }) => onChange(getMarkdown(editor)),
   })
 
+  // The editor's own way to begin with the focus would lose the first key.
+  useEffect(() => {
+    if (!autoFocus) return
+    const { view, state } = editor
+    view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)).scrollIntoView())
+    view.focus()
+  }, [editor, autoFocus])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new list
   useEffect(() => recolorVariables(editor), [editor, known])
 
   return (
     <div className="field flex min-h-0 flex-col focus-within:shadow-none">
-      <TextToolbar editor={editor} />
       <EditorContent editor={editor} className="flex min-h-0 flex-1 flex-col overflow-y-auto" />
+      {/* Above the text, but the keyboard reaches the text first. */}
+      <div className="order-first">
+        <TextToolbar editor={editor} />
+      </div>
       <VariableSuggestions suggestion={suggestion} known={known} />
     </div>
   )

@@ -4,6 +4,7 @@ import { useEditorState } from '@tiptap/react'
 import { Bold, Italic, List, ListOrdered, Redo2, Undo2 } from 'lucide-react'
 import { memo } from 'react'
 import { Toolbar, ToolbarButton, ToolbarSeparator } from '../foundation/controls/Toolbar.tsx'
+import { separateLines } from './lineKeys.ts'
 
 /** Drawn anew only when one of its buttons changes, not with every key. */
 export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
@@ -24,8 +25,11 @@ export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
     run(editor.state, editor.view.dispatch)
   }
   const toggleMark = (name: string) => () => editor.chain().focus().toggleMark(name).run()
-  const toggleList = (name: string) => () =>
-    editor.chain().focus().toggleList(name, 'listItem').run()
+  const toggleList = (name: string) => () => {
+    const chain = editor.chain().focus()
+    if (!editor.isActive(name)) chain.command(({ tr }) => separateLines(tr))
+    chain.toggleList(name, 'listItem').run()
+  }
 
   return (
     <Toolbar aria-label="Formatting" className="border-b px-1.5 py-1">

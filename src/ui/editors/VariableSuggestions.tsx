@@ -16,7 +16,7 @@ export const VariableSuggestions = memo(({ suggestion, known }: VariableSuggesti
   const items = suggestion?.items ?? []
   if (suggestion) anchor.current = { getBoundingClientRect: suggestion.clientRect }
   return (
-    <Popover open={items.length > 0} onOpenChange={(open) => !open && suggestion?.dismiss()}>
+    <Popover offers open={items.length > 0} onOpenChange={(open) => !open && suggestion?.dismiss()}>
       <PopoverAnchor virtualRef={anchor} />
       <PopoverContent
         align="start"

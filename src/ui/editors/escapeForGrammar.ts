@@ -4,8 +4,7 @@
 import { SEPARATOR } from '../markdown/lineKinds.ts'
 import { textGrammar } from './textGrammar.ts'
 
-// All but the backtick, which keeps its backslash when it is read.
-const ASCII_PUNCTUATION = /[!-/:-@[-_{-~]/
+const ASCII_PUNCTUATION = /[!-/:-@[-`{-~]/
 const BULLET_AT_LINE_START = /^ {0,3}[-+*](?=[ \t]|$)/
 const ORDERED_AT_LINE_START = /^ {0,3}\d{1,9}[.)](?=[ \t]|$)/
 const ENTITY_AT = /&(?:#x[a-f0-9]{1,6}|#\d{1,7}|[a-z][a-z0-9]{1,31});/iy
@@ -59,6 +58,8 @@ function escapePositions(
     if (sign === '\\') {
       const next = line[index + 1] ?? after
       if (next === '\n' || ASCII_PUNCTUATION.test(next)) positions.add(index)
+      // With its backslash escaped, it would begin code.
+      if (line[index + 1] === '`') positions.add(index + 1)
     } else if (sign === '&') {
       if (startsWithEntity(line.slice(index, index + 34))) positions.add(index)
     } else if (isDelimiter(line, index, sign, before, after)) {

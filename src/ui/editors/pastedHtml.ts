@@ -1,9 +1,12 @@
-// Formatted text from other programs. What the editor has no look of its own for is written
-// out as markdown does it: a pasted page would lose its code, and run its table cells together.
+// Formatted text from pages and word processors, as the markdown that says the same. What
+// markdown has no sign for becomes plain text.
+
+import { addInline, type InlineText, inlineMarkdown, SKIPPED } from './pastedInline.ts'
+import { markWordLists } from './wordLists.ts'
 
 /** Whether it comes from a code editor, where the text itself may be markdown. */
 export function isSourceText(html: string): boolean {
-  const { children } = bodyOf(html)
+  const { children } = new DOMParser().parseFromString(html, 'text/html').body
   const [first] = children
   return (
     children.length === 1 &&
@@ -11,36 +14,131 @@ export function isSourceText(html: string): boolean {
   )
 }
 
-export function writeOutSigns(html: string): string {
-  const body = bodyOf(html)
-  for (const heading of body.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
-    heading.prepend(`${'#'.repeat(Number(heading.localName[1]))} `)
-  }
-  for (const block of body.querySelectorAll('pre')) {
-    block.textContent = `\`\`\`\n${block.textContent.trimEnd()}\n\`\`\``
-  }
-  for (const code of body.querySelectorAll('code')) code.textContent = `\`${code.textContent}\``
-  // Mails lay out their whole text with tables.
-  for (const table of body.querySelectorAll(
-    'table:not(:has(table, ul, ol, pre, p ~ p, div ~ div))',
-  )) {
-    const text = document.createElement('pre')
-    text.textContent = tableText(table as HTMLTableElement)
-    table.replaceWith(text)
-  }
-  return body.innerHTML
+export function htmlToMarkdown(html: HTMLElement): string {
+  markWordLists(html)
+  return joinBlocks(readBlocks(html)).trimEnd()
 }
 
-function bodyOf(html: string): HTMLElement {
-  return new DOMParser().parseFromString(html, 'text/html').body
+const BLOCKS =
+  'address, article, aside, blockquote, dd, details, div, dl, dt, figcaption, figure, footer, form, h1, h2, h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, summary, table, ul'
+
+interface Block {
+  markdown: string
+  /** Stands right below another line, as in mails and lists. */
+  isLine: boolean
 }
 
-/** A single column is just lines. */
-function tableText(table: HTMLTableElement): string {
-  const rows = Array.from(table.rows, ({ cells }) =>
-    Array.from(cells, ({ textContent }) => textContent.trim().replace(/\s+/g, ' ')),
-  )
-  if (rows.every((cells) => cells.length < 2)) return rows.join('\n')
-  const lines = rows.map((cells) => `| ${cells.join(' | ')} |`)
-  return lines.toSpliced(1, 0, `|${' --- |'.repeat(rows[0].length)}`).join('\n')
+function joinBlocks(blocks: readonly Block[]): string {
+  let markdown = ''
+  for (const [index, block] of blocks.entries()) {
+    if (index > 0) markdown += block.isLine && blocks[index - 1].isLine ? '\n' : '\n\n'
+    markdown += block.markdown
+  }
+  return markdown
+}
+
+function readBlocks(parent: Element): Block[] {
+  const isLine = parent.matches('div, li')
+  const blocks: Block[] = []
+  let inline: InlineText = { text: '', marks: [] }
+  function endText() {
+    const markdown = inlineMarkdown(inline)
+    if (markdown) blocks.push({ markdown, isLine })
+    inline = { text: '', marks: [] }
+  }
+  for (const node of parent.childNodes) {
+    if (!(node instanceof Element) || !(node.matches(BLOCKS) || node.querySelector(BLOCKS))) {
+      addInline(inline, node)
+    } else if (!node.matches(SKIPPED)) {
+      endText()
+      blocks.push(...readBlock(node))
+    }
+  }
+  endText()
+  if (blocks.length === 0 && parent.matches('div:has(> br)')) blocks.push({ markdown: '', isLine })
+  return blocks
+}
+
+function readBlock(element: Element): Block[] {
+  const name = element.localName
+  const block = (markdown: string) => [{ markdown, isLine: false }]
+  if (name === 'hr') return block('---')
+  if (name === 'pre') return block(fence(element))
+  if (name === 'table') return readTable(element as HTMLTableElement)
+  if (/^[uo]l$/.test(name)) {
+    return [{ markdown: readList(element), isLine: element.matches('li > *') }]
+  }
+  const inner = readBlocks(element)
+  if (inner.length === 0) return inner
+  if (name === 'blockquote') return block(joinBlocks(inner).replace(/^(?=.)/gm, '> ').replace(/^$/gm, '>'))
+  if (!/^h[1-6]$/.test(name)) return inner
+  return block(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)
+}
+
+function onOneLine(blocks: readonly Block[]): string {
+  return joinBlocks(blocks).trim().replace(/\s*\n\s*/g, ' ')
+}
+
+/** A copy counts every list from 1: one that begins with another number is text. */
+function readList(list: Element): string {
+  const first = Number(list.getAttribute('start') ?? 1)
+  const lines: string[] = []
+  let count = 0
+  for (const entry of list.children) {
+    const marker = list.localName === 'ul' ? '-' : `${first + count}${first === 1 ? '.' : '\\.'}`
+    const margin = ' '.repeat(marker.length + 1)
+    const indent = (text: string) => text.replace(/\n(?=.)/g, `\n${margin}`)
+    // Word processors put one list right into another.
+    if (/^[uo]l$/.test(entry.localName)) {
+      lines.push(margin + indent(readList(entry)))
+    } else {
+      lines.push(`${marker} ${taskBox(entry)}${indent(joinBlocks(readBlocks(entry)))}`)
+      count += 1
+    }
+  }
+  return lines.join('\n')
+}
+
+function taskBox(entry: Element): string {
+  const box = entry.querySelector(':scope > [type=checkbox], :scope > :first-child > [type=checkbox]')
+  if (!box) return ''
+  return box.hasAttribute('checked') ? '[x] ' : '[ ] '
+}
+
+/** Mails lay out their whole text with tables, and a single column is just lines. */
+function readTable(table: HTMLTableElement): Block[] {
+  const rows = Array.from(table.rows, ({ cells }) => [...cells])
+  const isLayout =
+    rows.every((cells) => cells.length < 2) ||
+    table.querySelector('table, ul, ol, pre, p ~ p, div ~ div') !== null
+  if (isLayout) {
+    return rows.flat().flatMap((cell) => {
+      const blocks = readBlocks(cell)
+      return blocks.length === 1 ? [{ ...blocks[0], isLine: true }] : blocks
+    })
+  }
+  const lines = rows.map((cells) => {
+    const texts = cells.map((cell) => onOneLine(readBlocks(cell)).replaceAll('|', '\\|'))
+    return `| ${texts.join(' | ')} |`
+  })
+  const border = `|${' --- |'.repeat(rows[0].length)}`
+  return [{ markdown: lines.toSpliced(1, 0, border).join('\n'), isLine: false }]
+}
+
+function fence(element: Element): string {
+  const code = codeText(element).replace(/^\n/, '').trimEnd()
+  const classes = `${element.className} ${element.querySelector('code')?.className ?? ''}`
+  const language = /\blang(?:uage)?-([\w+#-]+)/.exec(classes)?.[1] ?? ''
+  const rows = Array.from(code.matchAll(/`{3,}/g), ([row]) => row.length)
+  const marker = '`'.repeat(Math.max(2, ...rows) + 1)
+  return `${marker}${language}\n${code}\n${marker}`
+}
+
+/** Lines of code end with a line break, a `<br>` or their element. */
+function codeText(node: Node): string {
+  if (node instanceof Text) return node.data
+  if (!(node instanceof Element) || node.matches(SKIPPED)) return ''
+  if (node.localName === 'br') return '\n'
+  const text = Array.from(node.childNodes, codeText).join('')
+  return node.matches(BLOCKS) && !text.endsWith('\n') ? `${text}\n` : text
 }

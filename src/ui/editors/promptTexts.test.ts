@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { markdownToPlainText } from '../markdown/blockMarkdown.ts'
+import { markdownToPlainText } from '../markdown/plainText.ts'
 import { readText } from './readText.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
 import { writeText } from './writeText.ts'

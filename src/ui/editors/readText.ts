@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Token } from 'markdown-it'
-import { inlineNodes, type Layout } from './textDocument.ts'
+import { inlineNodes, type Layout, setSource } from './textDocument.ts'
 import { type LayoutMeta, markedText, textGrammar } from './textGrammar.ts'
 import { writeParagraph } from './writeParagraph.ts'
 
@@ -14,18 +14,21 @@ const NODE_TYPES: Record<string, string> = {
 /** Reads a stored text into the editor's document. */
 export function readText(markdown: string): JSONContent {
   const lines = markdown.split(/\r\n?|\n/)
-  const root: JSONContent = { type: 'doc', content: [] }
+  const [above] = /^(?:[ \t]*\n)*/.exec(markdown)!
+  const [below] = /(?:\n[ \t]*)*$/.exec(markdown)!
+  const root: JSONContent = { type: 'doc', attrs: { layout: { above, below } }, content: [] }
   const open = [root]
   for (const token of textGrammar.parse(markdown, {})) {
     const parent = open.at(-1)!
     if (token.type === 'inline') {
-      const read = markedText(token.children ?? [])
-      // Marks that can't be written again aren't shown either.
-      const isPlain = read.marks.every((mark) => mark === 0)
-      const marks = isPlain ? read.marks : writeParagraph(read).marks
-      parent.content = inlineNodes({ text: read.text, marks })
+      readParagraph(token, parent)
+      setSource(parent, token.content)
     } else if (token.nesting > 0) {
       const node = readNode(token, lines)
+      if (token.level === 0 && node.type !== 'paragraph') {
+        const [first, end] = token.map!
+        setSource(node, lines.slice(first, end - blankLinesAbove(lines, end)).join('\n'))
+      }
       // An entry that begins with a list has an empty line of text before it.
       if (parent.type === 'listItem' && parent.content?.length === 0 && node.type !== 'paragraph') {
         parent.content.push({ type: 'paragraph' })
@@ -41,6 +44,14 @@ export function readText(markdown: string): JSONContent {
   }
   if (root.content!.length === 0) root.content!.push({ type: 'paragraph' })
   return root
+}
+
+function readParagraph({ children }: Token, paragraph: JSONContent) {
+  const { text, marks } = markedText(children ?? [])
+  const hasFormats = marks.some((mark) => mark !== 0)
+  // Marks that can't be written again aren't shown either.
+  const shown = hasFormats ? writeParagraph({ text, marks }).marks : marks
+  paragraph.content = inlineNodes({ text, marks: shown })
 }
 
 function readNode(token: Token, lines: readonly string[]): JSONContent {

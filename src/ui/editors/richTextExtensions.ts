@@ -1,26 +1,17 @@
 // What the block editor can hold: paragraphs with line breaks, bold and italic, and lists.
 
-import {
-  type Editor,
-  Extension,
-  type KeyboardShortcutCommand,
-  Mark,
-  Node,
-  wrappingInputRule,
-} from '@tiptap/core'
-import { closeHistory, history, redo, undo } from '@tiptap/pm/history'
-import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { type Editor, Extension, InputRule, Mark, Node, wrappingInputRule } from '@tiptap/core'
+import { history, redo, undo } from '@tiptap/pm/history'
+import type { Node as PmNode } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { markdownToPlainText } from '../markdown/blockMarkdown.ts'
-import { isSourceText, writeOutSigns } from './pastedHtml.ts'
-import { readText } from './readText.ts'
-import { inlineNodes } from './textDocument.ts'
-import { hasOpenFence } from './verbatim.ts'
+import { LineKeys } from './lineKeys.ts'
+import { Pasting } from './pasting.ts'
+import { plainNode } from './textDocument.ts'
 import { writeText } from './writeText.ts'
 
 export function getMarkdown(editor: Editor): string {
-  return writeText(editor.getJSON())
+  return writeText(plainNode(editor.state.doc))
 }
 
 const Document = Node.create({ name: 'doc', topNode: true, content: 'block+' })
@@ -44,17 +35,7 @@ const GrammarHardBreak = Node.create({
   parseHTML: () => [{ tag: 'br' }],
   renderHTML: () => ['br'],
   renderText: () => '\n',
-  addKeyboardShortcuts: () => ({ 'Shift-Enter': insertBreak, 'Mod-Enter': insertBreak }),
 })
-
-const insertBreak: KeyboardShortcutCommand = ({ editor }) =>
-  editor.commands.command(({ tr, state, dispatch }) => {
-    const marks = state.storedMarks ?? state.selection.$from.marks()
-    dispatch?.(
-      tr.replaceSelectionWith(state.schema.nodes.hardBreak.create(), true).ensureMarks(marks),
-    )
-    return true
-  })
 
 const Bold = Mark.create({
   name: 'bold',
@@ -82,6 +63,14 @@ const Italic = Mark.create({
   },
 })
 
+/** For a sign that stands behind a backslash in the stored text; nobody sees it. */
+const Escaped = Mark.create({
+  name: 'escaped',
+  inclusive: false,
+  parseHTML: () => [{ tag: 'span[data-escaped]' }],
+  renderHTML: () => ['span', { 'data-escaped': '' }, 0],
+})
+
 const BulletList = Node.create({
   name: 'bulletList',
   group: 'block list',
@@ -103,12 +92,24 @@ const OrderedList = Node.create({
   parseHTML: () => [{ tag: 'ol' }],
   renderHTML: ({ HTMLAttributes: { start } }) => ['ol', start === 1 ? {} : { start }, 0],
   addInputRules() {
+    const find = /^(\d{1,9})[.)] $/
+    const continues = (list: PmNode, number: string) =>
+      list.type === this.type && list.childCount + list.attrs.start === Number(number)
+    const wrap = wrappingInputRule({
+      find,
+      type: this.type,
+      joinPredicate: ([, number], list) => continues(list, number),
+    })
     return [
-      wrappingInputRule({
-        find: /^(\d{1,9})[.)] $/,
-        type: this.type,
-        getAttributes: ([, start]) => ({ start: Number(start) }),
-        joinPredicate: ([, start], list) => list.childCount + list.attrs.start === Number(start),
+      new InputRule({
+        find,
+        handler(props) {
+          const { state, range, match } = props
+          const { nodeBefore } = state.doc.resolve(state.doc.resolve(range.from).before())
+          // A copy counts every list from 1: behind another number, the line is text.
+          const isList = match[1] === '1' || (nodeBefore !== null && continues(nodeBefore, match[1]))
+          return isList ? wrap.handler(props) : null
+        },
       }),
     ]
   },
@@ -121,28 +122,13 @@ const ListItem = Node.create({
   parseHTML: () => [{ tag: 'li' }],
   renderHTML: () => ['li', 0],
   addKeyboardShortcuts() {
-    const { editor } = this
-    return {
-      Enter: () => editor.commands.splitListItem(this.name),
-      Tab: () => editor.commands.sinkListItem(this.name),
-      'Shift-Tab': () => editor.commands.liftListItem(this.name),
-    }
+    return { Enter: () => this.editor.commands.splitListItem(this.name) }
   },
 })
 
 const UndoHistory = Extension.create({
   name: 'undoHistory',
-  addProseMirrorPlugins: () => [
-    history(),
-    new Plugin({
-      props: {
-        handlePaste(view) {
-          view.dispatch(closeHistory(view.state.tr)) // undone without what was typed before
-          return false
-        },
-      },
-    }),
-  ],
+  addProseMirrorPlugins: () => [history()],
   addKeyboardShortcuts() {
     const { editor } = this
     const again = () => redo(editor.state, editor.view.dispatch)
@@ -154,56 +140,16 @@ const UndoHistory = Extension.create({
   },
 })
 
-/** Ties the editor to the text grammar where text goes in or out by another way than typing. */
-const TextGrammar = Extension.create({
-  name: 'textGrammar',
-  priority: 1000, // before the keys of lists, and before the plain text that the core would copy
+/** Keeps how a text was laid out. */
+const Layouts = Extension.create({
+  name: 'layouts',
   addGlobalAttributes: () => [
     {
-      types: ['paragraph', 'bulletList', 'orderedList', 'listItem'],
+      types: ['doc', 'paragraph', 'bulletList', 'orderedList', 'listItem'],
       attributes: { layout: { default: null, rendered: false, keepOnSplit: false } },
     },
   ],
-  addKeyboardShortcuts: () => ({
-    // Code stays in one paragraph, or each of its lines would get a blank line.
-    Enter(props) {
-      const { $from } = props.editor.state.selection
-      const before = $from.parent.textBetween(0, $from.parentOffset, undefined, '\n')
-      return hasOpenFence(before) && insertBreak(props)
-    },
-  }),
-  addProseMirrorPlugins: () => [
-    new Plugin({
-      props: {
-        clipboardTextParser: readPastedText,
-        transformPastedHTML: writeOutSigns,
-        handlePaste({ state, dispatch }, { clipboardData }) {
-          const text = clipboardData?.getData('text/plain')
-          if (!text || !isSourceText(clipboardData!.getData('text/html'))) return false
-          const pasted = readPastedText(text, state.selection.$from, false)
-          dispatch(closeHistory(state.tr).replaceSelection(pasted).scrollIntoView())
-          return true
-        },
-        clipboardTextSerializer({ content }) {
-          const isPart = content.childCount === 1 && content.firstChild!.type.name === 'paragraph'
-          if (isPart) return content.textBetween(0, content.size, undefined, '\n')
-          return markdownToPlainText(writeText({ content: content.toJSON() }))
-        },
-      },
-    }),
-  ],
 })
-
-function readPastedText(text: string, $context: ResolvedPos, isPlain: boolean): Slice {
-  const { schema } = $context.doc.type
-  const before = $context.parent.textBetween(0, $context.parentOffset, undefined, '\n')
-  if (isPlain || text.trim() === '' || hasOpenFence(before)) {
-    const lines = text.replace(/\r\n?/g, '\n')
-    const nodes = inlineNodes({ text: lines, marks: new Uint8Array(lines.length) })
-    return new Slice(Fragment.fromJSON(schema, nodes), 0, 0)
-  }
-  return Slice.maxOpen(schema.nodeFromJSON(readText(text)).content)
-}
 
 export const richTextExtensions = [
   Document,
@@ -212,11 +158,14 @@ export const richTextExtensions = [
   GrammarHardBreak,
   Bold,
   Italic,
+  Escaped,
   BulletList,
   OrderedList,
   ListItem,
   UndoHistory,
-  TextGrammar,
+  Layouts,
+  LineKeys,
+  Pasting,
 ]
 
 /** Shows a text in the first paragraph while the editor is empty. */

@@ -1,7 +1,8 @@
 // The editor's document as plain data: paragraphs, and lists of entries that hold more of both.
 
 import type { JSONContent } from '@tiptap/core'
-import { BOLD, ITALIC, type MarkedText } from './textGrammar.ts'
+import type { Node } from '@tiptap/pm/model'
+import { BOLD, ESCAPED, ITALIC, type MarkedText } from './textGrammar.ts'
 
 /**
  * How a paragraph, list or list entry was laid out in the text that it was read from. It is
@@ -16,15 +17,65 @@ export interface Layout {
   indent?: number
   /** Columns from the start of an entry's line to its text. */
   width?: number
+  /** Around the whole text. */
+  above?: string
+  below?: string
+}
+
+// Beside the layouts, since the editor compares these all the time.
+const sources = new WeakMap<Layout, { markdown: string; content: JSONContent[] }>()
+
+/** Notes what a paragraph or an outermost list was read from. */
+export function setSource({ attrs, content }: JSONContent, markdown: string): void {
+  sources.set(attrs!.layout, { markdown, content: content! })
 }
 
 export function layoutOf(node: JSONContent): Layout {
   return node.attrs?.layout ?? {}
 }
 
+/** What a node was read from, unless it has been changed since. */
+export function sourceOf(node: JSONContent): string | null {
+  const source = sources.get(layoutOf(node))
+  return source && areSame(node.content, source.content) ? source.markdown : null
+}
+
+function areSame(nodes: readonly JSONContent[] = [], others: readonly JSONContent[] = []): boolean {
+  return (
+    nodes.length === others.length &&
+    nodes.every((node, index) => {
+      const other = others[index]
+      return (
+        node.type === other.type &&
+        node.text === other.text &&
+        node.attrs?.start === other.attrs?.start &&
+        areSame(node.marks, other.marks) &&
+        areSame(node.content, other.content)
+      )
+    })
+  )
+}
+
+const converted = new WeakMap<Node, JSONContent>()
+
+/** The editor's own document as plain data; what hasn't changed is the same object each time. */
+export function plainNode(node: Node): JSONContent {
+  const known = converted.get(node)
+  if (known) return known
+  const { type, attrs, content, children } = node
+  const plain: JSONContent = {
+    type: type.name,
+    attrs,
+    content: node.isTextblock ? (content.toJSON() ?? []) : children.map(plainNode),
+  }
+  converted.set(node, plain)
+  return plain
+}
+
 const MARKS = [
   ['bold', BOLD],
   ['italic', ITALIC],
+  ['escaped', ESCAPED],
 ] as const
 
 export function inlineNodes({ text, marks }: MarkedText): JSONContent[] {

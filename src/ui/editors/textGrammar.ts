@@ -9,9 +9,9 @@ import MarkdownIt, {
   type StateInline,
   type Token,
 } from 'markdown-it'
+import { fenceLength } from '../markdown/fences.ts'
 import { allowsAnyList, endsList, SEPARATOR } from '../markdown/lineKinds.ts'
 import {
-  fenceLength,
   joinSpans,
   renderedBlocks,
   type Span,
@@ -24,6 +24,8 @@ const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']
 /** What a character of a paragraph is, as bits. */
 export const BOLD = 1
 export const ITALIC = 2
+/** It stood behind a backslash and keeps it, or it might mean something where it stands. */
+export const ESCAPED = 4
 
 /** A paragraph's text, its line breaks as "\n", and the marks of each of its UTF-16 units. */
 export interface MarkedText {
@@ -57,6 +59,7 @@ function configureTextGrammar(markdown: Parser): void {
   block.ruler.before('list', 'plain', readPlainLine, { alt: ['list'] })
   block.ruler.at('paragraph', readParagraph)
   core.ruler.at('inline', readInlines)
+  core.ruler.disable('text_join') // which would forget what was escaped
   inline.ruler.before('text', 'verbatim', readVerbatim)
   inline.ruler.at('newline', readLineBreak)
 }
@@ -75,22 +78,28 @@ export function readInline(markdown: string): MarkedText {
   return markedText(token.children ?? [])
 }
 
-export function markedText(tokens: readonly { type: string; content: string }[]): MarkedText {
+export function markedText(tokens: readonly Token[]): MarkedText {
   const text = tokens.map(({ content }) => content).join('')
   const marks = new Uint8Array(text.length)
   let position = 0
   let bold = 0
   let italic = 0
-  for (const { type, content } of tokens) {
+  for (const { type, content, markup } of tokens) {
     if (type === 'strong_open') bold += 1
     else if (type === 'strong_close') bold -= 1
     else if (type === 'em_open') italic += 1
     else if (type === 'em_close') italic -= 1
-    const mark = (bold > 0 ? BOLD : 0) | (italic > 0 ? ITALIC : 0)
+    const isEscaped = type === 'text_special' && keepsBackslash(content, markup)
+    const mark = (bold > 0 ? BOLD : 0) | (italic > 0 ? ITALIC : 0) | (isEscaped ? ESCAPED : 0)
     marks.fill(mark, position, position + content.length)
     position += content.length
   }
   return { text, marks }
+}
+
+/** A character reference stands for a plain sign, too: &#124; is no border of a table's cell. */
+function keepsBackslash(content: string, markup: string): boolean {
+  return markup === `\\${content}` || (markup[0] === '&' && /^[!#-%'-/:;=?@[-`{-~]$/.test(content))
 }
 
 function lineText(state: StateBlock, line: number): string {
@@ -208,8 +217,8 @@ function findVerbatim(markdown: string): Span[] {
   return joinSpans([...tokens, ...code, ...spans])
 }
 
-// Read as what they stand for, these would look like layout, and a backtick like code.
-const KEPT_AS_WRITTEN = /\\`|&(?:#0*(?:9|10|13|32)|#x0*(?:9|a|d|20)|Tab|NewLine);/iy
+// Read as what they stand for, these would look like layout.
+const KEPT_AS_WRITTEN = /&(?:#0*(?:9|10|13|32)|#x0*(?:9|a|d|20)|Tab|NewLine);/iy
 
 function readLineBreak(state: StateInline): boolean {
   const { src, pos } = state

@@ -1,10 +1,12 @@
 // Parts of a prompt in which every character stands for itself: {{variables}}, hidden
-// comments, code fences and code spans. Reader and writer of the text grammar find them
+// comments, code fences, code spans, tags and addresses. Reader and writer of the text grammar find them
 // by these same rules, so that neither ever changes a letter of them.
 
 import { commentSpans } from '../../shared/text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../../shared/text/variables.ts'
+import { fenceLength } from '../markdown/fences.ts'
 import { endsBlock, quotedText, startsBlock } from '../markdown/lineKinds.ts'
+import { literalSpans } from '../markdown/literals.ts'
 
 /** `end` is exclusive. */
 export interface Span {
@@ -36,34 +38,6 @@ export function joinSpans(spans: Span[]): Span[] {
 /** Whether a position lies behind a span's first character, and before its end. */
 export function isInside(spans: readonly Span[], position: number): boolean {
   return spans.some(({ start, end }) => start < position && position < end)
-}
-
-const FENCE_OPENER = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/
-
-/**
- * How many lines the closed fence has that begins with the first line; 0 without one.
- * `lineAt` gives the lines from there on, and null where the text around them ends.
- */
-export function fenceLength(lineAt: (index: number) => string | null): number {
-  const marker = FENCE_OPENER.exec(lineAt(0) ?? '')?.[1]
-  if (!marker) return 0
-  const closer = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}[ \\t]*$`)
-  for (let index = 1; ; index += 1) {
-    const line = lineAt(index)
-    if (line === null) return 0
-    if (closer.test(line)) return index + 1
-  }
-}
-
-/** Whether a text ends inside a fence that isn't closed yet. */
-export function hasOpenFence(text: string): boolean {
-  const lines = text.split('\n')
-  for (let index = 0; index < lines.length; ) {
-    const length = fenceLength((offset) => lines[index + offset] ?? null)
-    if (length === 0 && FENCE_OPENER.test(lines[index])) return true
-    index += Math.max(length, 1)
-  }
-  return false
 }
 
 /**
@@ -135,11 +109,8 @@ export function verbatimParts(
   const fences = [...fenceSpans(lines), ...findFences(lines, lines.split('\n').map(quotedText))]
   const indented = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))*/.exec(lines)![0].trimEnd()
   const code = joinSpans([...fences, { start: 0, end: indented.length }])
-  return {
-    tokens,
-    code,
-    spans: codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut),
-  }
+  const spans = codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut)
+  return { tokens, code, spans: [...spans, ...literalSpans(lines, hasEscapes)] }
 }
 
 /**

@@ -1,6 +1,6 @@
 import { escapeTextForGrammar } from './escapeForGrammar.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
-import { BOLD, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
+import { BOLD, ESCAPED, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
 import { joinSpans, renderedBlocks, type Span, verbatimParts } from './verbatim.ts'
 
 type Signs = { [mark: number]: string }
@@ -17,10 +17,17 @@ interface Block {
   verbatim: Span[]
 }
 
+// How a character is written.
+const WITH_ESCAPES = 0
+const AS_IT_IS = 1
+const BEHIND_BACKSLASH = 2
+
+const LIST_BELOW = /\n {0,3}(?:[-+*]|1[.)])[ \t]+\S/
+
 /** A part of a block that is bold or italic throughout, or nowhere. */
 interface Stretch extends MarkedText {
-  /** For each character whether it is written as it is: 1 or 0. */
-  isVerbatim: Uint8Array
+  /** How each character is written. */
+  ways: Uint8Array
   /** The characters written right before and behind it; "" for none. */
   before: string
   after: string
@@ -34,10 +41,11 @@ export const writtenStretches = createRoundMemory<string>()
  * mark can be written: none in a fence or on half a variable, none on a space at its edge,
  * and none that begins with a bracket right behind a letter.
  */
-export function writeParagraph({ text, marks }: MarkedText) {
+export function writeParagraph(paragraph: MarkedText) {
+  const { text, marks } = paragraph
   const kept = new Uint8Array(text.length)
   let markdown = ''
-  for (const { start, end } of renderedBlocks(text)) {
+  for (const { start, end } of renderedBlocks(withoutEscaped(paragraph))) {
     const written = writeBlock({ text: text.slice(start, end), marks: marks.slice(start, end) })
     markdown += written.markdown
     kept.set(written.marks, start)
@@ -45,44 +53,63 @@ export function writeParagraph({ text, marks }: MarkedText) {
   return { markdown, marks: kept }
 }
 
-function writeBlock({ text, marks }: MarkedText): { markdown: string; marks: Uint8Array } {
-  const isCut = (position: number) => marks[position] !== marks[position - 1]
-  const { tokens, code, spans } = verbatimParts(text, false, isCut)
-  for (const { start, end } of code) marks.fill(0, start, end)
+/** The same text with a letter for each escaped sign: none of these means anything. */
+export function withoutEscaped({ text, marks }: MarkedText): string {
+  if (marks.every((mark) => !(mark & ESCAPED))) return text
+  return Array.from(marks, (mark, index) => (mark & ESCAPED ? 'x' : text[index])).join('')
+}
+
+function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } {
+  const { text, marks } = block
+  const signs = withoutEscaped(block)
+  const formats = marks.map((mark) => mark & ~ESCAPED)
+  const withEscaped = () => formats.map((mark, index) => mark | (marks[index] & ESCAPED))
+  const isCut = (position: number) => formats[position] !== formats[position - 1]
+  const { tokens, code, spans } = verbatimParts(signs, false, isCut)
+
+  // A list would end the text above it, and so a code span: then there is none.
+  const broken = spans.find(({ start, end }) => LIST_BELOW.test(signs.slice(start, end)))
+  if (broken) {
+    const backticks = /^`*/.exec(signs.slice(broken.start))![0].length
+    formats.fill(ESCAPED, broken.start, broken.start + backticks)
+    return writeBlock({ text, marks: withEscaped() })
+  }
+
+  for (const { start, end } of code) formats.fill(0, start, end)
   for (const { start, end } of joinSpans([...tokens, ...spans]))
-    marks.fill(marks[start], start, end)
-  trimSpaces(text, marks)
+    formats.fill(formats[start], start, end)
+  trimSpaces(text, formats)
   const verbatim = joinSpans([...tokens, ...code, ...spans])
-  const isVerbatim = new Uint8Array(text.length)
-  for (const { start, end } of verbatim) isVerbatim.fill(1, start, end)
+  const ways = marks.map((mark) => (mark & ESCAPED ? BEHIND_BACKSLASH : WITH_ESCAPES))
+  for (const { start, end } of verbatim) ways.fill(AS_IT_IS, start, end)
 
   let markdown = ''
   let before = ''
   for (let start = 0, end = 0; start < text.length; start = end) {
-    const isMarked = marks[start] !== 0
-    while (end < text.length && (marks[end] !== 0) === isMarked) end += 1
+    const isMarked = formats[start] !== 0
+    while (end < text.length && (formats[end] !== 0) === isMarked) end += 1
     const written = writeStretch({
       text: text.slice(start, end),
-      marks: marks.subarray(start, end),
-      isVerbatim: isVerbatim.subarray(start, end),
+      marks: formats.subarray(start, end),
+      ways: ways.subarray(start, end),
       before,
-      after: marks[end] ? '*' : /^.?/su.exec(text.slice(end, end + 2))![0],
+      after: formats[end] ? '*' : /^.?/su.exec(text.slice(end, end + 2))![0],
     })
     if (written === null) {
       // Without these marks, other parts may be code.
-      simplify({ text, verbatim }, marks, { start, end })
-      return writeBlock({ text, marks })
+      simplify({ text, verbatim }, formats, { start, end })
+      return writeBlock({ text, marks: withEscaped() })
     }
     markdown += written
     before = /.$/su.exec(written.slice(-2))![0]
   }
-  return { markdown, marks }
+  return { markdown, marks: withEscaped() }
 }
 
 /** Writes a stretch in the first way that reads back the same; null when there is none. */
 function writeStretch(stretch: Stretch): string | null {
-  const { text, marks, isVerbatim, before, after } = stretch
-  const key = JSON.stringify([before, after, text]) + bytesAsText(marks) + bytesAsText(isVerbatim)
+  const { text, marks, ways, before, after } = stretch
+  const key = JSON.stringify([before, after, text]) + bytesAsText(marks) + bytesAsText(ways)
   return writtenStretches.answer(key, () => {
     if (marks[0] === 0) return writeWith(SIGNS, stretch)
     for (const signs of [SIGNS, ...OTHER_SIGNS]) {
@@ -109,7 +136,7 @@ function readsBack(markdown: string, { text, marks, before, after }: Stretch): b
   const read = readInline(left + markdown + right)
   return (
     read.text === left + text + right &&
-    marks.every((mark, index) => mark === read.marks[left.length + index])
+    marks.every((mark, index) => mark === (read.marks[left.length + index] & ~ESCAPED))
   )
 }
 
@@ -118,22 +145,22 @@ function alike(character: string): string {
   return /[\p{P}\p{S}]/u.test(character) ? '.' : 'x'
 }
 
-function writeWith(signs: Signs, { text, marks, isVerbatim, before, after }: Stretch): string {
+function writeWith(signs: Signs, { text, marks, ways, before, after }: Stretch): string {
   const open: number[] = []
   let markdown = switchMarks(open, marks, 0, signs)
   for (let start = 0, end = 0; start < text.length; start = end) {
-    while (marks[end] === marks[start] && isVerbatim[end] === isVerbatim[start]) end += 1
+    while (marks[end] === marks[start] && ways[end] === ways[start]) end += 1
     const piece = text.slice(start, end)
     const following = switchMarks(open, marks, end, signs)
     const last = markdown.at(-1) ?? before.at(-1) ?? ''
-    markdown += isVerbatim[start]
-      ? piece
-      : escapeTextForGrammar(
-          piece,
-          last === '' || last === '\n',
-          last,
-          following[0] ?? text[end] ?? after.charAt(0),
-        )
+    if (ways[start] === AS_IT_IS) {
+      markdown += piece
+    } else if (ways[start] === BEHIND_BACKSLASH) {
+      markdown += piece.replace(/[^]/g, '\\$&')
+    } else {
+      const next = following[0] ?? text[end] ?? after.charAt(0)
+      markdown += escapeTextForGrammar(piece, last === '' || last === '\n', last, next)
+    }
     markdown += following
   }
   return markdown

@@ -95,7 +95,7 @@ for (const [what, blocks, stored] of [
 test('an edit changes only what was edited', () => {
   const before = 'Rules:\n*   One\n\n*   Two\n    1) Three\n\n\nEnd:\n```\ncode\n```\n</rules>'
   const document = readText(before)
-  document.content![0].content![0].text = 'All rules:'
+  document.content![0].content = [text('All rules:')]
   assert.equal(writeText(document), `All ${before.replace('R', 'r')}`)
 })
 

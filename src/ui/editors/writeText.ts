@@ -1,36 +1,30 @@
 import type { JSONContent } from '@tiptap/core'
+import { fenceLength, openFences } from '../markdown/fences.ts'
 import { allowsAnyList, endsList, SEPARATOR } from '../markdown/lineKinds.ts'
-import { bytesAsText, createRoundMemory } from './roundMemory.ts'
-import { layoutOf, markedTextOf } from './textDocument.ts'
+import { layoutOf, markedTextOf, sourceOf } from './textDocument.ts'
 import type { MarkedText } from './textGrammar.ts'
-import {
-  fenceLength,
-  fenceSpans,
-  isInside,
-  type Span,
-  tokenSpans,
-  withWholeTokens,
-} from './verbatim.ts'
-import { writeParagraph, writtenStretches } from './writeParagraph.ts'
+import { fenceSpans, isInside, type Span, tokenSpans, withWholeTokens } from './verbatim.ts'
+import { withoutEscaped, writeParagraph, writtenStretches } from './writeParagraph.ts'
 
 const MARKERS = { bulletList: ['-', '*', '+'], orderedList: ['.', ')'] }
 const LARGEST_NUMBER = 999_999_999
 
-// With each key only one paragraph changes.
-const writtenParagraphs = createRoundMemory<string>()
-
 /** Writes the editor's document as the text to store. */
 export function writeText(document: JSONContent): string {
-  writtenParagraphs.startRound()
   writtenStretches.startRound()
-  return writeBlocks(document.content ?? [], false).join('\n')
+  const text = writeBlocks(document.content ?? [], false).join('\n')
+  const { above = '', below = '' } = layoutOf(document)
+  return text && above + text + below
 }
 
-function writeUnlessKnown({ text, marks }: MarkedText): string {
-  return writtenParagraphs.answer(
-    text + bytesAsText(marks),
-    () => writeParagraph({ text, marks }).markdown,
-  )
+/** With each key only one paragraph changes: the others are the same objects as before. */
+function remembered<Answer>(find: (node: JSONContent) => Answer): (node: JSONContent) => Answer {
+  const answers = new WeakMap<JSONContent, { answer: Answer }>()
+  return (node) => {
+    const known = answers.get(node) ?? { answer: find(node) }
+    answers.set(node, known)
+    return known.answer
+  }
 }
 
 interface WrittenList {
@@ -62,8 +56,12 @@ function writeBlocks(blocks: readonly JSONContent[], isEntry: boolean): string[]
       append(lines, written, Math.max(blankLines ?? 1, least))
       lastList = null
     } else {
-      const list = writeList(block, lastList)
-      const isFree = lastList !== null || allowsAnyList(lines.at(-1) ?? '')
+      const list: WrittenList = lastList ? writeList(block, lastList) : writeFirstList(block)
+      const above = blocks[index - 1]
+      const isFree =
+        lastList !== null ||
+        allowsAnyList(lines.at(-1) ?? '') ||
+        (above !== undefined && isFence(contentOf(above).text))
       const least = isFree || canFollowText(list.lines[0]) ? 0 : 1
       append(lines, list.lines, Math.max(blankLines ?? (isEntry ? 0 : 1), least))
       lastList = list
@@ -84,16 +82,63 @@ function canFollowText(firstLine: string): boolean {
 }
 
 /**
- * Neighbouring paragraphs are written as one text: a fence or variable that begins in one and
- * ends in another holds them together, and two line breaks in a row set them apart.
+ * Neighbouring paragraphs that a fence or variable holds together, since it begins in one and
+ * ends in another, are written as one text.
  */
 function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number): string[] {
   const lines: string[] = []
-  for (const part of cutParagraphs(joinParagraphs(paragraphs))) {
-    const limited = lines.length === 0 ? limitIndent(part, mostIndent) : part
-    append(lines, splitLines(writeUnlessKnown(limited)), part.blankLines)
+  let last = ''
+  for (let start = 0, end = 0; start < paragraphs.length; start = end) {
+    end = endOfGroup(paragraphs, start)
+    const group = paragraphs.slice(start, end)
+    const content = end - start > 1 ? joinParagraphs(group) : contentOf(group[0])
+    if (isBlank(content.text)) continue
+    const limited = lines.length === 0 ? limitIndent(content, mostIndent) : content
+    const isAlone = limited === content && end - start === 1
+    const least = isFence(content.text) || isFence(last) ? 0 : 1
+    append(
+      lines,
+      isAlone ? writeAlone(group[0]) : writeContent(limited),
+      Math.max(layoutOf(group[0]).blankLines ?? 1, least),
+    )
+    last = contentOf(group.at(-1)!).text
   }
   return lines
+}
+
+const contentOf = remembered(markedTextOf)
+
+const writeAlone = remembered((paragraph) => {
+  const source = sourceOf(paragraph)
+  return source === null ? writeContent(contentOf(paragraph)) : splitLines(source)
+})
+
+/** Two line breaks in a row set paragraphs apart. */
+function writeContent(content: MarkedText): string[] {
+  const lines: string[] = []
+  for (const part of cutParagraphs(content)) {
+    append(lines, splitLines(writeParagraph(part).markdown), part.blankLines)
+  }
+  return lines
+}
+
+/** What may end the variable or fence that a paragraph leaves open; null when there is none. */
+const closerOf = remembered((paragraph) => {
+  const signs = withoutEscaped(contentOf(paragraph))
+  if (signs.lastIndexOf('{{') > signs.lastIndexOf('}}')) return /\}\}/
+  return openFences(signs).length > 0 ? /^ {0,3}(?:```|~~~)/m : null
+})
+
+function endOfGroup(paragraphs: readonly JSONContent[], start: number): number {
+  let end = start + 1
+  for (let closer = closerOf(paragraphs[start]); closer; closer = closerOf(paragraphs[end - 1])) {
+    const found = paragraphs.findIndex(
+      (paragraph, index) => index >= end && closer!.test(contentOf(paragraph).text),
+    )
+    if (found < 0) return end
+    end = found + 1
+  }
+  return end
 }
 
 function joinParagraphs(paragraphs: readonly JSONContent[]): MarkedText {
@@ -101,8 +146,8 @@ function joinParagraphs(paragraphs: readonly JSONContent[]): MarkedText {
   let last = ''
   const marked: [number, Uint8Array][] = []
   for (const paragraph of paragraphs) {
-    const part = markedTextOf(paragraph)
-    if (part.text.trim() === '') continue
+    const part = contentOf(paragraph)
+    if (isBlank(part.text)) continue
     const least = isFence(part.text) || isFence(last) ? 0 : 1
     if (text) text += '\n'.repeat(Math.max(layoutOf(paragraph).blankLines ?? 1, least) + 1)
     marked.push([text.length, part.marks])
@@ -112,6 +157,10 @@ function joinParagraphs(paragraphs: readonly JSONContent[]): MarkedText {
   const marks = new Uint8Array(text.length)
   for (const [start, part] of marked) marks.set(part, start)
   return { text, marks }
+}
+
+function isBlank(text: string): boolean {
+  return /^[ \t\n]*$/.test(text)
 }
 
 function isFence(text: string): boolean {
@@ -126,8 +175,10 @@ interface Part extends MarkedText {
 }
 
 /** Cuts a text at its blank lines, and before and behind each fence. */
-function cutParagraphs({ text, marks }: MarkedText): Part[] {
-  const lines = withWholeTokens(text, tokenSpans(text))
+function cutParagraphs(content: MarkedText): Part[] {
+  const { text, marks } = content
+  const signs = withoutEscaped(content)
+  const lines = withWholeTokens(signs, tokenSpans(signs))
   const fences = fenceSpans(lines)
   const gaps: Span[] = []
   for (const { index, 0: gap } of lines.matchAll(/(?:^|\n)(?:[ \t]*\n)+|\n(?:[ \t]*$)?/g)) {
@@ -163,11 +214,15 @@ function splitLines(markdown: string): string[] {
 }
 
 /** Behind a list, a line that is indented like the list's text would belong to it. */
-function limitIndent({ text, marks }: MarkedText, most: number): MarkedText {
+function limitIndent(content: MarkedText, most: number): MarkedText {
+  const { text, marks } = content
   const indent = /^[ \t]*/.exec(text)![0]
-  if (indent.replaceAll('\t', '    ').length <= most) return { text, marks }
+  if (indent.replaceAll('\t', '    ').length <= most) return content
   return { text: text.slice(indent.length), marks: marks.subarray(indent.length) }
 }
+
+const writeEntry = remembered(({ content = [] }) => writeBlocks(content, true))
+const writeFirstList = remembered((list) => writeList(list, null))
 
 function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList {
   const type = list.type === 'orderedList' ? 'orderedList' : 'bulletList'
@@ -178,6 +233,8 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
   )
   const marker = markers.find((sign) => sign === layout.marker) ?? markers[0]
   const indent = ' '.repeat(Math.min(layout.indent ?? 0, lastList ? lastList.width - 1 : 3))
+  const isInPlace = marker === layout.marker && indent.length === layout.indent
+  const source = isInPlace ? sourceOf(list) : null
 
   const lines: string[] = []
   let width = 0
@@ -186,7 +243,7 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
   for (const [index, entry] of (list.content ?? []).entries()) {
     const number = Math.min((list.attrs?.start ?? 1) + index, LARGEST_NUMBER)
     const sign = indent + (type === 'orderedList' ? number : '') + marker
-    const written = writeBlocks(entry.content ?? [], true)
+    const written = writeEntry(entry)
     const [start = ''] = written
     // Right behind the marker, spaces would be layout, and dashes a separator.
     const isMistakable = /^(?! {4})[ \t]/.test(start) || SEPARATOR.test(`${sign} ${start}`)
@@ -200,5 +257,5 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
     if (index > 0) blankLines = above
     endsEmpty = written.length === 0
   }
-  return { type, marker, width, endsEmpty, lines }
+  return { type, marker, width, endsEmpty, lines: source === null ? lines : splitLines(source) }
 }

@@ -2,8 +2,8 @@ import { ChevronRight } from 'lucide-react'
 import { Fragment } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { dropTarget } from '../library/dragging/dropTarget.ts'
 import { folderAncestorIds, resolveFolderPath } from '../library/entries/folderTree.ts'
+import { dropTarget } from '../library/folders/FilingArea.tsx'
 
 interface BreadcrumbProps {
   folderId: string | null

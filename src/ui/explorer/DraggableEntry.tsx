@@ -1,7 +1,8 @@
 import { Slot } from 'radix-ui'
 import type { ComponentProps, ReactElement } from 'react'
-import { useTakeHold } from '../library/dragging/DragArea.tsx'
+import { useTakeHold } from '../foundation/dragging/DragArea.tsx'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
+import type { Fileable } from '../library/folders/FilingArea.tsx'
 
 interface DraggableEntryProps extends Omit<ComponentProps<typeof Slot.Root>, 'children'> {
   entry: ArtifactEntry
@@ -10,7 +11,7 @@ interface DraggableEntryProps extends Omit<ComponentProps<typeof Slot.Root>, 'ch
 
 /** Makes a row or tile of the list one that can be dragged into a folder. */
 export function DraggableEntry({ entry, children, ...menuTrigger }: DraggableEntryProps) {
-  const takeHold = useTakeHold()
+  const takeHold = useTakeHold<Fileable>()
   return (
     <Slot.Root
       onPointerDown={(event) => takeHold(event, { type: 'item', entry })}

@@ -6,6 +6,7 @@ import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
+import type { ArtifactListState } from '../library/browser/useArtifactListState.ts'
 import type { LeadingItems } from '../library/contracts.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
@@ -63,10 +64,13 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
   const browser = (
     <ArtifactBrowser
       list={list}
-      selection={bulk.listSelection(list.sortedEntries, removeEntries, shownFolders)}
+      selection={bulk.listSelection(list.sortedRows, removeEntries, shownFolders)}
       contextMenuActions={contextMenuActions}
       rowActions={rowActions}
-      onRowClick={(entry) => afterSingleClick(() => open(entry, 'preview'))}
+      onRowClick={(entry, byKeyboard) => {
+        if (byKeyboard) open(entry, 'preview')
+        else afterSingleClick(() => open(entry, 'preview'))
+      }}
       onRowDoubleClick={(entry) => open(entry, 'edit')}
       onLocationClick={openFolder}
       shownFolderId={mode === 'browse' ? folderId : undefined}
@@ -74,7 +78,7 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
       leadingItems={leadingItems}
       aboveToolbarSlot={<ActiveFilterBars withFolder={false} />}
       toolbarExtraContent={<UnresolvedVariablesToggle scope="all" />}
-      emptyState={<NothingToShow query={list.filter} isRecent={mode === 'recent'} />}
+      emptyState={<NothingToShow list={list} isRecent={mode === 'recent'} />}
     />
   )
 
@@ -104,8 +108,9 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
   )
 }
 
-function NothingToShow({ query, isRecent }: { query: string; isRecent: boolean }) {
-  if (query.trim() !== '') return `Nothing matches "${query}".`
+function NothingToShow({ list, isRecent }: { list: ArtifactListState; isRecent: boolean }) {
+  if (list.query.trim() !== '') return `Nothing matches "${list.query}".`
+  if (list.isNarrowed) return 'No blocks or prompts match the current filters.'
   return (
     <>
       <FolderOpen aria-hidden className="size-7" />

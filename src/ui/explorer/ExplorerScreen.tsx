@@ -1,10 +1,11 @@
 import { FolderPlus } from 'lucide-react'
+import { useEffect, useEffectEvent } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { useScreenHandle } from '../foundation/state/useNavigation.tsx'
-import { DragArea } from '../library/dragging/DragArea.tsx'
+import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
+import { FilingArea } from '../library/folders/FilingArea.tsx'
 import { FolderActionDialogs } from '../library/folders/FolderActionDialogs.tsx'
 import { useFolderActions } from '../library/folders/useFolderActions.ts'
 import { ExplorerBar } from './ExplorerBar.tsx'
@@ -21,8 +22,14 @@ export function ExplorerScreen() {
   const createFolder = () => folderActions.openCreateFolder(place.folderId)
   useScreenHandle({ createNew: createFolder })
 
+  const request = useScreenRequest('explorer')
+  const answerRequest = useEffectEvent(createFolder)
+  useEffect(() => {
+    if (request) answerRequest()
+  }, [request])
+
   return (
-    <DragArea onDrop={fileByDrop}>
+    <FilingArea onDrop={fileByDrop}>
       <ScreenHeader title="Explorer" line="Browse blocks and prompts organized into folders">
         <Button variant="outline" size="sm" onClick={createFolder}>
           <FolderPlus aria-hidden />
@@ -49,6 +56,6 @@ export function ExplorerScreen() {
         <ExplorerList place={place} folderActions={folderActions} />
       )}
       <FolderActionDialogs actions={folderActions} />
-    </DragArea>
+    </FilingArea>
   )
 }

@@ -1,25 +1,26 @@
 import { ArrowRight, Copy, Folder as FolderIcon, Pencil, Trash2 } from 'lucide-react'
 import type { Folder } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
-import { Card } from '../foundation/controls/Card.tsx'
-import { Checkbox } from '../foundation/controls/Checkbox.tsx'
 import { cn } from '../foundation/controls/cn.ts'
-import { isForControl } from '../foundation/controls/isForControl.ts'
 import { dateLabel } from '../foundation/dates.ts'
+import { useTakeHold } from '../foundation/dragging/DragArea.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { QUIET_BUTTONS } from '../foundation/table/quiet.ts'
+import { NameCell, TableCell } from '../foundation/table/Table.tsx'
+import { TableRow } from '../foundation/table/TableRow.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
-import { ListCell, ListRow } from '../library/browser/ListRow.tsx'
-import { QUIET_BUTTONS, QUIET_CHECKBOX, UNTIL_CHECKBOX } from '../library/browser/quiet.ts'
 import { RowName } from '../library/browser/RowName.tsx'
-import { useTakeHold } from '../library/dragging/DragArea.tsx'
-import { dropTarget } from '../library/dragging/dropTarget.ts'
+import { Tile, TileCheckbox } from '../library/browser/Tile.tsx'
 import { folderPathLabel, folderTooltipText } from '../library/entries/folderTree.ts'
+import { folderSelectionKey } from '../library/entries/selection.ts'
+import { dropTarget, type Fileable } from '../library/folders/FilingArea.tsx'
 import { folderMenuActions } from '../library/folders/folderMenuActions.ts'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
 
-const DRAG_MARKS = 'data-dragging:opacity-40 data-drop-over:border-accent data-drop-over:bg-tint'
+const DRAG_MARKS =
+  'data-dragging:opacity-40 data-drop-over:border-accent data-drop-over:bg-tint data-drop-over:[--row:var(--color-tint)]'
 
 interface FolderViewProps {
   folder: Folder
@@ -32,36 +33,32 @@ interface FolderViewProps {
 /** A folder among the tiles. */
 export function FolderTile({ folder, selected, onToggleSelect, onOpen, actions }: FolderViewProps) {
   const { folders } = useAppData()
-  const takeHold = useTakeHold()
+  const takeHold = useTakeHold<Fileable>()
   return (
     <ActionContextMenu actions={folderMenuActions(folder, actions)}>
-      <Card
+      <Tile
+        rowKey={folderSelectionKey(folder)}
+        name={folder.name}
+        selected={selected}
         title={folderTooltipText(folder, folders)}
-        onClick={(event) => isForControl(event) || onOpen()}
-        className={cn(
-          'group/entry flex min-w-0 cursor-pointer items-center gap-2 px-3.5 text-text-2 hover:border-control',
-          selected && 'border-accent/50 bg-tint',
-          DRAG_MARKS,
-        )}
+        onClick={onOpen}
+        className={cn('items-center gap-2 px-3.5', DRAG_MARKS)}
         onPointerDown={(event) => takeHold(event, { type: 'folder', folder })}
         {...dropTarget(folder.id)}
       >
-        <span className="grid place-items-center *:[grid-area:1/1]">
-          <FolderIcon aria-hidden className={UNTIL_CHECKBOX} />
-          <Checkbox
-            aria-label={`Select ${folder.name}`}
-            checked={selected}
-            onCheckedChange={onToggleSelect}
-            className={QUIET_CHECKBOX}
-          />
-        </span>
+        <TileCheckbox
+          icon={FolderIcon}
+          name={folder.name}
+          selected={selected}
+          onToggleSelect={onToggleSelect}
+        />
         <span className="flex min-w-0 font-medium text-text">
           <RowName name={folder.name} />
         </span>
         <span className={cn('ml-auto', QUIET_BUTTONS)}>
           <FolderButtons folder={folder} actions={actions} />
         </span>
-      </Card>
+      </Tile>
     </ActionContextMenu>
   )
 }
@@ -77,17 +74,10 @@ export function FolderRow({
 }: FolderViewProps & { columns: readonly ColumnKey[] }) {
   const { folders } = useAppData()
   const { libraryName } = useLibraries()
-  const takeHold = useTakeHold()
+  const takeHold = useTakeHold<Fileable>()
 
   function cellContent(column: ColumnKey) {
     switch (column) {
-      case 'name':
-        return (
-          <span className="flex items-center gap-2 font-medium text-text">
-            <FolderIcon aria-hidden className="text-text-2" />
-            <RowName name={folder.name} />
-          </span>
-        )
       case 'kind':
         return 'Folder'
       case 'location':
@@ -107,21 +97,27 @@ export function FolderRow({
   }
   return (
     <ActionContextMenu actions={folderMenuActions(folder, actions)}>
-      <ListRow
+      <TableRow
+        rowKey={folderSelectionKey(folder)}
         name={folder.name}
         title={folderTooltipText(folder, folders)}
-        selected={selected}
-        onToggleSelect={onToggleSelect}
+        selection={{ selected, onToggleSelect }}
         onClick={onOpen}
         actions={<FolderButtons folder={folder} actions={actions} />}
         className={DRAG_MARKS}
         onPointerDown={(event) => takeHold(event, { type: 'folder', folder })}
         {...dropTarget(folder.id)}
       >
-        {columns.map((column) => (
-          <ListCell key={column}>{cellContent(column)}</ListCell>
-        ))}
-      </ListRow>
+        {columns.map((column) =>
+          column === 'name' ? (
+            <NameCell key={column}>
+              <RowName icon={FolderIcon} name={folder.name} />
+            </NameCell>
+          ) : (
+            <TableCell key={column}>{cellContent(column)}</TableCell>
+          ),
+        )}
+      </TableRow>
     </ActionContextMenu>
   )
 }

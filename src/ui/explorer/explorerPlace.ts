@@ -1,19 +1,22 @@
 import type { Folder } from '../../shared/items.ts'
 import type { AppFilters } from '../foundation/state/appFilters.ts'
+import { type SortDirection, sortRows } from '../foundation/table/columns.ts'
 import type { ColumnKey } from '../library/browser/columns.ts'
-import { type SortDirection, sortFolders } from '../library/browser/sortEntries.ts'
 import { folderMatchesQuery } from '../library/entries/entrySearch.ts'
 
 /** `recent`: what changed lately, from all folders. `browse`: folder by folder. */
 export type ExplorerMode = 'recent' | 'browse'
 
-/** Whoever comes with a folder, tags or variables in mind looks for them in everything. */
+/** Whoever comes with a folder, a tag, a heart or the like in mind looks for it in everything. */
 export function firstMode({
   activeFolderId,
   activeTags,
+  favoriteOnly,
+  minRating,
   unresolvedOnly,
-}: Pick<AppFilters, 'activeFolderId' | 'activeTags' | 'unresolvedOnly'>): ExplorerMode {
-  return activeFolderId !== null || activeTags.size > 0 || unresolvedOnly ? 'browse' : 'recent'
+}: Omit<AppFilters, 'activeLibraryId'>): ExplorerMode {
+  const isPlace = activeFolderId !== null || activeTags.size > 0
+  return isPlace || favoriteOnly || minRating !== null || unresolvedOnly ? 'browse' : 'recent'
 }
 
 interface FolderListing {
@@ -36,4 +39,11 @@ export function foldersInFolder(
       folderMatchesQuery(folder, query, folders),
   )
   return sortFolders(shown, sortKey, sortDir)
+}
+
+/** By name, unless a date is asked for. */
+function sortFolders(folders: readonly Folder[], key: ColumnKey, direction: SortDirection) {
+  const isDate = key === 'createdAt' || key === 'updatedAt'
+  const sortOf = (folder: Folder) => (isDate ? folder[key] : folder.name.toLowerCase())
+  return sortRows(folders, { sortOf }, direction)
 }

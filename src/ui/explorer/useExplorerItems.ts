@@ -46,7 +46,7 @@ export function useExplorerItems(place: ExplorerPlace) {
     resetDeps: [mode],
   })
 
-  const { filter: query, sortKey, sortDir } = list
+  const { query, sortKey, sortDir } = list
   const showsFolders = place.canShowFolders && place.wantsFolders
   const shownFolders = useMemo(() => {
     if (!showsFolders) return []

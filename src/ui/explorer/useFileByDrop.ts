@@ -2,9 +2,8 @@ import { useState } from 'react'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import type { Dragged } from '../library/dragging/DragArea.tsx'
-import type { DropPlace } from '../library/dragging/dropTarget.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
+import type { DropPlace, Fileable } from '../library/folders/FilingArea.tsx'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
 
 /** Puts what was dragged into the folder that it was dropped on. */
@@ -23,7 +22,7 @@ export function useFileByDrop({ reparentFolder }: FolderActions) {
     /** Why the last drop changed nothing; empty when it did. */
     refusal,
     forgetRefusal: () => setRefusal(''),
-    fileByDrop(dragged: Dragged, { folderId }: DropPlace) {
+    fileByDrop(dragged: Fileable, { folderId }: DropPlace) {
       setRefusal('')
       const filed =
         dragged.type === 'item'

@@ -1,6 +1,6 @@
 import { problemSentence } from './api/problemSentence.ts'
 
-interface BulkOutcome<Item> {
+export interface BulkOutcome<Item> {
   done: Item[]
   failed: { item: Item; message: string }[]
 }

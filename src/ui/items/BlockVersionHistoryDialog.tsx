@@ -81,7 +81,7 @@ function BlockVersions({ block }: { block: Block }) {
   if (versions.length === 0) return <p className="text-text-3">No versions captured yet.</p>
   return (
     <div className="flex flex-col gap-2.5">
-      {versions.length === 1 && (
+      {versions.length === 1 && !block.unreadable && (
         <p className="text-text-3">
           Only one version so far — this is it, captured when the block was created or last saved.
           Further saves will add more to restore from.
@@ -92,7 +92,7 @@ function BlockVersions({ block }: { block: Block }) {
           key={version.id}
           version={version}
           libraryId={block.libraryId}
-          isCurrent={index === 0}
+          isCurrent={index === 0 && !block.unreadable}
           isRestoring={running && version.id === restoredId}
           canRestore={!running}
           onRestore={() => restore(version)}
@@ -141,14 +141,18 @@ function VersionCard({
           </p>
           <VersionAuthor libraryId={libraryId} version={version} />
         </div>
-        {!isCurrent && (
+        {!isCurrent && !version.unreadable && (
           <Button variant="outline" size="row" disabled={!canRestore} onClick={onRestore}>
             <RotateCcw aria-hidden />
             {isRestoring ? 'Restoring…' : 'Restore'}
           </Button>
         )}
       </div>
-      <MarkdownBeginning text={version.content} className="mt-2 line-clamp-3 text-small" />
+      {version.unreadable ? (
+        <p className="mt-2 text-small text-text-3">This version is damaged and can’t be read.</p>
+      ) : (
+        <MarkdownBeginning item={version} className="mt-2 line-clamp-3 text-small" />
+      )}
       {hasTags && (
         <p className="mt-2 flex flex-wrap gap-x-3 text-caption text-text-2">
           {version.tags.map((tag) => (

@@ -38,7 +38,7 @@ export function FieldOptions({
   children,
 }: FieldOptionsProps) {
   return (
-    <Popover open={options.length > 0} onOpenChange={onClose}>
+    <Popover offers open={options.length > 0} onOpenChange={onClose}>
       <PopoverAnchor asChild>{children}</PopoverAnchor>
       <PopoverContent
         id={id}

@@ -13,11 +13,10 @@ import {
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
-import { useDraftGuard } from '../foundation/draftGuards.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useRequest } from '../foundation/useRequest.ts'
-import { useLeaveGuard } from './useLeaveGuard.tsx'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
 
@@ -26,24 +25,18 @@ export interface NoteFormRequest {
   note: Note | null
 }
 
-interface NoteFormDialogProps extends Omit<NoteFormProps, 'note'> {
+interface NoteFormDialogProps extends Omit<NoteFormProps, 'open' | 'note'> {
   /** Null while the dialog is closed. */
   request: NoteFormRequest | null
 }
 
 export function NoteFormDialog({ request, ...form }: NoteFormDialogProps) {
   const { shown, round } = useLastShown(request)
-  if (!shown) return null
-  return (
-    <Dialog open={request !== null} onOpenChange={form.onClose}>
-      <DialogContent aria-describedby={undefined}>
-        <NoteForm key={round} note={shown.note} {...form} />
-      </DialogContent>
-    </Dialog>
-  )
+  return shown && <NoteForm key={round} open={request !== null} note={shown.note} {...form} />
 }
 
 interface NoteFormProps {
+  open: boolean
   note: Note | null
   askName: boolean
   onSave: (note: Note | null, fields: NoteInput) => Promise<void>
@@ -51,7 +44,7 @@ interface NoteFormProps {
   onClose: () => void
 }
 
-function NoteForm({ note, askName, onSave, onDelete, onClose }: NoteFormProps) {
+function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormProps) {
   const [name, setName] = useState(
     () => (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
   )
@@ -59,16 +52,14 @@ function NoteForm({ note, askName, onSave, onDelete, onClose }: NoteFormProps) {
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
   const content = text.trim()
-  const { guardNavigation, leaveQuestion } = useLeaveGuard(content !== (note?.content ?? ''), {
-    title: 'Discard your comment?',
-    text: "You'll lose what you've written. Keep editing to go back and save.",
-    discardLabel: 'Discard Comment',
-  })
-  useDraftGuard((proceed) =>
-    guardNavigation(() => {
-      onClose()
-      proceed()
-    }),
+  const { leave, noteFocus } = useLeaveGuard(
+    open && content !== (note?.content ?? ''),
+    {
+      title: 'Discard your comment?',
+      text: "You'll lose what you've written. Keep editing to go back and save.",
+      discardLabel: 'Discard Comment',
+    },
+    onClose,
   )
 
   function save(event: FormEvent) {
@@ -79,79 +70,87 @@ function NoteForm({ note, askName, onSave, onDelete, onClose }: NoteFormProps) {
     run(() => onSave(note, { content, author: author || null }).then(onClose))
   }
 
-  if (note && asksDelete) {
-    return (
-      <>
-        <DialogHeader>
-          <DialogTitle>Edit comment</DialogTitle>
-        </DialogHeader>
-        <p>Delete this comment? This can't be undone.</p>
-        <FieldError>{problem}</FieldError>
-        <DialogFooter>
-          <Button
-            autoFocus
-            variant="outline"
-            disabled={running}
-            onClick={() => setAsksDelete(false)}
-          >
-            Cancel
-          </Button>
-          <Button
-            variant="destructive"
-            busy={running}
-            onClick={() => run(() => onDelete(note).then(onClose))}
-          >
-            <Trash2 aria-hidden />
-            Delete
-          </Button>
-        </DialogFooter>
-      </>
-    )
-  }
   return (
-    <form onSubmit={save} className="flex flex-col gap-5">
-      <DialogHeader>
-        <DialogTitle>{note ? 'Edit comment' : 'Add comment'}</DialogTitle>
-      </DialogHeader>
-      <div className="flex flex-col gap-3">
-        {askName && (
-          <Input
-            aria-label="Your name"
-            placeholder="Your name (optional)"
-            value={name}
-            onChange={(event) => setName(event.target.value)}
+    <Dialog open={open} onOpenChange={leave}>
+      <DialogContent aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>{note ? 'Edit comment' : 'Add comment'}</DialogTitle>
+        </DialogHeader>
+        {note && asksDelete ? (
+          <DeleteQuestion
+            running={running}
+            problem={problem}
+            onCancel={() => setAsksDelete(false)}
+            onDelete={() => run(() => onDelete(note).then(onClose))}
           />
+        ) : (
+          <form onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-5">
+            <div className="flex flex-col gap-3">
+              {askName && (
+                <Input
+                  aria-label="Your name"
+                  placeholder="Your name (optional)"
+                  value={name}
+                  onChange={(event) => setName(event.target.value)}
+                />
+              )}
+              <Textarea
+                autoFocus
+                rows={4}
+                aria-label="Comment"
+                placeholder="Add a comment…"
+                value={text}
+                onChange={(event) => setText(event.target.value)}
+              />
+              <FieldError>{problem}</FieldError>
+            </div>
+            <DialogFooter>
+              {note && (
+                <Button
+                  variant="ghost"
+                  disabled={running}
+                  onClick={() => setAsksDelete(true)}
+                  className="mr-auto text-danger enabled:hover:text-danger"
+                >
+                  <Trash2 aria-hidden />
+                  Delete
+                </Button>
+              )}
+              <Button variant="outline" disabled={running} onClick={onClose}>
+                Cancel
+              </Button>
+              <Button type="submit" disabled={content === '' || running}>
+                {running ? 'Saving…' : 'Save'}
+              </Button>
+            </DialogFooter>
+          </form>
         )}
-        <Textarea
-          autoFocus
-          rows={4}
-          aria-label="Comment"
-          placeholder="Add a comment…"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-        />
-        <FieldError>{problem}</FieldError>
-      </div>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+interface DeleteQuestionProps {
+  running: boolean
+  problem: string
+  onCancel: () => void
+  onDelete: () => void
+}
+
+function DeleteQuestion({ running, problem, onCancel, onDelete }: DeleteQuestionProps) {
+  return (
+    <>
+      <p>Delete this comment? This can't be undone.</p>
+      <FieldError>{problem}</FieldError>
       <DialogFooter>
-        {note && (
-          <Button
-            variant="ghost"
-            disabled={running}
-            onClick={() => setAsksDelete(true)}
-            className="mr-auto text-danger enabled:hover:text-danger"
-          >
-            <Trash2 aria-hidden />
-            Delete
-          </Button>
-        )}
-        <Button variant="outline" disabled={running} onClick={onClose}>
+        <Button autoFocus variant="outline" disabled={running} onClick={onCancel}>
           Cancel
         </Button>
-        <Button type="submit" disabled={content === '' || running}>
-          {running ? 'Saving…' : 'Save'}
+        <Button variant="destructive" busy={running} onClick={onDelete}>
+          <Trash2 aria-hidden />
+          Delete
         </Button>
       </DialogFooter>
-      {leaveQuestion}
-    </form>
+    </>
   )
 }

@@ -108,7 +108,9 @@ function NoteRow({ note, libraryId, onOpen }: NoteRowProps) {
         <CommentAuthor libraryId={libraryId} note={note} /> · {timeLabel(note.createdAt)}
         {note.updatedAt !== note.createdAt && ' (edited)'}
       </span>
-      <span className="line-clamp-2 wrap-anywhere whitespace-pre-wrap">{note.content}</span>
+      <span className="line-clamp-2 wrap-anywhere whitespace-pre-wrap">
+        {note.unreadable ? 'This comment is damaged and can’t be read.' : note.content}
+      </span>
     </button>
   )
 }

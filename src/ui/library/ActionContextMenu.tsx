@@ -1,6 +1,6 @@
 import { Slot } from 'radix-ui'
-import { type MouseEvent, type ReactElement, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { type FocusEvent, type MouseEvent, type ReactElement, useState } from 'react'
+import { createPortal, flushSync } from 'react-dom'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -22,13 +22,20 @@ interface Place {
   left: number
   top: number
   /** What gets the focus back. */
-  focused: Element | null
+  focused: HTMLElement | null
+}
+
+interface OpenedMenu {
+  place: Place
+  actions: readonly MenuAction[]
+  /** Then the first entry is marked at once. */
+  byKeyboard: boolean
 }
 
 /** Hundreds of rows have one: until its first use, it is no more than an event handler. */
 export function ActionContextMenu({ actions, children }: ActionContextMenuProps) {
   const [open, setOpen] = useState(false)
-  const [menu, setMenu] = useState<{ place: Place; actions: readonly MenuAction[] } | null>(null)
+  const [menu, setMenu] = useState<OpenedMenu | null>(null)
 
   function openMenu(event: MouseEvent) {
     const { target, currentTarget } = event
@@ -36,11 +43,23 @@ export function ActionContextMenu({ actions, children }: ActionContextMenuProps)
     if (event.defaultPrevented || !(target instanceof Element)) return
     if (!currentTarget.contains(target) || target.closest('input')) return
     event.preventDefault()
+    const { activeElement } = document
     setMenu({
-      place: { left: event.clientX, top: event.clientY, focused: document.activeElement },
+      place: {
+        left: event.clientX,
+        top: event.clientY,
+        focused: activeElement instanceof HTMLElement ? activeElement : null,
+      },
       actions: typeof actions === 'function' ? actions() : actions,
+      byKeyboard: event.button !== 2 && !event.ctrlKey,
     })
     setOpen(true)
+  }
+
+  /** Before an entry does its work: an open menu would take the focus back from what it opens. */
+  function close() {
+    flushSync(() => setOpen(false))
+    menu?.place.focused?.focus()
   }
 
   return (
@@ -49,15 +68,30 @@ export function ActionContextMenu({ actions, children }: ActionContextMenuProps)
       {menu && (
         <DropdownMenu open={open} onOpenChange={setOpen}>
           <PointerAnchor {...menu.place} />
-          <DropdownMenuContent align="start" sideOffset={2}>
+          <DropdownMenuContent
+            align="start"
+            sideOffset={2}
+            onFocus={(event) => menu.byKeyboard && enterMenu(event)}
+            onCloseAutoFocus={(event) => {
+              event.preventDefault()
+              // An entry may have led the keyboard elsewhere by now.
+              if (document.activeElement === document.body) menu.place.focused?.focus()
+            }}
+          >
             {menu.actions.map((action) => (
-              <MenuRow key={action.label} action={action} onRated={() => setOpen(false)} />
+              <MenuRow key={action.label} action={action} onChosen={close} />
             ))}
           </DropdownMenuContent>
         </DropdownMenu>
       )}
     </>
   )
+}
+
+/** Marks the first entry when the focus comes into the menu from outside. */
+function enterMenu({ target, currentTarget, relatedTarget }: FocusEvent<HTMLElement>) {
+  if (target !== currentTarget || currentTarget.contains(relatedTarget)) return
+  currentTarget.querySelector<HTMLElement>('[role=menuitem]')?.focus()
 }
 
 /** Stands where the pointer was, and hands the focus on that comes back from the menu. */
@@ -70,14 +104,14 @@ function PointerAnchor({ left, top, focused }: Place) {
       tabIndex={-1}
       onFocus={({ currentTarget }) => {
         currentTarget.blur() // what had no focus to give back leaves none on this empty button
-        if (focused instanceof HTMLElement) focused.focus()
+        focused?.focus()
       }}
     />,
     document.body,
   )
 }
 
-function MenuRow({ action, onRated }: { action: MenuAction; onRated: () => void }) {
+function MenuRow({ action, onChosen }: { action: MenuAction; onChosen: () => void }) {
   const { label, icon: Icon, separatorBefore } = action
   return (
     <>
@@ -89,14 +123,21 @@ function MenuRow({ action, onRated }: { action: MenuAction; onRated: () => void 
           <StarRating
             value={action.rating.value}
             onChange={(rating) => {
+              onChosen()
               action.rating.onChange(rating)
-              onRated()
             }}
             className="ml-auto pl-4"
           />
         </div>
       ) : (
-        <DropdownMenuItem harmful={action.destructive} onSelect={action.onSelect} className="pl-2">
+        <DropdownMenuItem
+          harmful={action.destructive}
+          onSelect={() => {
+            onChosen()
+            action.onSelect()
+          }}
+          className="pl-2"
+        >
           <Icon aria-hidden />
           {label}
         </DropdownMenuItem>

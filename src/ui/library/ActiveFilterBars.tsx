@@ -1,13 +1,15 @@
-import { ChevronRight, Folder, Tag, TriangleAlert, X } from 'lucide-react'
+import { ChevronRight, Folder, ListFilter, Tag, TriangleAlert, X } from 'lucide-react'
 import { Fragment, type ReactNode } from 'react'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { TagDot } from '../foundation/controls/TagDot.tsx'
+import { counted } from '../foundation/counted.ts'
+import type { Icon } from '../foundation/Icon.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { compareText } from '../foundation/textOrder.ts'
 import { folderAncestorIds, resolveFolderPath } from './entries/folderTree.ts'
-import type { Icon } from './entries/itemIcons.ts'
 
 /**
  * What the sidebar has narrowed the lists to; nothing for what it hasn't. `withFolder` is
@@ -79,6 +81,36 @@ function ActiveUnresolvedFilterBar() {
         label="Has unresolved variables"
         onRemove={() => changeFilters({ unresolvedOnly: false })}
       />
+    </FilterBar>
+  )
+}
+
+/**
+ * For a list that is empty: names the filters of the sidebar that show nowhere above it.
+ * `withLibrary` is false for a screen that lists every library.
+ */
+export function ActiveMarkFilterBar({ withLibrary = true }: { withLibrary?: boolean }) {
+  const { activeLibraryId, favoriteOnly, minRating, changeFilters } = useAppFilters()
+  const { libraryName } = useLibraries()
+  const libraryId = withLibrary ? activeLibraryId : null
+  if (libraryId === null && !favoriteOnly && minRating === null) return null
+  return (
+    <FilterBar icon={ListFilter} label="Filtered to:">
+      {libraryId !== null && (
+        <FilterChip
+          label={libraryName(libraryId)}
+          onRemove={() => changeFilters({ activeLibraryId: null })}
+        />
+      )}
+      {favoriteOnly && (
+        <FilterChip label="Favorites" onRemove={() => changeFilters({ favoriteOnly: false })} />
+      )}
+      {minRating !== null && (
+        <FilterChip
+          label={`${counted(minRating, 'star')}${minRating < 5 ? ' & up' : ''}`}
+          onRemove={() => changeFilters({ minRating: null })}
+        />
+      )}
     </FilterBar>
   )
 }

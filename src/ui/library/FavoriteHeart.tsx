@@ -1,6 +1,7 @@
 import { Heart } from 'lucide-react'
 import { cn } from '../foundation/controls/cn.ts'
 import { SIZE_CLASSES } from '../foundation/controls/iconSizes.ts'
+import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
 
 interface FavoriteHeartProps {
   favorite: boolean
@@ -13,6 +14,7 @@ export function FavoriteHeart({ favorite, onToggle, size = 'sm', className }: Fa
   return (
     <button
       type="button"
+      tabIndex={useRowTabIndex()}
       aria-label={favorite ? 'Remove from favorites' : 'Add to favorites'}
       aria-pressed={favorite}
       title={favorite ? 'Favorited' : 'Add to favorites'}

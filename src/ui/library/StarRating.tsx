@@ -1,4 +1,6 @@
+import type { KeyboardEvent } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
+import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
 
 const STARS = [1, 2, 3, 4, 5] as const
 const SIZES = { sm: 'h-3.5 w-17.5', md: 'h-4 w-20' }
@@ -12,7 +14,10 @@ interface StarRatingProps {
   className?: string | undefined
 }
 
-/** Five stars; a click on the present rating takes it away. */
+/**
+ * Five stars; a click on the present rating takes it away. In the rows of a list they are one stop
+ * for the Tab key, and the arrow keys go from star to star.
+ */
 export function StarRating({
   value,
   onChange,
@@ -20,6 +25,8 @@ export function StarRating({
   size = 'sm',
   className,
 }: StarRatingProps) {
+  const rowTabIndex = useRowTabIndex()
+  const otherStars = rowTabIndex === undefined ? undefined : -1
   const filled = Math.round(value ?? 0)
   // One picture for all five, since a list has dozens of them.
   const stars = (
@@ -32,12 +39,18 @@ export function StarRating({
   if (readOnly) return <span className={classes}>{stars}</span>
 
   return (
-    <span role="radiogroup" aria-label="Rating" className={classes}>
+    <span
+      role="radiogroup"
+      aria-label="Rating"
+      onKeyDown={rowTabIndex === undefined ? undefined : moveToStar}
+      className={classes}
+    >
       {stars}
       {STARS.map((star) => (
         <button
           key={star}
           type="button"
+          tabIndex={star === Math.max(1, filled) ? rowTabIndex : otherStars}
           aria-label={`Rate ${star} of 5 stars`}
           aria-pressed={star <= filled}
           onClick={() => onChange?.(star === value ? null : star)}
@@ -46,6 +59,16 @@ export function StarRating({
       ))}
     </span>
   )
+}
+
+function moveToStar(event: KeyboardEvent) {
+  const star = event.target as HTMLElement
+  const next = { ArrowLeft: star.previousElementSibling, ArrowRight: star.nextElementSibling }[
+    event.key
+  ]
+  if (next === undefined) return
+  event.preventDefault()
+  if (next instanceof HTMLButtonElement) next.focus()
 }
 
 function starsPath(start: number, end: number): string {

@@ -21,9 +21,9 @@ export function UnresolvedVariablesToggle({ scope }: { scope: UnresolvedScope })
         className="group aria-pressed:bg-press aria-pressed:text-text"
       >
         <TriangleAlert aria-hidden className="group-aria-pressed:text-danger" />
-        {/* In a narrow pane, icon and count have to do. */}
+        {/* Where the toolbar would need another line, icon and count have to do. */}
         <span>
-          <span className="@max-[560px]:sr-only">Unresolved variables{count > 0 && ' · '}</span>
+          <span className="@max-[780px]:sr-only">Unresolved variables{count > 0 && ' · '}</span>
           {count > 0 && count}
         </span>
       </Button>

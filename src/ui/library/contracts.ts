@@ -1,7 +1,7 @@
 /** What the lists of the library, their menus, panes and dialogs agree on. */
 import type { ReactElement } from 'react'
+import type { Icon } from '../foundation/Icon.ts'
 import type { ArtifactEntry } from './entries/entries.ts'
-import type { Icon } from './entries/itemIcons.ts'
 
 /** One entry of a right-click menu; what doesn't apply is left out, never disabled. */
 export type MenuAction = {
@@ -61,7 +61,7 @@ export interface TileGroup {
  */
 export interface LeadingItems {
   count: number
-  /** A `ListRow` of the table, with a `key`. */
+  /** A `TableRow`, with a `key`. */
   rowAt: (index: number) => ReactElement
   /** A tile, with a `key`; its height is given. */
   tileAt: (index: number) => ReactElement
@@ -72,15 +72,6 @@ export interface LeadingItems {
  * given (a reference and event handlers) on to the element it got.
  */
 export type EntryContainer = (entry: ArtifactEntry, view: ReactElement) => ReactElement
-
-/** What a detail pane offers its screen. */
-export interface DetailPaneHandle {
-  /** Calls `proceed` at once when nothing would be lost, else once the person agrees. */
-  guardNavigation(proceed: () => void): void
-  save(): void
-  cancelEdit(): void
-  copy(): void
-}
 
 /** What a screen asks to be archived or deleted. */
 export interface RemoveRequest {
@@ -95,6 +86,8 @@ export interface RemoveRequest {
   usedBySets?: string[]
   /** As `teamLibraryNameFor` gives it. */
   teamLibraryName?: string | null
+  /** How many of the items are there, if not all. */
+  teamCount?: number
   onArchive: () => Promise<void>
   onDelete: () => Promise<void>
 }

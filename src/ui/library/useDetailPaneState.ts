@@ -1,67 +1,82 @@
-import { useRef, useState } from 'react'
-import { guardDrafts } from '../foundation/draftGuards.ts'
+import { useLayoutEffect, useState } from 'react'
 import type { OpenRequest } from '../foundation/state/screens.ts'
-import type { DetailPaneHandle } from './contracts.ts'
+import { useScreenGuard } from '../foundation/state/useScreen.ts'
+import { enterPane } from './paneFocus.ts'
 
-type PaneContent =
+type PaneContent<Start> =
   | { shows: 'nothing' }
   | { shows: 'item'; id: string; mode: OpenRequest['mode'] }
-  /** The form for a new item. */
-  | { shows: 'form' }
+  /** The form for a new item, empty or with what it starts with. */
+  | { shows: 'form'; start: Start | null }
 
-const NOTHING: PaneContent = { shows: 'nothing' }
+/** What a screen is opened for: one of its items, or a new one that may have been begun. */
+type PaneRequest<Start> = OpenRequest | { create: true | Start }
 
 /**
  * What the detail pane of a list screen shows. `request` is what the screen was opened for;
  * whoever sends one has settled the pane's edits before.
  */
-export function useDetailPaneState(request: OpenRequest | undefined) {
-  const paneRef = useRef<DetailPaneHandle>(null)
-  const [{ content, round }, setShown] = useState({ content: contentFor(request), round: 0 })
+export function useDetailPaneState<Start extends object = never>(
+  request: PaneRequest<Start> | undefined,
+) {
+  const guardPane = useScreenGuard()
+  const [{ content, round, takesFocus }, setShown] = useState({
+    content: contentFor(request),
+    round: 0,
+    takesFocus: request !== undefined,
+  })
   const [lastRequest, setLastRequest] = useState(request)
 
-  function show(next: PaneContent) {
-    setShown((held) => ({ content: next, round: held.round + 1 }))
+  function show(next: PaneContent<Start>, takesFocus = false) {
+    setShown((held) => ({ content: next, round: held.round + 1, takesFocus }))
   }
   if (request !== lastRequest) {
     setLastRequest(request)
-    if (request) show(contentFor(request))
+    if (request) show(contentFor(request), true)
   }
 
-  /** Does what would replace the pane's content, once its unsaved edits are settled. */
-  function guardPane(action: () => void) {
-    guardDrafts(() => {
-      if (paneRef.current) paneRef.current.guardNavigation(action)
-      else action()
-    })
-  }
-  const selectedId = content.shows === 'item' ? content.id : null
+  const isItem = content.shows === 'item'
+  // A form puts the caret where writing begins.
+  const entersPane = takesFocus && isItem && content.mode === 'preview'
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each new content
+  useLayoutEffect(() => {
+    if (entersPane) enterPane()
+  }, [round])
+
+  const selectedId = isItem ? content.id : null
 
   return {
-    /** For the pane to put its handle in. */
-    paneRef,
     /** Changes with each new content: as the pane's `key`, it makes the pane start afresh. */
     paneKey: round,
     selectedId,
     creating: content.shows === 'form',
-    initialMode: content.shows === 'item' ? content.mode : 'edit',
-    guardPane,
-    select(id: string) {
-      if (id !== selectedId) guardPane(() => show({ shows: 'item', id, mode: 'preview' }))
+    /** What the form for a new item starts with. */
+    start: content.shows === 'form' ? content.start : null,
+    initialMode: isItem ? content.mode : 'edit',
+    /** `byKeyboard`: the keyboard goes on in the pane. */
+    select(id: string, byKeyboard = false) {
+      if (id !== selectedId) {
+        guardPane(() => show({ shows: 'item', id, mode: 'preview' }, byKeyboard))
+      } else if (byKeyboard) enterPane()
     },
     /** Also an item that is open already starts again, in its editor. */
     openForEdit: (id: string) => guardPane(() => show({ shows: 'item', id, mode: 'edit' })),
-    startCreate: () => guardPane(() => show({ shows: 'form' })),
+    startCreate: () => guardPane(() => show({ shows: 'form', start: null })),
     /** The form has saved this new item; it isn't shown if the person has left the form since. */
     handleCreated(id: string) {
-      const next = { content: contentFor({ id, mode: 'preview' }), round: round + 1 }
+      const content: PaneContent<Start> = { shows: 'item', id, mode: 'preview' }
+      const next = { content, round: round + 1, takesFocus: false }
       setShown((held) => (held.round === round ? next : held))
     },
     /** Empties the pane without asking: it was closed, or its item is gone. */
-    clearPane: () => show(NOTHING),
+    clearPane: () => show({ shows: 'nothing' }),
   }
 }
 
-function contentFor(request: OpenRequest | undefined): PaneContent {
-  return request ? { shows: 'item', ...request } : NOTHING
+function contentFor<Start>(request: PaneRequest<Start> | undefined): PaneContent<Start> {
+  if (!request) return { shows: 'nothing' }
+  if ('create' in request) {
+    return { shows: 'form', start: request.create === true ? null : request.create }
+  }
+  return { shows: 'item', ...request }
 }

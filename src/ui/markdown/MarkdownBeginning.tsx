@@ -1,17 +1,32 @@
-import { memo } from 'react'
+import './markdown.css'
 import { cutText } from '../../shared/cutText.ts'
-import { MarkdownView } from './MarkdownView.tsx'
+import { cn } from '../foundation/controls/cn.ts'
+import { cachedPer } from '../foundation/longLists/cachedPer.ts'
+import { renderMarkdown } from './renderMarkdown.ts'
+import { asMarkup } from './sanitize.ts'
 
 /** More than a tile or card shows. */
 const BEGINNING_LENGTH = 500
 
 interface MarkdownBeginningProps {
-  text: string
+  /** Whose text it is: a record that is never changed in place. */
+  item: { content: string }
   /** Clamps it to a few lines. */
   className: string
 }
 
-/** The first lines of a text; drawn only once, since lists have hundreds of them. */
-export const MarkdownBeginning = memo(({ text, className }: MarkdownBeginningProps) => (
-  <MarkdownView compact text={cutText(text, BEGINNING_LENGTH)} className={className} />
-))
+/** The first lines of an item's text. */
+export function MarkdownBeginning({ item, className }: MarkdownBeginningProps) {
+  return (
+    <div
+      className={cn('markdown-text block-text block-text-compact', className)}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
+      dangerouslySetInnerHTML={beginningOf(item)}
+    />
+  )
+}
+
+/** Lists have hundreds of them, and show them again at each visit. */
+const beginningOf = cachedPer(({ content }: { content: string }) =>
+  asMarkup(renderMarkdown(cutText(content, BEGINNING_LENGTH))),
+)

@@ -1,7 +1,11 @@
 import './markdown.css'
+import { memo } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
+import { blockParts } from './blockTokens.ts'
+import { type MarkdownPart, MarkdownParts } from './MarkdownParts.tsx'
 import { renderMarkdown } from './renderMarkdown.ts'
 import { asMarkup } from './sanitize.ts'
+import { splitTextSections } from './textSections.ts'
 
 interface MarkdownViewProps {
   text: string
@@ -13,13 +17,30 @@ interface MarkdownViewProps {
 }
 
 /** Block or prompt text as it will look; documents and chat have a view of their own. */
-export function MarkdownView({ text, className, keepBlankLines, compact }: MarkdownViewProps) {
-  if (text === '') return <p className={cn('whitespace-pre-wrap', className)} />
-  return (
-    <div
-      className={cn('block-text', compact && 'block-text-compact', className)}
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
-      dangerouslySetInnerHTML={asMarkup(renderMarkdown(text, { keepBlankLines }))}
-    />
+export const MarkdownView = memo(
+  ({ text, className, keepBlankLines = false, compact }: MarkdownViewProps) => {
+    if (text === '') return <p className={cn('whitespace-pre-wrap', className)} />
+    const look = cn('markdown-text block-text', compact && 'block-text-compact', className)
+    const parts = sectionParts(text, keepBlankLines)
+    if (parts.length > 1) {
+      return (
+        <div className={look}>
+          <MarkdownParts parts={parts} render={renderMarkdown} />
+        </div>
+      )
+    }
+    return (
+      <div
+        className={look}
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
+        dangerouslySetInnerHTML={asMarkup(renderMarkdown(parts[0].markdown))}
+      />
+    )
+  },
+)
+
+function sectionParts(text: string, keepBlankLines: boolean): MarkdownPart[] {
+  return splitTextSections(text, keepBlankLines).flatMap(({ text, blankLines }) =>
+    blockParts(text).map((markdown, index) => (index > 0 ? { markdown } : { markdown, blankLines })),
   )
 }

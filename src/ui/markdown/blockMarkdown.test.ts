@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { blockHtml, markdownToPlainText } from './blockMarkdown.ts'
+import { blockHtml } from './blockMarkdown.ts'
 import { documentHtml } from './documentMarkdown.ts'
+import { markdownToPlainText } from './plainText.ts'
+import { sealedSlot } from './sealedText.ts'
 
-const SLOT = '<span class="runtime-slot">[name]</span>'
+const SLOT = sealedSlot('[a *b* c]')
+const SLOT_HTML = '<span class="runtime-slot">[a *b* c]</span>'
 
 for (const [what, markdown, html] of [
   ['a line break is one', 'a\n  b', '<p>a<br>  b</p>'],
@@ -23,9 +26,9 @@ for (const [what, markdown, html] of [
     '> a\n</rules>',
     '<blockquote>\n<p>a</p>\n</blockquote>\n<p>&lt;/rules&gt;</p>',
   ],
-  ['a slot of the preview', `Dear ${SLOT}`, `<p>Dear ${SLOT}</p>`],
-  ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT}</code></p>`],
-  ['another span is text', '<span class="x">', '<p>&lt;span class="x"&gt;</p>'],
+  ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
+  ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
+  ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
   ['a script is text', '<script>alert(1)</script>', '<p>&lt;script&gt;alert(1)&lt;/script&gt;</p>'],
 ]) {

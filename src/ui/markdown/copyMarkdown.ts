@@ -1,5 +1,5 @@
-import { markdownToPlainText } from './blockMarkdown.ts'
-import { sanitizedHtml } from './renderMarkdown.ts'
+import { markdownToPlainText } from './plainText.ts'
+import { renderMarkdown } from './renderMarkdown.ts'
 import { splitTextSections } from './textSections.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
@@ -21,7 +21,7 @@ function markdownToClipboardHtml(text: string): string {
   return splitTextSections(text, true)
     .map(
       ({ text, blankLines }) =>
-        '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) + sanitizedHtml(text),
+        '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) + renderMarkdown(text),
     )
     .join('')
 }

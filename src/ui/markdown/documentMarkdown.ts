@@ -1,8 +1,10 @@
 // How documents and chat replies are rendered. Unlike block text, HTML in them stays HTML,
 // within the sanitiser's limits, and a single line break is none.
 
-import { Marked } from 'marked'
+import { Lexer, type Links, Marked, type Token } from 'marked'
+import { escapeHtml } from './escapeHtml.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
+import { joinParts } from './joinParts.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const documentMarked = new Marked({
@@ -22,6 +24,51 @@ export function documentHtml(markdown: string): string {
   )
 }
 
+/** Cuts a document into parts that, rendered one by one, give the same as the whole. */
+export function documentParts(markdown: string): string[] {
+  return unlessTooDeep(() => {
+    const lexer = new Lexer(documentMarked.defaults)
+    const blocks = lexer.blockTokens(markdown.replace(/\r\n?/g, '\n'))
+    let open = 0
+    const parts = joinParts(blocks, (block) => {
+      open = Math.max(open + openedTags(block), 0)
+      return open > 0
+    })
+    return parts.map((part) => withDefinitions(part, lexer.tokens.links))
+  }, [markdown])
+}
+
+const CODE_OR_COMMENT = /(?<!`)(`+)(?!`)[^]*?(?<!`)\1(?!`)|<!--[^]*?-->/g
+const TAG = /<(\/?)([a-z][a-z\d-]*)(?=[\s/>])[^>]*>/gi
+const HOLDS_NOTHING = /^(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
+
+/** How many more elements a block begins than it ends; what stands in them is one part. */
+function openedTags({ type, raw }: Token): number {
+  let opened = 0
+  if (type === 'code' || !raw.includes('<')) return opened
+  for (const [tag, slash, name] of raw.replace(CODE_OR_COMMENT, '').matchAll(TAG)) {
+    if (!tag.endsWith('/>') && !HOLDS_NOTHING.test(name)) opened += slash ? -1 : 1
+  }
+  return opened
+}
+
+const LABEL = /\[((?:[^[\]\\]|\\.)+)\]/gs
+
+/** Links may be defined anywhere in a document: a part gets the definitions that it uses. */
+function withDefinitions(markdown: string, links: Links): string {
+  const used = new Set<string>()
+  for (const [, label] of markdown.matchAll(LABEL)) {
+    const name = label.trim().replace(/\s+/g, ' ').toUpperCase().toLowerCase()
+    if (Object.hasOwn(links, name)) used.add(name)
+  }
+  const definitions = Array.from(used, (name) => {
+    const { href, title } = links[name]
+    const quoted = (text: string) => text.replace(/[\\<>"]/g, '\\$&')
+    return `\n\n[${name}]: <${quoted(href)}>${title ? ` "${quoted(title)}"` : ''}`
+  })
+  return markdown + definitions.join('')
+}
+
 /** Built from escaped text alone. */
 export function frontMatterHtml(frontMatter: string): string {
   const entries = parseFrontMatterEntries(frontMatter)
@@ -29,12 +76,4 @@ export function frontMatterHtml(frontMatter: string): string {
     ? `<dl>${entries.map(({ key, value }) => `<dt>${escapeHtml(key)}</dt><dd>${escapeHtml(value)}</dd>`).join('')}</dl>`
     : `<pre>${escapeHtml(frontMatter)}</pre>`
   return `<div class="md-front-matter" data-front-matter=""><div class="md-front-matter-label">Front matter</div>${content}</div>`
-}
-
-function escapeHtml(text: string): string {
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;')
 }

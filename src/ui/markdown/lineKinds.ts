@@ -12,7 +12,7 @@ export const SEPARATOR = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/
 /** Whether a line ends the block that the line before it belongs to. */
 export function startsBlock(line: string, lastLine: string): boolean {
   if (QUOTE.test(line)) return !QUOTE.test(lastLine)
-  return HEADING.test(line) || FENCE.test(line) || SEPARATOR.test(line)
+  return HEADING.test(line) || SEPARATOR.test(line)
 }
 
 /** Whether a line is a whole block, or the last line of one. */
@@ -35,7 +35,7 @@ export function quotedText(line: string): string | null {
  * closing tag doesn't belong to the last entry.
  */
 export function endsList(line: string): boolean {
-  return startsBlock(line, '') || TAG_LINE.test(line)
+  return startsBlock(line, '') || FENCE.test(line) || TAG_LINE.test(line)
 }
 
 /** Whether a line holds nothing but a tag. */

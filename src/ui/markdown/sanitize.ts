@@ -2,7 +2,6 @@
 // or change the page; links open outside the window.
 
 import DOMPurify, { type Config } from 'dompurify'
-import { RUNTIME_SLOT_CLASS } from './blockMarkdown.ts'
 
 const OPENABLE_LINK = /^(?:https?:|mailto:)/i
 
@@ -35,7 +34,7 @@ const DOCUMENT_RULES: Config = {
 const blockPurifier = createPurifier()
 blockPurifier.addHook('uponSanitizeAttribute', (element, attribute) => {
   const { attrName: name, attrValue: value } = attribute
-  const isSlot = element.localName === 'span' && value.trim() === RUNTIME_SLOT_CLASS
+  const isSlot = element.localName === 'span' && value.trim() === 'runtime-slot'
   if (name === 'style' || (name === 'class' && !isSlot)) attribute.keepAttr = false
 })
 const documentPurifier = createPurifier()

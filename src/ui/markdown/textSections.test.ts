@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { BLOCK_BREAK_MARK as MARK } from '../../shared/text/blocks.ts'
-import { markdownToPlainText } from './blockMarkdown.ts'
+import { markdownToPlainText } from './plainText.ts'
 import { splitTextSections } from './textSections.ts'
 
 const FENCE = '```\na\n\n\nb\n```'

@@ -1,4 +1,5 @@
 import { TooltipProvider } from '../foundation/controls/Tooltip.tsx'
+import type { Screen } from '../foundation/state/screens.ts'
 import { AppDataProvider } from '../foundation/state/useAppData.tsx'
 import { AppFiltersProvider } from '../foundation/state/useAppFilters.tsx'
 import { AppLockProvider } from '../foundation/state/useAppLock.tsx'
@@ -10,7 +11,7 @@ import { ProblemCard } from './ProblemCard.tsx'
 import { Shell } from './Shell.tsx'
 
 /** The window's page: what all screens share, from the outside in. */
-export function Application() {
+export function Application({ screens }: { screens: readonly Screen[] }) {
   return (
     <ErrorBoundary fallback={<DrawingFailure />}>
       <TooltipProvider>
@@ -19,7 +20,7 @@ export function Application() {
             <AppDataProvider>
               <LibrariesProvider>
                 <AppFiltersProvider>
-                  <NavigationProvider>
+                  <NavigationProvider screens={screens}>
                     <Shell />
                   </NavigationProvider>
                 </AppFiltersProvider>

@@ -1,15 +1,18 @@
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
 import { ProblemCard } from './ProblemCard.tsx'
 
 export function LoadFailure({ message }: { message: string }) {
   const { retryBootstrap } = useAppData()
+  const { retryLoad } = useSettings()
+
+  function retry() {
+    retryLoad()
+    retryBootstrap()
+  }
   return (
     <main className="h-full">
-      <ProblemCard
-        title="Could not load workspace data"
-        retryLabel="Retry"
-        onRetry={retryBootstrap}
-      >
+      <ProblemCard title="Could not load workspace data" retryLabel="Retry" onRetry={retry}>
         <p className="whitespace-pre-line">{message}</p>
         <p className="text-text-3">
           If this keeps happening, close and reopen the app. If that doesn’t help, save a

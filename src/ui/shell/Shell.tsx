@@ -1,10 +1,11 @@
-import { type FocusEvent, useEffect, useRef } from 'react'
+import { type FocusEvent, useEffect, useRef, useState } from 'react'
 import { NEWER_LIBRARY_MESSAGE } from '../../shared/libraries.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { LayersWait } from '../foundation/controls/layers.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
+import { LeaveQuestion } from './LeaveQuestion.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
 import { LockScreen } from './LockScreen.tsx'
 import { NewerLibraryScreen } from './NewerLibraryScreen.tsx'
@@ -22,11 +23,15 @@ export function Shell() {
   // Without the settings nobody knows whether the library may be shown.
   const problem = data.loadError || (data.loading ? '' : settings.loadError)
   const isOpen = !isLocked && !settings.loading && problem === ''
+  const [wasOpen, setWasOpen] = useState(false)
+  if (isOpen && !wasOpen) setWasOpen(true)
   useShortcuts()
   useCloseGuard()
   useDeepLinks(isOpen)
 
   function content() {
+    // Before the first password there is nothing to keep, and nothing to be found behind the lock.
+    if (isLocked && !wasOpen) return null
     if (problem === NEWER_LIBRARY_MESSAGE) return <NewerLibraryScreen />
     if (problem) return <LoadFailure message={problem} />
     return !settings.loading && <WorkingLayout />
@@ -43,6 +48,7 @@ export function Shell() {
         >
           {content()}
         </div>
+        <LeaveQuestion />
       </LayersWait>
       {isLocked && <LockScreen />}
     </>

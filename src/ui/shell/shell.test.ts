@@ -143,15 +143,39 @@ test('a screen that can’t be drawn leaves the others to work with', async (t) 
   await page.getByText('Nothing archived').waitFor()
 })
 
-test('nothing of the library shows until it is known whether it is locked', async (t) => {
+test('nothing of the library is in the page before the password', async (t) => {
   const { page } = await openApp(t, {
-    prepare: ({ request }) => request('renderer', 'POST', '/app-lock/enable', { password: 'open' }),
+    async prepare({ request }) {
+      await request('renderer', 'POST', '/folders', { name: 'Merger plans', parentId: null })
+      await request('renderer', 'POST', '/app-lock/enable', { password: 'open' })
+    },
   })
+  const password = page.getByRole('textbox', { name: 'App Lock password' })
+  await password.waitFor()
   await page.route('**/settings', (route) => route.abort(), { times: 1 })
+  const folders = page.waitForResponse(/folders/)
   await page.reload()
   await page.getByText('Could not load workspace data').waitFor()
   assert.equal(await page.getByRole('navigation').count(), 0)
-  await page.getByRole('textbox', { name: 'App Lock password' }).waitFor()
+
+  await password.waitFor()
+  await (await folders).finished()
+  assert.doesNotMatch(await page.content(), /Merger plans|<nav/)
+  await password.fill('open')
+  await page.keyboard.press('Enter')
+  await page.getByText('Merger plans').waitFor()
+})
+
+test('a window that could load nothing loads all at the press of a button', async (t) => {
+  const { page } = await openApp(t)
+  await page.clock.install()
+  await page.route('**/api/**', (route) => route.abort())
+  await page.reload()
+  await page.getByText('That didn’t work. Try again.').waitFor()
+  await page.clock.pauseAt(Date.now() + 10_000) // nothing is tried again by itself
+  await page.unrouteAll()
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
 })
 
 test('the lock hides everything and keeps it as it is', async (t) => {
@@ -171,6 +195,7 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await page.keyboard.press('Enter')
 
   await link(page, 'Blocks').click()
+  await screen(page, 'Blocks').waitFor()
   await page.keyboard.press('Control+n')
   const name = page.getByPlaceholder('Block name')
   await name.fill('Not saved yet')

@@ -5,12 +5,12 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 
 /** Opens what a link from outside names, as soon as the library is there to be seen. */
 export function useDeepLinks(isOpen: boolean) {
-  const { guardCurrentScreen, openSearchTarget } = useNavigation()
+  const { openSearchTarget } = useNavigation()
   const [link, setLink] = useState<DeepLinkTarget | null>(null)
   const follow = useEffectEvent((target: DeepLinkTarget) => {
     setLink(null)
     // An outside agent may link to what it has only just made: the list is asked for first.
-    if (canOpenItem(target.kind)) guardCurrentScreen(() => openSearchTarget(target))
+    if (canOpenItem(target.kind)) openSearchTarget(target)
   })
 
   useEffect(() => window.brindleWick?.onDeepLink(setLink), [])

@@ -1,4 +1,5 @@
 import type { Route } from '../route.ts'
+import { aiRoutes } from './ai.ts'
 import { appLockRoutes } from './appLock.ts'
 import { blockRoutes } from './blocks.ts'
 import { commentRoutes } from './comments.ts'
@@ -28,6 +29,7 @@ export const ROUTES: readonly Route[] = [
   ...searchRoutes,
   ...settingsRoutes,
   ...appLockRoutes,
+  ...aiRoutes,
   ...libraryRoutes,
   ...overviewRoutes,
 ]

@@ -3,19 +3,21 @@ import {
   copyBlock,
   createBlock,
   deleteBlock,
+  getBlocksById,
   getBlockVersions,
   getBlockWithUsedBy,
-  getEmbeddedBlocks,
   setBlockArchived,
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
-import { blocksSince, listBlocks, versionCountsSince } from '../../library/listReads.ts'
-import { getVersionCounts } from '../../library/prompts/promptVersions.ts'
+import { versionCountNews } from '../../library/listNews.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
+import { answerNews, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import {
+  idsParam,
   listScope,
   NOT_FOUND,
+  newsParam,
   notFound,
   requireLibraryOf,
   sinceParam,
@@ -28,13 +30,18 @@ const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND.b
 
 export const blockRoutes = [
   route('GET', '/blocks', {}, (call) => {
+    const { response, query } = call
+    const archived = query.archived === 'true'
+    const news = newsParam(call)
+    if (news !== null) return answerNews(response, archived ? 'archived-blocks' : 'blocks', news)
+    const ids = idsParam(call)
+    if (ids !== null) return withBlockLibraryFields(getBlocksById(ids))
+
     const scope = listScope(call)
     const since = sinceParam(call)
-    const archived = call.query.archived === 'true'
-    if (call.query.embedded === 'true' && !archived) {
-      return withBlockLibraryFields(getEmbeddedBlocks(scope))
-    }
-    return since === null ? listBlocks(scope, archived) : blocksSince(scope, archived, since)
+    if (query.embedded === 'true' && !archived) return answerRead(response, 'embeddedBlocks', scope)
+    if (since !== null) return answerRead(response, 'blocksSince', scope, archived, since)
+    return answerRead(response, 'blocks', scope, archived)
   }),
 
   route('GET', '/blocks/:id', {}, ({ id }) => {
@@ -60,8 +67,14 @@ export const blockRoutes = [
   }),
 
   route('GET', '/version-counts', {}, (call) => {
+    const news = newsParam(call)
+    if (news !== null) {
+      const counts = versionCountNews(news, FEW_CHANGES)
+      return counts ?? answerRead(call.response, 'versionCountNews', news)
+    }
     const scope = listScope(call)
     const since = sinceParam(call)
-    return since === null ? getVersionCounts(scope) : versionCountsSince(scope, since)
+    if (since === null) return answerRead(call.response, 'versionCounts', scope)
+    return answerRead(call.response, 'versionCountsSince', scope, since)
   }),
 ]

@@ -52,7 +52,7 @@ function isHeaderText(text: string): boolean {
 }
 
 /** The comments and expected outputs of blocks or of prompts. */
-function commentsOf(type: EntityType, path: string) {
+function commentsOf(type: EntityType, path: '/blocks' | '/prompts') {
   const missing = NOT_FOUND[type]
   return [
     route('GET', `${path}/:id/notes`, {}, ({ id }) => {

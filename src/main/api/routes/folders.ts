@@ -1,9 +1,11 @@
 import { FolderInputSchema, FolderPatchSchema } from '../../../shared/schemas/folders.ts'
 import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { foldersSince } from '../../library/listReads.ts'
+import { answerNews } from '../answerRead.ts'
 import {
   libraryOf,
   listScope,
+  newsParam,
   notFound,
   requireLibraryOf,
   sinceParam,
@@ -13,6 +15,8 @@ import { route } from '../route.ts'
 
 export const folderRoutes = [
   route('GET', '/folders', {}, (call) => {
+    const news = newsParam(call)
+    if (news !== null) return answerNews(call.response, 'folders', news)
     const scope = listScope(call)
     const since = sinceParam(call)
     return since === null ? getFolders(scope) : foldersSince(scope, since)

@@ -1,19 +1,22 @@
-import type { EntityType } from '../../../shared/items.ts'
+import type { Block, BlockVersion, Prompt, PromptVersion } from '../../../shared/items.ts'
 import { type CopyInput, CopyInputSchema } from '../../../shared/schemas/blocks.ts'
-import { itemToEvaluate } from '../evaluation.ts'
+import { itemToEvaluate } from '../../library/itemToEvaluate.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { type Route, route } from '../route.ts'
 
-type Operations = {
-  copy: (id: string, input: CopyInput, libraryId: string) => unknown
-  setArchived: (id: string, archived: boolean, libraryId: string) => unknown
+type Operations<Item, Version> = {
+  copy: (id: string, input: CopyInput, libraryId: string) => Item | null
+  setArchived: (id: string, archived: boolean, libraryId: string) => Item | null
   remove: (id: string, libraryId: string) => void
-  versions: (id: string, libraryId: string) => unknown[]
+  versions: (id: string, libraryId: string) => Version[]
 }
 
+type Kind =
+  ['block', Operations<Block, BlockVersion>] | ['prompt', Operations<Prompt, PromptVersion>]
+
 /** What the API does alike with a block and with a prompt. */
-export function itemRoutes(type: EntityType, operations: Operations): Route[] {
-  const path = `/${type}s/:id`
+export function itemRoutes(...[type, operations]: Kind): Route[] {
+  const path = `/${type}s/:id` as const
   const missing = NOT_FOUND[type]
 
   function setArchived(id: string, archived: boolean) {

@@ -1,4 +1,5 @@
 import { PurgeDeletedInputSchema } from '../../../shared/schemas/deletedItems.ts'
+import { ItemsChangeInputSchema } from '../../../shared/schemas/itemChanges.ts'
 import {
   LibraryInputSchema,
   LibraryPatchSchema,
@@ -29,6 +30,7 @@ import {
   updateLibrary,
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
+import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'
 import {
   isEntityType,
@@ -48,7 +50,8 @@ export const libraryRoutes = [
   ),
   route('GET', '/libraries/:id', {}, ({ id }) => {
     assertVisible(id)
-    return { ...getLibrary(id), aiAppChanges: getAiAppChangeCounts(id) }
+    const library = getLibrary(id) ?? notFound(LIBRARY_MESSAGES.libraryNotFound)
+    return { ...library, aiAppChanges: getAiAppChangeCounts(id) }
   }),
   route('PATCH', '/libraries/:id', { body: LibraryPatchSchema }, ({ id, body }) =>
     updateLibrary(id, body),
@@ -68,6 +71,8 @@ export const libraryRoutes = [
     const moved = movePrompt(id, libraryId, folderId, includeBlocks) ?? notFound(NOT_FOUND.prompt)
     return { ...moved, prompt: withPromptLibraryFields([moved.prompt])[0] }
   }),
+
+  route('POST', '/items/change', { body: ItemsChangeInputSchema }, ({ body }) => changeItems(body)),
 
   route('GET', '/recently-deleted', {}, (call) => getRecentlyDeleted(listScope(call))),
   route('POST', '/recently-deleted/:entityType/:id/restore', {}, ({ id, params }) => {

@@ -5,7 +5,6 @@ import {
 } from '../../../shared/schemas/prompts.ts'
 import { ResolveValuesSchema } from '../../../shared/schemas/variables.ts'
 import { withPromptLibraryFields } from '../../library/libraryFields.ts'
-import { listPrompts, promptsSince } from '../../library/listReads.ts'
 import {
   copyPrompt,
   createPrompt,
@@ -21,9 +20,11 @@ import { getPromptVersions, restorePromptVersion } from '../../library/prompts/p
 import { getPromptSetSteps, resolvePromptText } from '../../library/prompts/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
+import { answerNews, answerRead } from '../answerRead.ts'
 import {
   listScope,
   NOT_FOUND,
+  newsParam,
   notFound,
   requireLibraryOf,
   sinceParam,
@@ -36,10 +37,14 @@ const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND
 
 export const promptRoutes = [
   route('GET', '/prompts', {}, (call) => {
+    const { response, query } = call
+    const archived = query.archived === 'true'
+    const news = newsParam(call)
+    if (news !== null) return answerNews(response, archived ? 'archived-prompts' : 'prompts', news)
     const scope = listScope(call)
     const since = sinceParam(call)
-    const archived = call.query.archived === 'true'
-    return since === null ? listPrompts(scope, archived) : promptsSince(scope, archived, since)
+    if (since === null) return answerRead(response, 'prompts', scope, archived)
+    return answerRead(response, 'promptsSince', scope, archived, since)
   }),
 
   route('GET', '/prompts/:id', {}, ({ id }) => {

@@ -1,5 +1,5 @@
 import { SearchQuerySchema } from '../../../shared/schemas/search.ts'
-import { searchLibrary } from '../../library/search.ts'
+import { answerRead } from '../answerRead.ts'
 import { HttpError } from '../errors.ts'
 import { listScope } from '../requestHelpers.ts'
 import { firstProblem, route } from '../route.ts'
@@ -11,6 +11,7 @@ export const searchRoutes = [
     const parsed = SearchQuerySchema.safeParse(query)
     if (parsed.error) throw new HttpError(400, firstProblem(parsed.error, '(query)'))
     const { folderId } = parsed.data
-    return searchLibrary({ ...parsed.data, folderId: folderId === 'null' ? null : folderId }, scope)
+    const search = { ...parsed.data, folderId: folderId === 'null' ? null : folderId }
+    return answerRead(call.response, 'search', search, scope)
   }),
 ]

@@ -3,23 +3,20 @@ import {
   VariableInputSchema,
   VariablePatchSchema,
 } from '../../../shared/schemas/variables.ts'
-import { variablesSince } from '../../library/listReads.ts'
 import {
   clearRuntimeValueHistory,
   getRuntimeValueHistory,
   rememberRuntimeValues,
 } from '../../library/runtimeValues.ts'
-import {
-  getUnresolvedVariables,
-  getVariablesWithUsedBy,
-  getVariableWithUsedBy,
-} from '../../library/variableReports.ts'
+import { unresolvedNews } from '../../library/variableReports.ts'
 import { createVariable, deleteVariable, updateVariable } from '../../library/variables.ts'
 import { RUNTIME_HISTORY_PATH } from '../accessRules.ts'
+import { answerNews, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import { HttpError } from '../errors.ts'
 import {
   libraryOf,
   listScope,
+  newsParam,
   notFound,
   requireLibraryOf,
   sinceParam,
@@ -49,15 +46,22 @@ export const variableRoutes = [
   ),
 
   route('GET', '/variables', {}, (call) => {
+    const news = newsParam(call)
+    if (news !== null) return answerNews(call.response, 'variables', news)
     const scope = listScope(call)
     const since = sinceParam(call)
-    return since === null ? getVariablesWithUsedBy(scope) : variablesSince(scope, since)
+    if (since === null) return answerRead(call.response, 'variables', scope)
+    return answerRead(call.response, 'variablesSince', scope, since)
   }),
-  route('GET', '/variables/:id', {}, ({ id }) => {
+  route('GET', '/variables/:id', {}, ({ id, response }) => {
     const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
-    return getVariableWithUsedBy(id, libraryId) ?? notFound(NOT_FOUND)
+    return answerRead(response, 'variable', id, libraryId)
   }),
-  route('GET', '/unresolved-variables', {}, () => getUnresolvedVariables()),
+  route('GET', '/unresolved-variables', {}, (call) => {
+    const news = newsParam(call)
+    if (news === null) return answerRead(call.response, 'unresolvedVariables')
+    return unresolvedNews(news, FEW_CHANGES) ?? answerRead(call.response, 'unresolvedNews', news)
+  }),
   route('POST', '/variables', { body: VariableInputSchema, status: 201 }, (call) =>
     createVariable(call.body, targetLibrary(call)),
   ),

@@ -6,13 +6,14 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import type { AiMarker, Block } from '../../../shared/items.ts'
-import { encryptString } from '../../storage/encryption.ts'
+import { encryptString, readText } from '../../storage/encryption.ts'
 import { changeStamp } from '../../storage/requestContext.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { linkAiRunToItem } from '../aiRuns.ts'
+import { assertReadable } from '../unreadable.ts'
 
 /** What a version keeps of a block. */
-export type BlockWords = Pick<Block, 'name' | 'type' | 'content' | 'tags'>
+export type BlockWords = Pick<Block, 'name' | 'type' | 'content' | 'tags' | 'unreadable'>
 
 /** Stores a new block with its stamp and its first version. */
 export function addBlock(db: DatabaseSync, block: Block, marker: AiMarker | null = null) {
@@ -43,6 +44,7 @@ export function insertBlock(db: DatabaseSync, block: Block) {
   )
 }
 
+/** A damaged text makes no version: it would only push down the last one that can be read. */
 export function captureBlockVersion(
   db: DatabaseSync,
   blockId: string,
@@ -50,6 +52,7 @@ export function captureBlockVersion(
   at: string,
   marker: AiMarker | null = null,
 ) {
+  if (words.unreadable) return
   const { by, via } = changeStamp(db)
   db.prepare(`
     INSERT INTO block_versions (id, block_id, name, type, content, tags, ai_run_id, ai_provider,
@@ -69,6 +72,20 @@ export function captureBlockVersion(
     at,
   )
   if (marker?.runId) linkAiRunToItem(db, marker.runId, blockId)
+}
+
+/**
+ * The block with another text. Of a damaged text readers are given an empty one, so whoever sends
+ * that back changes nothing; what replaces it must be the text of one of its versions.
+ */
+export function withText(db: DatabaseSync, block: Block, content = block.content): Block {
+  if (!block.unreadable) return { ...block, content }
+  if (content === '') return block
+  const versions = db.prepare('SELECT content FROM block_versions WHERE block_id = ?').all(block.id)
+  const isKnown = versions.some((version) => readText(String(version.content)) === content)
+  if (!isKnown) assertReadable(block)
+  const { unreadable: _damaged, ...readable } = block
+  return { ...readable, content }
 }
 
 /** Whether a change of a block is worth a version. */

@@ -11,6 +11,7 @@ import {
   type BlockRef,
   type BlockVersion,
   PERSONAL_LIBRARY_ID,
+  type SavedBlock,
   type SaveMode,
   type UsedByPrompt,
 } from '../../../shared/items.ts'
@@ -24,10 +25,11 @@ import {
   type BlockRow,
   normalizeRating,
   type PromptRow,
-  parseBlockRefs,
   rowToBlock,
   rowToBlockVersion,
 } from '../../storage/records.ts'
+import { rowSlices } from '../../storage/rowSlices.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
@@ -36,46 +38,42 @@ import { isLive, markDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { toStoredPrompt } from '../prompts/promptRows.ts'
 import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
-import { addBlock, captureBlockVersion, wordsChanged } from './blockRows.ts'
-
-/** Who owns an embedded block is no part of the answer to a change. */
-type SavedBlock = Omit<Block, 'scopedToPromptId'>
+import { mayNameSql } from '../promptsNaming.ts'
+import { assertReadable } from '../unreadable.ts'
+import { addBlock, captureBlockVersion, withText, wordsChanged } from './blockRows.ts'
 
 type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
 
 /** Active blocks, oldest first, embedded ones too. */
 export function getBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
-  return selectBlocks(libraries, ACTIVE)
-}
-
-/** The library's own active blocks, each with the prompts of `usedByScope` that use it. */
-export function getBlocksWithUsedBy(
-  libraries: Libraries = PERSONAL_LIBRARY_ID,
-  usedByScope: Libraries = visibleScope(),
-): BlockWithUsedBy[] {
-  const usedBy = buildUsedByMap(getPromptRefsForUsedBy(usedByScope))
-  return selectBlocks(libraries, `${NOT_EMBEDDED} AND ${ACTIVE}`).map((block) =>
-    attachUsedBy(block, usedBy),
-  )
+  return selectBlocks(libraries, 'archived_at IS NULL', 'created_at')
 }
 
 /** The active blocks that are part of a prompt. */
 export function getEmbeddedBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
-  return selectBlocks(libraries, `scoped_to_prompt_id IS NOT NULL AND ${ACTIVE}`)
+  const where = 'scoped_to_prompt_id IS NOT NULL AND archived_at IS NULL'
+  return selectBlocks(libraries, where, 'created_at')
 }
 
 /** The last archived first, embedded ones too. */
 export function getArchivedBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
-  return selectBlocks(libraries, ARCHIVED)
-}
-
-export function getArchivedBlocksForBrowsing(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
-  return selectBlocks(libraries, `${NOT_EMBEDDED} AND ${ARCHIVED}`)
+  return selectBlocks(libraries, 'archived_at IS NOT NULL', 'archived_at DESC')
 }
 
 export function getBlock(id: string, libraryId = PERSONAL_LIBRARY_ID): Block | null {
   const row = findBlockRow(getDb(), id, libraryId)
   return row ? rowToBlock(row) : null
+}
+
+/** Of any visible library, archived and embedded ones too; those that are gone are left out. */
+export function getBlocksById(ids: readonly string[]): Block[] {
+  const scope = scopeSql(visibleScope())
+  return getDb()
+    .prepare(`
+      SELECT ${BLOCK_ITEM_COLUMNS}, content FROM blocks
+      WHERE id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`)
+    .all(JSON.stringify(ids), ...scope.params)
+    .map(rowToBlock)
 }
 
 export function getBlockWithUsedBy(
@@ -92,15 +90,14 @@ type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: BlockRef[] }
 /** The active dynamic prompts, oldest first; with a block's id perhaps only those that name it. */
 export function getPromptRefsForUsedBy(libraries: Libraries, blockId?: string): PromptRefs[] {
   const scope = scopeSql(libraries)
-  // The list is JSON: only an id that JSON writes as it is can be found in it as plain text.
-  const plainId = blockId !== undefined && /^[ !#-[\]-~]*$/.test(blockId) ? blockId : null
+  const mayName = blockId === undefined ? ANY_PROMPT : mayNameSql([blockId])
   const rows = getDb()
     .prepare(`
       SELECT id, name, workspace_id, save_mode, block_ids FROM prompts
       WHERE ${scope.sql} AND archived_at IS NULL AND deleted_at IS NULL AND save_mode = 'dynamic'
-        AND (? IS NULL OR instr(block_ids, ?) > 0)
+        AND ${mayName.sql}
       ORDER BY created_at, rowid`)
-    .all(...scope.params, plainId, plainId) as PromptRow[]
+    .all(...scope.params, ...mayName.params) as PromptRow[]
   return rows.map((row) => ({
     id: row.id,
     name: row.name,
@@ -171,6 +168,7 @@ export function copyBlock(
   const db = getDb()
   const source = getBlock(id, libraryId)
   if (!source) return null
+  assertReadable(source)
   const now = new Date().toISOString()
   const copy: Block = {
     ...source,
@@ -204,10 +202,9 @@ export function updateBlock(
   if (!row) return null
   const stored = rowToBlock(row)
   const next: Block = {
-    ...stored,
+    ...withText(db, stored, patch.content),
     type: patch.type ?? stored.type,
     name: patch.name ?? stored.name,
-    content: patch.content ?? stored.content,
     tags: patch.tags ?? stored.tags,
     folderId: patch.folderId === undefined ? stored.folderId : patch.folderId,
     rating: patch.rating === undefined ? stored.rating : normalizeRating(patch.rating),
@@ -292,18 +289,18 @@ export function deleteBlockCascade(db: DatabaseSync, ids: readonly string[]) {
   db.prepare(`DELETE FROM blocks WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
 }
 
-const NOT_EMBEDDED = 'scoped_to_prompt_id IS NULL'
-const ACTIVE = 'archived_at IS NULL ORDER BY created_at, rowid'
-const ARCHIVED = 'archived_at IS NOT NULL ORDER BY archived_at DESC, rowid'
+const ANY_PROMPT = { sql: 'TRUE', params: [] }
 
-function selectBlocks(libraries: Libraries, list: string): Block[] {
+function selectBlocks(libraries: Libraries, where: string, order: string): Block[] {
   const scope = scopeSql(libraries)
-  return getDb()
-    .prepare(`
-      SELECT ${BLOCK_ITEM_COLUMNS}, content FROM blocks
-      WHERE ${scope.sql} AND deleted_at IS NULL AND ${list}`)
-    .all(...scope.params)
-    .map(rowToBlock)
+  const slices = rowSlices(getDb(), {
+    table: 'blocks',
+    columns: `${BLOCK_ITEM_COLUMNS}, content`,
+    where: `${scope.sql} AND deleted_at IS NULL AND ${where}`,
+    params: scope.params,
+    order,
+  })
+  return [...slices].flat().map(rowToBlock)
 }
 
 function findBlockRow(db: DatabaseSync, id: string, libraryId: string): BlockRow | null {

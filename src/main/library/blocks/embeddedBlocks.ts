@@ -5,9 +5,11 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { Block, BlockRef, EmbeddedBlockSnapshot, SaveMode } from '../../../shared/items.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { encryptString } from '../../storage/encryption.ts'
-import { isLibraryVisible } from '../../storage/libraries.ts'
-import { parseBlockRefs, rowToBlock } from '../../storage/records.ts'
+import { isLibraryVisible, requireLibrary } from '../../storage/libraries.ts'
+import { rowToBlock } from '../../storage/records.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
 import type { StoredPrompt } from '../prompts/promptRows.ts'
+import { assertReadable } from '../unreadable.ts'
 import {
   addBlock,
   type BlockWords,
@@ -39,17 +41,22 @@ export function newEmbeddedBlock(owner: Owner, words: BlockWords, now: string): 
 
 /** Writes a change that was made through the prompt; new words make a version of the block. */
 export function updateEmbeddedBlock(db: DatabaseSync, next: Block, stored: Block) {
-  const { id, name, type, content, tags, scopedToPromptId, updatedAt } = next
+  const { id, name, type, tags, scopedToPromptId, updatedAt } = next
+  const keepsText = next.content === stored.content && next.unreadable === stored.unreadable
+  const content = keepsText ? null : encryptString(next.content)
   db.prepare(`
-    UPDATE blocks SET name = ?, type = ?, content = ?, tags = ?, scoped_to_prompt_id = ?,
-      updated_at = ?
+    UPDATE blocks SET name = ?, type = ?, content = coalesce(?, content), tags = ?,
+      scoped_to_prompt_id = ?, updated_at = ?
     WHERE id = ?`).run(
-    ...[name, type, encryptString(content), JSON.stringify(tags), scopedToPromptId, updatedAt, id],
+    ...[name, type, content, JSON.stringify(tags), scopedToPromptId, updatedAt, id],
   )
   if (wordsChanged(next, stored)) captureBlockVersion(db, id, next, updatedAt)
 }
 
-/** The words of the blocks, in the order of the prompt's list; null for a static prompt. */
+/**
+ * The words of the blocks, in the order of the prompt's list; null for a static prompt. A damaged
+ * block is left out: restoring the version then leaves it to the versions that have its text.
+ */
 export function snapshotEmbeddedBlocks(
   db: DatabaseSync,
   promptId: string,
@@ -61,7 +68,7 @@ export function snapshotEmbeddedBlocks(
   const blocks = embeddedAmong(db, promptId, refs)
   return refs.flatMap(({ blockId }) => {
     const block = blocks.get(blockId)
-    if (!block) return []
+    if (!block || block.unreadable) return []
     const { id, name, type, content, tags } = block
     return { id, name, type, content, tags }
   })
@@ -78,6 +85,7 @@ export function copyEmbeddedBlocks(
   return refs.map((ref) => {
     const block = blocks.get(ref.blockId)
     if (!block) return ref
+    assertReadable(block)
     const clone = newEmbeddedBlock(copy, block, copy.createdAt)
     addBlock(db, clone)
     return { ...ref, blockId: clone.id }
@@ -86,28 +94,42 @@ export function copyEmbeddedBlocks(
 
 type EmbeddedRestore = { changed: boolean; skipped: { id: string; name: string }[] }
 
-/** Brings the prompt's own blocks back to a version's words. Blocks that left the prompt stay as they are. */
+/**
+ * Brings the prompt's own blocks back to a version's words, those too that were deleted on their
+ * own, if this person may restore deleted items. Blocks that left the prompt stay as they are.
+ */
 export function restoreEmbeddedBlocks(
   db: DatabaseSync,
   owner: StoredPrompt,
   snapshots: readonly EmbeddedBlockSnapshot[],
   now: string,
 ): EmbeddedRestore {
+  const canUndelete = requireLibrary(db, owner.libraryId).role === 'owner'
   const restore: EmbeddedRestore = { changed: false, skipped: [] }
   for (const snapshot of snapshots) {
     const { id, name, type, content, tags } = snapshot
     // In any library: a block that was promoted may have moved since, and its id with it.
     const row = db.prepare('SELECT * FROM blocks WHERE id = ?').get(id)
-    const block = row && rowToBlock(row)
-    if (!block) {
+    if (!row) {
       insertBlock(db, { ...newEmbeddedBlock(owner, snapshot, now), id })
       captureBlockVersion(db, id, snapshot, now)
       restore.changed = true
-    } else if (block.scopedToPromptId !== owner.id) {
+      continue
+    }
+    const block = rowToBlock(row)
+    const isDeleted = row.deleted_at !== null
+    if (block.scopedToPromptId !== owner.id || (isDeleted && !canUndelete)) {
       const shownName = isLibraryVisible(block.libraryId, db) ? block.name : name
       restore.skipped.push({ id, name: shownName })
-    } else if (wordsChanged(snapshot, block)) {
-      updateEmbeddedBlock(db, { ...block, name, type, content, tags, updatedAt: now }, block)
+      continue
+    }
+    if (isDeleted) {
+      db.prepare('UPDATE blocks SET deleted_at = NULL, deleted_by = NULL WHERE id = ?').run(id)
+      restore.changed = true
+    }
+    if (block.unreadable || wordsChanged(snapshot, block)) {
+      const { unreadable: _lost, ...known } = block
+      updateEmbeddedBlock(db, { ...known, name, type, content, tags, updatedAt: now }, block)
       restore.changed = true
     }
   }

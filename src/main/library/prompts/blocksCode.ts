@@ -12,9 +12,10 @@ import type {
 import { isLibraryVisible } from '../../storage/libraries.ts'
 import { rowToBlock } from '../../storage/records.ts'
 import { stampRow } from '../../storage/transactions.ts'
-import { addBlock, wordsChanged } from '../blocks/blockRows.ts'
+import { addBlock, withText, wordsChanged } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock, updateEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
-import { canUseBlocksOf } from '../crossLibrary.ts'
+import { canUseBlocksOf, embeddedElsewhere } from '../crossLibrary.ts'
+import { assertReadable } from '../unreadable.ts'
 import type { StoredPrompt } from './promptRows.ts'
 
 export class BlocksCodeError extends AppError {
@@ -89,6 +90,8 @@ function applyReference(
   { prompt, now }: CodeSave,
 ): AppliedEntry {
   const stored = findUsableBlock(db, entry.id, prompt.libraryId)
+  // A static prompt takes the text over; a dynamic one may name a damaged block.
+  if (prompt.saveMode === 'static') assertReadable(stored)
   if (stored.scopedToPromptId === null) {
     if (entry.saveToLibrary === false) {
       throw new BlocksCodeError(
@@ -98,16 +101,13 @@ function applyReference(
     return { block: stored, wroteBlock: false, embeddedContentChanged: false }
   }
   if (stored.scopedToPromptId !== prompt.id) {
-    throw new BlocksCodeError(
-      `Block "${stored.id}" is embedded in another prompt and can't be referenced here.`,
-    )
+    throw new BlocksCodeError(embeddedElsewhere(stored.id))
   }
 
   const block: Block = {
-    ...stored,
+    ...withText(db, stored, entry.content),
     name: entry.name ?? stored.name,
     type: entry.type ?? stored.type,
-    content: entry.content ?? stored.content,
     tags: entry.tags ?? stored.tags,
     scopedToPromptId: entry.saveToLibrary ? null : prompt.id,
     updatedAt: now,

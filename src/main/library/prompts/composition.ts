@@ -3,7 +3,7 @@
  * steps of a prompt set. What can't be used never stops a prompt: a note takes its place.
  */
 
-import type { Prompt, SaveMode } from '../../../shared/items.ts'
+import type { Prompt } from '../../../shared/items.ts'
 import type { PromptSetStepInfo } from '../../../shared/schemas/prompts.ts'
 import { type SkillBuildInput, skillBlockNotes } from '../../../shared/skills/writeSkill.ts'
 import type { ComposeBlock } from '../../../shared/text/blocks.ts'
@@ -16,8 +16,9 @@ import {
 } from '../../../shared/text/promptSets.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
+import { readNullable, UNREADABLE } from '../../storage/encryption.ts'
 import { aiAppAccessFor, listLibraries } from '../../storage/libraries.ts'
-import { type BlockRow, rowFormat } from '../../storage/records.ts'
+import { type BlockRow, isTextLost, rowFormat } from '../../storage/records.ts'
 import { canUseBlocksOf } from '../crossLibrary.ts'
 import { decryptOnce, type PlainTexts } from '../plainTexts.ts'
 import { type PromptStepRow, promptStepRows } from './setSteps.ts'
@@ -56,8 +57,13 @@ export function composeDynamicBlocks(
       removed.set(id, { id, name: row.name })
       blocks.push(placeholder(`[Block removed: ${row.name}]`))
     } else {
-      if (row.archived_at !== null) archived.push(row)
       const content = decryptOnce(texts, `block:${id}`, row.content)
+      if (content === UNREADABLE) {
+        unavailable.set(id, { id, libraryId: row.workspace_id })
+        blocks.push(placeholder('[Block unavailable]'))
+        continue
+      }
+      if (row.archived_at !== null) archived.push(row)
       blocks.push({ content, type: row.type, name: row.name, includeName, includeType })
     }
   }
@@ -123,10 +129,13 @@ function stepState(row: PromptStepRow | undefined, libraryId: string | null): St
     return { name: null, status: 'unavailable' }
   }
   if (row.deleted_at !== null) return { name: row.name, status: 'removed' }
+  if (isTextLost(row.save_mode, readNullable(row.static_text), row.block_ids)) {
+    return { name: row.name, status: 'unavailable' }
+  }
   return {
     name: row.name,
     description: row.description,
-    kind: promptKindLabelId(rowFormat(row), row.save_mode as SaveMode, row.prompt_type),
+    kind: promptKindLabelId(rowFormat(row), row.save_mode, row.prompt_type),
     ...(row.archived_at !== null && { status: 'archived' }),
   }
 }

@@ -11,6 +11,7 @@ import { stripComments } from '../../../shared/text/comments.ts'
 import { joinPromptSetSections } from '../../../shared/text/promptSets.ts'
 import { readBlockFormat } from '../../storage/settings.ts'
 import { getBlock } from '../blocks/blocks.ts'
+import { assertReadable } from '../unreadable.ts'
 import {
   type ComposedBlocks,
   composeDynamicBlocks,
@@ -23,13 +24,16 @@ import { getPrompt } from './prompts.ts'
 export function blockForEvaluation(id: string, libraryId: string): EvaluationItem | null {
   const block = getBlock(id, libraryId)
   if (!block) return null
+  assertReadable(block)
   const { name, type, content } = block
   return { kind: 'block', name, blockType: type, text: stripComments(content), blocks: [] }
 }
 
 export function promptForEvaluation(id: string, libraryId: string): EvaluationItem | null {
   const prompt = getPrompt(id, libraryId)
-  return prompt && { name: prompt.name, blockType: '', ...contentOf(prompt) }
+  if (!prompt) return null
+  assertReadable(prompt)
+  return { name: prompt.name, blockType: '', ...contentOf(prompt) }
 }
 
 type Content = Pick<EvaluationItem, 'kind' | 'text' | 'blocks'>

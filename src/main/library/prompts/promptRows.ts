@@ -2,8 +2,22 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { BlockRef, PromptFormat, SaveMode } from '../../../shared/items.ts'
-import { decryptNullable, encryptNullable } from '../../storage/encryption.ts'
-import { type PromptRow, plainSkillJson, rowCategory, rowFormat } from '../../storage/records.ts'
+import {
+  encryptNullable,
+  readNullable,
+  UNREADABLE,
+  type Unreadable,
+} from '../../storage/encryption.ts'
+import {
+  isTextLost,
+  type PromptRow,
+  readSkill,
+  rowCategory,
+  rowFormat,
+  skillJson,
+} from '../../storage/records.ts'
+import { parseBlockRefs, parseTags } from '../../storage/storedLists.ts'
+import { assertReadable } from '../unreadable.ts'
 
 /**
  * A prompt's row with its texts decrypted. The lists of blocks and steps and the Skill fields
@@ -19,7 +33,7 @@ export type StoredPrompt = {
   category: string
   tags: string[]
   saveMode: SaveMode
-  staticText: string | null
+  staticText: string | Unreadable | null
   blocksJson: string | null
   stepsJson: string | null
   skillJson: string | null
@@ -52,12 +66,12 @@ export function toStoredPrompt(row: PromptRow): StoredPrompt {
     description: row.description,
     promptType: row.prompt_type,
     category: rowCategory(row),
-    tags: JSON.parse(row.tags),
+    tags: parseTags(row.tags),
     saveMode: row.save_mode,
-    staticText: decryptNullable(row.static_text),
+    staticText: readNullable(row.static_text),
     blocksJson: row.block_ids,
     stepsJson: row.prompt_ids,
-    skillJson: plainSkillJson(row),
+    skillJson: skillJson(readSkill(row.skill)),
     folderId: row.folder_id,
     maxCharCount: row.max_char_count,
     rating: row.rating,
@@ -65,6 +79,46 @@ export function toStoredPrompt(row: PromptRow): StoredPrompt {
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   }
+}
+
+export function isUnreadable({
+  saveMode,
+  staticText,
+  blocksJson,
+}: Pick<StoredPrompt, 'saveMode' | 'staticText' | 'blocksJson'>): boolean {
+  return isTextLost(saveMode, staticText, blocksJson)
+}
+
+/**
+ * Keeps a damaged text until that of a version replaces it. Readers were given none, so a save
+ * that brings none, or an empty one, leaves it as it is.
+ */
+export function keepUnreadable(db: DatabaseSync, next: StoredPrompt, stored: StoredPrompt) {
+  if (!isUnreadable(stored)) return
+  const text = textOf(next)
+  if (next.saveMode === stored.saveMode) {
+    if (!text || text === '[]' || text === textOf(stored)) {
+      next.staticText = stored.staticText
+      next.blocksJson = stored.blocksJson
+      return
+    }
+    const isKnown = db
+      .prepare('SELECT static_text, block_ids FROM prompt_versions WHERE prompt_id = ?')
+      .all(stored.id)
+      .some((row) => {
+        const version = row as Pick<PromptRow, 'static_text' | 'block_ids'>
+        const staticText = readNullable(version.static_text)
+        return text === textOf({ ...next, staticText, blocksJson: version.block_ids })
+      })
+    if (isKnown) return
+  }
+  assertReadable({ name: stored.name, unreadable: true })
+}
+
+/** The text of a static prompt; for a dynamic one its list of blocks, in one form for one list. */
+function textOf({ saveMode, staticText, blocksJson }: StoredPrompt): string | Unreadable | null {
+  if (saveMode === 'static') return staticText
+  return blockRefsJson(parseBlockRefs(blocksJson)) ?? blocksJson
 }
 
 export function insertPromptRow(db: DatabaseSync, prompt: StoredPrompt) {
@@ -104,7 +158,8 @@ function changeableColumns(prompt: StoredPrompt, stored: StoredPrompt | null) {
     category: prompt.category,
     tags: JSON.stringify(prompt.tags),
     save_mode: prompt.saveMode,
-    ...(staticText !== stored?.staticText && { static_text: encryptNullable(staticText) }),
+    ...(staticText !== stored?.staticText &&
+      staticText !== UNREADABLE && { static_text: encryptNullable(staticText) }),
     block_ids: prompt.blocksJson,
     prompt_ids: prompt.stepsJson,
     ...(skillJson !== stored?.skillJson && { skill: encryptNullable(skillJson) }),

@@ -8,7 +8,11 @@ import {
   type PromptInput,
   type PromptPatch,
 } from '../../../shared/schemas/prompts.ts'
-import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
+import { SkillFieldsSchema } from '../../../shared/schemas/skills.ts'
+import {
+  SKILL_DESCRIPTION_LIMIT,
+  SKILL_DESCRIPTION_STORED_MAX,
+} from '../../../shared/skills/limits.ts'
 import { SkillRuleError } from '../../../shared/skills/readSkill.ts'
 import {
   categoryProblem,
@@ -41,7 +45,7 @@ export function newPrompt(input: PromptInput, libraryId: string): StoredPrompt {
   const labels = settleLabels(format, input, null)
   const now = new Date().toISOString()
   const emptyText = format === 'markdown' ? '' : null
-  return {
+  const prompt: StoredPrompt = {
     id: randomUUID(),
     libraryId,
     format,
@@ -62,6 +66,8 @@ export function newPrompt(input: PromptInput, libraryId: string): StoredPrompt {
     createdAt: now,
     updatedAt: now,
   }
+  assertSkillFits(prompt, null)
+  return prompt
 }
 
 /** The row of a prompt after a change; a prompt keeps its format. */
@@ -70,7 +76,7 @@ export function changedPrompt(stored: StoredPrompt, patch: PromptPatch): StoredP
   assertFitsFormat(format, patch)
   const labels = settleLabels(format, patch, stored)
   const steps = format === 'set' ? stepsOfInput(patch) : null
-  return {
+  const prompt: StoredPrompt = {
     ...stored,
     ...changedContent(stored, patch),
     name: patch.name ?? stored.name,
@@ -83,6 +89,26 @@ export function changedPrompt(stored: StoredPrompt, patch: PromptPatch): StoredP
     maxCharCount: settleCharLimit(format, patch.maxCharCount, labels, stored),
     rating: patch.rating === undefined ? stored.rating : normalizeRating(patch.rating),
     favorite: patch.favorite ?? stored.favorite,
+  }
+  assertSkillFits(prompt, stored)
+  return prompt
+}
+
+/**
+ * Whichever way Skill fields come in, exports and other computers must take them back. What is
+ * stored already stays, so that its Skill can be saved.
+ */
+function assertSkillFits(next: StoredPrompt, stored: StoredPrompt | null) {
+  if (next.skillJson === null) return
+  if (next.skillJson !== stored?.skillJson) {
+    const { error } = SkillFieldsSchema.safeParse(JSON.parse(next.skillJson))
+    if (error) throw new SkillRuleError(error.issues[0].message)
+  }
+  const { length } = next.description
+  if (length > SKILL_DESCRIPTION_STORED_MAX && next.description !== stored?.description) {
+    throw new SkillRuleError(
+      `The description is ${length} characters. Skills can use up to ${SKILL_DESCRIPTION_LIMIT}.`,
+    )
   }
 }
 

@@ -3,12 +3,12 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import type { AiMarker } from '../../../shared/items.ts'
-import { encryptNullable, encryptString } from '../../storage/encryption.ts'
+import { encryptNullable, encryptString, UNREADABLE } from '../../storage/encryption.ts'
 import { versionSkill } from '../../storage/records.ts'
 import { changeStamp } from '../../storage/requestContext.ts'
 import { linkAiRunToItem } from '../aiRuns.ts'
 import { snapshotEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
-import type { StoredPrompt } from './promptRows.ts'
+import { isUnreadable, type StoredPrompt } from './promptRows.ts'
 import { snapshotFiles } from './skillFileStore.ts'
 
 /** What a version keeps of a prompt, beside its embedded blocks and files. */
@@ -37,7 +37,9 @@ export function capturePromptVersion(
   time: string,
   marker: AiMarker | null = null,
 ) {
-  const { saveMode, blocksJson } = snapshot
+  // It would only push down the last version that can be read.
+  if (isUnreadable(snapshot)) return
+  const { saveMode, staticText, blocksJson } = snapshot
   const embeddedBlocks = snapshotEmbeddedBlocks(db, promptId, saveMode, blocksJson)
   const { by, via } = changeStamp(db)
   db.prepare(`
@@ -51,7 +53,7 @@ export function capturePromptVersion(
     snapshot.promptType,
     snapshot.category,
     saveMode,
-    encryptNullable(snapshot.staticText),
+    staticText === UNREADABLE ? null : encryptNullable(staticText),
     blocksJson,
     snapshot.stepsJson,
     JSON.stringify(snapshot.tags),

@@ -2,13 +2,15 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PromptFromCodeInput, PromptInput } from '../../../shared/schemas/prompts.ts'
 import { getDb } from '../../storage/database.ts'
-import { createLibrary, updateLibrary } from '../../storage/libraries.ts'
+import { applyLibraryRecord, createLibrary, updateLibrary } from '../../storage/libraries.ts'
 import { runAsClient } from '../../storage/requestContext.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
-import { deleteBlockCascade, getBlock, updateBlock } from '../blocks/blocks.ts'
+import { deleteBlock, deleteBlockCascade, getBlock, updateBlock } from '../blocks/blocks.ts'
 import { createFolder } from '../folders.ts'
+import { movePrompt } from '../moves.ts'
 import { createPrompt, deletePrompt, getPromptFilesWithText, updatePrompt } from './prompts.ts'
 import { getPromptVersions, getVersionCounts, restorePromptVersion } from './promptVersions.ts'
+import { resolvePromptText } from './resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from './saveFromCode.ts'
 
 const skill: PromptInput = {
@@ -70,6 +72,23 @@ test('a block that is gone for good comes back under its id, in the prompt’s f
   )
 })
 
+test('a block of the prompt that was deleted comes back too, where the person may do that', (t) => {
+  openTestLibrary(t)
+  const { id, blockId, first } = createLetter()
+  deleteBlock(blockId)
+  assert.deepEqual(restorePromptVersion(id, first)?.skippedEmbeddedBlocks, [])
+  assert.equal(resolvePromptText(id)?.text, 'Write.')
+
+  const library = createLibrary({ name: 'Team' })
+  movePrompt(id, library.id)
+  deleteBlock(blockId, library.id)
+  applyLibraryRecord(library.id, { ...library, role: 'editor' })
+  assert.deepEqual(restorePromptVersion(id, first, library.id)?.skippedEmbeddedBlocks, [
+    { id: blockId, name: 'Task' },
+  ])
+  assert.equal(getBlock(blockId, library.id), null)
+})
+
 test('a block that has left the prompt stays as it is, wherever it is now', (t) => {
   openTestLibrary(t)
   const { id, blockId, first } = createLetter()
@@ -127,6 +146,26 @@ test('a version brings back the files of a Skill, but for links that lead nowher
   updatePrompt(id, { files: [{ path: 'b.md', text: 'B' }] })
   restorePromptVersion(id, empty!.id)
   assert.deepEqual(getPromptFilesWithText(id), [])
+})
+
+test('a version keeps the files that its own save wrote, also after the clock was set back', (t) => {
+  openTestLibrary(t)
+  const clock = t.mock.timers
+  clock.enable({ apis: ['Date'], now: Date.parse('2026-03-01T12:00:00Z') })
+  const files = (text: string) => [{ path: 'a.md', text }]
+  const { id } = createPrompt({ ...skill, files: files('one') })
+  clock.setTime(Date.parse('2026-03-01T11:50:00Z'))
+  const versionIds = () => getPromptVersions(id).map((version) => version.id)
+  const saves = ['two', 'three'].map((text) => {
+    const before = versionIds()
+    updatePrompt(id, { files: files(text) })
+    clock.tick(1000)
+    return { text, versionId: versionIds().find((version) => !before.includes(version))! }
+  })
+  for (const { text, versionId } of saves) {
+    restorePromptVersion(id, versionId)
+    assert.equal(getPromptFilesWithText(id)?.[0]?.text, text)
+  }
 })
 
 test('versions of one instant come newest first, older ones without a category derive it', (t) => {

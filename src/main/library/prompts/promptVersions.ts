@@ -2,6 +2,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import {
+  type EntityType,
   PERSONAL_LIBRARY_ID,
   type PromptVersion,
   type SkillFileSnapshot,
@@ -9,26 +10,24 @@ import {
 } from '../../../shared/items.ts'
 import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
 import { compatPromptType, isSkillType } from '../../../shared/text/categories.ts'
-import { type Libraries, scopeSql } from '../../storage/conditions.ts'
+import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
-import { decryptString } from '../../storage/encryption.ts'
-import {
-  type PromptVersionRow,
-  parseBlockRefs,
-  rowToPromptVersion,
-  skillJson,
-} from '../../storage/records.ts'
+import { type PromptVersionRow, rowToPromptVersion, skillJson } from '../../storage/records.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { restoreEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
 import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
-import { findStoredPrompt, type StoredPrompt } from './promptRows.ts'
+import { UnreadableError } from '../unreadable.ts'
+import { findStoredPrompt, keepUnreadable, type StoredPrompt } from './promptRows.ts'
 import { promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { getPrompt } from './prompts.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
 
 const VERSIONS_WITH_FORMAT = `SELECT prompt_versions.*, prompts.format FROM prompt_versions
   JOIN prompts ON prompts.id = prompt_id`
+
+const DAMAGED_VERSION = "This version is damaged and can't be restored. Choose another one."
 
 /** Newest first, whatever the prompt's state. */
 export function getPromptVersions(
@@ -61,12 +60,14 @@ export function restorePromptVersion(
   return withTransaction(db, () => {
     assertCanWrite(db, libraryId)
     const { embeddedBlocks, ...words } = rowToPromptVersion(version)
+    if (words.unreadable) throw new UnreadableError(DAMAGED_VERSION)
     const next = restoredPrompt(stored, version, words)
+    keepUnreadable(db, next, stored)
     if (next.blocksJson !== stored.blocksJson) {
       assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(next.blocksJson) ?? [])
     }
     const blocks = restoreEmbeddedBlocks(db, stored, embeddedBlocks ?? [], now)
-    const files = planFilesOf(db, version, stored)
+    const files = planFilesOf(db, version, words.files ?? [], stored)
     const changed = blocks.changed || promptChange(next, stored, files.plan).movesTime
     const change = { files: files.plan, movesTime: changed, makesVersion: changed }
     saveChangedPrompt(db, next, stored, change, now)
@@ -113,12 +114,12 @@ function restoredPrompt(
 /** An empty list of files is restored too; versions from before Skills had files hold none at all. */
 function planFilesOf(
   db: DatabaseSync,
-  { files }: PromptVersionRow,
+  version: PromptVersionRow,
+  files: readonly SkillFileSnapshot[],
   { id, libraryId, format }: StoredPrompt,
 ): RestoreFilesPlan | { plan: null; skipped: [] } {
-  if (files === null || format !== 'standard') return { plan: null, skipped: [] }
-  const snapshot: SkillFileSnapshot[] = JSON.parse(decryptString(files))
-  return planRestoreFiles(db, id, libraryId, snapshot)
+  if (version.files === null || format !== 'standard') return { plan: null, skipped: [] }
+  return planRestoreFiles(db, id, libraryId, files)
 }
 
 /** How many versions each block and prompt has that isn't deleted. */
@@ -143,4 +144,21 @@ function countVersions(
       GROUP BY ${itemId}`)
     .all(...scope.params) as { id: string; versions: number }[]
   return Object.fromEntries(rows.map(({ id, versions }) => [id, versions]))
+}
+
+/** For those of the items that the libraries have; a deleted one counts as without versions. */
+export function countVersionsOf(
+  kind: EntityType,
+  ids: readonly string[],
+  libraries: Libraries,
+): Map<string, number> {
+  if (ids.length === 0) return new Map()
+  const scope = scopeSql(libraries)
+  const rows = getDb()
+    .prepare(`
+      SELECT id, CASE WHEN deleted_at IS NULL THEN
+        (SELECT count(*) FROM ${kind}_versions WHERE ${kind}_id = ${kind}s.id) ELSE 0 END AS versions
+      FROM ${kind}s WHERE id ${IN_JSON_IDS} AND ${scope.sql}`)
+    .all(JSON.stringify(ids), ...scope.params) as { id: string; versions: number }[]
+  return new Map(rows.map(({ id, versions }) => [id, versions]))
 }

@@ -55,6 +55,8 @@ const document: PromptInput = {
   format: 'markdown',
 }
 
+const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })
+
 test('each format stores what it can have', (t) => {
   openTestLibrary(t)
   const { staticText, maxCharCount, kind, promptType } = createPrompt({
@@ -90,6 +92,17 @@ for (const [what, input, refusal] of [
   ['a long limit of a Skill', { ...skill, maxCharCount: 1025 }, /can be up to 1024 characters\.$/],
   ['a folder that does not exist', { ...letter, folderId: 'gone' }, /Folder not found/],
   ['a step that does not exist', { ...set, promptIds: ['gone'] }, /no prompt with the id "gone"/],
+  [
+    'a block by its name',
+    { ...set, format: 'standard', blockRefs: [refTo('R/D notes')] },
+    /"R\/D notes" is not the id of a block\.$/,
+  ],
+  [
+    'Skill fields that are short only as they were written',
+    { ...skill, skill: { name: 'x', extra: { x: '\\'.repeat(12_000) } } },
+    /^SkillRuleError: The other fields are too long/,
+  ],
+  ['an endless description', { ...skill, description: 'x'.repeat(50_001) }, /50001 characters/],
 ] satisfies [string, PromptInput, RegExp][]) {
   test(`a new prompt is refused: ${what}`, (t) => {
     openTestLibrary(t)
@@ -186,6 +199,20 @@ function createComposed(t: TestContext) {
   const [sharedRef, ownRef] = getPrompt(id)!.blockRefs!
   return updatePrompt(id, { blockRefs: [sharedRef!, ownRef!, ownRef!] })!
 }
+
+test('no prompt takes the block of another one, but what is stored already stays', (t) => {
+  const { id, blockRefs = [] } = createComposed(t)
+  const { id: own } = createPrompt({ ...letter, saveMode: 'dynamic', blockRefs: [] })
+  const refusal = { status: 400, message: /is embedded in another prompt and can't be referenced/ }
+  const input = { ...letter, saveMode: 'dynamic', blockRefs } as const
+  assert.throws(() => createPrompt(input), refusal)
+  assert.throws(() => updatePrompt(own, { blockRefs }), refusal)
+
+  const stored = [...blockRefs, refTo('50% off')]
+  getDb().prepare('UPDATE prompts SET block_ids = ? WHERE id = ?').run(JSON.stringify(stored), own)
+  assert.equal(updatePrompt(own, { blockRefs: stored.toReversed() })?.blockRefs?.length, 4)
+  updatePrompt(id, { blockRefs: blockRefs.toReversed() })
+})
 
 test('a copy has blocks, files and outputs of its own, and none of the marks', (t) => {
   const source = createComposed(t)

@@ -11,31 +11,31 @@ import type { PromptInput, PromptPatch } from '../../../shared/schemas/prompts.t
 import type { SkillFileSummary, SkillFileWithText } from '../../../shared/schemas/skills.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
-import { PROMPT_WITH_FILE_COUNT, parseBlockRefs, rowToPrompt } from '../../storage/records.ts'
+import { PROMPT_WITH_FILE_COUNT, rowToPrompt } from '../../storage/records.ts'
+import { rowSlices } from '../../storage/rowSlices.ts'
+import { parseBlockRefs, parsePromptIds, parsePromptSteps } from '../../storage/storedLists.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { deleteBlockCascade } from '../blocks/blocks.ts'
 import { copyEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
-import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
+import { assertNewRefs, assertNoCrossLibraryRefs } from '../crossLibrary.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
 import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
+import { assertReadable } from '../unreadable.ts'
 import {
   blockRefsJson,
   findStoredPrompt,
   insertPromptRow,
+  isUnreadable,
+  keepUnreadable,
   type StoredPrompt,
 } from './promptRows.ts'
 import { changedPrompt, newPrompt } from './promptRules.ts'
 import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
-import {
-  assertPromptSetSteps,
-  parsePromptIds,
-  parsePromptSteps,
-  promptStepsJson,
-} from './setSteps.ts'
+import { assertPromptSetSteps, promptStepsJson } from './setSteps.ts'
 import { planFiles } from './skillFilePlans.ts'
 import {
   copyFiles,
@@ -47,22 +47,24 @@ import {
 
 /** Active prompts, oldest first. */
 export function getPrompts(libraries: Libraries = PERSONAL_LIBRARY_ID): Prompt[] {
-  return selectPrompts(libraries, 'archived_at IS NULL ORDER BY created_at, rowid')
+  return selectPrompts(libraries, 'archived_at IS NULL', 'created_at')
 }
 
 /** The last archived first. */
 export function getArchivedPrompts(libraries: Libraries = PERSONAL_LIBRARY_ID): Prompt[] {
-  return selectPrompts(libraries, 'archived_at IS NOT NULL ORDER BY archived_at DESC, rowid')
+  return selectPrompts(libraries, 'archived_at IS NOT NULL', 'archived_at DESC')
 }
 
-function selectPrompts(libraries: Libraries, list: string): Prompt[] {
+function selectPrompts(libraries: Libraries, where: string, order: string): Prompt[] {
   const scope = scopeSql(libraries)
-  return getDb()
-    .prepare(`
-      SELECT ${PROMPT_WITH_FILE_COUNT} FROM prompts
-      WHERE ${scope.sql} AND deleted_at IS NULL AND ${list}`)
-    .all(...scope.params)
-    .map(rowToPrompt)
+  const slices = rowSlices(getDb(), {
+    table: 'prompts',
+    columns: PROMPT_WITH_FILE_COUNT,
+    where: `${scope.sql} AND deleted_at IS NULL AND ${where}`,
+    params: scope.params,
+    order,
+  })
+  return [...slices].flat().map(rowToPrompt)
 }
 
 /** Archived or not; null when the library has no such prompt, or only a deleted one. */
@@ -114,7 +116,9 @@ export function createPrompt(
   return withFolderCheck(db, () => {
     assertCanWrite(db, libraryId)
     assertFolderInLibrary(db, folderId, libraryId)
-    assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(prompt.blocksJson) ?? [])
+    const blockRefs = parseBlockRefs(prompt.blocksJson) ?? []
+    assertNoCrossLibraryRefs(db, libraryId, blockRefs)
+    assertNewRefs(db, id, blockRefs)
     assertPromptSetSteps(db, libraryId, parsePromptIds(prompt.stepsJson) ?? [])
     insertPrompt(db, prompt, files, marker)
     return getPrompt(id, libraryId)!
@@ -130,6 +134,7 @@ export function copyPrompt(
   const db = getDb()
   const source = findStoredPrompt(db, id, libraryId)
   if (!source) return null
+  assertReadable({ name: source.name, unreadable: isUnreadable(source) })
   const { saveMode, format } = source
   const blockRefs = saveMode === 'dynamic' ? parseBlockRefs(source.blocksJson) : null
   const steps = format === 'set' ? (parsePromptSteps(source.stepsJson) ?? []) : null
@@ -170,6 +175,7 @@ export function updatePrompt(
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
   const next = changedPrompt(stored, patch)
+  keepUnreadable(db, next, stored)
   const files = patch.files ? planFiles(db, id, libraryId, stored.format, patch.files) : null
   const change = promptChange(next, stored, files)
   const now = new Date().toISOString()
@@ -187,7 +193,9 @@ function assertLinks(db: DatabaseSync, next: StoredPrompt, stored: StoredPrompt)
   const { libraryId } = stored
   if (next.folderId !== stored.folderId) assertFolderInLibrary(db, next.folderId, libraryId)
   if (next.blocksJson !== stored.blocksJson) {
-    assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(next.blocksJson) ?? [])
+    const blockRefs = parseBlockRefs(next.blocksJson) ?? []
+    assertNoCrossLibraryRefs(db, libraryId, blockRefs)
+    assertNewRefs(db, next.id, blockRefs, parseBlockRefs(stored.blocksJson) ?? [])
   }
   if (next.stepsJson !== stored.stepsJson) {
     const before = parsePromptIds(stored.stepsJson) ?? []

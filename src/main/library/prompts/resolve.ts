@@ -10,15 +10,17 @@ import { stripComments } from '../../../shared/text/comments.ts'
 import { joinPromptSetSections, mergeRuntimeVariables } from '../../../shared/text/promptSets.ts'
 import {
   buildVariableMap,
+  extractVariableNames,
   type RuntimeAnswers,
   resolveVariables,
   runtimeValuesProblem,
   type VariableMap,
 } from '../../../shared/text/variables.ts'
-import { mergeNames } from '../../../shared/text/variableUsage.ts'
+import { mergeNames, skillVariableNames } from '../../../shared/text/variableUsage.ts'
 import { getDb } from '../../storage/database.ts'
 import { readBlockFormat } from '../../storage/settings.ts'
-import { getVariables } from '../variables.ts'
+import { assertReadable } from '../unreadable.ts'
+import { getVariablesNamed } from '../variables.ts'
 import {
   composeDynamicBlocks,
   promptSetSections,
@@ -43,6 +45,7 @@ export function resolvePromptText(
 ): ResolvedPrompt | null {
   const prompt = getPrompt(id, libraryId)
   if (!prompt) return null
+  assertReadable(prompt)
   const body = resolveBody(prompt, { libraryId, answers, preview })
   const problem = runtimeValuesProblem(body.runtime, answers.values)
   if (problem !== null) throw new RuntimeValueNotAllowedError(problem)
@@ -66,8 +69,6 @@ type Resolving = {
   libraryId: string
   answers: RuntimeAnswers
   preview: boolean
-  /** The steps of a set share what was read for the set. */
-  variables?: VariableMap
 }
 
 type ResolvedBody = Omit<ResolvedPrompt, 'maxCharCount' | 'format' | 'charLimit'>
@@ -85,24 +86,22 @@ function resolveBody(prompt: Prompt, resolving: Resolving): ResolvedBody {
   const { format, staticText = '' } = prompt
   if (format === 'markdown') return { text: staticText, ...NOTHING_FOUND }
   if (format === 'set') return resolvePromptSet(prompt, resolving)
-  const variables = resolving.variables ?? readVariables(resolving.libraryId)
-  if (prompt.kind === 'skill') return resolveSkill(prompt, resolving, variables)
-  if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving, variables)
-  return resolveVariables(stripComments(staticText), variables, resolving.answers)
+  if (prompt.kind === 'skill') return resolveSkill(prompt, resolving)
+  if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving)
+  const text = stripComments(staticText)
+  return resolveVariables(text, variablesIn(text, resolving.libraryId), resolving.answers)
 }
 
-function readVariables(libraryId: string): VariableMap {
-  return buildVariableMap(getVariables(libraryId))
+function variablesIn(text: string, libraryId: string): VariableMap {
+  return buildVariableMap(getVariablesNamed(extractVariableNames(text), libraryId))
 }
 
-function resolveDynamic(
-  prompt: Prompt,
-  { libraryId, answers, preview }: Resolving,
-  variables: VariableMap,
-): ResolvedBody {
+function resolveDynamic(prompt: Prompt, { libraryId, answers, preview }: Resolving): ResolvedBody {
   const { blocks, archived, removed, unavailable } = composeDynamicBlocks(prompt, libraryId)
   const blockFormat = readBlockFormat()
-  const resolved = resolveVariables(composeRenderedText(blocks, blockFormat), variables, answers)
+  const composed = composeRenderedText(blocks, blockFormat)
+  const variables = variablesIn(composed, libraryId)
+  const resolved = resolveVariables(composed, variables, answers)
   const body = { ...resolved, archived, removed, unavailable }
   if (!preview) return body
   const marked = composeRenderedText(blocks, { ...blockFormat, blockBreakMarks: true })
@@ -112,7 +111,7 @@ function resolveDynamic(
 
 /** One answer fills every step that uses its variable, and each variable is asked for once. */
 function resolvePromptSet(set: Prompt, { libraryId, answers }: Resolving): ResolvedBody {
-  const resolving = { libraryId, answers, preview: false, variables: readVariables(libraryId) }
+  const resolving = { libraryId, answers, preview: false }
   const steps = promptSetSteps(set, libraryId)
   const bodies: ResolvedBody[] = []
   const sections = promptSetSections(steps, (promptId) => {
@@ -135,14 +134,14 @@ function resolvePromptSet(set: Prompt, { libraryId, answers }: Resolving): Resol
   }
 }
 
-function resolveSkill(
-  prompt: Prompt,
-  { libraryId, answers }: Resolving,
-  variables: VariableMap,
-): ResolvedBody {
-  const { fill, runtime, missing } = createSkillFiller(variables, answers)
+function resolveSkill(prompt: Prompt, { libraryId, answers }: Resolving): ResolvedBody {
   const composed = prompt.saveMode === 'dynamic' ? composeDynamicBlocks(prompt, libraryId) : null
-  const build = buildSkillMd({ ...skillBuildInput(prompt, composed), fill })
+  const input = skillBuildInput(prompt, composed)
+  const fields = skillVariableNames(prompt.description, prompt.skill ?? null)
+  const names = [...fields, ...extractVariableNames(buildSkillMd(input).text)]
+  const variables = buildVariableMap(getVariablesNamed(names, libraryId))
+  const { fill, runtime, missing } = createSkillFiller(variables, answers)
+  const build = buildSkillMd({ ...input, fill })
   const files = listFiles(getDb(), prompt.id)
   const checks = skillFileChecks(files)
   return {

@@ -11,7 +11,7 @@ import { assertCanWrite } from '../../storage/writeRules.ts'
 import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
 import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
 import { type AppliedCode, applyBlocksCode, BlocksCodeError, type CodeSave } from './blocksCode.ts'
-import { blockRefsJson, findStoredPrompt, type StoredPrompt } from './promptRows.ts'
+import { blockRefsJson, findStoredPrompt, keepUnreadable, type StoredPrompt } from './promptRows.ts'
 import { changedPrompt, MarkdownDocumentError, newPrompt } from './promptRules.ts'
 import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { getPrompt } from './prompts.ts'
@@ -64,6 +64,7 @@ export function updatePromptFromCode(
       assertFolderInLibrary(db, prompt.folderId, libraryId)
     }
     const blocks = composeFromCode(db, entries, { prompt, now, newBlockMarkers })
+    keepUnreadable(db, prompt, stored)
     const change = promptChange(prompt, stored, files)
     change.movesTime ||= blocks.wroteAnyBlock
     change.makesVersion ||= blocks.wroteEmbeddedContentChange

@@ -4,13 +4,13 @@ import { type TestContext, test } from 'node:test'
 import { getDb } from '../../storage/database.ts'
 import { adoptTeamLibrary } from '../../storage/libraries.ts'
 import { runAsClient } from '../../storage/requestContext.ts'
+import { parsePromptSteps } from '../../storage/storedLists.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import {
   assertPromptSetLinksStay,
   assertPromptSetSteps,
   type MovedPromptRow,
   PromptSetError,
-  parsePromptSteps,
   promptStepsJson,
   setsUsingPrompt,
   stepsOfInput,

@@ -1,43 +1,17 @@
-/** The steps of a prompt set: how they are stored, and which prompts may be one. */
+/** The steps of a prompt set: how they are written, and which prompts may be one. */
 
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../../shared/errors.ts'
-import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import type { PromptSetStep, UsedByPrompt } from '../../../shared/items.ts'
+import type { PromptSetStep, SaveMode, UsedByPrompt } from '../../../shared/items.ts'
 import { isSkillType } from '../../../shared/text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { isLibraryVisible, LibraryRuleError } from '../../storage/libraries.ts'
-import { parseJson } from '../../storage/parseJson.ts'
+import { normalizePromptSetStep, parsePromptIds } from '../../storage/storedLists.ts'
 
 export class PromptSetError extends AppError {
   constructor(message: string) {
     super(400, message)
-  }
-}
-
-/** Null when there is no list that can be read. Older rows hold bare prompt ids. */
-export function parsePromptSteps(stored: string | null | undefined): PromptSetStep[] | null {
-  if (!stored) return null
-  const list = parseJson(stored)
-  if (!Array.isArray(list)) return null
-  return list.flatMap((entry): PromptSetStep[] => {
-    if (typeof entry === 'string') return [{ promptId: entry }]
-    if (!isPlainObject(entry) || typeof entry.promptId !== 'string') return []
-    return [normalizePromptSetStep({ ...entry, promptId: entry.promptId })]
-  })
-}
-
-export function parsePromptIds(stored: string | null | undefined): string[] | null {
-  return parsePromptSteps(stored)?.map((step) => step.promptId) ?? null
-}
-
-/** The step with only the choices that are off: a choice left out is on. */
-function normalizePromptSetStep(step: PromptSetStep): PromptSetStep {
-  return {
-    promptId: step.promptId,
-    ...(step.includeStep === false && { includeStep: false }),
-    ...(step.includeName === false && { includeName: false }),
   }
 }
 
@@ -64,7 +38,9 @@ export type PromptStepRow = {
   description: string
   workspace_id: string
   format: string
-  save_mode: string
+  save_mode: SaveMode
+  static_text: string | null
+  block_ids: string | null
   prompt_type: string
   archived_at: string | null
   deleted_at: string | null
@@ -77,8 +53,8 @@ export function promptStepRows(
 ): Map<string, PromptStepRow> {
   const rows = db
     .prepare(`
-      SELECT id, name, description, workspace_id, format, save_mode, prompt_type, archived_at,
-        deleted_at
+      SELECT id, name, description, workspace_id, format, save_mode, static_text, block_ids,
+        prompt_type, archived_at, deleted_at
       FROM prompts WHERE id ${IN_JSON_IDS}`)
     .all(JSON.stringify(promptIds)) as PromptStepRow[]
   return new Map(rows.map((row) => [row.id, row]))

@@ -35,7 +35,7 @@ export function settleFilePaths(db: DatabaseSync, libraryId: string, promptId: s
   const settled = settlePaths(files)
 
   const moved = settled.filter(({ file, path }) => path !== file.path)
-  if (moved.length > 0) withGuard(db, () => renameFiles(db, moved))
+  if (moved.length > 0) withoutSyncCapture(db, () => renameFiles(db, moved))
   for (const { file, intended, path } of settled) {
     const isRecorded = file.intendedPath !== null
     const isNews = isRecorded
@@ -115,13 +115,6 @@ export function withSuffix(path: string, number: number): string {
 function renameFiles(db: DatabaseSync, moved: readonly SettledFile[]) {
   const rename = db.prepare('UPDATE prompt_files SET path = ? WHERE id = ?')
   for (const { file, path } of moved) rename.run(path, file.id)
-}
-
-/** The guard may be up already, while another computer's changes are applied. */
-function withGuard(db: DatabaseSync, body: () => void) {
-  const guard = db.prepare('SELECT applying FROM sync_guard WHERE singleton = 1').get()
-  if (guard?.applying === 1) body()
-  else withoutSyncCapture(db, body)
 }
 
 function recordPaths(

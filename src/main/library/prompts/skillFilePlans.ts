@@ -7,12 +7,16 @@ import type { PromptFormat, SkillFileKind, SkillFileSnapshot } from '../../../sh
 import { MARKDOWN_FILES_MESSAGE } from '../../../shared/schemas/prompts.ts'
 import type { SkillFileInput } from '../../../shared/schemas/skills.ts'
 import { checkSkillFiles } from '../../../shared/skills/skillFiles.ts'
-import { decryptNullable, decryptString } from '../../storage/encryption.ts'
+import { readNullable, readText, UNREADABLE } from '../../storage/encryption.ts'
 
 export class SkillFileError extends AppError {
   constructor(message: string) {
     super(400, message)
   }
+}
+
+export function damagedFileMessage(path: string): string {
+  return `‘${path}’ is damaged and can't be read. Take it out of the Skill, or restore an older version.`
 }
 
 /** A text file has a text, a link the id of its document. */
@@ -136,14 +140,23 @@ function differs(planned: FilesPlan['updates'][number], stored: StoredFile): boo
   )
 }
 
-/** Reads the stored text only when the cheaper signs say nothing. */
+/**
+ * Of a damaged file readers are given an empty text, so a save that sends that back changes
+ * nothing; what replaces it must be the text of one of its versions.
+ */
 function isNewText(db: DatabaseSync, stored: StoredFile, file: SkillFileInput): boolean {
   if (!('text' in file)) return false
-  if (stored.kind !== 'text' || stored.bytes !== Buffer.byteLength(file.text)) return true
-  const content = db
-    .prepare('SELECT content FROM prompt_files WHERE id = ?')
-    .get(stored.id)?.content
-  return decryptNullable(content as string | null) !== file.text
+  if (stored.kind !== 'text') return true
+  const row = db.prepare('SELECT content FROM prompt_files WHERE id = ?').get(stored.id)
+  const current = readNullable(row?.content as string | null)
+  if (current !== UNREADABLE) return current !== file.text
+  if (file.text === '') return false
+  const isKnown = db
+    .prepare('SELECT content FROM prompt_file_versions WHERE file_id = ?')
+    .all(stored.id)
+    .some((version) => readText(String(version.content)) === file.text)
+  if (!isKnown) throw new SkillFileError(damagedFileMessage(stored.path))
+  return true
 }
 
 function isFileId(db: DatabaseSync, id: string): boolean {
@@ -198,5 +211,6 @@ function restoredFile(
   const version = db
     .prepare('SELECT content FROM prompt_file_versions WHERE id = ? AND file_id = ?')
     .get(versionId ?? null, id)
-  return version ? { id, path, text: decryptString(String(version.content)) } : null
+  const text = version ? readText(String(version.content)) : UNREADABLE
+  return text === UNREADABLE ? null : { id, path, text }
 }

@@ -15,10 +15,10 @@ import type {
 import { checkSkillFiles, skillLinkedPaths } from '../../../shared/skills/skillFiles.ts'
 import type { SkillMessage } from '../../../shared/skills/writeSkill.ts'
 import { scopeSql } from '../../storage/conditions.ts'
-import { decryptNullable, encryptNullable } from '../../storage/encryption.ts'
+import { encryptNullable, readNullable, readText, UNREADABLE } from '../../storage/encryption.ts'
 import { changeStamp } from '../../storage/requestContext.ts'
 import { settleFilePaths } from './skillFilePaths.ts'
-import type { FilesPlan, PlannedFile } from './skillFilePlans.ts'
+import { damagedFileMessage, type FilesPlan, type PlannedFile } from './skillFilePlans.ts'
 
 type ListedRow = {
   id: string
@@ -71,7 +71,8 @@ export function readFile(
 type TextRow = ListedRow & { storedText: string | null }
 
 function withText(row: TextRow): SkillFileWithText {
-  const text = row.isMissing ? null : decryptNullable(row.storedText)
+  const text = row.isMissing ? null : readNullable(row.storedText)
+  if (text === UNREADABLE) return { ...summaryOf(row), text: '', unreadable: true }
   return { ...summaryOf(row), text: text ?? '' }
 }
 
@@ -89,14 +90,19 @@ function summaryOf({ isMissing, isArchived, linkedName, ...row }: ListedRow): Sk
   }
 }
 
-export function skillFileChecks(files: readonly SkillFileSummary[]): {
+/** Whether a file is damaged is only known of one that was read with its text. */
+export function skillFileChecks(
+  files: readonly (SkillFileSummary & Pick<SkillFileWithText, 'unreadable'>)[],
+): {
   problems: SkillMessage[]
   warnings: SkillMessage[]
 } {
   const problems = checkSkillFiles(files.map(({ path, bytes }) => ({ path, bytes })))
   const warnings: SkillMessage[] = []
-  for (const { path, missing, archived, linkedName } of files) {
-    if (missing) {
+  for (const { path, missing, archived, linkedName, unreadable } of files) {
+    if (unreadable) {
+      problems.push({ code: 'file-damaged', field: 'files', message: damagedFileMessage(path) })
+    } else if (missing) {
       const message = `‘${path}’ points to a document that is no longer in your library.`
       problems.push({ code: 'file-link-missing', field: 'files', message })
     } else if (archived) {
@@ -132,7 +138,7 @@ export function applyFilesPlan(
   for (const file of plan.creates) insertFile(db, owner, storedForm(file), now)
   for (const planned of plan.updates) {
     const file = storedForm(planned)
-    updateFile(db, file, now)
+    updateFile(db, file, planned.kind === 'text' && !planned.textChanged, now)
     if (planned.textChanged) insertVersion(db, owner, file, now)
   }
   settleFilePaths(db, libraryId, promptId)
@@ -169,12 +175,13 @@ function removeFile(db: DatabaseSync, id: string) {
   db.prepare('DELETE FROM prompt_files WHERE id = ?').run(id)
 }
 
-function updateFile(db: DatabaseSync, file: StoredFile, now: string) {
+/** A text that stays keeps its stored form: that is how its version is found again. */
+function updateFile(db: DatabaseSync, file: StoredFile, keepsText: boolean, now: string) {
   db.prepare(`
-    UPDATE prompt_files SET path = :path, kind = :kind, content = :content,
-      linked_prompt_id = :linkedPromptId, bytes = :bytes, updated_at = :now, updated_by = :by,
-      updated_via = :via
-    WHERE id = :id`).run({ ...file, now, ...changeStamp(db) })
+    UPDATE prompt_files SET path = :path, kind = :kind, linked_prompt_id = :linkedPromptId,
+      content = iif(:keepsText, content, :content), bytes = iif(:keepsText, bytes, :bytes),
+      updated_at = :now, updated_by = :by, updated_via = :via
+    WHERE id = :id`).run({ ...file, keepsText: Number(keepsText), now, ...changeStamp(db) })
 }
 
 /** Links have no text of their own, and so no versions. */
@@ -200,14 +207,32 @@ function insertVersion(
 export function snapshotFiles(db: DatabaseSync, promptId: string): SkillFileSnapshot[] | null {
   const prompt = db.prepare('SELECT format FROM prompts WHERE id = ?').get(promptId)
   if (!prompt || prompt.format === 'markdown') return null
-  const newestVersion = db.prepare(
-    'SELECT id FROM prompt_file_versions WHERE file_id = ? ORDER BY created_at DESC, rowid DESC',
-  )
   return listFiles(db, promptId).map(({ id, path, kind, linkedPromptId }) => {
     if (kind === 'link') return { id, path, kind, ...(linkedPromptId && { linkedPromptId }) }
-    const version = newestVersion.get(id)
-    return { id, path, kind, ...(version && { versionId: String(version.id) }) }
+    const versionId = versionOfPresentText(db, id)
+    return { id, path, kind, ...(versionId && { versionId }) }
   })
+}
+
+/**
+ * Found by the text itself, since the clock may have been set back since an older version. What
+ * this computer saved has the same stored form in both places, and needs no decrypting.
+ */
+function versionOfPresentText(db: DatabaseSync, fileId: string): string | null {
+  const versions = db
+    .prepare(`
+      SELECT v.id, v.content, f.content AS present
+      FROM prompt_file_versions AS v JOIN prompt_files AS f ON f.id = v.file_id
+      WHERE v.file_id = ?
+      ORDER BY v.content = f.content DESC, v.created_at DESC, v.rowid DESC`)
+    .all(fileId) as { id: string; content: string; present: string }[]
+  const [newest] = versions
+  if (!newest || newest.content === newest.present) return newest?.id ?? null
+  const text = readText(newest.present)
+  // Of a damaged file, the newest version comes nearest.
+  const holdsText = ({ content }: typeof newest) =>
+    text === UNREADABLE || readText(content) === text
+  return versions.find(holdsText)?.id ?? null
 }
 
 export function copyFiles(

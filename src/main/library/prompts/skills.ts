@@ -7,6 +7,7 @@ import type {
   SkillSaveInput,
   SkillSaveResult,
   SkillUpdateInput,
+  StoredSkill,
 } from '../../../shared/schemas/skills.ts'
 import { readSkillMd, refuse, type SkillMdReading } from '../../../shared/skills/readSkill.ts'
 import {
@@ -17,27 +18,17 @@ import {
 import { buildSkillZip, skillZipFileName } from '../../../shared/skills/zip.ts'
 import { SKILL_PROMPT_TYPE } from '../../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
+import { assertReadable } from '../unreadable.ts'
 import { composeDynamicBlocks, skillBuildInput } from './composition.ts'
 import { createPrompt, getPrompt, getPromptFilesWithText, updatePrompt } from './prompts.ts'
 import { resolvePromptText } from './resolve.ts'
+import { damagedFileMessage } from './skillFilePlans.ts'
 import { skillFileChecks } from './skillFileStore.ts'
 
 export const NOT_A_SKILL =
   "That isn't a Skill. Use update_prompt for prompts, or save_skill to save a new Skill."
 export const DYNAMIC_SKILL =
   "This Skill is built from blocks, so its text can't be replaced. Change its blocks with update_prompt, or save a new Skill with save_skill."
-
-/** A Skill as it is stored: variables not filled, hidden comments kept. */
-type StoredSkillMd = {
-  id: string
-  folderName: string
-  skillMd: string
-  files: SkillFileOut[]
-  warnings: string[]
-}
-
-/** A file as it is handed out; a link names its document. */
-type SkillFileOut = { path: string; text: string; documentId?: string }
 
 type SkillZip = {
   folderName: string
@@ -85,10 +76,11 @@ function updateRefusal({ kind, saveMode }: Prompt): string | null {
   return saveMode === 'static' ? null : DYNAMIC_SKILL
 }
 
-export function getSkill(id: string, libraryId = PERSONAL_LIBRARY_ID): StoredSkillMd | null {
+export function getSkill(id: string, libraryId = PERSONAL_LIBRARY_ID): StoredSkill | null {
   const prompt = getPrompt(id, libraryId)
   if (!prompt) return null
   assertIsSkill(prompt)
+  assertReadable(prompt)
   const files = getPromptFilesWithText(id, libraryId)
   if (!files) return null
   const build = buildStored(prompt, libraryId)
@@ -124,6 +116,8 @@ export function getSkillZip(
   }
   const files = getPromptFilesWithText(id, libraryId)
   if (!files) return null
+  const damaged = files.find((file) => file.unreadable)
+  if (damaged) refuse(`This Skill can't be downloaded yet: ${damagedFileMessage(damaged.path)}`)
   const bytes = buildSkillZip(skill.folderName, text, files, prompt.updatedAt)
   return {
     folderName: skill.folderName,
@@ -133,7 +127,7 @@ export function getSkillZip(
   }
 }
 
-function fileOf({ path, text, linkedPromptId }: SkillFileWithText): SkillFileOut {
+function fileOf({ path, text, linkedPromptId }: SkillFileWithText): StoredSkill['files'][number] {
   return { path, text, ...(linkedPromptId !== null && { documentId: linkedPromptId }) }
 }
 

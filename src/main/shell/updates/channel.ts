@@ -31,6 +31,13 @@ export function followRememberedChannel(dataFolder: string, currentVersion: stri
   return read ?? remember ?? DEFAULT_CHANNEL
 }
 
+/** Whether this build's updates may be pre-releases, now or because of an earlier build. */
+export function updatesIncludePrereleases(dataFolder: string, currentVersion: string): boolean {
+  const remembered = readRememberedChannel(join(dataFolder, UPDATE_CHANNEL_FILE))
+  const { remember, read } = updateChannelFor(currentVersion, remembered)
+  return remember !== null || read !== null
+}
+
 function readRememberedChannel(file: string): string | null {
   try {
     return readFileSync(file, 'utf8').trim() || null

@@ -1,3 +1,5 @@
+// Needs a process of its own: it keeps one data folder and one key.
+
 import assert from 'node:assert/strict'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

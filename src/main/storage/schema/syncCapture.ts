@@ -44,6 +44,9 @@ const ITEMS = {
 
 type ItemTable = keyof typeof ITEMS
 
+/** Where the items of each synced kind lie. */
+export const ITEM_TABLES = new Map(Object.entries(ITEMS).map(([table, { kind }]) => [kind, table]))
+
 /** Their deletes are a time in `deleted_at`; they alone carry a rating and a favourite mark. */
 const KEPT_WHEN_DELETED = ['blocks', 'prompts'] as const
 

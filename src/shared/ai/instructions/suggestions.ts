@@ -20,6 +20,8 @@ export type AiSuggestion = {
   userModified: boolean
 }
 
+type AiSuggestionTexts = Pick<AiSuggestion, 'id' | 'label' | 'instruction'>
+
 type AiSuggestionDefault = {
   id: AiSuggestionId
   /** The version of the built-in suggestions in which this one last changed. */
@@ -84,10 +86,7 @@ function cleanSuggestionInstruction(text: string): string {
   return cutText(onOneLine(text), AI_SUGGESTION_INSTRUCTION_MAX)
 }
 
-function suggestionDiffers(
-  suggestion: Pick<AiSuggestion, 'label' | 'instruction'>,
-  builtIn: AiSuggestionDefault,
-): boolean {
+function suggestionDiffers(suggestion: AiSuggestionTexts, builtIn: AiSuggestionDefault): boolean {
   return suggestion.label !== builtIn.label || suggestion.instruction !== builtIn.instruction
 }
 
@@ -116,15 +115,14 @@ export function normalizeSuggestions(stored: unknown): AiSuggestion[] {
   })
 }
 
-/** A suggestion about to be saved, marked as changed when it differs from the built-in one. */
-export function markSuggestion(suggestion: unknown): unknown {
-  if (
-    !isPlainObject(suggestion) ||
-    !isSuggestionId(suggestion.id) ||
-    !hasSuggestionTexts(suggestion)
-  ) {
-    return suggestion
-  }
+/** A suggestion of a set about to be saved; whatever else stands in its place is left alone. */
+export function markSuggestion(given: unknown): unknown {
+  if (!isPlainObject(given) || !isSuggestionId(given.id) || !hasSuggestionTexts(given)) return given
+  return editedSuggestion({ ...given, id: given.id })
+}
+
+/** A suggestion as the person wrote it: on one line, and marked when it isn't the built-in one. */
+export function editedSuggestion<Given extends AiSuggestionTexts>(suggestion: Given) {
   const cleaned = {
     ...suggestion,
     label: cleanSuggestionLabel(suggestion.label),

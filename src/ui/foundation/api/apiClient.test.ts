@@ -1,10 +1,12 @@
+// Needs a process of its own: the window's bridge is read once.
+
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { InvalidPathSegmentError } from '../../../shared/schemas/ids.ts'
-import { setDefaultCreateLibrary } from './createLibrary.ts'
+import { setDefaultCreateLibrary } from './defaultLibrary.ts'
 
 let received = ''
 const server = createServer(async (request, response) => {
@@ -26,8 +28,8 @@ const code = { name: 'a', description: '', code: '{}', tags: [], saveMode: 'stat
 
 for (const [what, call, expected] of [
   ['an id with a slash', () => apiClient.blocks.get('a/b'), 'GET /blocks/a%2Fb'],
-  ['the empty cursor', () => apiClient.blocks.since(''), 'GET /blocks?since='],
-  ['a search for nothing', () => apiClient.search.query({}), 'GET /search?'],
+  ['the empty cursor', () => apiClient.blocks.news(''), 'GET /blocks?news='],
+  ['a search for nothing', () => apiClient.search.query({}), 'GET /search'],
   [
     'a search with everything',
     () =>
@@ -42,7 +44,7 @@ for (const [what, call, expected] of [
   [
     'a block outside folders goes where the person looks',
     () => apiClient.blocks.create(block, 'run'),
-    'POST /blocks?libraryId=team%201 {"type":"Role","name":"a","content":"","aiRunId":"run"}',
+    'POST /blocks?libraryId=team+1 {"type":"Role","name":"a","content":"","aiRunId":"run"}',
   ],
   [
     'a folder at the top of a library',

@@ -1,7 +1,7 @@
-import type { Note, VersionCounts, VersionCountsDelta } from '../../../shared/items.ts'
-import { pathSegment } from '../../../shared/schemas/ids.ts'
+import type { ItemsChangeInput } from '../../../shared/schemas/itemChanges.ts'
 import type { NotePatch } from '../../../shared/schemas/notes.ts'
-import type { SearchResults } from '../../../shared/schemas/search.ts'
+import { ai } from './ai.ts'
+import { ask, askForFile } from './ask.ts'
 import { blocks } from './blocks.ts'
 import { folders } from './folders.ts'
 import {
@@ -14,19 +14,10 @@ import {
   recentlyDeleted,
 } from './libraries.ts'
 import { prompts, skills } from './prompts.ts'
-import { request, requestFile, sendJson } from './request.ts'
 import { apiToken, appLock, config, extensionToken, mcpClients, settings } from './settings.ts'
 import { rememberedValues, variables } from './variables.ts'
 
-interface Health {
-  status: 'ok'
-  version: string
-  localModelRuntime: { name: string; licence: string; licenceUrl: string; tag: string }
-  schemaVersion: number
-  instanceId: string
-}
-
-const health = { get: () => request<Health>('/health') }
+const health = { get: () => ask('GET /health') }
 
 interface SearchFields {
   query?: string
@@ -38,35 +29,45 @@ interface SearchFields {
 }
 
 const search = {
-  query({ query, entityType = [], tags = [], includeArchived, limit, offset }: SearchFields) {
-    const fields = new URLSearchParams()
-    if (query) fields.append('query', query)
-    for (const type of entityType) fields.append('entityType', type)
-    for (const tag of tags) fields.append('tags', tag)
-    if (includeArchived) fields.append('includeArchived', 'true')
-    if (limit !== undefined) fields.append('limit', String(limit))
-    if (offset !== undefined) fields.append('offset', String(offset))
-    return request<SearchResults>(`/search?${fields}`)
-  },
+  query: (
+    { query, entityType, tags, includeArchived, limit, offset }: SearchFields,
+    signal?: AbortSignal,
+  ) =>
+    ask(
+      'GET /search',
+      {
+        query: query || null,
+        entityType,
+        tags,
+        includeArchived: includeArchived || null,
+        limit,
+        offset,
+      },
+      undefined,
+      signal,
+    ),
+}
+
+/** Many blocks and prompts in one request. */
+const items = {
+  change: (input: ItemsChangeInput) => ask('POST /items/change', {}, input),
 }
 
 /** How many versions each block and prompt has. */
 const versionCounts = {
-  get: () => request<VersionCounts>('/version-counts'),
-  since: (cursor: string) =>
-    request<VersionCountsDelta>(`/version-counts?since=${encodeURIComponent(cursor)}`),
+  get: () => ask('GET /version-counts'),
+  news: (news: string) => ask('GET /version-counts?news', { news }),
 }
 
 const notes = {
-  update: async (id: string, patch: NotePatch) =>
-    sendJson<Note>('PATCH', `/notes/${pathSegment(id)}`, patch),
-  delete: async (id: string) => sendJson('DELETE', `/notes/${pathSegment(id)}`),
+  update: (id: string, patch: NotePatch) => ask('PATCH /notes/:id', { id }, patch),
+  delete: (id: string) => ask('DELETE /notes/:id', { id }),
 }
 
 const expectedOutputs = {
-  delete: async (id: string) => sendJson('DELETE', `/expected-outputs/${pathSegment(id)}`),
+  delete: (id: string) => ask('DELETE /expected-outputs/:id', { id }),
   /** The attached file, to show through an object address. */
-  attachment: async (id: string) => requestFile(`/expected-outputs/${pathSegment(id)}/attachment`),
+  attachment: (id: string) => askForFile('GET /expected-outputs/:id/attachment', { id }),
 }
 
 /** Every call of the interface to the back end, in groups named after what they act on. */
@@ -75,6 +76,7 @@ export const apiClient = {
   config,
   blocks,
   prompts,
+  items,
   skills,
   folders,
   variables,
@@ -86,6 +88,7 @@ export const apiClient = {
   extensionToken,
   mcpClients,
   appLock,
+  ai,
   notes,
   expectedOutputs,
   libraries,

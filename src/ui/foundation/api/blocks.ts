@@ -1,20 +1,12 @@
-import type { Block, BlockVersion, ListedBlock } from '../../../shared/items.ts'
 import type { BlockInput, BlockPatch } from '../../../shared/schemas/blocks.ts'
-import { pathSegment } from '../../../shared/schemas/ids.ts'
+import { ask } from './ask.ts'
 import { itemOperations } from './itemOperations.ts'
-import { request } from './request.ts'
 
 export const blocks = {
-  ...itemOperations<{
-    item: Block
-    listed: ListedBlock
-    version: BlockVersion
-    input: BlockInput
-    patch: BlockPatch
-  }>('/blocks'),
+  ...itemOperations<'/blocks', BlockInput, BlockPatch>('/blocks'),
 
   /** The active blocks that are embedded in prompts. */
-  getEmbedded: () => request<ListedBlock[]>('/blocks?embedded=true'),
+  getEmbedded: () => ask('GET /blocks', { embedded: true }),
   /** One block, also one that a prompt embeds. */
-  get: async (id: string) => request<ListedBlock>(`/blocks/${pathSegment(id)}`),
+  get: (id: string) => ask('GET /blocks/:id', { id }),
 }

@@ -1,57 +1,38 @@
-import type { ExpectedOutput, ListDelta, Note } from '../../../shared/items.ts'
-import type { EvaluationItem } from '../../../shared/schemas/ai.ts'
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
-import { pathSegment } from '../../../shared/schemas/ids.ts'
 import type { NoteInput } from '../../../shared/schemas/notes.ts'
 import { withAiRun } from './aiRuns.ts'
-import { createLibraryQuery } from './createLibrary.ts'
-import { request, sendJson } from './request.ts'
+import { ask, askForNews } from './ask.ts'
+import { libraryForNew } from './defaultLibrary.ts'
 
-interface ItemTypes {
-  item: object
-  listed: object
-  version: object
-  input: { folderId?: string | null | undefined }
-  patch: object
-}
-
-/**
- * What blocks and prompts can both do; `root` is "/blocks" or "/prompts". Operations that
- * take an id are async, so that one that can't be an id fails like any other call.
- */
-export function itemOperations<Types extends ItemTypes>(root: string) {
-  type Item = Types['item']
-  type Listed = Types['listed']
-  const pathOf = (id: string) => `${root}/${pathSegment(id)}`
-
+/** What blocks and prompts can both do. */
+export function itemOperations<
+  Root extends '/blocks' | '/prompts',
+  Input extends { folderId?: string | null | undefined },
+  Patch extends object,
+>(root: Root) {
   return {
-    getAll: () => request<Listed[]>(root),
-    getArchived: () => request<Listed[]>(`${root}?archived=true`),
-    /** An empty cursor asks for the whole list. */
-    since: (cursor: string) =>
-      request<ListDelta<Listed>>(`${root}?since=${encodeURIComponent(cursor)}`),
-    archivedSince: (cursor: string) =>
-      request<ListDelta<Listed>>(`${root}?archived=true&since=${encodeURIComponent(cursor)}`),
+    getAll: () => ask(`GET ${root}`),
+    getArchived: () => ask(`GET ${root}`, { archived: true }),
+    /** What has changed since a cursor; an empty one asks for the whole list. */
+    news: (news: string) => askForNews(`GET ${root}?news`, { news }),
+    archivedNews: (news: string) => askForNews(`GET ${root}?news`, { archived: true, news }),
 
-    create: (input: Types['input'], aiRunId?: string) =>
-      sendJson<Item>('POST', root + createLibraryQuery(input.folderId), withAiRun(input, aiRunId)),
-    update: async (id: string, patch: Types['patch'], aiRunId?: string) =>
-      sendJson<Item>('PATCH', pathOf(id), withAiRun(patch, aiRunId)),
-    delete: async (id: string) => sendJson('DELETE', pathOf(id)),
-    copy: async (id: string, input: CopyInput) =>
-      sendJson<Item>('POST', `${pathOf(id)}/copy`, input),
-    archive: async (id: string) => sendJson<Item>('POST', `${pathOf(id)}/archive`),
-    restore: async (id: string) => sendJson<Item>('POST', `${pathOf(id)}/restore`),
+    create: (input: Input, aiRunId?: string) =>
+      ask(`POST ${root}`, { libraryId: libraryForNew(input.folderId) }, withAiRun(input, aiRunId)),
+    update: (id: string, patch: Patch, aiRunId?: string) =>
+      ask(`PATCH ${root}/:id`, { id }, withAiRun(patch, aiRunId)),
+    delete: (id: string) => ask(`DELETE ${root}/:id`, { id }),
+    copy: (id: string, input: CopyInput) => ask(`POST ${root}/:id/copy`, { id }, input),
+    archive: (id: string) => ask(`POST ${root}/:id/archive`, { id }),
+    restore: (id: string) => ask(`POST ${root}/:id/restore`, { id }),
 
-    versions: async (id: string) => request<Types['version'][]>(`${pathOf(id)}/versions`),
-    evaluation: async (id: string) => request<EvaluationItem>(`${pathOf(id)}/evaluation`),
-    notes: async (id: string) => request<Note[]>(`${pathOf(id)}/notes`),
-    addNote: async (id: string, input: NoteInput) =>
-      sendJson<Note>('POST', `${pathOf(id)}/notes`, input),
-    expectedOutputs: async (id: string) =>
-      request<ExpectedOutput[]>(`${pathOf(id)}/expected-outputs`),
-    addExpectedOutput: async (id: string, input: ExpectedOutputInput) =>
-      sendJson<ExpectedOutput>('POST', `${pathOf(id)}/expected-outputs`, input),
+    versions: (id: string) => ask(`GET ${root}/:id/versions`, { id }),
+    evaluation: (id: string) => ask(`GET ${root}/:id/evaluation`, { id }),
+    notes: (id: string) => ask(`GET ${root}/:id/notes`, { id }),
+    addNote: (id: string, input: NoteInput) => ask(`POST ${root}/:id/notes`, { id }, input),
+    expectedOutputs: (id: string) => ask(`GET ${root}/:id/expected-outputs`, { id }),
+    addExpectedOutput: (id: string, input: ExpectedOutputInput) =>
+      ask(`POST ${root}/:id/expected-outputs`, { id }, input),
   }
 }

@@ -1,73 +1,46 @@
-import type {
-  Block,
-  EntityType,
-  IdentityStatus,
-  Library,
-  Profile,
-  Prompt,
-} from '../../../shared/items.ts'
-import type { PurgeResult, RecentlyDeletedItem } from '../../../shared/schemas/deletedItems.ts'
-import { pathSegment } from '../../../shared/schemas/ids.ts'
-import type {
-  LibrariesOverview,
-  LibraryInput,
-  LibraryPatch,
-} from '../../../shared/schemas/libraries.ts'
-import type { MovedBlock, PromptMoveResult } from '../../../shared/schemas/moves.ts'
-import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
-import type { AuthorDirectory, Raters } from '../../../shared/schemas/sharing.ts'
-import { request, sendJson } from './request.ts'
-
-const pathOf = (id: string) => `/libraries/${pathSegment(id)}`
+import type { EntityType } from '../../../shared/items.ts'
+import type { LibraryInput, LibraryPatch } from '../../../shared/schemas/libraries.ts'
+import { ask } from './ask.ts'
 
 export const libraries = {
-  list: () => request<Library[]>('/libraries'),
-  overview: () => request<LibrariesOverview>('/libraries-overview'),
-  create: (name: LibraryInput['name']) => sendJson<Library>('POST', '/libraries', { name }),
-  update: async (id: string, patch: LibraryPatch) => sendJson<Library>('PATCH', pathOf(id), patch),
+  list: () => ask('GET /libraries'),
+  overview: () => ask('GET /libraries-overview'),
+  create: (name: LibraryInput['name']) => ask('POST /libraries', {}, { name }),
+  update: (id: string, patch: LibraryPatch) => ask('PATCH /libraries/:id', { id }, patch),
   /** Takes a team library off this computer. */
-  remove: async (id: string) => sendJson('DELETE', pathOf(id)),
-  moveBlock: async (id: string, libraryId: string, folderId: string | null) =>
-    sendJson<MovedBlock>('POST', `/blocks/${pathSegment(id)}/move`, { libraryId, folderId }),
-  movePrompt: async (
-    id: string,
-    libraryId: string,
-    folderId: string | null,
-    includeBlocks: boolean,
-  ) =>
-    sendJson<PromptMoveResult>('POST', `/prompts/${pathSegment(id)}/move`, {
-      libraryId,
-      folderId,
-      includeBlocks,
-    }),
+  remove: (id: string) => ask('DELETE /libraries/:id', { id }),
+  moveBlock: (id: string, libraryId: string, folderId: string | null) =>
+    ask('POST /blocks/:id/move', { id }, { libraryId, folderId }),
+  movePrompt: (id: string, libraryId: string, folderId: string | null, includeBlocks: boolean) =>
+    ask('POST /prompts/:id/move', { id }, { libraryId, folderId, includeBlocks }),
 }
 
 export const recentlyDeleted = {
-  list: () => request<RecentlyDeletedItem[]>('/recently-deleted'),
-  restore: async (entityType: EntityType, id: string) =>
-    sendJson<Block | Prompt>('POST', `/recently-deleted/${entityType}/${pathSegment(id)}/restore`),
+  list: () => ask('GET /recently-deleted'),
+  restore: (entityType: EntityType, id: string) =>
+    ask('POST /recently-deleted/:entityType/:id/restore', { entityType, id }),
   /** Removes the items for good. */
   purge: (items: { entityType: EntityType; id: string }[]) =>
-    sendJson<PurgeResult>('POST', '/recently-deleted/purge', { items }),
+    ask('POST /recently-deleted/purge', {}, { items }),
 }
 
 export const profile = {
-  get: () => request<Profile>('/profile'),
-  update: (displayName: string) => sendJson<Profile>('PATCH', '/profile', { displayName }),
-  updateDeviceName: (deviceName: string) => sendJson<Profile>('PATCH', '/profile', { deviceName }),
+  get: () => ask('GET /profile'),
+  update: (displayName: string) => ask('PATCH /profile', {}, { displayName }),
+  updateDeviceName: (deviceName: string) => ask('PATCH /profile', {}, { deviceName }),
 }
 
-export const identity = { status: () => request<IdentityStatus>('/identity') }
+export const identity = { status: () => ask('GET /identity') }
 
-export const authors = { get: () => request<AuthorDirectory>('/authors') }
+export const authors = { get: () => ask('GET /authors') }
 
 export const raters = {
-  get: async (entityType: EntityType, id: string) =>
-    request<Raters>(`/raters/${entityType}/${pathSegment(id)}`),
+  get: (entityType: EntityType, id: string) =>
+    ask('GET /raters/:entityType/:id', { entityType, id }),
 }
 
 export const notifications = {
-  list: () => request<{ items: NotificationItem[] }>('/notifications'),
-  dismiss: async (id: string) => sendJson('POST', `/notices/${pathSegment(id)}/dismiss`),
-  whatsNewSeen: () => sendJson('POST', '/notices/whats-new/seen'),
+  list: () => ask('GET /notifications'),
+  dismiss: (notice: string) => ask('POST /notices/:notice/dismiss', { notice }),
+  whatsNewSeen: () => ask('POST /notices/whats-new/seen'),
 }

@@ -1,58 +1,68 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { ListDelta, VersionCountsDelta } from '../../../shared/items.ts'
+import type { ListNews, VersionCountsDelta } from '../../../shared/items.ts'
 import {
-  applyListDelta,
+  applyListNews,
+  applyUnresolvedNews,
   applyVersionCountsDelta,
   createListSync,
-  ListDeltaError,
+  ListNewsError,
   refreshTogether,
 } from './listSync.ts'
 
 type Item = { id: string; name?: string }
-type Answer = ListDelta<Item> | Error
+type Answer = ListNews<Item> | Error
 
 const whole = (cursor: string, ...ids: string[]): Answer => {
   return { cursor, full: true, items: ids.map((id) => ({ id })) }
 }
-const nothing = (cursor: string): Answer => ({ cursor, full: false, items: [] })
+const news = (items: Item[], after: (string | null)[], gone: string[] = []): ListNews<Item> => {
+  return { cursor: '2', full: false, items, after, gone }
+}
 
 /** A list whose back end gives these answers, one after the other. */
 function listOf(...answers: (Answer | Promise<Answer>)[]) {
   const asked: string[] = []
   const shown: string[] = []
-  const list = createListSync<Item[], ListDelta<Item>>({
+  const list = createListSync<Item[], ListNews<Item>>({
     async fetch(cursor) {
       asked.push(cursor)
       const answer = await answers.shift()
       if (!answer || answer instanceof Error) throw answer
       return answer
     },
-    apply: applyListDelta,
+    apply: applyListNews,
     initial: [],
     onChange: (items) => shown.push(items.map((item) => item.id).join('')),
   })
   return { ...list, asked, shown }
 }
 
-test('unchanged items keep their identity; removed, moved and foreign ones', () => {
-  const [a, b, c] = [{ id: 'a' }, { id: 'b' }, { id: 'c' }]
-  const newB = { id: 'b', name: 'new' }
-  const delta = { cursor: '2', full: false, items: [newB, { id: 'x' }], ids: ['c', 'b'] }
-  const next = applyListDelta<Item>([a, b, c], delta)
-  assert.equal(next[0], c)
-  assert.deepEqual(next, [c, newB])
+test('changed items stand where the back end says; the others stay the very same', () => {
+  const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((id) => ({ id }))
+  const held = [a!, b!, c!, d!]
+  const [x, y, newC] = [{ id: 'x' }, { id: 'y' }, { id: 'c', name: 'new' }]
+  for (const [answer, expected] of [
+    [news([newC], ['b']), [a, b, newC, d]],
+    [news([newC, x], [null, 'c'], ['a']), [newC, x, b, d]],
+    [news([x, y], ['d', 'x'], ['unknown']), [a, b, c, d, x, y]],
+    [news([], [], ['b', 'd']), [a, c]],
+  ] as const) {
+    const next = applyListNews<Item>(held, answer)
+    assert.deepEqual(next, expected)
+    assert.ok(next.every((item, index) => item === expected[index]))
+  }
+  assert.equal(applyListNews(held, news([], [], ['unknown'])), held)
 })
 
 test('an answer with nothing new moves the cursor and shows nothing', async () => {
-  const list = listOf(whole('1', 'a'), nothing('2'), nothing('3'))
+  const list = listOf(whole('1', 'a'), news([], []), news([], []))
   for (let i = 0; i < 3; i++) await list.refresh()
   assert.deepEqual([list.asked, list.shown], [['', '1', '2'], ['a']])
 })
 
 for (const [what, answer] of [
-  ['an unknown id', { cursor: '2', full: false, items: [], ids: ['z'] }],
-  ['changes without ids', { cursor: '2', full: false, items: [{ id: 'b' }] }],
+  ['a place after an unknown item', news([{ id: 'b' }], ['z'])],
   ['a failed read', new Error('offline')],
 ] as const) {
   test(`${what}: the whole list is read in the same load`, async () => {
@@ -130,6 +140,20 @@ test('version counts: changes and removals give new counts', () => {
     removed: { blocks: ['a'], prompts: [] },
   }
   assert.deepEqual(applyVersionCountsDelta(held, delta), { blocks: { b: 3 }, prompts: {} })
-  assert.equal(applyVersionCountsDelta(held, { cursor: '3', full: false }), held)
-  assert.throws(() => applyVersionCountsDelta(held, { cursor: '3', full: true }), ListDeltaError)
+  const same = { blocks: { b: 2 }, prompts: {} }
+  const removed = { blocks: ['x'], prompts: [] }
+  assert.equal(
+    applyVersionCountsDelta(held, { cursor: '3', full: false, changed: same, removed }),
+    held,
+  )
+  assert.throws(() => applyVersionCountsDelta(held, { cursor: '3', full: true }), ListNewsError)
+})
+
+test('unresolved names: an item without any leaves the report', () => {
+  const held = { blocks: { a: ['x'], b: ['y'] }, prompts: {} }
+  const news = (blocks: Record<string, string[]>) => {
+    return applyUnresolvedNews(held, { cursor: '2', full: false, blocks, prompts: {} })
+  }
+  assert.deepEqual(news({ a: [], b: ['y', 'z'] }).blocks, { b: ['y', 'z'] })
+  assert.equal(news({ a: ['x'], c: [] }), held)
 })

@@ -1,10 +1,12 @@
-import type { ListDelta, VersionCounts, VersionCountsDelta } from '../../../shared/items.ts'
+import type { ListNews, VersionCounts, VersionCountsDelta } from '../../../shared/items.ts'
+import type { UnresolvedNews, UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 
 export const EMPTY_VERSION_COUNTS: VersionCounts = { blocks: {}, prompts: {} }
+export const EMPTY_UNRESOLVED: UnresolvedVariables = { blocks: {}, prompts: {} }
 
-/** A delta that doesn't fit what is held; the whole list is read instead. */
-export class ListDeltaError extends Error {
-  override readonly name = 'ListDeltaError'
+/** News that doesn't fit what is held; the whole list is read instead. */
+export class ListNewsError extends Error {
+  override readonly name = 'ListNewsError'
 }
 
 interface ListSyncOptions<Value, Delta extends { cursor: string }> {
@@ -98,21 +100,28 @@ export async function refreshTogether(lists: (ListSync | undefined)[]): Promise<
 }
 
 /** Items that did not change stay the very same values, so that nothing redraws for them. */
-export function applyListDelta<Item extends { id: string }>(
+export function applyListNews<Item extends { id: string }>(
   held: Item[],
-  { full, items, ids }: ListDelta<Item>,
+  news: ListNews<Item>,
 ): Item[] {
-  if (full) return items
-  if (!ids) {
-    if (items.length > 0) throw new ListDeltaError('a delta with changes but no ids')
-    return held
+  if (news.full) return news.items
+  const { items, after, gone } = news
+  if (items.length === 0 && gone.length === 0) return held
+  const changed = new Set([...gone, ...items.map(({ id }) => id)])
+  const rest = held.filter(({ id }) => !changed.has(id))
+  if (items.length === 0 && rest.length === held.length) return held
+
+  const itemAfter = new Map(after.map((id, index) => [id, items[index]!]))
+  const next: Item[] = []
+  const add = (item: Item | undefined) => {
+    for (; item; item = itemAfter.get(item.id)) next.push(item)
   }
-  const known = new Map([...held, ...items].map((item) => [item.id, item]))
-  return ids.map((id) => {
-    const item = known.get(id)
-    if (!item) throw new ListDeltaError(`the list has no item ${id}`)
-    return item
-  })
+  add(itemAfter.get(null))
+  for (const item of rest) add(item)
+  if (next.length < rest.length + items.length) {
+    throw new ListNewsError('changed items stand after one that the list does not have')
+  }
+  return next
 }
 
 export function applyVersionCountsDelta(
@@ -120,20 +129,48 @@ export function applyVersionCountsDelta(
   { full, counts, changed, removed }: VersionCountsDelta,
 ): VersionCounts {
   if (full) {
-    if (!counts) throw new ListDeltaError('a full answer without counts')
+    if (!counts) throw new ListNewsError('a full answer without counts')
     return counts
   }
-  if (!changed && !removed) return held
-  return {
-    blocks: applyCounts(held.blocks, changed?.blocks, removed?.blocks),
-    prompts: applyCounts(held.prompts, changed?.prompts, removed?.prompts),
-  }
+  const blocks = applyChanges(held.blocks, changed?.blocks, removed?.blocks)
+  const prompts = applyChanges(held.prompts, changed?.prompts, removed?.prompts)
+  return blocks === held.blocks && prompts === held.prompts ? held : { blocks, prompts }
 }
 
-type Counts = VersionCounts['blocks']
+export function applyUnresolvedNews(
+  held: UnresolvedVariables,
+  { full, blocks, prompts }: UnresolvedNews,
+): UnresolvedVariables {
+  if (full) return { blocks, prompts }
+  const next = {
+    blocks: applyNames(held.blocks, blocks),
+    prompts: applyNames(held.prompts, prompts),
+  }
+  return next.blocks === held.blocks && next.prompts === held.prompts ? held : next
+}
 
-function applyCounts(held: Counts, changed: Counts = {}, removed: string[] = []): Counts {
-  const gone = new Set(removed)
-  const entries = Object.entries({ ...held, ...changed })
-  return Object.fromEntries(entries.filter(([id]) => !gone.has(id)))
+function applyNames(
+  held: UnresolvedVariables['blocks'],
+  news: UnresolvedVariables['blocks'],
+): UnresolvedVariables['blocks'] {
+  const entries = Object.entries(news)
+  // No name holds a brace.
+  const isNew = ([id, names]: [string, string[]]) => held[id]?.join('}') !== names.join('}')
+  const unresolved = entries.filter((entry) => entry[1].length > 0 && isNew(entry))
+  const settled = entries.filter(([, names]) => names.length === 0).map(([id]) => id)
+  return applyChanges(held, Object.fromEntries(unresolved), settled)
+}
+
+/** The held values themselves when nothing is new: they may be tens of thousands. */
+function applyChanges<Value>(
+  held: Record<string, Value>,
+  changed: Record<string, Value> = {},
+  removed: readonly string[] = [],
+): Record<string, Value> {
+  const isNew = Object.entries(changed).some(([id, value]) => held[id] !== value)
+  const gone = removed.filter((id) => Object.hasOwn(held, id))
+  if (!isNew && gone.length === 0) return held
+  const next = { ...held, ...changed }
+  for (const id of gone) delete next[id]
+  return next
 }

@@ -1,57 +1,40 @@
-import type { ListedPrompt, Prompt, PromptVersion } from '../../../shared/items.ts'
-import { pathSegment } from '../../../shared/schemas/ids.ts'
 import type {
   PromptFromCodeInput,
   PromptInput,
   PromptPatch,
-  PromptRestoreResult,
-  PromptSetStepInfo,
   ResolvedPrompt,
 } from '../../../shared/schemas/prompts.ts'
-import type {
-  SkillFileSummary,
-  SkillFileWithText,
-  SkillSaveInput,
-  SkillSaveResult,
-} from '../../../shared/schemas/skills.ts'
+import type { SkillSaveInput } from '../../../shared/schemas/skills.ts'
 import { type NewBlockRun, withAiRun, withNewBlockRuns } from './aiRuns.ts'
-import { createLibraryQuery } from './createLibrary.ts'
+import { ask, askForBytes } from './ask.ts'
+import { libraryForNew } from './defaultLibrary.ts'
 import { itemOperations } from './itemOperations.ts'
-import { request, requestBytes, sendJson } from './request.ts'
 
 /** What the person typed for ask-each-time variables, by their names. */
 type RuntimeValues = Record<string, string>
 
-const pathOf = (id: string) => `/prompts/${pathSegment(id)}`
-
 export const prompts = {
-  ...itemOperations<{
-    item: Prompt
-    listed: ListedPrompt
-    version: PromptVersion
-    input: PromptInput
-    patch: PromptPatch
-  }>('/prompts'),
+  ...itemOperations<'/prompts', PromptInput, PromptPatch>('/prompts'),
 
   createFromCode: (
     input: PromptFromCodeInput,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
   ) =>
-    sendJson<Prompt>(
-      'POST',
-      `/prompts/from-code${createLibraryQuery(input.folderId)}`,
+    ask(
+      'POST /prompts/from-code',
+      { libraryId: libraryForNew(input.folderId) },
       withAiRun(withNewBlockRuns(input, newBlockRuns), aiRunId),
     ),
-  updateFromCode: async (
+  updateFromCode: (
     id: string,
     input: PromptFromCodeInput,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
   ) =>
-    sendJson<Prompt>(
-      'PATCH',
-      `${pathOf(id)}/from-code`,
+    ask(
+      'PATCH /prompts/:id/from-code',
+      { id },
       withAiRun(withNewBlockRuns(input, newBlockRuns), aiRunId),
     ),
 
@@ -59,35 +42,28 @@ export const prompts = {
   async resolve(id: string, values?: RuntimeValues): Promise<ResolvedPrompt | null> {
     try {
       return values
-        ? await sendJson<ResolvedPrompt>('POST', `${pathOf(id)}/resolve`, { values })
-        : await request<ResolvedPrompt>(`${pathOf(id)}/resolve?preview=1`)
+        ? await ask('POST /prompts/:id/resolve', { id }, { values })
+        : await ask('GET /prompts/:id/resolve', { id, preview: 1 })
     } catch {
       return null
     }
   },
   /** The steps of a prompt set, in order. */
-  steps: async (id: string) => request<PromptSetStepInfo[]>(`${pathOf(id)}/steps`),
+  steps: (id: string) => ask('GET /prompts/:id/steps', { id }),
 
   /** A prompt's files are written with the prompt, so that one save is one version. */
   files: {
-    list: async (id: string) => request<SkillFileSummary[]>(`${pathOf(id)}/files`),
-    get: async (id: string, fileId: string) =>
-      request<SkillFileWithText>(`${pathOf(id)}/files/${pathSegment(fileId)}`),
-    getAll: async (id: string) => request<SkillFileWithText[]>(`${pathOf(id)}/files?withText=1`),
+    list: (id: string) => ask('GET /prompts/:id/files', { id }),
+    get: (id: string, fileId: string) => ask('GET /prompts/:id/files/:fileId', { id, fileId }),
+    getAll: (id: string) => ask('GET /prompts/:id/files?withText', { id, withText: 1 }),
   },
-  restoreVersion: async (id: string, versionId: string) =>
-    sendJson<PromptRestoreResult>(
-      'POST',
-      `${pathOf(id)}/versions/${pathSegment(versionId)}/restore`,
-    ),
+  restoreVersion: (id: string, versionId: string) =>
+    ask('POST /prompts/:id/versions/:versionId/restore', { id, versionId }),
 }
 
 export const skills = {
-  zip: async (id: string, values?: RuntimeValues) =>
-    requestBytes(`/skills/${pathSegment(id)}/zip`, {
-      method: 'POST',
-      body: JSON.stringify(values ? { values } : {}),
-    }),
+  zip: (id: string, values?: RuntimeValues) =>
+    askForBytes('POST /skills/:id/zip', { id }, values ? { values } : {}),
   save: (input: SkillSaveInput) =>
-    sendJson<SkillSaveResult>('POST', `/skills${createLibraryQuery(input.folderId)}`, input),
+    ask('POST /skills', { libraryId: libraryForNew(input.folderId) }, input),
 }

@@ -1,3 +1,5 @@
+// Needs a process of its own: the window's bridge is read once.
+
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'

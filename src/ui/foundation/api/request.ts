@@ -1,6 +1,7 @@
 // The one road to the back end. Nothing else in the interface builds an address or a header.
 
 import { API_BASE_PATH, DEFAULT_API_PORT } from '../../../shared/apiAddress.ts'
+import type { ListNews } from '../../../shared/items.ts'
 import { type SseEvent, SseParser } from './sseParser.ts'
 
 /** A refusal of the back end, with its sentence for the person. */
@@ -32,9 +33,10 @@ const AUTHORIZATION = { Authorization: `Bearer ${API_TOKEN}` }
 const JSON_HEADERS = { 'Content-Type': 'application/json', ...AUTHORIZATION }
 
 interface RequestOptions {
-  method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  method?: string
   body?: string | Blob
   headers?: Record<string, string>
+  signal?: AbortSignal
 }
 
 /** Asks for JSON; a 204 answer gives nothing. */
@@ -43,13 +45,20 @@ export async function request<Answer>(path: string, init: RequestOptions = {}): 
   return response.status === 204 ? (undefined as Answer) : await response.json()
 }
 
-/** A request with a JSON body; without one, the body is empty. */
-export function sendJson<Answer = void>(
-  method: 'POST' | 'PUT' | 'PATCH' | 'DELETE',
-  path: string,
-  body?: object,
-): Promise<Answer> {
-  return request(path, { method, ...(body && { body: JSON.stringify(body) }) })
+/**
+ * The same for lists, which may be long. The back end writes a long one in lines: read one by one as
+ * they come, none stops the page, as parsing all of it at once would.
+ */
+export async function requestNews<Item>(path: string): Promise<ListNews<Item>> {
+  const response = await send(path, {})
+  const lines = readLines(response.body!)
+  const { value: first = '' } = await lines.next()
+  if (!first.endsWith('"items":[')) return JSON.parse(first)
+  const news: ListNews<Item> = JSON.parse(`${first}]}`)
+  for await (const line of lines) {
+    if (line !== ']}') news.items.push(...JSON.parse(`[${line.replace(/,$/, '')}]`))
+  }
+  return news
 }
 
 /** The same request, for an answer that is a file. */
@@ -70,6 +79,19 @@ async function send(path: string, init: RequestOptions): Promise<Response> {
   return response.ok ? response : throwApiError(response)
 }
 
+async function* readLines(body: ReadableStream<BufferSource>): AsyncGenerator<string> {
+  let line: string[] = []
+  for await (const text of body.pipeThrough(new TextDecoderStream())) {
+    const [end, ...next] = text.split('\n')
+    line.push(end)
+    for (const start of next) {
+      yield line.join('')
+      line = [start]
+    }
+  }
+  yield line.join('')
+}
+
 async function throwApiError(response: Response): Promise<never> {
   const body = await response.json().catch(() => undefined)
   const error = body?.error
@@ -78,13 +100,17 @@ async function throwApiError(response: Response): Promise<never> {
 
 export type StreamEvent = Record<string, unknown> & { type: string }
 
-interface StreamOptions {
+export interface StreamOptions<Event = StreamEvent> {
   signal?: AbortSignal
-  onEvent: (event: StreamEvent) => void
+  onEvent: (event: Event) => void
 }
 
 /** Reads an event stream to its end. Cancelling ends it quietly: what came stays valid. */
-export async function streamEvents(path: string, body: unknown, options: StreamOptions) {
+export async function streamEvents<Event = StreamEvent>(
+  path: string,
+  body: unknown,
+  options: StreamOptions<Event>,
+) {
   try {
     const response = await fetch(STREAM_BASE_URL + path, {
       method: 'POST',
@@ -100,7 +126,10 @@ export async function streamEvents(path: string, body: unknown, options: StreamO
   }
 }
 
-async function readEvents(body: ReadableStream<BufferSource>, onEvent: StreamOptions['onEvent']) {
+async function readEvents<Event>(
+  body: ReadableStream<BufferSource>,
+  onEvent: StreamOptions<Event>['onEvent'],
+) {
   const parser = new SseParser()
   for await (const piece of body.pipeThrough(new TextDecoderStream())) {
     for (const event of parser.push(piece)) handOver(event, onEvent)
@@ -108,9 +137,9 @@ async function readEvents(body: ReadableStream<BufferSource>, onEvent: StreamOpt
   for (const event of parser.flush()) handOver(event, onEvent)
 }
 
-function handOver({ name, data }: SseEvent, onEvent: StreamOptions['onEvent']) {
+function handOver<Event>({ name, data }: SseEvent, onEvent: StreamOptions<Event>['onEvent']) {
   const members = parseJson(data)
-  if (members !== undefined) onEvent({ ...(members as object), type: name })
+  if (members !== undefined) onEvent({ ...(members as object), type: name } as Event)
 }
 
 /** Undefined for what is no JSON: such an event is passed over, the next ones still count. */

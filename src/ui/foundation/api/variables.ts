@@ -1,40 +1,27 @@
-import type { ListDelta, Variable } from '../../../shared/items.ts'
-import { pathSegment } from '../../../shared/schemas/ids.ts'
-import type {
-  ListedVariable,
-  VariableInput,
-  VariablePatch,
-} from '../../../shared/schemas/variables.ts'
-import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
-import { libraryQuery } from './createLibrary.ts'
-import { request, sendJson } from './request.ts'
-
-const pathOf = (id: string) => `/variables/${pathSegment(id)}`
+import type { VariableInput, VariablePatch } from '../../../shared/schemas/variables.ts'
+import { ask, askForNews } from './ask.ts'
 
 export const variables = {
-  getAll: () => request<ListedVariable[]>('/variables'),
-  since: (cursor: string) =>
-    request<ListDelta<ListedVariable>>(`/variables?since=${encodeURIComponent(cursor)}`),
-  get: async (id: string) => request<ListedVariable>(pathOf(id)),
-  getUnresolved: () => request<UnresolvedVariables>('/unresolved-variables'),
+  /** With their uses, which take a look at every text. */
+  getAll: () => ask('GET /variables'),
+  news: (news: string) => askForNews('GET /variables?news', { news }),
+  get: (id: string) => ask('GET /variables/:id', { id }),
+  unresolvedNews: (news: string) => ask('GET /unresolved-variables?news', { news }),
   /** Without a library it goes into the personal one, whatever the person is looking at. */
   create: (input: VariableInput, libraryId?: string) =>
-    sendJson<Variable>('POST', `/variables${libraryQuery(libraryId)}`, input),
-  update: async (id: string, patch: VariablePatch) =>
-    sendJson<Variable>('PATCH', pathOf(id), patch),
-  delete: async (id: string) => sendJson('DELETE', pathOf(id)),
+    ask('POST /variables', { libraryId }, input),
+  update: (id: string, patch: VariablePatch) => ask('PATCH /variables/:id', { id }, patch),
+  delete: (id: string) => ask('DELETE /variables/:id', { id }),
 }
-
-const historyOf = (name: string) => `/variables/runtime/history?name=${encodeURIComponent(name)}`
 
 /** What was typed before for variables that ask each time. */
 export const rememberedValues = {
   /** The newest first. */
   async get(name: string): Promise<string[]> {
-    const { values } = await request<{ values: string[] }>(historyOf(name))
+    const { values } = await ask('GET /variables/runtime/history', { name })
     return values
   },
   remember: (entries: { name: string; value: string }[]) =>
-    sendJson('POST', '/variables/runtime/history', { entries }),
-  forget: (name: string) => sendJson('DELETE', historyOf(name)),
+    ask('POST /variables/runtime/history', {}, { entries }),
+  forget: (name: string) => ask('DELETE /variables/runtime/history', { name }),
 }

@@ -1,5 +1,6 @@
 import type { ComponentProps, MouseEvent } from 'react'
 import { cn } from './cn.ts'
+import { useRowTabIndex } from './rowControls.ts'
 import { Spinner } from './Spinner.tsx'
 
 const VARIANTS = {
@@ -50,6 +51,7 @@ export function Button({
   return (
     <button
       type={type}
+      tabIndex={useRowTabIndex()}
       aria-busy={busy || undefined}
       aria-disabled={busy || undefined}
       className={cn(buttonVariants({ variant, size }), className)}

@@ -1,6 +1,7 @@
 import { Check, Minus } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
+import { useRowTabIndex } from './rowControls.ts'
 
 interface CheckboxProps extends Omit<ComponentProps<'button'>, 'children'> {
   checked: boolean | 'indeterminate'
@@ -16,6 +17,7 @@ export function Checkbox({ checked, onCheckedChange, className, ...props }: Chec
     <button
       type="button"
       role="checkbox"
+      tabIndex={useRowTabIndex()}
       aria-checked={isMixed ? 'mixed' : checked}
       onClick={() => onCheckedChange(checked !== true)}
       className={cn(

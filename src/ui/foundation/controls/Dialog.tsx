@@ -10,18 +10,19 @@ import {
   useState,
 } from 'react'
 import { cn } from './cn.ts'
-import { keepFocus } from './keepFocus.ts'
+import { keepFocus, keepFocusInScreen } from './keepFocus.ts'
 import { useLayerState } from './layers.ts'
 
 const Waits = createContext(false)
 
 interface Opening {
+  isOpen: boolean
   /** What had the focus when the dialog opened; for a row of a menu, the menu's button. */
   opener: HTMLElement | null
   /** Counts the openings. */
   round: number
 }
-const CurrentOpening = createContext<Opening>({ opener: null, round: 0 })
+const CurrentOpening = createContext<Opening>({ isOpen: false, opener: null, round: 0 })
 
 export function Dialog({
   open,
@@ -65,26 +66,23 @@ export function DialogContent({
   ...props
 }: ComponentProps<typeof Primitive.Content> & { place?: keyof typeof PLACES | undefined }) {
   const waits = use(Waits)
-  const { opener, round } = use(CurrentOpening)
+  const opening = use(CurrentOpening)
+  const content = useFocusGivenBack(opening)
   const { body, noteFocus } = useFocusAfterWaiting(waits)
 
-  function giveFocusBack(event: Event) {
-    event.preventDefault()
-    opener?.focus()
-    keepFocus(document.querySelector('main')) // the opener may be gone by now
-  }
   return (
     // Opened again while it still fades out, it starts anew: the old one would take it along.
-    <Primitive.Portal key={round} forceMount={waits || undefined}>
+    <Primitive.Portal key={opening.round} forceMount={waits || undefined}>
       <Primitive.Overlay
         hidden={waits}
         // While it fades out, the next click is already for the screen.
         className="fixed inset-0 z-50 bg-scrim data-[state=closed]:pointer-events-none! data-[state=closed]:animate-dialog-out"
       />
       <Primitive.Content
+        ref={content}
         hidden={waits}
         onFocusCapture={noteFocus}
-        onCloseAutoFocus={giveFocusBack}
+        onCloseAutoFocus={(event) => event.preventDefault()}
         className={cn(
           'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none data-[state=closed]:pointer-events-none!',
           PLACES[place].card,
@@ -144,7 +142,7 @@ export function DialogDescription({
 }
 
 function useOpening(isOpen: boolean): Opening {
-  const [state, setState] = useState<Opening & { isOpen: boolean }>({
+  const [state, setState] = useState<Opening>({
     isOpen: false,
     opener: null,
     round: 0,
@@ -162,6 +160,27 @@ function focusedControl(): HTMLElement | null {
   const menuButtonId = focused?.closest('[role="menu"]')?.getAttribute('aria-labelledby')
   const control = menuButtonId ? document.getElementById(menuButtonId) : focused
   return control instanceof HTMLElement ? control : null
+}
+
+/**
+ * When a dialog closes, the focus goes back to what opened it, unless something has taken it
+ * meanwhile. It does so at once, not when the dialog has faded out: the person may be typing on.
+ */
+function useFocusGivenBack({ isOpen, opener }: Opening) {
+  const content = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!isOpen) return
+    return () => {
+      const focused = document.activeElement
+      if (focused !== document.body && !content.current?.contains(focused)) return
+      if (focused instanceof HTMLElement) focused.blur()
+      opener?.focus()
+      // It may be gone by now: then the dialog beneath has the focus, or the screen.
+      keepFocus(document.querySelector('[role="dialog"][data-state="open"]'))
+      keepFocusInScreen()
+    }
+  }, [isOpen, opener])
+  return content
 }
 
 /**

@@ -22,6 +22,11 @@ export const DropdownMenuRadioGroup = Primitive.RadioGroup
 const PANEL_SIZE =
   'max-h-[min(24rem,var(--radix-dropdown-menu-content-available-height))] min-w-32 overflow-y-auto'
 
+/** What a command has opened may have taken the focus by the time that the menu is gone. */
+function leaveFocus(event: Event) {
+  if (document.activeElement !== document.body) event.preventDefault()
+}
+
 export function DropdownMenuContent({
   className,
   sideOffset = 4,
@@ -32,6 +37,7 @@ export function DropdownMenuContent({
       <Primitive.Content
         sideOffset={sideOffset}
         collisionPadding={8}
+        onCloseAutoFocus={leaveFocus}
         className={cn(MENU, PANEL_SIZE, className)}
         {...props}
       />

@@ -6,13 +6,15 @@ import { PANEL } from './menuStyle.ts'
 
 const Waits = createContext(false)
 
+/** `offers`: it only offers something to the field being written in, and gives way to Save. */
 export function Popover({
   open,
   defaultOpen,
   onOpenChange,
+  offers,
   ...props
-}: ComponentProps<typeof Primitive.Root>) {
-  const { waits, ...layer } = useLayerState({ open, defaultOpen, onOpenChange })
+}: ComponentProps<typeof Primitive.Root> & { offers?: boolean }) {
+  const { waits, ...layer } = useLayerState({ open, defaultOpen, onOpenChange, offers })
   return (
     <Waits value={waits}>
       <Primitive.Root {...layer} {...props} />

@@ -26,7 +26,14 @@ export function ResizablePanelGroup({
 }
 
 /** Sizes in per cent are texts ("30%"); numbers are pixels. */
-export const ResizablePanel = Panel
+export function ResizablePanel({ children, ...props }: ComponentProps<typeof Panel>) {
+  return (
+    <Panel {...props}>
+      {/* The group measures its panes before anything is drawn: what they hold can wait. */}
+      <div className="h-full [content-visibility:auto]">{children}</div>
+    </Panel>
+  )
+}
 
 /** A line between two panes, 8 px wide to grab; its grip shows when it is of use. */
 export function ResizableHandle({

@@ -1,7 +1,8 @@
 import { Search, X } from 'lucide-react'
-import type { ComponentProps, MouseEvent } from 'react'
+import type { ComponentProps, KeyboardEvent, MouseEvent } from 'react'
 import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
+import { isComposing } from './openLayers.ts'
 
 interface SearchInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   value: string
@@ -9,13 +10,22 @@ interface SearchInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onCh
   containerClassName?: string | undefined
 }
 
+/** Escape empties it; only in an empty one, the key is for whatever is around it. */
 export function SearchInput({
   value,
   onChange,
+  onKeyDown,
   className,
   containerClassName,
   ...props
 }: SearchInputProps) {
+  function answerKey(event: KeyboardEvent<HTMLInputElement>) {
+    if (event.key === 'Escape' && value !== '' && !isComposing(event.nativeEvent)) {
+      event.preventDefault()
+      event.stopPropagation()
+      onChange('')
+    } else onKeyDown?.(event)
+  }
   function clear(event: MouseEvent<HTMLButtonElement>) {
     onChange('')
     // The button goes away; the person goes on typing.
@@ -30,6 +40,7 @@ export function SearchInput({
       <Input
         value={value}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={answerKey}
         className={cn('pl-7.75', value && 'pr-8', className)}
         {...props}
       />

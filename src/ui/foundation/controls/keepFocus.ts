@@ -5,3 +5,12 @@
 export function keepFocus(pane: HTMLElement | null): void {
   if (document.activeElement === document.body) pane?.focus({ preventScroll: true })
 }
+
+/**
+ * For a control that should have got the focus back but has gone by now: the row of the list that
+ * took its place does, or else the screen.
+ */
+export function keepFocusInScreen(): void {
+  const row = document.querySelector<HTMLElement>('main [data-row][tabindex="0"]:not([inert] *)')
+  keepFocus(row ?? document.querySelector('main'))
+}

@@ -1,31 +1,48 @@
 // What lies open above the screen: dialogs, menus, lists, drags, the lock. As long as
 // there is one, Escape and the shortcuts belong to it, and the screen hears nothing.
 
-const openLayers = new Set<symbol>()
-
 export interface OpenLayer {
-  /** Whether nothing was opened above it since. */
-  isTop(): boolean
-  remove(): void
+  /** Whether it is unseen for now, as is all that it lies above: then it takes no keys. */
+  waits: () => boolean
+  /** For a list that only offers something to the field being written in: it gives way to Save. */
+  giveWay?: (() => void) | undefined
 }
 
-export function addOpenLayer(): OpenLayer {
-  const layer = Symbol('layer')
+const openLayers = new Set<OpenLayer>()
+
+const layersInSight = () => [...openLayers].filter((layer) => !layer.waits())
+
+/** Gives what removes it. */
+export function addOpenLayer(layer: OpenLayer): () => void {
   openLayers.add(layer)
-  return {
-    isTop: () => [...openLayers].at(-1) === layer,
-    // The key press that closes a layer still travels on to the screen beneath: it must
-    // find the layer there until every listener has run.
-    remove: () => setTimeout(() => openLayers.delete(layer)),
+  // The key press that closes a layer still travels on to the screen beneath: it must
+  // find the layer there until every listener has run.
+  return () => {
+    setTimeout(() => openLayers.delete(layer))
+  }
+}
+
+/** Whether nothing was opened above it since. */
+export function isTopLayer(layer: OpenLayer): boolean {
+  return layersInSight().at(-1) === layer
+}
+
+/** Whether the keys are meant for something above the screen. */
+export function isLayerOpen(): boolean {
+  return layersInSight().length > 0
+}
+
+/** Closes what gives way to Save, if that is all there is above the screen. */
+export function closeOffers() {
+  const layers = layersInSight()
+  if (!layers.every(({ giveWay }) => giveWay)) return
+  for (const layer of layers) {
+    openLayers.delete(layer)
+    layer.giveWay?.()
   }
 }
 
 type KeyPress = Pick<KeyboardEvent, 'isComposing' | 'keyCode'>
-
-/** Whether a key press is meant for an open layer or an input method, not for the screen. */
-export function belongsToLayer(event: KeyPress): boolean {
-  return openLayers.size > 0 || isComposing(event)
-}
 
 /** Some input methods report their keys as 229 without saying that they compose. */
 export function isComposing(event: KeyPress): boolean {

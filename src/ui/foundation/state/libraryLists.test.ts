@@ -10,7 +10,7 @@ function openLists() {
     asked.push(`${name}${cursor && ` since ${cursor}`}`)
     return { cursor: '7', full: true, items: [], counts: { blocks: {}, prompts: {} } }
   }
-  const itemsOf = (name: string) => ({ since: answer(name), archivedSince: answer(`old ${name}`) })
+  const itemsOf = (name: string) => ({ news: answer(name), archivedNews: answer(`old ${name}`) })
   const lists = createLibraryLists({
     onChange: () => {},
     features: () => features,

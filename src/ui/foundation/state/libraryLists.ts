@@ -1,17 +1,20 @@
 import type {
   Folder,
-  ListDelta,
   ListedBlock,
   ListedPrompt,
+  ListNews,
   VersionCounts,
 } from '../../../shared/items.ts'
-import type { ListedVariable } from '../../../shared/schemas/variables.ts'
+import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
+import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 import { apiClient } from '../api/apiClient.ts'
 import {
-  applyListDelta,
+  applyListNews,
+  applyUnresolvedNews,
   applyVersionCountsDelta,
   createListSync,
+  EMPTY_UNRESOLVED,
   EMPTY_VERSION_COUNTS,
   refreshTogether,
 } from '../api/listSync.ts'
@@ -23,8 +26,10 @@ export interface LibraryLists {
   prompts: ListedPrompt[]
   archivedPrompts: ListedPrompt[]
   folders: Folder[]
-  variables: ListedVariable[]
+  variables: LibraryVariable[]
   versionCounts: VersionCounts
+  /** The variables that an item uses and nothing defines, by item id. */
+  unresolved: UnresolvedVariables
 }
 
 export const EMPTY_LISTS: LibraryLists = {
@@ -35,6 +40,7 @@ export const EMPTY_LISTS: LibraryLists = {
   folders: [],
   variables: [],
   versionCounts: EMPTY_VERSION_COUNTS,
+  unresolved: EMPTY_UNRESOLVED,
 }
 
 interface LibraryListsOptions {
@@ -50,27 +56,44 @@ export function createLibraryLists({
   features,
   client = apiClient,
 }: LibraryListsOptions) {
-  const blocks = listOf(client.blocks.since, (blocks) => onChange({ blocks }))
-  const archivedBlocks = listOf(client.blocks.archivedSince, (archivedBlocks) =>
+  const blocks = listOf(client.blocks.news, (blocks) => onChange({ blocks }))
+  const archivedBlocks = listOf(client.blocks.archivedNews, (archivedBlocks) =>
     onChange({ archivedBlocks }),
   )
-  const prompts = listOf(client.prompts.since, (prompts) => onChange({ prompts }))
-  const archivedPrompts = listOf(client.prompts.archivedSince, (archivedPrompts) =>
+  const prompts = listOf(client.prompts.news, (prompts) => onChange({ prompts }))
+  const archivedPrompts = listOf(client.prompts.archivedNews, (archivedPrompts) =>
     onChange({ archivedPrompts }),
   )
-  const folders = listOf(client.folders.since, (folders) => onChange({ folders }))
-  const variables = listOf(client.variables.since, (variables) => onChange({ variables }))
+  const folders = listOf(client.folders.news, (folders) => onChange({ folders }))
+  const variables = listOf(client.variables.news, (variables) => onChange({ variables }))
   const versionCounts = createListSync({
-    fetch: client.versionCounts.since,
+    fetch: client.versionCounts.news,
     apply: applyVersionCountsDelta,
     initial: EMPTY_VERSION_COUNTS,
     onChange: (versionCounts) => onChange({ versionCounts }),
   })
-  const all = [blocks, archivedBlocks, prompts, archivedPrompts, folders, variables, versionCounts]
+  const unresolved = createListSync({
+    fetch: client.variables.unresolvedNews,
+    apply: applyUnresolvedNews,
+    initial: EMPTY_UNRESOLVED,
+    onChange: (unresolved) => onChange({ unresolved }),
+  })
+  const all = [
+    blocks,
+    archivedBlocks,
+    prompts,
+    archivedPrompts,
+    folders,
+    variables,
+    versionCounts,
+    unresolved,
+  ]
   const shownVersionCounts = () =>
     isFeatureOn(features(), 'versionHistory') ? versionCounts : undefined
 
   return {
+    /** What the screens show first; what only adds to it comes with the other reloads. */
+    loadFirst: () => refreshTogether([blocks, prompts, folders, variables]),
     reloadBlocks: () => refreshTogether([blocks, archivedBlocks, shownVersionCounts()]),
     /** The archived prompts come with `reloadArchived`. */
     reloadPrompts: () => refreshTogether([prompts, shownVersionCounts()]),
@@ -78,6 +101,7 @@ export function createLibraryLists({
     reloadVariables: () => variables.refresh(),
     reloadArchived: () => refreshTogether([archivedBlocks, archivedPrompts]),
     reloadVersionCounts: () => refreshTogether([shownVersionCounts()]),
+    reloadUnresolved: () => unresolved.refresh(),
     /** The next reloads read everything afresh. */
     reset() {
       for (const list of all) list.reset()
@@ -85,15 +109,18 @@ export function createLibraryLists({
   }
 }
 
-export type Reloads = Omit<ReturnType<typeof createLibraryLists>, 'reset'>
+export type Reloads = Omit<
+  ReturnType<typeof createLibraryLists>,
+  'loadFirst' | 'reloadUnresolved' | 'reset'
+>
 
 function listOf<Item extends { id: string }>(
-  fetch: (cursor: string) => Promise<ListDelta<Item>>,
+  fetch: (cursor: string) => Promise<ListNews<Item>>,
   onChange: (items: Item[]) => void,
 ) {
-  return createListSync<Item[], ListDelta<Item>>({
+  return createListSync<Item[], ListNews<Item>>({
     fetch,
-    apply: applyListDelta,
+    apply: applyListNews,
     initial: [],
     onChange,
   })

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { allFeatures } from '../../../shared/settings/features.ts'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
+import type { ScreenId } from './screens.ts'
 
 test('going back retraces the screens, and the one that is left is forgotten', () => {
   const blocks = placeAfter(FIRST_PLACE, 'blocks')
@@ -21,11 +21,11 @@ test('a request for the current screen adds no history, and counts as new each t
 })
 
 test('a screen whose feature goes off is left, and nobody comes back to it', () => {
-  const features = { ...allFeatures(true), home: false }
+  const isVisible = (screen: ScreenId) => screen !== 'home'
   const archive = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'archive')
-  assert.equal(dropHiddenScreens(archive, features), archive)
+  assert.equal(dropHiddenScreens(archive, isVisible), archive)
 
   const home = placeAfter(placeAfter(archive, 'home'), 'explorer')
-  const back = dropHiddenScreens(placeBefore(home), features)
+  const back = dropHiddenScreens(placeBefore(home), isVisible)
   assert.deepEqual(back, { screen: 'blocks', history: ['blocks', 'archive'], request: undefined })
 })

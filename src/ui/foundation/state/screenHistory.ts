@@ -1,8 +1,7 @@
-import type { FeatureSwitches } from '../../../shared/settings/features.ts'
-import { isScreenVisible, type ScreenId, type ScreenRequests } from './screens.ts'
+import type { ScreenId, ScreenRequests } from './screens.ts'
 
 /** Where the person is, where they came from, and what the current screen was opened for. */
-interface ScreenPlace {
+export interface ScreenPlace {
   screen: ScreenId
   /** The screens to go back to, the most recent last. */
   history: readonly ScreenId[]
@@ -28,11 +27,14 @@ export function placeBefore(place: ScreenPlace): ScreenPlace {
 }
 
 /** Leaves a screen whose feature was switched off; the very same place when there is none. */
-export function dropHiddenScreens(place: ScreenPlace, features: FeatureSwitches): ScreenPlace {
-  if (isScreenVisible(place.screen, features)) return place
+export function dropHiddenScreens(
+  place: ScreenPlace,
+  isVisible: (screen: ScreenId) => boolean,
+): ScreenPlace {
+  if (isVisible(place.screen)) return place
   return {
-    screen: isScreenVisible('home', features) ? 'home' : 'blocks',
-    history: place.history.filter((screen) => isScreenVisible(screen, features)),
+    screen: isVisible('home') ? 'home' : 'blocks',
+    history: place.history.filter(isVisible),
     request: undefined,
   }
 }

@@ -9,21 +9,18 @@ import {
 } from 'react'
 import type { AppConfigPatch } from '../../../shared/schemas/settings.ts'
 import type { AppConfig } from '../../../shared/settings/defaults.ts'
-import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 import { apiClient } from '../api/apiClient.ts'
+import { problemSentence } from '../api/problemSentence.ts'
 import { createLibraryLists, EMPTY_LISTS, type LibraryLists, type Reloads } from './libraryLists.ts'
 import { useRequired } from './useRequired.ts'
 import { useFeature, useSettings } from './useSettings.tsx'
 import { useSettingsSynced, useWindowFocus } from './windowEvents.ts'
 
 const EMPTY_CONFIG: AppConfig = { blockTypes: [], promptTypes: [] }
-const EMPTY_UNRESOLVED: UnresolvedVariables = { blocks: {}, prompts: {} }
 /** A burst of changes costs one look at the unresolved variables. */
 const UNRESOLVED_DELAY_MS = 150
 
 interface AppData extends LibraryLists, Reloads {
-  /** The variables that an item uses and nothing defines, by item id. */
-  unresolved: UnresolvedVariables
   config: AppConfig
   updateConfig(patch: AppConfigPatch): Promise<void>
   /** Empty until it is known. */
@@ -52,7 +49,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
   useLayoutEffect(() => {
     features.current = settings.features
   })
-  const [{ reset, ...reloads }] = useState(() =>
+  const [{ loadFirst, reloadUnresolved, reset, ...reloads }] = useState(() =>
     createLibraryLists({
       onChange: (change) => setLists((held) => ({ ...held, ...change })),
       features: () => features.current,
@@ -72,7 +69,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     reset()
     let loadError = ''
     try {
-      const answers = [apiClient.config.get(), apiClient.health.get(), reloadAll()] as const
+      const answers = [apiClient.config.get(), apiClient.health.get(), loadFirst()] as const
       const [config, { version }] = await Promise.all(answers)
       if (signal.aborted) return
       setConfig(config)
@@ -80,9 +77,10 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     } catch (error) {
       if (signal.aborted) return
       console.error('[Brindlewick] Bootstrap failed:', error)
-      loadError = (error instanceof Error && error.message) || 'Could not load workspace data.'
+      loadError = problemSentence(error)
     }
     setLoad({ round, loading: false, loadError })
+    if (!loadError) reloadAll().catch(() => {})
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once at the start, and for each retry
   useEffect(() => {
@@ -103,14 +101,13 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     if (keepsVersions) catchUp()
   }, [keepsVersions])
 
-  const unresolved = useUnresolvedVariables(lists, useFeature('variables') && !loading)
+  useUnresolvedVariables(lists, useFeature('variables') && !loading, reloadUnresolved)
 
   return (
     <AppDataContext
       value={{
         ...lists,
         ...reloads,
-        unresolved,
         config,
         async updateConfig(patch) {
           setConfig(await apiClient.config.update(patch))
@@ -127,23 +124,15 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
 }
 
 /** Asked for again after each change of the lists; without an answer, the last one stays. */
-function useUnresolvedVariables({ blocks, prompts, variables }: LibraryLists, isOn: boolean) {
-  const [unresolved, setUnresolved] = useState(EMPTY_UNRESOLVED)
-
+function useUnresolvedVariables(
+  { blocks, prompts, variables }: LibraryLists,
+  isOn: boolean,
+  reload: () => Promise<void>,
+) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the answer depends on these lists
   useEffect(() => {
     if (!isOn) return
-    let isCurrent = true
-    const timer = setTimeout(() => {
-      apiClient.variables.getUnresolved().then(
-        (answer) => isCurrent && setUnresolved(answer),
-        () => {},
-      )
-    }, UNRESOLVED_DELAY_MS)
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
+    const timer = setTimeout(() => reload().catch(() => {}), UNRESOLVED_DELAY_MS)
+    return () => clearTimeout(timer)
   }, [blocks, prompts, variables, isOn])
-  return unresolved
 }

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useEffect, useState } from 'react'
-import { setDefaultCreateLibrary } from '../api/createLibrary.ts'
+import { setDefaultCreateLibrary } from '../api/defaultLibrary.ts'
 import {
   type AppFilters,
   clickTag,

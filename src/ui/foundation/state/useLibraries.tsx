@@ -40,6 +40,8 @@ interface Overview {
 }
 
 interface LibrariesHolder extends Overview, ReturnType<typeof describeLibraries> {
+  /** Until they have been asked for once, well or not. */
+  loading: boolean
   refresh(): Promise<void>
 }
 
@@ -60,6 +62,7 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     profile: null,
     notifications: [],
   })
+  const [loading, setLoading] = useState(true)
   const lastNumbers = useRef<ChangeNumbers>(null)
 
   async function refresh() {
@@ -101,6 +104,7 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     let isStopped = false
     async function poll() {
       await ask()
+      setLoading(false)
       if (!isStopped) timer = window.setTimeout(poll, pollMs)
     }
     poll()
@@ -112,7 +116,9 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
 
   const described = useMemo(() => describeLibraries(overview.entries), [overview.entries])
   return (
-    <LibrariesContext value={{ ...overview, ...described, refresh }}>{children}</LibrariesContext>
+    <LibrariesContext value={{ ...overview, ...described, loading, refresh }}>
+      {children}
+    </LibrariesContext>
   )
 }
 

@@ -1,47 +1,52 @@
-import {
-  createContext,
-  type ReactNode,
-  type RefObject,
-  use,
-  useImperativeHandle,
-  useRef,
-  useState,
-} from 'react'
+import { createContext, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { isFeatureOn } from '../../../shared/settings/features.ts'
+import { guardScreen } from '../unsavedForms.ts'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
 import {
   ITEM_SCREENS,
   type ItemKind,
   type OpenRequest,
-  type ScreenHandle,
+  type Screen,
   type ScreenId,
   type ScreenRequests,
 } from './screens.ts'
 import { useAppData } from './useAppData.tsx'
 import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
+import { CurrentPlace } from './useScreen.ts'
 import { useSettings } from './useSettings.tsx'
+
+interface ItemTarget {
+  kind: ItemKind
+  id: string
+}
 
 /** What a search result opens. */
 export type SearchTarget =
-  | { kind: ItemKind | 'folder'; id: string }
+  | ItemTarget
+  | { kind: 'folder'; id: string }
   | { kind: 'tag'; tag: string }
   | { kind: 'archived'; name: string }
 
 interface Navigation {
+  /** Those that the person can see, in their order. */
+  screens: readonly Screen[]
+  /** The current one. */
   screen: ScreenId
   canGoBack: boolean
   /** Goes to a screen, unless the current one holds unsaved work that the person wants to keep. */
   handleNavigate(next: ScreenId): void
   handleBack(): void
-  /** Does something that leaves the current screen, once its unsaved work is settled. */
+  /** Does something that leaves the current screen, once the work that it takes away is settled. */
   guardCurrentScreen(proceed: () => void): void
   /**
    * Goes to a screen without asking: for a screen that has settled its own edits. Asking for
    * the current screen again, with a request, opens that item in it.
    */
   goToScreen<Id extends ScreenId>(next: Id, request?: ScreenRequests[Id]): void
-  /** Only for the kinds that `canOpenItem` allows. */
+  /** The same for an item, of a kind that `canOpenItem` allows. */
   openItem(kind: ItemKind, id: string, mode?: OpenRequest['mode']): void
+  /** Asks about unsaved work before it goes there. */
   openSearchTarget(target: SearchTarget): Promise<void>
 }
 
@@ -51,45 +56,46 @@ export function useNavigation(): Navigation {
   return useRequired(NavigationContext, 'useNavigation', 'NavigationProvider')
 }
 
-const RequestContext = createContext<ScreenRequests[ScreenId]>(undefined)
-const HandleContext = createContext<RefObject<ScreenHandle | null> | null>(null)
-
-/** Where the current screen's handle is, for the shortcuts. */
-export function useHandleSlot(): RefObject<ScreenHandle | null> {
-  return useRequired(HandleContext, 'useHandleSlot', 'NavigationProvider')
+interface NavigationProviderProps {
+  /** All that there are, in the order in which the sidebar links to them. */
+  screens: readonly Screen[]
+  children: ReactNode
 }
 
-/**
- * What this screen was opened for. Each request is an object of its own: one that differs
- * from the last is to be acted on, also when it names the same item again.
- */
-export function useScreenRequest<Id extends ScreenId>(_screen: Id): ScreenRequests[Id] | undefined {
-  return use(RequestContext) as ScreenRequests[Id] | undefined
-}
-
-/** Offers the screen's operations to the frame for as long as the screen is shown. */
-export function useScreenHandle(handle: ScreenHandle) {
-  useImperativeHandle(useHandleSlot(), () => handle)
-}
-
-export function NavigationProvider({ children }: { children: ReactNode }) {
+export function NavigationProvider({ screens, children }: NavigationProviderProps) {
   const data = useAppData()
   const { clearAppFilters, changeFilters } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
-  const handle = useRef<ScreenHandle>(null)
 
-  const visiblePlace = loading ? place : dropHiddenScreens(place, settings.features)
+  const visibleScreens = screens.filter(
+    ({ feature }) => !feature || isFeatureOn(settings.features, feature),
+  )
+  const isVisible = (id: ScreenId) => visibleScreens.some((screen) => screen.id === id)
+  const visiblePlace = loading ? place : dropHiddenScreens(place, isVisible)
   if (visiblePlace !== place) setPlace(visiblePlace)
-  const { screen, history, request } = visiblePlace
+  const { screen, history } = visiblePlace
+
+  // Where the person is by the time that something slow wants to go on.
+  const currentScreen = useRef(screen)
+  useLayoutEffect(() => {
+    currentScreen.current = screen
+  })
+
+  const staysMounted = (id: ScreenId) =>
+    screens.some((screen) => screen.id === id && screen.staysMounted)
 
   function guardCurrentScreen(proceed: () => void) {
-    if (handle.current?.guardNavigation) handle.current.guardNavigation(proceed)
-    else proceed()
+    const id = currentScreen.current
+    if (staysMounted(id)) proceed()
+    else guardScreen(id, proceed)
   }
 
   function goToScreen<Id extends ScreenId>(next: Id, request?: ScreenRequests[Id]) {
-    setPlace((held) => placeAfter(held, next, request))
+    const go = () => setPlace((held) => placeAfter(held, next, request))
+    // It may hold text in the place of what it is to show.
+    if (request && staysMounted(next)) guardScreen(next, go)
+    else go()
   }
 
   function handleNavigate(next: ScreenId) {
@@ -114,15 +120,16 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
     variable: data.reloadVariables,
   }
   async function openSearchTarget(target: SearchTarget) {
+    // The search may know an item that the list doesn't show yet.
+    if (isItem(target) && !lists[target.kind].some(({ id }) => id === target.id)) {
+      await reloads[target.kind]().catch(() => {})
+    }
+    guardCurrentScreen(() => show(target))
+  }
+
+  function show(target: SearchTarget) {
+    if (isItem(target)) return openItem(target.kind, target.id)
     switch (target.kind) {
-      case 'block':
-      case 'prompt':
-      case 'variable':
-        // The search may know an item that the list doesn't show yet.
-        if (!lists[target.kind].some(({ id }) => id === target.id)) {
-          await reloads[target.kind]().catch(() => {})
-        }
-        return openItem(target.kind, target.id)
       case 'folder':
         clearAppFilters()
         changeFilters({ activeFolderId: target.id })
@@ -140,6 +147,7 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
   return (
     <NavigationContext
       value={{
+        screens: visibleScreens,
         screen,
         canGoBack: history.length > 0,
         handleNavigate,
@@ -150,9 +158,11 @@ export function NavigationProvider({ children }: { children: ReactNode }) {
         openSearchTarget,
       }}
     >
-      <RequestContext value={request}>
-        <HandleContext value={handle}>{children}</HandleContext>
-      </RequestContext>
+      <CurrentPlace value={visiblePlace}>{children}</CurrentPlace>
     </NavigationContext>
   )
+}
+
+function isItem(target: SearchTarget): target is ItemTarget {
+  return target.kind === 'block' || target.kind === 'prompt' || target.kind === 'variable'
 }

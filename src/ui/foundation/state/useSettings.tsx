@@ -23,8 +23,9 @@ interface SettingsHolder {
   settings: AppSettings
   /** Until the settings have been read once, the defaults stand in for them. */
   loading: boolean
-  /** Why they couldn't be read so far; it is tried again by itself. */
+  /** Why they couldn't be read so far; it is tried again by itself, or at once with `retryLoad`. */
   loadError: string
+  retryLoad(): void
   /**
    * Saves some settings. A list or map is changed by a function of the stored settings, so
    * that a quick second change never undoes the first.
@@ -104,6 +105,10 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
         settings,
         loading: isLoading,
         loadError: isLoading ? loadError : '',
+        retryLoad() {
+          setLoadError('')
+          readSettings()
+        },
         updateSettings,
         applyRemoteSettings,
       }}

@@ -71,9 +71,6 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
     } else if (event.key === 'Enter' && isShown && activeHit) {
       event.preventDefault()
       open(activeHit)
-    } else if (event.key === 'Escape') {
-      // While the results are open, they take this key.
-      setText('')
     }
   }
 

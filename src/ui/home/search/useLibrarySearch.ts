@@ -22,13 +22,15 @@ export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer
 
   useEffect(() => {
     if (!isWanted || query === '') return
-    let isCurrent = true
+    // The back end passes over a search that nobody waits for any more.
+    const outdated = new AbortController()
+    const { signal } = outdated
     const timer = setTimeout(async () => {
-      const answer = await askBackEnd(query, hasVariables)
-      if (isCurrent) setHeld(answer)
+      const answer = await askBackEnd(query, hasVariables, signal)
+      if (!signal.aborted) setHeld(answer)
     }, DEBOUNCE_MS)
     return () => {
-      isCurrent = false
+      outdated.abort()
       clearTimeout(timer)
     }
   }, [query, isWanted, hasVariables])
@@ -36,19 +38,21 @@ export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer
   return held?.query === query ? held : null
 }
 
-async function askBackEnd(query: string, withVariables: boolean): Promise<SearchAnswer> {
+async function askBackEnd(
+  query: string,
+  withVariables: boolean,
+  signal: AbortSignal,
+): Promise<SearchAnswer> {
   const kinds = withVariables
     ? (['block', 'prompt', 'variable'] as const)
     : (['block', 'prompt'] as const)
   try {
     const answers = await Promise.all(
       kinds.map((kind) =>
-        apiClient.search.query({
-          query,
-          entityType: [kind],
-          includeArchived: true,
-          limit: RESULT_LIMIT,
-        }),
+        apiClient.search.query(
+          { query, entityType: [kind], includeArchived: true, limit: RESULT_LIMIT },
+          signal,
+        ),
       ),
     )
     return {

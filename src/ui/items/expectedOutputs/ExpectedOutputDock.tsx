@@ -77,6 +77,9 @@ export function ExpectedOutputDock({
               {entry.aiModel && `, ${entry.aiModel}`}
             </p>
             {note && <p className="text-caption text-text-3">{note}</p>}
+            {entry.unreadable && (
+              <p className="text-text-3">This text is damaged and can’t be read.</p>
+            )}
             {entry.content && (
               <p className="rounded-field border bg-chrome px-3 py-2 text-body wrap-anywhere whitespace-pre-wrap">
                 {entry.content}

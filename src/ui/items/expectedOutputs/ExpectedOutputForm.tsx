@@ -8,9 +8,8 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
-import { useDraftGuard } from '../../foundation/draftGuards.ts'
+import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { useLeaveGuard } from '../useLeaveGuard.tsx'
 import { formatAttachmentSize } from './displayEntries.ts'
 import { readFileAsBase64 } from './readFileAsBase64.ts'
 
@@ -27,12 +26,11 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
   const { run, running, problem } = useRequest('Could not save.')
   const [content, aiTool, aiModel] = [text.trim(), tool.trim(), model.trim()]
   const hasDraft = [content, aiTool, aiModel].some((text) => text !== '') || file !== null
-  const { guardNavigation, leaveQuestion } = useLeaveGuard(hasDraft, {
+  const { noteFocus } = useLeaveGuard(hasDraft, {
     title: 'Discard this result?',
     text: "You'll lose what you've added. Keep editing to go back and save.",
     discardLabel: 'Discard Result',
   })
-  useDraftGuard(guardNavigation)
   const isReady = aiTool !== '' && aiModel !== '' && (content !== '' || file !== null)
 
   function save(event: FormEvent) {
@@ -49,7 +47,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
   }
 
   return (
-    <form onSubmit={save} className="flex flex-col gap-3">
+    <form onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-3">
       <Textarea
         autoFocus
         rows={4}
@@ -72,7 +70,6 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
           {running ? 'Saving…' : 'Save'}
         </Button>
       </div>
-      {leaveQuestion}
     </form>
   )
 }

@@ -6,7 +6,7 @@ import { runBulk } from '../../foundation/runBulk.ts'
 export interface ExpectedOutputDisplayEntry
   extends Pick<
     ExpectedOutput,
-    'id' | 'content' | 'aiTool' | 'aiModel' | 'attachment' | 'createdAt'
+    'id' | 'content' | 'aiTool' | 'aiModel' | 'attachment' | 'createdAt' | 'unreadable'
   > {
   /** The file itself, as long as it isn't saved. */
   attachmentDataUrl?: string

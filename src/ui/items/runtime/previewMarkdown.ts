@@ -3,7 +3,7 @@ import {
   type ResolvedText,
   runtimePlaceholder,
 } from '../../../shared/text/variables.ts'
-import { escapeText, RUNTIME_SLOT_CLASS } from '../../markdown/blockMarkdown.ts'
+import { sealedSlot } from '../../markdown/sealedText.ts'
 
 /** A text for its preview: what is asked each time shows its default, or stands out as a slot. */
 export function previewMarkdown({ text, template, runtime }: ResolvedText): string {
@@ -11,7 +11,6 @@ export function previewMarkdown({ text, template, runtime }: ResolvedText): stri
   const variables = new Map(runtime.map((variable) => [variable.name.toLowerCase(), variable]))
   return fillTemplate(template, (name) => {
     const variable = variables.get(name.toLowerCase())
-    const slot = escapeText(runtimePlaceholder(variable?.name ?? name))
-    return variable?.default ?? `<span class="${RUNTIME_SLOT_CLASS}">${slot}</span>`
+    return variable?.default ?? sealedSlot(runtimePlaceholder(variable?.name ?? name))
   })
 }

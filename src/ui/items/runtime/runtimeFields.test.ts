@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import { markdownToPlainText } from '../../markdown/plainText.ts'
 import {
   applyRememberedValue,
   initialRuntimeFields,
@@ -23,13 +24,18 @@ for (const [what, typed, text] of [
   ['an emptied default', [['tone', '']], '[name]||[__proto__]'],
   ['spaces', [['name', '  ']], '  |calm|[__proto__]'],
   ['a name that objects know', [['__proto__', 'x']], '[name]|calm|x'],
+  [
+    'what only looks like markdown',
+    [['name', '1) _x_\n\n\n3) `a*b*c`']],
+    '1) _x_\n\n\n3) `a*b*c`|calm|[__proto__]',
+  ],
 ] as const) {
   test(`copying ${what}`, () => {
     const fields = typed.reduce(
       (fields, [name, value]) => setRuntimeFieldValue(fields, name, value),
       start,
     )
-    assert.equal(runtimeFinalText(template, runtime, fields), text)
+    assert.equal(markdownToPlainText(runtimeFinalText(template, runtime, fields)), text)
   })
 }
 

@@ -2,10 +2,12 @@
 // here changes what it is given.
 
 import {
-  fillRuntimeValues,
+  fillTemplate,
   type RuntimeTemplate,
   type RuntimeVariable,
+  runtimePlaceholder,
 } from '../../../shared/text/variables.ts'
+import { seal } from '../../markdown/sealedText.ts'
 
 const MAX_HISTORY_ENTRIES = 200
 
@@ -50,19 +52,26 @@ export function setRuntimeFieldValue(
 }
 
 /**
- * The text to copy. An emptied box of a variable with a default stands for nothing; one
- * without a default keeps its placeholder.
+ * The text to copy. What stands in the boxes is sealed in it: people type and paste there what
+ * is no markdown. An emptied box of a variable with a default stands for nothing; one without
+ * a default keeps its placeholder.
  */
 export function runtimeFinalText(
   template: RuntimeTemplate,
   runtime: readonly RuntimeVariable[],
   fields: RuntimeFields,
 ): string {
-  const answers = runtime
-    .map((variable) => ({ ...variable, value: runtimeFieldValue(fields, variable.name) }))
-    .filter(({ value, hasDefault }) => value !== '' || hasDefault)
-  const values = Object.fromEntries(answers.map(({ name, value }) => [name, value]))
-  return fillRuntimeValues(template, runtime, { values }).text
+  const values = new Map(
+    runtime.map(({ name, hasDefault }) => {
+      const value = runtimeFieldValue(fields, name)
+      const isAnswered = value !== '' || hasDefault
+      return [name.toLowerCase(), seal(isAnswered ? value : runtimePlaceholder(name))]
+    }),
+  )
+  return fillTemplate(
+    template,
+    (name) => values.get(name.toLowerCase()) ?? seal(runtimePlaceholder(name)),
+  )
 }
 
 /** What to remember. An untouched default isn't: it may be another one next time. */

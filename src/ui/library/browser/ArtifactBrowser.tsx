@@ -1,5 +1,10 @@
 import { type ReactNode, useRef } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
+import { Pagination } from '../../foundation/table/Pagination.tsx'
+import { RovingRows } from '../../foundation/table/RovingRows.tsx'
+import { TABLE_SCROLLER } from '../../foundation/table/Table.tsx'
+import { ActiveMarkFilterBar } from '../ActiveFilterBars.tsx'
 import { BulkActionBar } from '../BulkActionBar.tsx'
 import type {
   EntryContainer,
@@ -10,7 +15,6 @@ import type {
   TileGroup,
 } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
-import { Pagination } from '../Pagination.tsx'
 import { ArtifactTable } from './ArtifactTable.tsx'
 import { EntryItem } from './EntryItem.tsx'
 import { ListToolbar } from './ListToolbar.tsx'
@@ -25,8 +29,8 @@ interface ArtifactBrowserProps {
   /** The right-click menu of an entry. */
   contextMenuActions: (entry: ArtifactEntry) => MenuAction[]
   rowActions?: readonly RowAction[]
-  /** A double click delivers two clicks first. */
-  onRowClick: (entry: ArtifactEntry) => void
+  /** A double click delivers two clicks first; the keyboard only ever clicks once. */
+  onRowClick: (entry: ArtifactEntry, byKeyboard: boolean) => void
   onRowDoubleClick: (entry: ArtifactEntry) => void
   onLocationClick: (folderId: string | null) => void
   /** Where `onLocationClick` has led already; undefined while the list is of no folder. */
@@ -88,14 +92,15 @@ export function ArtifactBrowser({
       isHere={entry.folderId === shownFolderId}
       rowActions={rowActions}
       columns={list.view === 'list' ? list.shownColumns : null}
+      isGrouped={tileGroupBy !== undefined}
       renderBody={renderBody}
       renderContainer={renderContainer}
     />
   )
 
   function content() {
-    const entries = list.paginatedEntries
-    if (list.sortedEntries.length === 0 && !leadingItems?.count) {
+    const entries = list.pageRows
+    if (list.sortedRows.length === 0 && !leadingItems?.count) {
       return <EmptyList list={list}>{emptyState}</EmptyList>
     }
     if (list.view === 'tile') {
@@ -109,12 +114,7 @@ export function ArtifactBrowser({
       )
     }
     return (
-      <ArtifactTable
-        list={list}
-        selection={selection}
-        actionCount={rowActions.length}
-        leadingItems={leadingItems}
-      >
+      <ArtifactTable list={list} selection={selection} leadingItems={leadingItems}>
         {entries.map(drawEntry)}
       </ArtifactTable>
     )
@@ -130,7 +130,7 @@ export function ArtifactBrowser({
         {aboveToolbarSlot}
         <ListToolbar list={list} extraContent={toolbarExtraContent} />
       </div>
-      <div className="relative min-h-0 flex-1">
+      <RovingRows className="relative min-h-0 flex-1">
         {isSelecting && (
           <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex justify-center *:pointer-events-auto">
             <BulkActionBar
@@ -142,16 +142,16 @@ export function ArtifactBrowser({
         )}
         <div
           key={list.page} // each page is read from its top
-          // The last row stays reachable above the bar.
-          className="h-full overflow-auto pb-4 select-none in-data-selecting:pb-18"
+          // The last row can be scrolled above the bar.
+          className={cn('h-full pb-18 select-none', TABLE_SCROLLER)}
         >
           <LatestActs value={acts}>{content()}</LatestActs>
         </div>
-      </div>
+      </RovingRows>
       <Pagination
         page={list.page}
         pageSize={list.pageSize}
-        totalItems={list.sortedEntries.length}
+        totalItems={list.sortedRows.length}
         onPageChange={list.setPage}
         onPageSizeChange={list.handlePageSizeChange}
       />
@@ -163,6 +163,7 @@ function EmptyList({ list, children }: { list: ArtifactListState; children: Reac
   return (
     <div className="flex h-full flex-col items-center justify-center gap-3 px-5 pb-[12%] text-center wrap-anywhere text-text-3">
       {children}
+      <ActiveMarkFilterBar />
       {list.hasColumnFilters && (
         <Button variant="outline" size="sm" onClick={list.clearColumnFilters}>
           Clear column filters

@@ -1,14 +1,13 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
-import { Card, CardTitle } from '../../foundation/controls/Card.tsx'
-import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
+import { CardTitle } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
-import { isForControl } from '../../foundation/controls/isForControl.ts'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
-import type { ArtifactEntry } from '../entries/entries.ts'
+import { QUIET, QUIET_BUTTONS } from '../../foundation/table/quiet.ts'
+import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
 import { entryTooltipText, libraryLabel } from '../entries/entryLabels.ts'
 import { getEntryIcon } from '../entries/itemIcons.ts'
 import { useMarkEntry } from '../entries/useMarkEntry.ts'
@@ -18,25 +17,24 @@ import { LibraryBadge } from '../LibraryBadge.tsx'
 import { StarRating } from '../StarRating.tsx'
 import type { EntryViewProps } from './ArtifactRow.tsx'
 import { LocationLink } from './LocationLink.tsx'
-import { QUIET, QUIET_BUTTONS, QUIET_CHECKBOX, UNTIL_CHECKBOX } from './quiet.ts'
 import { RowActions } from './RowActions.tsx'
 import { RowName } from './RowName.tsx'
+import { Tile, TileCheckbox } from './Tile.tsx'
 
 interface ArtifactCardProps extends EntryViewProps, Omit<ComponentProps<'div'>, 'children'> {
+  /** Of its name, as a heading. */
+  level: 2 | 3
   body: ReactNode
 }
 
 /** A block or prompt as a tile. What it isn't asked for goes to the tile's element. */
 export function ArtifactCard({
   entry,
-  selected,
   onToggleSelect,
-  paneActive,
   isHere,
   rowActions,
+  level,
   body,
-  onClick,
-  onDoubleClick,
   className,
   ...props
 }: ArtifactCardProps) {
@@ -45,36 +43,29 @@ export function ArtifactCard({
   const showFavoriteRating = useFeature('favoritesRatings')
   const showTags = useFeature('tags')
   const showVersionCount = useFeature('versionHistory')
-  const Icon = getEntryIcon(entry)
   const isShared = entry.data.libraryId !== PERSONAL_LIBRARY_ID
 
   return (
-    <Card
-      data-pane-active={paneActive || undefined}
+    <Tile
+      rowKey={entryKey(entry)}
+      name={entry.name}
       title={entryTooltipText(entry, folders, { showFavoriteRating, showTags, showVersionCount })}
-      className={cn(
-        'group/entry flex min-w-0 flex-col gap-2 p-3.5 text-text-2',
-        onClick && 'cursor-pointer hover:border-control',
-        selected && 'border-accent/50 bg-tint',
-        paneActive && 'border-accent ring-[0.5px] ring-accent hover:border-accent',
-        className,
-      )}
-      onClick={(event) => isForControl(event) || onClick?.(event)}
-      onDoubleClick={(event) => isForControl(event) || onDoubleClick?.(event)}
+      className={cn('flex-col gap-2 p-3.5', className)}
       {...props}
     >
       <div className="flex h-5 items-center gap-2">
-        <span className="grid place-items-center *:[grid-area:1/1]">
-          <Icon aria-hidden className={UNTIL_CHECKBOX} />
-          <Checkbox
-            aria-label={`Select ${entry.name}`}
-            checked={selected}
-            onCheckedChange={onToggleSelect}
-            className={QUIET_CHECKBOX}
+        <TileCheckbox
+          icon={getEntryIcon(entry)}
+          name={entry.name}
+          selected={props.selected}
+          onToggleSelect={onToggleSelect}
+        />
+        <CardTitle level={level} className="flex min-w-0 flex-1 text-text">
+          <RowName
+            name={entry.name}
+            opens={props.onClick !== undefined}
+            damaged={entry.data.unreadable}
           />
-        </span>
-        <CardTitle className="flex min-w-0 flex-1 text-text">
-          <RowName name={entry.name} opens={onClick !== undefined} />
         </CardTitle>
         <span className={QUIET_BUTTONS}>
           <RowActions actions={rowActions} entry={entry} />
@@ -98,7 +89,7 @@ export function ArtifactCard({
       {isShared && (
         <LibraryBadge name={libraryLabel(entry)} className="self-start @min-[560px]:hidden" />
       )}
-    </Card>
+    </Tile>
   )
 }
 

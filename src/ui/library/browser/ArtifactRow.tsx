@@ -2,18 +2,19 @@ import type { ComponentProps, ReactNode } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { QUIET } from '../../foundation/table/quiet.ts'
+import { NameCell, TableCell } from '../../foundation/table/Table.tsx'
+import { TableRow } from '../../foundation/table/TableRow.tsx'
 import type { RowAction } from '../contracts.ts'
-import type { ArtifactEntry } from '../entries/entries.ts'
+import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
 import { entryTooltipText, libraryLabel } from '../entries/entryLabels.ts'
 import { getEntryIcon } from '../entries/itemIcons.ts'
 import { useMarkEntry } from '../entries/useMarkEntry.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
 import { LibraryBadge } from '../LibraryBadge.tsx'
 import { StarRating } from '../StarRating.tsx'
-import { type ColumnKey, columnDisplayValue } from './columns.ts'
-import { ListCell, ListRow } from './ListRow.tsx'
+import { artifactColumns, type ColumnKey } from './columns.ts'
 import { LocationLink } from './LocationLink.tsx'
-import { QUIET } from './quiet.ts'
 import { RowActions } from './RowActions.tsx'
 import { RowName } from './RowName.tsx'
 
@@ -33,11 +34,18 @@ interface ArtifactRowProps extends EntryViewProps, Omit<ComponentProps<'tr'>, 'c
 }
 
 /** A block or prompt as a row of the table. What it isn't asked for goes to the `<tr>`. */
-export function ArtifactRow({ entry, columns, isHere, rowActions, ...props }: ArtifactRowProps) {
+export function ArtifactRow({
+  entry,
+  columns,
+  selected,
+  onToggleSelect,
+  isHere,
+  rowActions,
+  ...props
+}: ArtifactRowProps) {
   const { folders } = useAppData()
   const { toggleFavorite, setRating } = useMarkEntry()
   const showTags = useFeature('tags')
-  const Icon = getEntryIcon(entry)
 
   function cellContent(column: ColumnKey): ReactNode {
     switch (column) {
@@ -48,13 +56,6 @@ export function ArtifactRow({ entry, columns, isHere, rowActions, ...props }: Ar
             onToggle={() => toggleFavorite(entry)}
             className={entry.favorite ? undefined : QUIET}
           />
-        )
-      case 'name':
-        return (
-          <span className="flex items-center gap-2 font-medium text-text">
-            <Icon aria-hidden className="text-text-2" />
-            <RowName name={entry.name} opens={props.onClick !== undefined} />
-          </span>
         )
       case 'location':
         return <LocationLink entry={entry} isHere={isHere} />
@@ -75,13 +76,15 @@ export function ArtifactRow({ entry, columns, isHere, rowActions, ...props }: Ar
           />
         )
       default:
-        return columnDisplayValue(entry, column, folders)
+        return artifactColumns(folders)[column].textOf(entry)
     }
   }
 
   return (
-    <ListRow
+    <TableRow
+      rowKey={entryKey(entry)}
       name={entry.name}
+      selection={{ selected, onToggleSelect }}
       title={entryTooltipText(entry, folders, {
         showFavoriteRating: columns.includes('favorite') && columns.includes('rating'),
         showTags,
@@ -90,9 +93,20 @@ export function ArtifactRow({ entry, columns, isHere, rowActions, ...props }: Ar
       actions={<RowActions actions={rowActions} entry={entry} />}
       {...props}
     >
-      {columns.map((column) => (
-        <ListCell key={column}>{cellContent(column)}</ListCell>
-      ))}
-    </ListRow>
+      {columns.map((column) =>
+        column === 'name' ? (
+          <NameCell key={column}>
+            <RowName
+              icon={getEntryIcon(entry)}
+              name={entry.name}
+              opens={props.onClick !== undefined}
+              damaged={entry.data.unreadable}
+            />
+          </NameCell>
+        ) : (
+          <TableCell key={column}>{cellContent(column)}</TableCell>
+        ),
+      )}
+    </TableRow>
   )
 }

@@ -1,7 +1,7 @@
 import { Columns3 } from 'lucide-react'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
-import { CheckRow } from './CheckRow.tsx'
+import { CheckRow } from '../../foundation/table/CheckRow.tsx'
 import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
 
 interface ColumnVisibilityDropdownProps {

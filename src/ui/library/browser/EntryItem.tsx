@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react'
+import { type MouseEvent, memo, type ReactNode } from 'react'
 import { canOpenItem } from '../../foundation/state/screens.ts'
 import { ActionContextMenu } from '../ActionContextMenu.tsx'
 import type { EntryContainer, RowAction } from '../contracts.ts'
@@ -18,6 +18,8 @@ interface EntryItemProps {
   rowActions: readonly RowAction[]
   /** The cells of a table row; null for a tile. */
   columns: readonly ColumnKey[] | null
+  /** Whether tiles stand under headings of their own. */
+  isGrouped: boolean
   // What these two give must follow from the entry alone.
   renderBody: ((entry: ArtifactEntry) => ReactNode) | undefined
   renderContainer: EntryContainer | undefined
@@ -27,6 +29,7 @@ interface EntryItemProps {
 export const EntryItem = memo(function EntryItem({
   entry,
   columns,
+  isGrouped,
   renderBody,
   renderContainer,
   ...look
@@ -37,14 +40,15 @@ export const EntryItem = memo(function EntryItem({
     entry,
     onToggleSelect: () => acts.current.onToggleSelect(entry),
     ...(canOpenItem(entry.kind) && {
-      onClick: () => acts.current.onRowClick(entry),
+      // The pointer counts its clicks.
+      onClick: ({ detail }: MouseEvent) => acts.current.onRowClick(entry, detail === 0),
       onDoubleClick: () => acts.current.onRowDoubleClick(entry),
     }),
   }
   const view = columns ? (
     <ArtifactRow columns={columns} {...shared} />
   ) : (
-    <ArtifactCard body={renderBody?.(entry)} {...shared} />
+    <ArtifactCard level={isGrouped ? 3 : 2} body={renderBody?.(entry)} {...shared} />
   )
   return (
     <ActionContextMenu actions={() => acts.current.contextMenuActions(entry)}>

@@ -1,12 +1,12 @@
 import { useRef } from 'react'
 import { useLinesInSight } from '../../foundation/longLists/useLinesInSight.ts'
+import { TABLE_ROW_HEIGHT } from '../../foundation/table/TableRow.tsx'
 import type { LeadingItems } from '../contracts.ts'
-import { LIST_ROW_HEIGHT } from './ListRow.tsx'
 
 /** What stands before the entries of the table. */
 export function LeadingRows({ items: { count, rowAt } }: { items: LeadingItems }) {
   const run = useRef<HTMLTableSectionElement>(null)
-  const { first, end } = useLinesInSight(run, count, LIST_ROW_HEIGHT)
+  const { first, end } = useLinesInSight(run, count, TABLE_ROW_HEIGHT)
   return (
     <tbody ref={run}>
       <Gap lines={first} />
@@ -18,7 +18,7 @@ export function LeadingRows({ items: { count, rowAt } }: { items: LeadingItems }
 
 /** Stands for the rows that are out of sight. */
 function Gap({ lines }: { lines: number }) {
-  return lines > 0 && <tr style={{ height: lines * LIST_ROW_HEIGHT }} />
+  return lines > 0 && <tr style={{ height: lines * TABLE_ROW_HEIGHT }} />
 }
 
 export function indexes(first: number, end: number): number[] {

@@ -14,6 +14,7 @@ import {
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/state/screens.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { goToFirstRow } from '../../foundation/table/RovingRows.tsx'
 import { ColumnVisibilityDropdown } from './ColumnVisibilityDropdown.tsx'
 import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
 import type { ArtifactListState } from './useArtifactListState.ts'
@@ -54,12 +55,12 @@ export function ListToolbar({ list, extraContent }: ListToolbarProps) {
 
 /** Shows what is typed at once, while the list follows as fast as it can. */
 function ListSearch({ list }: { list: ArtifactListState }) {
-  const [text, showText] = useOptimistic(list.filter)
+  const [text, showText] = useOptimistic(list.query)
 
   function search(next: string) {
     startTransition(() => {
       showText(next)
-      list.setFilter(next)
+      list.setQuery(next)
     })
   }
   return (
@@ -69,7 +70,8 @@ function ListSearch({ list }: { list: ArtifactListState }) {
       aria-label="Search"
       value={text}
       onChange={search}
-      containerClassName="w-55"
+      onKeyDown={goToFirstRow}
+      containerClassName="max-w-55 grow basis-50"
       className="h-8"
     />
   )
@@ -108,7 +110,7 @@ function ClearFilters({ onClear }: { onClear: () => void }) {
     <Hint text={`Clear search, column filters, and folder/tag${marks} filters`}>
       <Button variant="ghost" size="sm" onClick={onClear} className="ml-auto">
         <FunnelX aria-hidden />
-        <span className="@max-[560px]:sr-only">Clear filters</span>
+        <span className="@max-[900px]:sr-only">Clear filters</span>
       </Button>
     </Hint>
   )

@@ -1,4 +1,5 @@
 import { cn } from '../../foundation/controls/cn.ts'
+import { useRowTabIndex } from '../../foundation/controls/rowControls.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import { entryLocationLabel } from '../entries/entryLabels.ts'
@@ -15,11 +16,13 @@ interface LocationLinkProps {
 export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
   const { folders } = useAppData()
   const acts = useLatestActs()
+  const tabIndex = useRowTabIndex()
   const label = entryLocationLabel(entry, folders, true)
   if (isHere) return <span className={cn('max-w-full truncate', className)}>{label}</span>
   return (
     <button
       type="button"
+      tabIndex={tabIndex}
       onClick={() => acts.current.onLocationClick(entry.folderId)}
       className={cn('max-w-full truncate rounded-chip hover:text-text hover:underline', className)}
     >

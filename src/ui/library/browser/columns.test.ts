@@ -1,9 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import {
+  distinctColumnValues,
+  offeredColumnValues,
+  sortRows,
+} from '../../foundation/table/columns.ts'
 import { type ArtifactEntry, blockToEntry, promptToEntry } from '../entries/entries.ts'
 import { testBlock, testPrompt } from '../entries/testItems.ts'
-import { type ColumnKey, distinctColumnValues } from './columns.ts'
-import { offeredColumnValues } from './narrowEntries.ts'
+import { artifactColumns, type ColumnKey } from './columns.ts'
+
+const COLUMNS = artifactColumns([])
 
 const on = (createdAt: string) => testBlock(createdAt, { createdAt })
 const dayOf = (time: string) =>
@@ -43,7 +49,7 @@ for (const [what, key, entries, expected] of [
   ],
 ] as [string, ColumnKey, ArtifactEntry[], string[]][]) {
   test(`a column filter offers ${what}`, () => {
-    assert.deepEqual(distinctColumnValues(entries, key, []), expected)
+    assert.deepEqual(distinctColumnValues(entries, COLUMNS[key]), expected)
   })
 }
 
@@ -58,5 +64,32 @@ test('a column filter offers what its own choice excludes, not what the others e
     ['rating', new Set(['5 stars'])],
     ['name', new Set<string>()], // an empty choice lets everything through
   ] as const)
-  assert.deepEqual(offeredColumnValues(entries, 'type', filters, []), ['Role', 'Task'])
+  assert.deepEqual(offeredColumnValues(entries, 'type', filters, COLUMNS), ['Role', 'Task'])
 })
+
+const ENTRIES = [
+  blockToEntry(testBlock('b', { rating: 2, type: 'Task' }), 10, 0),
+  blockToEntry(testBlock('É', { type: 'role' }), 9, 3),
+  blockToEntry(testBlock('A', { rating: 5, favorite: true }), 2, 12),
+  promptToEntry(testPrompt('z', { rating: 2, category: '' }), 2),
+  blockToEntry(testBlock('a', { type: 'Task' }), 2, 3),
+]
+
+const names = (key: ColumnKey, direction: 'asc' | 'desc') =>
+  sortRows(ENTRIES, COLUMNS[key], direction)
+    .map(({ name }) => name)
+    .join(' ')
+
+for (const [key, ascending, descending] of [
+  ['name', 'A a b z É', 'É z b a A'],
+  ['rating', 'a É b z A', 'A b z a É'],
+  ['favorite', 'a b É z A', 'A a b É z'],
+  ['versionCount', 'A z a É b', 'b É a z A'],
+  ['usedByCount', 'z b É a A', 'A a É b z'],
+  ['typeCategory', 'z É A b a', 'a b A É z'],
+] as const) {
+  test(`sorted by ${key}`, () => {
+    assert.equal(names(key, 'asc'), ascending)
+    assert.equal(names(key, 'desc'), descending)
+  })
+}

@@ -8,7 +8,7 @@ interface EntryActs {
   contextMenuActions: (entry: ArtifactEntry) => MenuAction[]
   rowActions: readonly RowAction[]
   onToggleSelect: (entry: ArtifactEntry) => void
-  onRowClick: (entry: ArtifactEntry) => void
+  onRowClick: (entry: ArtifactEntry, byKeyboard: boolean) => void
   onRowDoubleClick: (entry: ArtifactEntry) => void
   onLocationClick: (folderId: string | null) => void
 }

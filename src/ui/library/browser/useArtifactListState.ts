@@ -1,21 +1,22 @@
-import { useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { useTable } from '../../foundation/table/useTable.ts'
+import type { SortDefaults } from '../../foundation/table/useTableSort.ts'
 import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
-import { usePaging } from '../usePaging.ts'
+import { blocksToSearch, matchesQuery, prepareSearchText } from '../entries/entrySearch.ts'
 import {
-  ARTIFACT_COLUMN_DEFAULT_WIDTHS,
   ARTIFACT_COLUMNS,
-  type ColumnFilters,
+  artifactColumns,
   type ColumnKey,
   HIDEABLE_ARTIFACT_COLUMNS,
 } from './columns.ts'
-import { offeredColumnValues } from './narrowEntries.ts'
+import { narrowEntries } from './narrowEntries.ts'
 import { useHiddenColumns } from './useHiddenColumns.ts'
-import { useListedEntries } from './useListedEntries.ts'
-import { type SortDefaults, useListSort } from './useListSort.ts'
-import { useResizableColumns } from './useResizableColumns.ts'
 
 const LIST_VIEWS = ['tile', 'list'] as const
 type ListView = (typeof LIST_VIEWS)[number]
@@ -31,14 +32,14 @@ interface ArtifactListOptions {
   sortKeys: readonly ColumnKey[]
   /** The columns that make no sense on this screen. */
   neverShown: readonly ColumnKey[]
-  defaults: SortDefaults & { view: ListView }
+  defaults: SortDefaults<ColumnKey> & { view: ListView }
   /** Other choices of the screen that lead back to page 1 when they change. */
   resetDeps?: readonly unknown[]
 }
 
 export type ArtifactListState = ReturnType<typeof useArtifactListState>
 
-/** What a list of blocks and prompts shows, and how: search, filters, sort, columns and page. */
+/** What a list of blocks and prompts shows, and how, as a table or as tiles. */
 export function useArtifactListState({
   storageKey,
   entries,
@@ -49,36 +50,21 @@ export function useArtifactListState({
 }: ArtifactListOptions) {
   const { folders } = useAppData()
   const appFilters = useAppFilters()
-
-  const { hiddenColumns, forcedHiddenColumns, toggleColumn } = useHiddenColumns()
-  const isOffered = (key: ColumnKey) => !forcedHiddenColumns.has(key) && !neverShown.includes(key)
-  const sortKeys = options.sortKeys.filter(isOffered)
-  const [view, updateView] = useStoredChoice(`${storageKey}-view-mode`, LIST_VIEWS, defaults.view)
-  const sort = useListSort({
-    storageKey,
-    sortKeys,
-    defaults,
-    minRating: appFilters.minRating,
-    canShowRating: !hiddenColumns.has('rating'),
-  })
-  const { widths: columnWidths, startResize } = useResizableColumns(
-    `${storageKey}-column-widths`,
-    ARTIFACT_COLUMN_DEFAULT_WIDTHS,
-  )
-  const [filter, setFilter] = useState('')
-  const [columnFilters, setColumnFilters] = useState<ColumnFilters>(new Map())
-
-  const { searched, sortedEntries } = useListedEntries(entries, { ...sort, filter, columnFilters })
   const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly } =
     appFilters
-  const { page, setPage, pageSize, handlePageSizeChange } = usePaging(
-    `${storageKey}-page-size`,
-    sortedEntries.length,
-    [
-      filter,
-      columnFilters,
-      sort.sortKey,
-      sort.sortDir,
+  const { hiddenColumns, forcedHiddenColumns, toggleColumn } = useHiddenColumns()
+  const isOffered = (key: ColumnKey) => !forcedHiddenColumns.has(key) && !neverShown.includes(key)
+  const [view, updateView] = useStoredChoice(`${storageKey}-view-mode`, LIST_VIEWS, defaults.view)
+
+  const rows = useNarrowedEntries(entries)
+  const table = useTable({
+    storageKey,
+    rows,
+    columns: artifactColumns(folders),
+    sortKeys: options.sortKeys.filter(isOffered),
+    defaults,
+    matches: useSearch(rows),
+    resetDeps: [
       activeFolderId,
       activeLibraryId,
       activeTags,
@@ -87,57 +73,72 @@ export function useArtifactListState({
       unresolvedOnly,
       ...resetDeps,
     ],
-  )
+  })
 
-  const clearColumnFilters = () => setColumnFilters(new Map())
-  const hasColumnFilters = columnFilters.size > 0
+  // Whoever starts to filter by stars wants to see the best first.
+  const lastMinRating = useRef(minRating)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when that filter changes
+  useLayoutEffect(() => {
+    const isNew = lastMinRating.current === null && minRating !== null
+    if (isNew && !hiddenColumns.has('rating')) table.sortBy('rating', 'desc')
+    lastMinRating.current = minRating
+  }, [minRating])
+
+  const isNarrowed =
+    table.hasColumnFilters ||
+    activeLibraryId !== null ||
+    activeTags.size > 0 ||
+    favoriteOnly ||
+    minRating !== null ||
+    unresolvedOnly
   return {
+    ...table,
     view,
     updateView,
-    ...sort,
-    sortKeys,
-    /** The search text. */
-    filter,
-    setFilter,
-    columnFilters,
-    hasColumnFilters,
-    clearColumnFilters,
-    /** Null takes the column's filter away; an empty set filters nothing, but stands. */
-    handleColumnFilterChange(key: ColumnKey, chosen: ReadonlySet<string> | null) {
-      const changed = new Map(columnFilters)
-      if (chosen) changed.set(key, chosen)
-      else changed.delete(key)
-      setColumnFilters(changed)
-    },
-    /** The values that a column's filter offers; worked out when it opens. */
-    columnFilterValues: (key: ColumnKey) =>
-      offeredColumnValues(searched, key, columnFilters, folders),
-    /** Anything that narrows the list, here or in the sidebar. */
-    hasActiveFilters:
-      filter.trim() !== '' ||
-      hasColumnFilters ||
-      activeFolderId !== null ||
-      activeLibraryId !== null ||
-      activeTags.size > 0 ||
-      favoriteOnly ||
-      minRating !== null ||
-      unresolvedOnly,
+    /** Whether a filter other than search and folder is on, here or in the sidebar. */
+    isNarrowed,
+    hasActiveFilters: isNarrowed || table.query.trim() !== '' || activeFolderId !== null,
     clearFilters() {
-      setFilter('')
-      clearColumnFilters()
+      table.setQuery('')
+      table.clearColumnFilters()
       appFilters.clearAppFilters()
     },
     shownColumns: ARTIFACT_COLUMNS.filter((key) => isOffered(key) && !hiddenColumns.has(key)),
     hideableColumns: HIDEABLE_ARTIFACT_COLUMNS.filter(isOffered),
     toggleColumn,
-    columnWidths,
-    startResize,
-    page,
-    setPage,
-    pageSize,
-    handlePageSizeChange,
-    /** All that is listed, on every page. */
-    sortedEntries,
-    paginatedEntries: sortedEntries.slice((page - 1) * pageSize, page * pageSize),
   }
+}
+
+/** What the sidebar's filters leave, with the names of the libraries. */
+function useNarrowedEntries(entries: readonly ArtifactEntry[]): readonly ArtifactEntry[] {
+  const { unresolved } = useAppData()
+  const { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly } = useAppFilters()
+  const { libraryName } = useLibraries()
+  const narrowed = useMemo(() => {
+    const filters = { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly }
+    return narrowEntries(entries, filters, unresolved)
+  }, [entries, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly, unresolved])
+
+  return useMemo(
+    () => narrowed.map((entry) => ({ ...entry, libraryName: libraryName(entry.data.libraryId) })),
+    [narrowed, libraryName],
+  )
+}
+
+/** Looks through the texts of the entries, which it puts together beforehand. */
+function useSearch(entries: readonly ArtifactEntry[]) {
+  const { blocks, archivedBlocks, folders } = useAppData()
+  const withTags = useFeature('tags')
+  const sources = useMemo(
+    () => ({ folders, blocks: blocksToSearch(blocks, archivedBlocks), withTags }),
+    [folders, blocks, archivedBlocks, withTags],
+  )
+  useEffect(
+    () => workThroughWhenIdle(entries, (entry) => prepareSearchText(entry, sources)),
+    [entries, sources],
+  )
+  return useCallback(
+    (entry: ArtifactEntry, query: string) => matchesQuery(entry, query, sources),
+    [sources],
+  )
 }

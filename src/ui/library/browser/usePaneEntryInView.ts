@@ -9,15 +9,15 @@ import type { ArtifactListState } from './useArtifactListState.ts'
  */
 export function usePaneEntryInView(
   browser: RefObject<HTMLElement | null>,
-  { sortedEntries, page, pageSize, setPage }: ArtifactListState,
+  { sortedRows, page, pageSize, setPage }: ArtifactListState,
   isPaneActive: ((entry: ArtifactEntry) => boolean) | undefined,
 ) {
   const lastShown = useRef<string>(null)
 
   // After every drawing: its row may come with the next page or the next reload.
   useEffect(() => {
-    const index = isPaneActive ? sortedEntries.findIndex(isPaneActive) : -1
-    const key = index === -1 ? null : entryKey(sortedEntries[index]!)
+    const index = isPaneActive ? sortedRows.findIndex(isPaneActive) : -1
+    const key = index === -1 ? null : entryKey(sortedRows[index]!)
     if (key === null) lastShown.current = null
     if (key === lastShown.current) return
 

@@ -54,6 +54,11 @@ export function entryKey(entry: ArtifactEntry): string {
   return entry.key
 }
 
+/** How a change of many items names it. */
+export function entryRef({ kind, id }: ArtifactEntry) {
+  return { entityType: kind, id }
+}
+
 export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount = 0): ArtifactEntry {
   return {
     kind: 'block',

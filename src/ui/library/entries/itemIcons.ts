@@ -10,16 +10,10 @@ import {
   User,
   Zap,
 } from 'lucide-react'
-import type { ComponentType } from 'react'
 import type { Prompt } from '../../../shared/items.ts'
 import { type PromptKindId, promptKind } from '../../../shared/text/categories.ts'
+import type { Icon } from '../../foundation/Icon.ts'
 import type { ArtifactEntry } from './entries.ts'
-
-/** An icon of lucide, or one drawn like it. */
-export type Icon = ComponentType<{
-  className?: string | undefined
-  'aria-hidden'?: boolean | undefined
-}>
 
 /** An M and a downward arrow in a frame. */
 const MarkdownMarkIcon = createLucideIcon('markdown-mark', [

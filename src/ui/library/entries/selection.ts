@@ -41,6 +41,20 @@ export function itemCount(count: number): string {
   return counted(count, 'item')
 }
 
+const MAX_NAMES = 3
+
+/** Names what was refused of so many items, and says why. */
+export function refusalMessage(
+  failures: readonly { item: { name: string }; message: string }[],
+  count: number,
+): string {
+  const reason = failures[0]?.message ?? ''
+  if (count === 1) return reason
+  const names = failures.slice(0, MAX_NAMES).map(({ item }) => `“${item.name}”`)
+  const more = failures.length - names.length
+  return `That didn’t work for ${names.join(', ')}${more > 0 ? ` and ${more} more` : ''}. ${reason}`
+}
+
 /** `verb` as in "restore"; what failed stays selected. */
 export function bulkFailureMessage(
   verb: string,

@@ -211,7 +211,7 @@ function BlocksGoAlong({
       </p>
       <FieldError>{problem}</FieldError>
       <DialogFooter>
-        <Button variant="outline" disabled={running} onClick={onBack}>
+        <Button autoFocus variant="outline" disabled={running} onClick={onBack}>
           Back
         </Button>
         <Button busy={running} onClick={onMove}>

@@ -5,14 +5,14 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import type { ListSelection } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
 import { blocksToSearch } from '../entries/entrySearch.ts'
-import { folderSelectionKey, toggleKey } from '../entries/selection.ts'
+import { folderSelectionKey, refusalMessage, toggleKey } from '../entries/selection.ts'
 import { bulkActions } from './bulkActions.ts'
 import { namesOfBlocksToTakeAlong } from './folderRules.ts'
 import {
   type FolderAction,
   folderActionLibraryId,
-  runInLibrary,
-  runIntoLibrary,
+  keyOf,
+  runFolderAction,
 } from './runFolderAction.ts'
 
 const NOTHING: ReadonlySet<string> = new Set()
@@ -41,10 +41,8 @@ export function useBulkFolderActions(scopeKey: string) {
     const presentLibraryId = folderActionLibraryId(folderAction)
     // Nobody was offered another library for what spans several.
     const leavesLibrary = presentLibraryId !== null && libraryId !== presentLibraryId
-    const { done, problem } =
-      leavesLibrary && folderAction.mode === 'move'
-        ? await runIntoLibrary(folderAction.entries, libraryId, folderId, lists)
-        : await runInLibrary(folderAction, folderId, lists)
+    const destination = leavesLibrary ? { folderId, libraryId } : { folderId }
+    const { done, failed } = await runFolderAction(folderAction, destination, lists)
     // What is done stays done, also when the lists can't be read again now.
     await Promise.all([
       lists.reloadBlocks(),
@@ -53,15 +51,14 @@ export function useBulkFolderActions(scopeKey: string) {
       lists.reloadArchived(),
     ]).catch(() => {})
 
-    if (problem === null) return setSelected(NOTHING)
+    if (failed.length === 0) return setSelected(NOTHING)
     // The next try is only for the rest.
-    setSelected((held) => held.difference(done))
-    setFolderAction({
-      ...folderAction,
-      entries: folderAction.entries.filter((entry) => !done.has(entryKey(entry))),
-      folders: folderAction.folders.filter((folder) => !done.has(folderSelectionKey(folder))),
-    })
-    throw new ApiError(problem)
+    setSelected((held) => held.difference(new Set(done.map(keyOf))))
+    const { mode, entries, folders } = folderAction
+    const settled = new Set(done)
+    const isLeft = (item: ArtifactEntry | Folder) => !settled.has(item)
+    setFolderAction({ mode, entries: entries.filter(isLeft), folders: folders.filter(isLeft) })
+    throw new ApiError(refusalMessage(failed, entries.length + folders.length))
   }
 
   return {

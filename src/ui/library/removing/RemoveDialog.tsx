@@ -25,7 +25,7 @@ interface RemoveDialogProps {
 
 /** Both ways to get items out of the way, and what each means for whoever uses them. */
 export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
-  const { count = 1, usedByPrompts = [], usedBySets = [], teamLibraryName } = request
+  const { count = 1, usedByPrompts = [], usedBySets = [] } = request
   const { run, running, problem } = useRequest()
   const [chosen, setChosen] = useState<'onArchive' | 'onDelete'>()
   const close = () => running || onClose()
@@ -68,7 +68,7 @@ export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
           </Button>
           <Button variant="destructive" {...buttonFor('onDelete')}>
             <Trash2 aria-hidden />
-            {teamLibraryName ? 'Delete for everyone' : 'Delete'}
+            {isAllInTeam(request) ? 'Delete for everyone' : 'Delete'}
           </Button>
         </DialogFooter>
       </DialogContent>
@@ -81,11 +81,20 @@ function titleOf({ itemName, itemKind = 'item', count = 1 }: RemoveRequest): str
   return itemName ? `Remove ${itemKind} “${itemName}”?` : `Remove ${itemKind}?`
 }
 
-function descriptionOf({ count = 1, teamLibraryName: team }: RemoveRequest): string {
+function isAllInTeam({ count = 1, teamLibraryName, teamCount = count }: RemoveRequest): boolean {
+  return Boolean(teamLibraryName) && teamCount === count
+}
+
+function descriptionOf(request: RemoveRequest): string {
+  const { count = 1, teamLibraryName: team, teamCount = count } = request
   const it = count === 1 ? 'it' : 'them'
-  return team
-    ? `Archive keeps ${it} out of the way for everyone in ${team}, and anyone can bring ${it} back. Delete removes ${it} for everyone in ${team}; a library owner can restore ${it} from Recently deleted for ${RECENTLY_DELETED_DAYS} days.`
-    : `Archive keeps ${it} out of the way until you bring ${it} back. Delete moves ${it} to Recently deleted, where you can restore ${it} for ${RECENTLY_DELETED_DAYS} days.`
+  if (isAllInTeam(request)) {
+    return `Archive keeps ${it} out of the way for everyone in ${team}, and anyone can bring ${it} back. Delete removes ${it} for everyone in ${team}; a library owner can restore ${it} from Recently deleted for ${RECENTLY_DELETED_DAYS} days.`
+  }
+  const own = `Archive keeps ${it} out of the way until you bring ${it} back. Delete moves ${it} to Recently deleted, where you can restore ${it} for ${RECENTLY_DELETED_DAYS} days.`
+  if (!team) return own
+  const [are, they, them] = teamCount === 1 ? ['is', 'it goes', 'it'] : ['are', 'they go', 'them']
+  return `${own} ${teamCount} of them ${are} in ${team}: ${they} for everyone there, and once deleted, only a library owner can restore ${them}.`
 }
 
 function PromptWarning(props: { isOneBlock: boolean; promptCount: number }) {

@@ -1,9 +1,10 @@
-import { apiClient } from '../../foundation/api/apiClient.ts'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { ApiError } from '../../foundation/api/request.ts'
-import { runBulk } from '../../foundation/runBulk.ts'
+import { changeItems } from '../../foundation/changeItems.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
-import type { ArtifactEntry } from '../entries/entries.ts'
+import { type ArtifactEntry, entryRef } from '../entries/entries.ts'
+import { refusalMessage } from '../entries/selection.ts'
 import { promptsReferencingBlock, setsUsingPrompts } from '../entries/usedBy.ts'
 import { useDeleteOrArchiveDialog } from './useDeleteOrArchiveDialog.tsx'
 
@@ -17,12 +18,12 @@ export function useRemoveEntries() {
     const [entry] = entries
     if (!entry) return
     let rest = entries
-    const remove = (how: 'archive' | 'delete') => async () => {
-      const { failed } = await runBulk(rest, ({ kind, id }) => apiClient[`${kind}s`][how](id))
+    const remove = (type: 'archive' | 'delete') => async () => {
+      const { failed } = await changeItems(rest, entryRef, { type })
       // What is removed stays so; another try is only for the rest.
       rest = failed.map(({ item }) => item)
       await Promise.all([reloadBlocks(), reloadPrompts()]).catch(() => {})
-      if (failed[0]) throw new ApiError(failed[0].message)
+      if (failed.length > 0) throw new ApiError(refusalMessage(failed, entries.length))
       onRemoved()
     }
 
@@ -37,6 +38,7 @@ export function useRemoveEntries() {
       usedByPrompts: [...users].map(({ name }) => name),
       usedBySets: setsUsingPrompts(idsOf('prompt'), prompts),
       teamLibraryName: teamLibraryNameFor(entries.map(({ data }) => data.libraryId)),
+      teamCount: entries.filter(({ data }) => data.libraryId !== PERSONAL_LIBRARY_ID).length,
       onArchive: remove('archive'),
       onDelete: remove('delete'),
     })

@@ -1,13 +1,14 @@
 import { useState } from 'react'
-import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
+import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { counted } from '../../foundation/counted.ts'
-import { runBulk } from '../../foundation/runBulk.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { entryRef, toEntries } from '../entries/entries.ts'
+import { refusalMessage } from '../entries/selection.ts'
 import { tagUsage } from '../entries/tags.ts'
 
 interface DeleteTagDialogProps {
@@ -33,18 +34,13 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
   const [usage] = useState(() => tagUsage(tag, blocks, prompts))
 
   async function deleteTag() {
-    const tagged = [
-      ...blocks.map((item) => ({ item, api: apiClient.blocks })),
-      ...prompts.map((item) => ({ item, api: apiClient.prompts })),
-    ].filter(({ item }) => item.tags.includes(tag))
-    const { failed } = await runBulk(tagged, ({ item: { id, tags }, api }) =>
-      api.update(id, { tags: tags.filter((other) => other !== tag) }),
-    )
+    const tagged = toEntries(blocks, prompts).filter(({ tags }) => tags.includes(tag))
+    const { failed } = await changeItems(tagged, entryRef, { type: 'removeTag', tag })
     // After a failure, the next try finds what is left.
     await Promise.all([lists.reloadBlocks(), lists.reloadPrompts(), lists.reloadArchived()]).catch(
       () => {},
     )
-    if (failed[0]) throw new ApiError(failed[0].message)
+    if (failed.length > 0) throw new ApiError(refusalMessage(failed, tagged.length))
     handleRemoveTag(tag)
     onClose()
   }

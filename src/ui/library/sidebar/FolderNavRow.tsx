@@ -4,10 +4,10 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { LibrarySyncIndicator } from '../../foundation/controls/LibrarySyncIndicator.tsx'
+import { useTakeHold } from '../../foundation/dragging/DragArea.tsx'
 import { ActionContextMenu } from '../ActionContextMenu.tsx'
 import type { MenuAction } from '../contracts.ts'
-import { useTakeHold } from '../dragging/DragArea.tsx'
-import { dropTarget } from '../dragging/dropTarget.ts'
+import { dropTarget, type Fileable } from '../folders/FilingArea.tsx'
 import type { FolderTreeRow } from './folderTreeRows.ts'
 
 export const NAV_ROW_HEIGHT = 26
@@ -47,7 +47,7 @@ interface FolderNavRowProps extends NavRowProps {
 
 export function FolderNavRow({ row, ...props }: FolderNavRowProps) {
   const { folder, depth, hasChildren, isOpen } = row
-  const takeHold = useTakeHold()
+  const takeHold = useTakeHold<Fileable>()
   return (
     <NavRow
       place={dropTarget(folder.id, folder.libraryId)}

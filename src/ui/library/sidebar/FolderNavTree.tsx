@@ -4,8 +4,7 @@ import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
-import { DragArea, type Dragged } from '../dragging/DragArea.tsx'
-import type { DropPlace } from '../dragging/dropTarget.ts'
+import { type DropPlace, type Fileable, FilingArea } from '../folders/FilingArea.tsx'
 import { FolderActionDialogs } from '../folders/FolderActionDialogs.tsx'
 import { folderMenuActions } from '../folders/folderMenuActions.ts'
 import { useFolderActions } from '../folders/useFolderActions.ts'
@@ -28,7 +27,7 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
     onPicked()
   }
 
-  function drop(dragged: Dragged, { folderId, libraryId }: DropPlace) {
+  function drop(dragged: Fileable, { folderId, libraryId }: DropPlace) {
     if (dragged.type !== 'folder' || dragged.folder.libraryId !== libraryId) return
     // When it is refused, the folder stays where it was.
     actions.reparentFolder(dragged.folder.id, folderId).catch(() => {})
@@ -89,11 +88,11 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
           Libraries
         </button>
       )}
-      <DragArea onDrop={drop}>
+      <FilingArea onDrop={drop}>
         <LineRun lines={rows} lineHeight={NAV_ROW_HEIGHT}>
           {drawRow}
         </LineRun>
-      </DragArea>
+      </FilingArea>
       <FolderActionDialogs actions={actions} />
     </section>
   )

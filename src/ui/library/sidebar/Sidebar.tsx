@@ -4,16 +4,18 @@ import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import type { Screen, ScreenId } from '../../foundation/state/screens.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { FavoriteRatingFilter } from './FavoriteRatingFilter.tsx'
 import { FolderNavTree } from './FolderNavTree.tsx'
-import { screenAfterFolderPick } from './screenAfterFolderPick.ts'
+import { screenAfterFolderPick, screenAfterMarkPick } from './screenAfterFolderPick.ts'
 import { TagNavList } from './TagNavList.tsx'
 
 /** `screens`: those that the person can see, in their order. */
 export function Sidebar({ screens }: { screens: readonly Screen[] }) {
-  const { appVersion } = useAppData()
+  const { appVersion, loading } = useAppData()
+  const libraries = useLibraries()
   const { screen, canGoBack, handleBack, handleNavigate } = useNavigation()
   const hasRatings = useFeature('favoritesRatings')
   const hasTags = useFeature('tags')
@@ -25,8 +27,9 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         <NavButton key={it.id} {...it} isActive={it.id === screen} onNavigate={handleNavigate} />
       ))
 
-  function showPickedFolder() {
-    const next = screenAfterFolderPick(screen)
+  /** What was picked where it can't act shows on another screen. */
+  const showPicked = (screenAfter: typeof screenAfterFolderPick) => () => {
+    const next = screenAfter(screen)
     if (next) handleNavigate(next)
   }
 
@@ -44,9 +47,14 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
       </div>
       <div className="px-2 pb-2.5">{linksAt('top')}</div>
       <div className="min-h-0 flex-1 overflow-y-auto border-y">
-        <FolderNavTree onPicked={showPickedFolder} />
-        {hasRatings && <FavoriteRatingFilter />}
-        {hasTags && <TagNavList />}
+        {/* All at once: what comes later would move what stands below it. */}
+        {!loading && !libraries.loading && (
+          <>
+            <FolderNavTree onPicked={showPicked(screenAfterFolderPick)} />
+            {hasRatings && <FavoriteRatingFilter onPicked={showPicked(screenAfterMarkPick)} />}
+            {hasTags && <TagNavList onPicked={showPicked(screenAfterFolderPick)} />}
+          </>
+        )}
       </div>
       <div className="px-2 pt-2.5">{linksAt('bottom')}</div>
       <p className="px-4 py-2.5 text-caption text-text-3">

@@ -5,6 +5,7 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { isMac } from '../../foundation/platform.ts'
+import { clickTag } from '../../foundation/state/appFilters.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { collectTags } from '../entries/tags.ts'
@@ -12,13 +13,20 @@ import { DeleteTagDialog } from './DeleteTagDialog.tsx'
 import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
 import { SidebarSection } from './SidebarSection.tsx'
 
-/** The tags in use; what only archived items carry isn't listed. */
-export function TagNavList() {
+/**
+ * The tags in use; what only archived items carry isn't listed. `onPicked` follows once the lists
+ * are filtered to one.
+ */
+export function TagNavList({ onPicked }: { onPicked: () => void }) {
   const { blocks, prompts, reloadArchived } = useAppData()
   const { activeTags, handleTagClick } = useAppFilters()
   const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
   const [tagToDelete, setTagToDelete] = useState<string | null>(null)
 
+  function pick(tag: string, compound: boolean) {
+    handleTagClick(tag, compound)
+    if (clickTag(activeTags, tag, compound).has(tag)) onPicked()
+  }
   async function askToDelete(tag: string) {
     // The archived items lose the tag too, and may not have been read yet.
     await reloadArchived().catch(() => {})
@@ -35,7 +43,7 @@ export function TagNavList() {
               key={tag}
               tag={tag}
               isActive={activeTags.has(tag)}
-              onClick={(event) => handleTagClick(tag, isMac ? event.metaKey : event.ctrlKey)}
+              onClick={(event) => pick(tag, isMac ? event.metaKey : event.ctrlKey)}
               onDelete={() => askToDelete(tag)}
             />
           )}

@@ -2,7 +2,12 @@ import type { ScreenId } from '../../foundation/state/screens.ts'
 
 const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'explorer']
 
-/** Where to show a folder that was picked on a screen; null: this screen shows it itself. */
+/** Where to show a folder or tag that was picked on a screen; null: this screen shows it itself. */
 export function screenAfterFolderPick(screen: ScreenId): ScreenId | null {
   return SCREENS_THAT_USE_THE_FOLDER.includes(screen) ? null : 'explorer'
+}
+
+/** The same for hearts and stars, which the archive has too. */
+export function screenAfterMarkPick(screen: ScreenId): ScreenId | null {
+  return screen === 'archive' ? null : screenAfterFolderPick(screen)
 }

@@ -1,0 +1,101 @@
+/** From what the person asks for to the request that a model gets. */
+import type { AiInstructionSet } from '../../shared/ai/instructions/instructionSet.ts'
+import {
+  type AiProviderId,
+  LOCAL_AI_PROVIDER,
+  resolveDefaultAiProvider,
+} from '../../shared/ai/providers.ts'
+import {
+  type AiAssistOptions,
+  evaluationRequestOptions,
+  isBlockTarget,
+} from '../../shared/ai/requests/assistRequest.ts'
+import {
+  fitAssistRequest,
+  LOCAL_TOO_LONG_MESSAGE,
+} from '../../shared/ai/requests/fitAssistRequest.ts'
+import { chooseOwnExamples } from '../../shared/ai/requests/ownExamples.ts'
+import type { AiRun } from '../../shared/ai/runs.ts'
+import { isEvaluationTarget } from '../../shared/ai/targets.ts'
+import { AppError } from '../../shared/errors.ts'
+import type { AiAssistBody } from '../../shared/schemas/ai.ts'
+import { getBlocks } from '../library/blocks/blocks.ts'
+import { itemToEvaluate } from '../library/itemToEvaluate.ts'
+import { libraryOfItem } from '../library/moves.ts'
+import { getSettings } from '../storage/settings.ts'
+import { assistBudgetFor, localAssistBudget } from './budgets.ts'
+import { localModel } from './localModel.ts'
+import { modelForProvider } from './providers/resolveProvider.ts'
+import type { GenerateRequest } from './requests.ts'
+import { isProviderSetUp } from './status.ts'
+
+export type PreparedAssist = {
+  request: GenerateRequest & { user: string }
+  /** What the logs say of it. */
+  logged: Pick<AiRun, 'provider' | 'model' | 'target' | 'itemId'>
+  /** The text that is rewritten or judged. */
+  sourceText: string
+}
+
+/** Refuses what can't be sent. A provider that the body names is only tried when it is sent. */
+export function prepareAssist(body: AiAssistBody): PreparedAssist {
+  const { target, itemId = null } = body
+  const { ai, aiInstructions: set } = getSettings()
+  const usable = resolveDefaultAiProvider(ai.defaultProvider, isProviderSetUp)
+  if (!usable) {
+    throw new AppError(
+      400,
+      'Set up AI assist first: download the local model, or add an API key, in Settings → AI & connected apps.',
+    )
+  }
+  const provider = body.provider ?? usable
+  const isLocal = provider === LOCAL_AI_PROVIDER
+  const model = (isLocal ? undefined : body.model) ?? modelForProvider(provider, ai.models)
+
+  const options = requestOptions(body, provider, set)
+  const sourceText = options.text
+  const contextTokens = isLocal ? localModel().installed()?.contextSize : undefined
+  const fitted = fitAssistRequest(set, options, contextTokens)
+  if (!fitted) throw new AppError(400, LOCAL_TOO_LONG_MESSAGE)
+
+  const { system, user } = fitted
+  const budget = isLocal
+    ? localAssistBudget(set, target, sourceText)
+    : assistBudgetFor(target, sourceText.length)
+  // Accepting half a document in place of a whole one would lose the rest.
+  const rejectCutOff = target === 'markdownDoc'
+  return {
+    request: { provider, model, system, user, rejectCutOff, ...budget },
+    logged: { provider, model, target, itemId },
+    sourceText,
+  }
+}
+
+function requestOptions(
+  body: AiAssistBody,
+  provider: AiProviderId,
+  set: AiInstructionSet,
+): AiAssistOptions {
+  const { target, itemId, itemKind = 'prompt', blockType, name, text = '', instruction } = body
+  if (isEvaluationTarget(target)) {
+    return evaluationRequestOptions(target, provider, itemToEvaluate(itemKind, itemId ?? ''))
+  }
+  const ownExamples = ownExamplesFor(set, body)
+  return { target, provider, blockType, name, text, instruction, ownExamples }
+}
+
+/** Examples come from the library of the block; for an embedded one, the item is its prompt. */
+function ownExamplesFor(
+  set: AiInstructionSet,
+  { target, blockType = '', itemId }: AiAssistBody,
+): string[] {
+  if (!set.ownExamples.enabled || !isBlockTarget(target)) return []
+  const isEmbedded = target === 'embeddedBlock'
+  const libraryId = itemId ? libraryOfItem(isEmbedded ? 'prompt' : 'block', itemId) : null
+  const editingId = isEmbedded ? null : itemId
+  return chooseOwnExamples(set, getBlocks(libraryId ?? undefined), {
+    blockType,
+    editingId,
+    libraryId,
+  }).map(({ text }) => text)
+}

@@ -1,0 +1,113 @@
+/**
+ * What the errors of the client library mean, in one sentence. They hold the whole request and
+ * sometimes parts of the answer, so nothing but their known members is read.
+ */
+import { cutText } from '../../../shared/cutText.ts'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { redactKey } from './redactKey.ts'
+
+/** An answer that ended before its end, which the library doesn't always take for a failure. */
+export class BrokenOffError extends Error {
+  override readonly name = 'BrokenOffError'
+
+  constructor() {
+    super('the answer broke off')
+  }
+}
+
+type ClientError = Error & {
+  statusCode?: number
+  responseBody?: string
+  /** The last of several attempts. */
+  lastError?: unknown
+  /** What came in place of an answer. */
+  value?: unknown
+}
+
+/** What the library makes of a stream that just ends. */
+const BROKEN_OFF = ['BrokenOffError', 'AI_InvalidResponseDataError', 'AI_NoOutputGeneratedError']
+/** The messages of these quote the answer. */
+const UNREADABLE = ['AI_TypeValidationError', 'AI_JSONParseError']
+
+export function failureSentence(
+  error: unknown,
+  { label, host, key }: { label: string; host: string; key: string | null },
+): string {
+  const last = lastAttempt(error)
+  if (!last) return `${label} returned an unexpected error.`
+
+  const quote = (text: string, max?: number) => redactKey(shorten(text, max), key)
+  const lost = connectionProblem(last)
+  if (lost !== null) {
+    return `Couldn't connect to ${host} (${quote(lost, 200)}). Check your internet connection, proxy settings, and the server address.`
+  }
+  const { name, message, statusCode, responseBody = '', value } = last
+  if (UNREADABLE.includes(name)) {
+    const told = plainErrorFrom(value)
+    return told === null ? `${label} returned an answer that can't be read.` : quote(told)
+  }
+  if (statusCode === undefined) {
+    return quote(message, 500) || `${label} returned an unexpected error.`
+  }
+
+  const answer = parseJson(responseBody)
+  const words = plainErrorFrom(answer) ?? message.trim()
+  if (words === '') return `${label} returned an error (HTTP ${statusCode}).`
+  // Words that came as data are meant for people.
+  return answer === undefined
+    ? `${label} returned an error (HTTP ${statusCode}: ${quote(words, 200)}).`
+    : quote(words)
+}
+
+/** Whether there was no answer, or it ended before its end. */
+export function isConnectionLost(error: unknown): boolean {
+  const last = lastAttempt(error)
+  if (!last) return false
+  const hungUp = /terminated|socket|ECONNRESET|ECONNREFUSED|other side closed/i
+  return (
+    connectionProblem(last) !== null || (last.statusCode === undefined && hungUp.test(last.message))
+  )
+}
+
+/** After a second try, the failure of the first one is of no interest. */
+function lastAttempt(error: unknown): ClientError | null {
+  const isRetried = error instanceof Error && error.name === 'AI_RetryError'
+  const last = isRetried ? (error as ClientError).lastError : error
+  return last instanceof Error ? last : null
+}
+
+/** Why there was no answer, or only part of one; null when the provider itself said no. */
+function connectionProblem(error: ClientError): string | null {
+  const { name, message, cause, statusCode, responseBody } = error
+  if (BROKEN_OFF.includes(name)) return new BrokenOffError().message
+  // A connection that is lost half-way counts as a success until then.
+  const isHalfAnswer = statusCode !== undefined && statusCode < 300 && !responseBody
+  const hasNoAnswer = statusCode === undefined || isHalfAnswer
+  if (!hasNoAnswer || (name !== 'AI_APICallError' && !/^net::|fetch failed/i.test(message))) {
+    return null
+  }
+  if (!(cause instanceof Error)) return message
+  const { reason, code } = cause as { reason?: string; code?: string }
+  // Encryption problems come with a reason beside a message full of numbers.
+  return reason ?? (cause.message || code || message)
+}
+
+/** Some servers answer with `{"error": "a sentence"}`, which the library doesn't read. */
+function plainErrorFrom(answer: unknown): string | null {
+  if (!isPlainObject(answer)) return null
+  const texts = [answer.error, answer.message].filter((text) => typeof text === 'string')
+  return texts.map((text) => text.trim()).find((text) => text !== '') ?? null
+}
+
+function parseJson(body: string): unknown {
+  try {
+    return JSON.parse(body)
+  } catch {
+    return undefined
+  }
+}
+
+function shorten(text: string, max = text.length): string {
+  const trimmed = text.trim()
+  return trimmed.length > max ? `${cutText(trimmed, max)}…` : trimmed
+}

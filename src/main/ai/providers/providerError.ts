@@ -1,0 +1,60 @@
+/** Every failure of a request, with one sentence for the person. */
+import { AppError } from '../../../shared/errors.ts'
+import type { ReportedUsage } from '../../library/aiRuns.ts'
+import { LOCAL_RUNTIME_MESSAGES, LocalRuntimeError } from '../localModel.ts'
+import { failureSentence, isConnectionLost } from './failureSentence.ts'
+
+export class AiProviderError extends AppError {
+  /** False when it failed before anything was sent. */
+  readonly reachedProvider: boolean
+  /** What the provider counted before the failure. */
+  readonly usage: ReportedUsage | undefined
+
+  constructor(
+    status: 400 | 408 | 409 | 503,
+    message: string,
+    { reachedProvider = true, usage }: { reachedProvider?: boolean; usage?: ReportedUsage } = {},
+  ) {
+    super(status, message)
+    this.reachedProvider = reachedProvider
+    this.usage = usage
+  }
+}
+
+export type ProviderErrorContext = {
+  label: string
+  host: string
+  key: string | null
+  /** The request's own time limit ran out. */
+  timedOut: boolean
+  timeoutMs: number
+  /** For the local model. */
+  local?: { stoppedUnexpectedly: boolean }
+}
+
+export function toProviderError(error: unknown, context: ProviderErrorContext): AiProviderError {
+  const { label, timedOut, timeoutMs, local } = context
+  if (timedOut) {
+    const seconds = Math.round(timeoutMs / 1000)
+    const message = `${label} didn't respond within ${seconds} seconds. Try again in a moment.`
+    return new AiProviderError(408, message)
+  }
+  const crashed = local && (local.stoppedUnexpectedly || isConnectionLost(error))
+  return new AiProviderError(
+    400,
+    crashed ? LOCAL_RUNTIME_MESSAGES.crashed : failureSentence(error, context),
+  )
+}
+
+/** A failure of the local model's server to start. */
+export function localProviderError(error: unknown, reachedProvider: boolean): AiProviderError {
+  if (!(error instanceof LocalRuntimeError)) {
+    return new AiProviderError(503, LOCAL_RUNTIME_MESSAGES.startFailed, { reachedProvider })
+  }
+  const { kind, message } = error
+  const needsPerson = ['notInstalled', 'modelDamaged', 'tooSmall'].includes(kind)
+  const beforeStart = needsPerson || kind === 'runtimeMissing'
+  return new AiProviderError(needsPerson ? 409 : 503, message, {
+    reachedProvider: reachedProvider && !beforeStart,
+  })
+}

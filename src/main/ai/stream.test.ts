@@ -1,0 +1,273 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ModelAnswer } from '../../../tests/support/modelServer.ts'
+import { AI_PROVIDERS, KEYED_AI_PROVIDER_IDS } from '../../shared/ai/providers.ts'
+import { type LocalModel, type LocalRuntimeLease, localModel, setLocalModel } from './localModel.ts'
+import type { ModelTool, StreamRequest, StreamResult } from './requests.ts'
+import { openGenerateStream } from './stream.ts'
+import { openTestProviders, TEST_KEY } from './testProviders.ts'
+import { TimeoutHold } from './timeouts.ts'
+
+const request = { model: 'a-model', system: 'Be brief.', user: 'Hello', maxTokens: 50 }
+
+/** Everything that a request hands on, then how it ended. */
+async function read(
+  request: StreamRequest,
+  onPiece?: (piece: string) => void,
+): Promise<StreamResult & { pieces: string[] }> {
+  const answer = openGenerateStream(request).run()
+  const pieces: string[] = []
+  for (;;) {
+    const { done, value } = await answer.next()
+    if (done) return { pieces, ...value }
+    pieces.push(value)
+    onPiece?.(value)
+  }
+}
+
+for (const provider of KEYED_AI_PROVIDER_IDS) {
+  const { label } = AI_PROVIDERS[provider]
+
+  test(`${label} answers piece by piece, and each failure is one sentence`, async (t) => {
+    const server = await openTestProviders(t)
+    const ask = (answer: ModelAnswer, fields: Partial<StreamRequest> = {}) => {
+      server.play(answer)
+      return read({ ...request, provider, ...fields })
+    }
+
+    const whole = await ask({ says: ['Good ', 'day'] })
+    assert.partialDeepStrictEqual(whole, {
+      pieces: ['Good ', 'day'],
+      text: 'Good day',
+      usage: { inputTokens: 12, outputTokens: 5 },
+      cutOff: false,
+      stopped: false,
+    })
+    assert.equal((await ask({ says: ['Part'], finish: 'length' })).cutOff, true)
+    assert.equal((await ask({ says: ['Part'], finish: 'filter' })).cutOff, true)
+
+    server.play({ says: ['So ', 'far'], ends: 'never' })
+    const stop = new AbortController()
+    const stopped = await read({ ...request, provider, signal: stop.signal }, (piece) => {
+      if (piece === 'far') stop.abort()
+    })
+    assert.partialDeepStrictEqual(stopped, { text: 'So far', stopped: true })
+    await server.requests.at(-1)?.closed
+
+    const host = new URL(server.address).host
+    const lost = (why: string) =>
+      `Couldn't connect to ${host} (${why}). Check your internet connection, proxy settings, and the server address.`
+    const cases: [ModelAnswer, number, string][] = [
+      [{ status: 401, message: `No such key: ${TEST_KEY}` }, 400, 'No such key: [your key]'],
+      [{ says: ['Half'], ends: 'dropped' }, 400, lost('terminated')],
+      [{ says: ['Half'], ends: 'early' }, 400, lost('the answer broke off')],
+      [
+        { says: ['Half'], ends: 'never' },
+        408,
+        `${label} didn't respond within 1 seconds. Try again in a moment.`,
+      ],
+      [{ says: [] }, 400, `${label} returned an empty response. Try again.`],
+    ]
+    for (const [answer, status, message] of cases) {
+      await assert.rejects(ask(answer, { timeoutMs: 600 }), {
+        name: 'AiProviderError',
+        status,
+        message,
+      })
+    }
+  })
+
+  test(`${label} calls tools, reads their answers and goes on`, async (t) => {
+    const server = await openTestProviders(t)
+    const { tools, calls } = noteTools()
+    server.play(
+      {
+        says: [
+          'Let me look.',
+          { call: 'find', input: { word: 'a' }, id: 'x' },
+          { call: 'save', input: {}, id: 'y' },
+        ],
+      },
+      {
+        says: [
+          { call: 'find', input: { word: 1 }, id: 'x' },
+          { call: 'find', input: { word: 'b' }, id: 'x' },
+        ],
+      },
+      { says: [' ', '\n', 'There ', 'it is.'], finish: 'length' },
+    )
+    const offered = [['save', 'find'], ['find'], ['find']]
+    const answer = await read({
+      ...request,
+      provider,
+      tools,
+      maxSteps: 5,
+      activeTools: () => offered.shift() ?? [],
+    })
+
+    assert.deepEqual(answer.pieces.slice(0, 3), ['Let me look.', '\n\nThere ', 'it is.'])
+    assert.match(answer.pieces[3], /^\n\nMy reply ran out of room/)
+    assert.partialDeepStrictEqual(answer, {
+      text: answer.pieces.join(''),
+      usage: { inputTokens: 36 },
+    })
+    assert.deepEqual(
+      calls.map(({ value }) => value),
+      [{ word: 'A' }, {}, { word: 'B' }],
+    )
+    assert.equal(new Set(calls.map(({ id }) => id)).size, 3)
+
+    const [first, second, third] = server.requests.map(({ body }) => JSON.stringify(body))
+    assert.match(first, /Saves it.*Finds a word/)
+    assert.doesNotMatch(second, /Saves it/)
+    for (const told of ['Found A', 'Not saved', 'word must be a text', 'Found B']) {
+      assert.ok(third.includes(told), told)
+    }
+  })
+}
+
+test('Anthropic reads deferred tools once an answer names them', async (t) => {
+  const server = await openTestProviders(t)
+  const { tools } = noteTools()
+  const loader: ModelTool = {
+    ...tools[1],
+    name: 'load',
+    run: async () => ({ text: 'Loaded', loads: ['find'] }),
+  }
+  const deferred: ModelTool = { ...tools[0], deferred: true }
+  for (const provider of ['anthropic', 'openai'] as const) {
+    server.play({ says: [{ call: 'load', input: {} }] }, 'Done')
+    await read({ ...request, provider, tools: [loader, deferred], maxSteps: 2 })
+  }
+  const [ask, answer, otherAsk, otherAnswer] = server.requests.map(({ body }) =>
+    JSON.stringify(body),
+  )
+  assert.match(ask, /"defer_loading":true/)
+  assert.match(answer, /"type":"tool_reference","tool_name":"find"/)
+  assert.doesNotMatch(otherAsk, /defer/)
+  assert.match(otherAnswer, /Loaded/)
+})
+
+test('the time limit stands still while the person is asked', async (t) => {
+  const server = await openTestProviders(t)
+  const hold = new TimeoutHold()
+  const { tools } = noteTools()
+  const asking: ModelTool = {
+    ...tools[1],
+    run: () => hold.during(() => wait(400, { text: 'Allowed' })),
+  }
+  const ask = (timeoutHold?: TimeoutHold) => {
+    server.play({ says: [{ call: 'save', input: {} }] }, 'Done')
+    const limits = { timeoutMs: 100, maxSteps: 2, timeoutHold }
+    return read({ ...request, provider: 'xai', tools: [asking], ...limits })
+  }
+  assert.equal((await ask(hold)).text, 'Done')
+  await assert.rejects(ask(), { status: 408 })
+})
+
+test('a stopped answer ends when what its tools began has ended', async (t) => {
+  const server = await openTestProviders(t)
+  server.play({ says: ['Saving. ', { call: 'save', input: {} }] })
+  const stop = new AbortController()
+  let saved = false
+  const saving: ModelTool = {
+    ...noteTools().tools[1],
+    async run() {
+      stop.abort()
+      await wait(50)
+      saved = true
+      return { text: 'Saved' }
+    },
+  }
+  const answer = { ...request, tools: [saving], maxSteps: 2, signal: stop.signal }
+  assert.partialDeepStrictEqual(await read({ ...answer, provider: 'openai' }), {
+    text: 'Saving. ',
+    stopped: true,
+  })
+  assert.equal(saved, true)
+})
+
+test('the local model is lent for one answer', async (t) => {
+  const server = await openTestProviders(t)
+  const events: string[] = []
+  const lease: LocalRuntimeLease = {
+    baseUrl: server.address,
+    token: 'of-this-launch',
+    model: 'small',
+    release: () => events.push('released'),
+    stoppedUnexpectedly: () => events.push('asked') > 0,
+  }
+  const start = Promise.withResolvers<LocalRuntimeLease>()
+  start.resolve(lease)
+  useLocalModel(t, () => start.promise)
+  const ask = () => read({ ...request, model: '', provider: 'local' })
+
+  server.play('Here')
+  assert.equal((await ask()).text, 'Here')
+  assert.deepEqual(events, ['released'])
+  assert.equal(server.requests[0].headers.authorization, 'Bearer of-this-launch')
+  assert.equal(server.requests[0].body.model, 'small')
+
+  server.play({ says: ['Half'], ends: 'dropped' })
+  await assert.rejects(ask(), { message: 'The local model stopped unexpectedly. Try again.' })
+  assert.deepEqual(events, ['released', 'asked', 'released'])
+})
+
+test('who stops an answer doesn’t wait for the local model to start', async (t) => {
+  await openTestProviders(t)
+  const start = Promise.withResolvers<LocalRuntimeLease>()
+  useLocalModel(t, () => start.promise)
+  const stop = new AbortController()
+  const answer = read({ ...request, provider: 'local', signal: stop.signal })
+  await wait(10)
+  stop.abort()
+  assert.partialDeepStrictEqual(await answer, { text: '', stopped: true })
+
+  const released = Promise.withResolvers<void>()
+  const stoppedUnexpectedly = () => false
+  start.resolve({
+    baseUrl: '',
+    token: '',
+    model: '',
+    release: released.resolve,
+    stoppedUnexpectedly,
+  })
+  await released.promise
+})
+
+function useLocalModel(t: TestContext, acquire: LocalModel['acquire']) {
+  setLocalModel({ ...localModel(), check() {}, acquire })
+  t.after(() => setLocalModel(null))
+}
+
+/** One tool that answers and one that can't, and how they were called. */
+function noteTools() {
+  const calls: { value: unknown; id: string }[] = []
+  const schema = { type: 'object', properties: { word: {} } }
+  const find: ModelTool = {
+    name: 'find',
+    description: 'Finds a word',
+    json: schema,
+    check: (input) => {
+      const { word } = input as { word?: unknown }
+      if (typeof word !== 'string') return { problem: new Error('word must be a text') }
+      return { value: { word: word.toUpperCase() } }
+    },
+    async run(value, id) {
+      calls.push({ value, id })
+      return { text: `Found ${(value as { word: string }).word}` }
+    },
+  }
+  const save: ModelTool = {
+    name: 'save',
+    description: 'Saves it',
+    json: schema,
+    check: (value) => ({ value }),
+    async run(value, id) {
+      calls.push({ value, id })
+      return { text: 'Not saved', isError: true }
+    },
+  }
+  return { tools: [find, save], calls }
+}

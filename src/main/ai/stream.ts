@@ -1,0 +1,160 @@
+/** Answers that are handed on while the model writes them, with the tools that it may call. */
+import type { FinishReason } from 'ai'
+import type { ReportedUsage } from '../library/aiRuns.ts'
+import {
+  AI_TIMEOUT_MS,
+  acquireModel,
+  callOptions,
+  checkAnswer,
+  isCutOff,
+  loadClientLibrary,
+  requestFailure,
+  resolveRequest,
+  toReportedUsage,
+} from './modelCall.ts'
+import { BrokenOffError } from './providers/failureSentence.ts'
+import type { AcquiredModel, ResolvedProvider } from './providers/resolveProvider.ts'
+import type { StreamRequest, StreamResult } from './requests.ts'
+import { pausableTimeout } from './timeouts.ts'
+import { ToolCalls, toToolSet } from './toolSet.ts'
+
+/** Several answers of a model, with the work of its tools between them, take longer than one. */
+const TOOL_TIMEOUT_FACTOR = 3
+
+/** The last words of a reply that had no room left for what it still meant to do. */
+const CUT_OFF_TOOL_NOTE =
+  'My reply ran out of room before I finished, so some of what I described was not done. Say "continue" and I will carry on.'
+
+type GenerateStream = {
+  /** One request. Its pieces are never empty; together they are the text of the result. */
+  run(): AsyncGenerator<string, StreamResult>
+}
+
+/** Fails at once when the provider isn't set up; nothing is sent before `run`. */
+export function openGenerateStream(request: StreamRequest): GenerateStream {
+  const resolved = resolveRequest(request)
+  return { run: () => run(request, resolved) }
+}
+
+async function* run(
+  request: StreamRequest,
+  resolved: ResolvedProvider,
+): AsyncGenerator<string, StreamResult> {
+  let model: AcquiredModel
+  try {
+    model = await acquireModel(resolved, request.signal)
+  } catch (error) {
+    if (request.signal?.aborted) return { text: '', usage: {}, cutOff: false, stopped: true }
+    throw error
+  }
+  try {
+    return yield* askModel(request, resolved, model)
+  } finally {
+    model.release()
+  }
+}
+
+async function* askModel(
+  request: StreamRequest,
+  resolved: ResolvedProvider,
+  model: AcquiredModel,
+): AsyncGenerator<string, StreamResult> {
+  const { signal: stop, timeoutHold: hold, timeoutMs = AI_TIMEOUT_MS } = request
+  const hasTools = (request.tools ?? []).length > 0
+  const limitMs = hasTools ? timeoutMs * TOOL_TIMEOUT_FACTOR : timeoutMs
+  const limit = pausableTimeout(limitMs)
+  hold?.attach(limit)
+  // Who stops reading ends the request too.
+  const left = new AbortController()
+  const signals = [limit.signal, left.signal, ...(stop ? [stop] : [])]
+  const calls = new ToolCalls()
+  const answer = new Answer()
+
+  const isStopped = () => stop?.aborted === true && !limit.signal.aborted
+  const result = (stopped: boolean) => ({
+    text: answer.text,
+    usage: answer.usage,
+    cutOff: isCutOff(answer.finishReason),
+    stopped,
+  })
+  try {
+    const stream = await openParts(request, model, calls, AbortSignal.any(signals))
+    for await (const part of stream) {
+      if (part.type === 'error') throw part.error
+      if (part.type === 'text-delta') {
+        const piece = answer.add(part.text)
+        if (piece !== '') yield piece
+      } else if (part.type === 'tool-call') {
+        answer.hasCalls = true
+      } else if (part.type === 'finish-step') {
+        answer.isNewStep = true
+      } else if (part.type === 'finish') {
+        answer.usage = toReportedUsage(part.totalUsage)
+        answer.finishReason = part.finishReason
+      }
+    }
+    if (isStopped()) return result(true)
+    if (answer.finishReason === 'interrupted') throw new BrokenOffError()
+    const allowEmpty = request.allowEmpty || answer.hasCalls
+    checkAnswer({ ...request, allowEmpty }, result(false), answer.finishReason)
+    if (hasTools && answer.finishReason === 'length') {
+      answer.isNewStep = true
+      yield answer.add(CUT_OFF_TOOL_NOTE)
+    }
+    return result(false)
+  } catch (error) {
+    if (isStopped()) return result(true)
+    const timedOut = limit.signal.aborted
+    throw requestFailure(error, request, resolved, { model, timedOut, timeoutMs: limitMs })
+  } finally {
+    left.abort()
+    hold?.detach(limit)
+    limit.pause()
+    await calls.ended()
+  }
+}
+
+async function openParts(
+  request: StreamRequest,
+  { model }: AcquiredModel,
+  calls: ToolCalls,
+  abortSignal: AbortSignal,
+) {
+  const { streamText, isStepCount, jsonSchema } = await loadClientLibrary()
+  const { tools = [], maxSteps = 1, activeTools } = request
+  const onError = () => {} // the parts tell of errors too
+  const options = { ...callOptions(request, model), abortSignal, onError }
+  if (tools.length === 0) return streamText(options).stream
+  return streamText({
+    ...options,
+    tools: toToolSet(request, calls, { jsonSchema }),
+    stopWhen: isStepCount(maxSteps),
+    prepareStep() {
+      const names = activeTools?.()
+      return { activeTools: names, toolOrder: names }
+    },
+  }).stream
+}
+
+/** What has come of an answer so far. */
+class Answer {
+  text = ''
+  usage: ReportedUsage = {}
+  /** It stays "interrupted" when the stream ends without an end. */
+  finishReason: FinishReason = 'interrupted'
+  hasCalls = false
+  isNewStep = false
+
+  /** Gives the piece as it is handed on: each step begins a paragraph. */
+  add(given: string): string {
+    let piece = given
+    if (this.isNewStep && this.text.trim() !== '') {
+      piece = given.trimStart()
+      if (piece === '') return '' // the words of the step are still to come
+      piece = `\n\n${piece}`
+    }
+    if (piece !== '') this.isNewStep = false
+    this.text += piece
+    return piece
+  }
+}

@@ -1,0 +1,46 @@
+import type { Response } from 'express'
+import { listNews, type WindowList, wholeList } from '../library/listNews.ts'
+import { readAside } from '../reading/readers.ts'
+import type { ReadAnswer, ReadArguments, ReadName } from '../reading/reads.ts'
+import { writeOrWait } from './requestHelpers.ts'
+import { ANSWERED } from './route.ts'
+
+/**
+ * Answers what may take long to read, while other requests go on. A failure before the first
+ * piece is answered like that of any other route.
+ */
+export async function answerRead<Name extends ReadName>(
+  response: Response,
+  name: Name,
+  ...args: ReadArguments<Name>
+): Promise<ReadAnswer<Name> | typeof ANSWERED> {
+  const gone = new AbortController()
+  response.once('close', () => gone.abort())
+  const pieces = readAside(name, args, gone.signal)
+  try {
+    for await (const piece of pieces) {
+      if (!response.headersSent) response.type('json')
+      await writeOrWait(response, piece)
+    }
+  } catch (error) {
+    // Who has gone reads no refusal either.
+    if (!gone.signal.aborted) throw error
+  }
+  response.end()
+  return ANSWERED
+}
+
+/** Read here in a few milliseconds. */
+export const FEW_CHANGES = 200
+const SHORT_LISTS: readonly WindowList[] = ['folders', 'variables']
+
+/** Answers the window with what has changed in a list since its cursor; an empty one brings all. */
+export function answerNews<Name extends WindowList>(
+  response: Response,
+  name: Name,
+  cursor: string,
+) {
+  const news = listNews(name, cursor, FEW_CHANGES)
+  if (news) return news
+  return SHORT_LISTS.includes(name) ? wholeList(name) : answerRead(response, 'news', name, cursor)
+}

@@ -1,0 +1,101 @@
+/** One change of many blocks and prompts. Each is judged by itself: one that is refused stops no other. */
+
+import { setImmediate as letOthersIn } from 'node:timers/promises'
+import { AppError } from '../../shared/errors.ts'
+import type { Block, EntityType, Prompt } from '../../shared/items.ts'
+import type {
+  ItemsChange,
+  ItemsChangeInput,
+  ItemsChangeResult,
+} from '../../shared/schemas/itemChanges.ts'
+import { deleteBlock, getBlock, setBlockArchived, updateBlock } from '../library/blocks/blocks.ts'
+import { moveBlock, movePrompt } from '../library/moves.ts'
+import {
+  deletePrompt,
+  getPrompt,
+  setPromptArchived,
+  updatePrompt,
+} from '../library/prompts/prompts.ts'
+import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
+import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from './requestHelpers.ts'
+
+const OPERATIONS = {
+  block: {
+    get: getBlock,
+    update: updateBlock,
+    setArchived: setBlockArchived,
+    remove: deleteBlock,
+    moveTo: moveBlock,
+  },
+  prompt: {
+    get: getPrompt,
+    update: updatePrompt,
+    setArchived: setPromptArchived,
+    remove: deletePrompt,
+    moveTo: (id: string, libraryId: string, folderId: string | null) =>
+      movePrompt(id, libraryId, folderId, true),
+  },
+}
+
+/** Other requests are answered after so long, and not only after the last item. */
+const SLICE_MS = 10
+
+export async function changeItems({ items, change }: ItemsChangeInput): Promise<ItemsChangeResult> {
+  const failed: ItemsChangeResult['failed'] = []
+  let sliceEnd = performance.now() + SLICE_MS
+  for (const { entityType, id } of inOrder(items, change)) {
+    if (performance.now() > sliceEnd) {
+      await letOthersIn()
+      sliceEnd = performance.now() + SLICE_MS
+    }
+    try {
+      changeItem(entityType, id, change)
+    } catch (error) {
+      if (!(error instanceof AppError)) console.error(error)
+      const { message, code } = error instanceof AppError ? error : UNEXPECTED
+      failed.push({ entityType, id, message, ...(code && { code }) })
+    }
+  }
+  return { failed }
+}
+
+const UNEXPECTED = { message: 'Internal server error', code: undefined }
+
+/** Into another library prompts go first, with their blocks: the blocks alone could not leave them. */
+function inOrder(items: ItemsChangeInput['items'], change: ItemsChange) {
+  if (change.type !== 'move' || change.libraryId === undefined) return items
+  return items.toSorted(
+    (a, b) => Number(b.entityType === 'prompt') - Number(a.entityType === 'prompt'),
+  )
+}
+
+function changeItem(type: EntityType, id: string, change: ItemsChange) {
+  const { get, update, setArchived, remove, moveTo } = OPERATIONS[type]
+  if (change.type === 'undelete') {
+    if (!restoreDeletedItem(type, id)) notFound('Deleted item not found')
+    return
+  }
+  if (change.type === 'delete') {
+    const libraryId = libraryOf(type, id)
+    if (libraryId !== null) remove(id, libraryId)
+    return
+  }
+  const libraryId = requireLibraryOf(type, id, NOT_FOUND[type])
+  switch (change.type) {
+    case 'archive':
+    case 'unarchive':
+      setArchived(id, change.type === 'archive', libraryId)
+      return
+    case 'move': {
+      const { folderId, libraryId: targetId = libraryId } = change
+      // One that came along with a prompt is there already.
+      if (targetId === libraryId) update(id, { folderId }, libraryId)
+      else moveTo(id, targetId, folderId)
+      return
+    }
+    case 'removeTag': {
+      const { tags }: Block | Prompt = get(id, libraryId)!
+      update(id, { tags: tags.filter((tag) => tag !== change.tag) }, libraryId)
+    }
+  }
+}

@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { ListedBlock } from '../../shared/items.ts'
+import { createBlock } from '../library/blocks/blocks.ts'
+import { listBlocks } from '../library/listReads.ts'
+import { getDb } from '../storage/database.ts'
+import { createLibrary, updateLibrary, visibleScope } from '../storage/libraries.ts'
+import { runAsClient } from '../storage/requestContext.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { withTransaction } from '../storage/transactions.ts'
+import { readAside } from './readers.ts'
+import type { ReadArguments, ReadName } from './reads.ts'
+
+const never = new AbortController().signal
+
+/** Large enough for threads. */
+function fillLibrary(t: TestContext, libraryId = 'local') {
+  openTestLibrary(t)
+  withTransaction(getDb(), () => {
+    for (let index = 0; index < 1200; index += 1) {
+      createBlock({ type: 'Task', name: `${index}`, content: `text ${index} é\n` }, libraryId)
+    }
+  })
+}
+
+async function read<Name extends ReadName>(name: Name, ...args: ReadArguments<Name>) {
+  const pieces = []
+  for await (const piece of readAside(name, args, never)) pieces.push(Buffer.from(piece))
+  return JSON.parse(Buffer.concat(pieces).toString())
+}
+
+test('a thread reads what is there at that moment, in one library after the other', async (t) => {
+  for (const name of ['first', 'second']) {
+    await t.test(name, async (t) => {
+      fillLibrary(t)
+      assert.deepEqual(await read('blocks', ['local'], false), listBlocks(['local'], false))
+      createBlock({ type: 'Task', name, content: 'needle' })
+      const [found] = (await read('search', { query: 'needle' }, ['local'])).results
+      assert.equal(found.name, name)
+    })
+  }
+})
+
+test('a thread reads as the client that asked', async (t) => {
+  fillLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  createBlock({ type: 'Task', name: 'secret', content: 'hidden' }, team)
+  updateLibrary(team, { settings: { aiAppAccess: 'off' } })
+  const count = async () => (await read('news', 'blocks', '')).items.length
+  assert.deepEqual([await count(), await runAsClient('mcp', count)], [1201, 1200])
+
+  const search = () => read('search', { query: 'hidden' }, visibleScope())
+  assert.equal((await search()).total, 1)
+  assert.equal((await runAsClient('mcp', search)).total, 0)
+})
+
+test('what a read refuses comes back as it was', async (t) => {
+  fillLibrary(t)
+  await assert.rejects(read('variable', 'gone', 'local'), {
+    status: 404,
+    message: 'Variable not found',
+  })
+  await assert.rejects(read('search', null as never), /^Error: Cannot read properties of null/)
+})
+
+test('whoever leaves early, or before the turn, holds nobody up', async (t) => {
+  fillLibrary(t)
+  const leaving = new AbortController()
+  const waiting = Array.from({ length: 8 }, () =>
+    readAside('blocks', [['local'], false], leaving.signal),
+  )
+  const first = await Promise.all(waiting.slice(0, 3).map((pieces) => pieces.next()))
+  assert.ok(first.every(({ value }) => value))
+  const late = waiting.slice(3).map((pieces) => pieces.next())
+  // Nobody takes the rest of the first three: only other clients get an answer now.
+  const others: ListedBlock[] = await runAsClient('extension', () =>
+    read('blocks', ['local'], false),
+  )
+  assert.equal(others.length, 1200)
+  leaving.abort()
+  assert.ok((await Promise.all(late)).every(({ done }) => done))
+  for (const pieces of waiting) await pieces.return(undefined)
+  assert.equal((await read('blocks', ['local'], false)).length, 1200)
+})

@@ -1,0 +1,172 @@
+/**
+ * Long reads run in threads beside the one that answers and writes. Each client has readers of its
+ * own: what one asks for, however much it is, never makes another wait.
+ */
+
+import { on } from 'node:events'
+import { Worker } from 'node:worker_threads'
+import { AppError } from '../../shared/errors.ts'
+import { dataFolder } from '../dataFolder.ts'
+import { canReadAside, getDb, onDbClosing } from '../storage/database.ts'
+import { shareContentKey } from '../storage/encryption.ts'
+import { type ApiClientKind, currentClient } from '../storage/requestContext.ts'
+import type { Failure, FromReader, Job, ToReader } from './messages.ts'
+import { type ReadArguments, type ReadName, writeRead } from './reads.ts'
+
+const MOST_FOR_ONE_CLIENT = 3
+/** Reading so few items takes less time than asking a thread for it. */
+const FEW_ITEMS = 300
+const IDLE_MS = 60_000
+
+type Client = ApiClientKind | null
+
+type Reader = {
+  worker: Worker
+  messages: AsyncIterator<FromReader[]>
+  /** Runs while there is nothing to read. */
+  idleTimer?: NodeJS.Timeout
+}
+
+type Waiting = { client: Client; begin: (reader: Reader) => void }
+
+const all = new Set<Reader>()
+const idle: Reader[] = []
+const working = new Map<Reader, Client>()
+const waiting = new Set<Waiting>()
+
+onDbClosing(() => {
+  for (const reader of all) send(reader, 'close')
+})
+
+/** The JSON of a read's answer, in pieces. One that is aborted before its turn never begins. */
+export async function* readAside<Name extends ReadName>(
+  name: Name,
+  args: ReadArguments<Name>,
+  signal: AbortSignal,
+): AsyncGenerator<string | Uint8Array> {
+  if (isSmallLibrary() || !canReadAside()) {
+    yield* writeRead(name, args)
+    return
+  }
+  const client = currentClient()
+  const reader = await takeReader(client, signal)
+  if (!reader) return
+  const library = { dataFolder: dataFolder(), contentKey: shareContentKey() }
+  send(reader, { name, args, client, library } as Job)
+  let isDone = false
+  try {
+    for (;;) {
+      const message = await nextMessage(reader)
+      isDone = message === 'done' || 'failure' in message
+      if (message === 'done') return
+      if ('failure' in message) throw toError(message.failure)
+      yield message.piece
+      send(reader, 'more')
+    }
+  } finally {
+    if (isDone) release(reader)
+    else finishEarly(reader)
+  }
+}
+
+/** Starting a thread takes longer than most reads: those of the window's first lists are made ready. */
+export function prepareReaders() {
+  if (isSmallLibrary()) return
+  while (idle.length < 2) rest(startReader())
+}
+
+/** Waits while the client's readers are all at work; null when nobody waits for the answer any more. */
+function takeReader(client: Client, signal: AbortSignal): Promise<Reader | null> {
+  const { promise, resolve } = Promise.withResolvers<Reader | null>()
+  const turn: Waiting = { client, begin: resolve }
+  signal.addEventListener('abort', () => waiting.delete(turn) && resolve(null), { once: true })
+  if (signal.aborted) resolve(null)
+  else waiting.add(turn)
+  beginWaiting()
+  return promise
+}
+
+function beginWaiting() {
+  for (const turn of waiting) {
+    const { client, begin } = turn
+    const atWork = [...working.values()].filter((each) => each === client).length
+    if (atWork >= MOST_FOR_ONE_CLIENT) continue
+    waiting.delete(turn)
+    const reader = idle.pop() ?? startReader()
+    clearTimeout(reader.idleTimer)
+    // Only work keeps the process alive.
+    reader.worker.ref()
+    working.set(reader, client)
+    begin(reader)
+  }
+}
+
+function release(reader: Reader) {
+  working.delete(reader)
+  if (all.has(reader)) rest(reader)
+  beginWaiting()
+}
+
+function rest(reader: Reader) {
+  reader.worker.unref()
+  idle.push(reader)
+  // The last one stays: somebody who searches now and then should not wait for a thread.
+  reader.idleTimer = setTimeout(() => idle.length > 1 && end(reader), IDLE_MS).unref()
+}
+
+function end(reader: Reader) {
+  forget(reader)
+  reader.worker.terminate()
+}
+
+function forget(reader: Reader) {
+  all.delete(reader)
+  if (idle.includes(reader)) idle.splice(idle.indexOf(reader), 1)
+}
+
+/** The receiver has gone: what is still being read is thrown away. */
+async function finishEarly(reader: Reader) {
+  send(reader, 'stop')
+  try {
+    for (;;) {
+      const message = await nextMessage(reader)
+      if (message === 'done' || 'failure' in message) break
+    }
+  } catch {
+    // The thread has ended, and with it the read.
+  }
+  release(reader)
+}
+
+async function nextMessage({ messages }: Reader): Promise<FromReader> {
+  const { value, done } = await messages.next()
+  if (done) throw new Error('A reading thread has ended.')
+  return value[0]!
+}
+
+function startReader(): Reader {
+  const worker = new Worker(new URL('./reader.ts', import.meta.url))
+  const reader: Reader = { worker, messages: on(worker, 'message', { close: ['exit'] }) }
+  worker.once('exit', () => forget(reader))
+  all.add(reader)
+  return reader
+}
+
+function send({ worker }: Reader, message: ToReader) {
+  worker.postMessage(message)
+}
+
+/** By the highest row numbers, which cost nothing to find. */
+function isSmallLibrary(): boolean {
+  const highest = ['blocks', 'prompts'].map((table) =>
+    Number(getDb().prepare(`SELECT max(rowid) AS number FROM ${table}`).get()?.number),
+  )
+  return Math.max(...highest) <= FEW_ITEMS
+}
+
+function toError({ message, told, stack }: Failure): Error {
+  if (told) return new AppError(told.status, message, told.code, told.details)
+  const error = new Error(message)
+  if (stack) error.stack = stack
+  return error
+}

@@ -1,0 +1,96 @@
+import { AppError } from '../../shared/errors.ts'
+import type { ListDelta, ListedBlock, ListedPrompt } from '../../shared/items.ts'
+import { getEmbeddedBlocks } from '../library/blocks/blocks.ts'
+import { withBlockLibraryFields } from '../library/libraryFields.ts'
+import {
+  allVersionCounts,
+  listNews,
+  startWholeList,
+  versionCountNews,
+  type WindowList,
+} from '../library/listNews.ts'
+import {
+  blocksSince,
+  promptsSince,
+  variablesSince,
+  versionCountsSince,
+} from '../library/listReads.ts'
+import { blockList, promptList, readList } from '../library/lists.ts'
+import { getVersionCounts } from '../library/prompts/promptVersions.ts'
+import { searchLibrary } from '../library/search.ts'
+import {
+  getUnresolvedVariables,
+  getVariablesWithUsedBy,
+  getVariableWithUsedBy,
+  unresolvedNews,
+  wholeUnresolvedNews,
+} from '../library/variableReports.ts'
+
+/** A list that goes out while it is still read; with a cursor, as a `ListDelta` holds it. */
+export type LongList<Item> = { cursor?: string; slices: Iterable<Item[]> }
+
+/** What takes long in a large library. What these are given and give must be plain data. */
+export const READS = {
+  blocks: (libraryIds: readonly string[], archived: boolean): LongList<ListedBlock> => ({
+    slices: readList(blockList(archived, { usedBy: !archived }), libraryIds),
+  }),
+  embeddedBlocks: (libraryIds: readonly string[]) =>
+    withBlockLibraryFields(getEmbeddedBlocks(libraryIds)),
+  prompts: (libraryIds: readonly string[], archived: boolean): LongList<ListedPrompt> => ({
+    slices: readList(promptList(archived), libraryIds),
+  }),
+  news: <Name extends WindowList>(name: Name, cursor: string) =>
+    listNews(name, cursor) ?? startWholeList(name),
+  versionCountNews: (cursor: string) => versionCountNews(cursor) ?? allVersionCounts(),
+  unresolvedNews: (cursor: string) => unresolvedNews(cursor) ?? wholeUnresolvedNews(),
+  blocksSince,
+  promptsSince,
+  variablesSince,
+  versionCounts: getVersionCounts,
+  versionCountsSince,
+  variables: getVariablesWithUsedBy,
+  variable(id: string, libraryId: string) {
+    const variable = getVariableWithUsedBy(id, libraryId)
+    if (!variable) throw new AppError(404, 'Variable not found')
+    return variable
+  },
+  unresolvedVariables: getUnresolvedVariables,
+  search: searchLibrary,
+}
+export type ReadName = keyof typeof READS
+export type ReadArguments<Name extends ReadName> = Parameters<(typeof READS)[Name]>
+
+/** What the read's JSON holds. */
+export type ReadAnswer<Name extends ReadName> = Written<ReturnType<(typeof READS)[Name]>>
+type Written<Result> =
+  Result extends LongList<infer Item>
+    ? Result extends { cursor: string }
+      ? ListDelta<Item>
+      : Item[]
+    : Result
+
+/** The JSON of a read's answer, in pieces: of a long list, a line for each slice. */
+export function* writeRead<Name extends ReadName>(
+  name: Name,
+  args: ReadArguments<Name>,
+): Generator<string> {
+  const read = READS[name] as (...args: ReadArguments<Name>) => unknown
+  const answer = read(...args)
+  if (!isLongList(answer)) {
+    yield JSON.stringify(answer)
+    return
+  }
+  const { cursor, slices } = answer
+  yield cursor === undefined ? '[' : `{"cursor":${JSON.stringify(cursor)},"full":true,"items":[`
+  let separator = '\n'
+  for (const slice of slices) {
+    if (slice.length === 0) continue
+    yield separator + JSON.stringify(slice).slice(1, -1)
+    separator = ',\n'
+  }
+  yield cursor === undefined ? '\n]' : '\n]}'
+}
+
+function isLongList(answer: unknown): answer is LongList<unknown> {
+  return answer instanceof Object && 'slices' in answer
+}

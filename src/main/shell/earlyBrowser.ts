@@ -1,0 +1,28 @@
+/** The browser takes the longest at a start, so it is the first thing to be started. */
+
+import { join } from 'node:path'
+import { type Certificate, createCertificate } from '../../platform/certificate.ts'
+import { type Desktop, startDesktop } from '../../platform/desktop.ts'
+import { systemDialogs } from '../../platform/dialogs.ts'
+import { latestBuild } from '../../platform/pages.ts'
+import { APP_FOLDER } from '../appFolder.ts'
+import { dataFolder } from '../dataFolder.ts'
+import { askForDownloads } from './downloads.ts'
+
+export interface EarlyBrowser {
+  /** The window trusts the API by it. */
+  certificate: Certificate
+  desktop: Promise<Desktop>
+}
+
+export function startBrowserEarly(): EarlyBrowser {
+  const certificate = createCertificate()
+  const desktop = startDesktop({
+    profileFolder: join(dataFolder(), 'browser'),
+    pagesFolder: latestBuild(APP_FOLDER),
+    trustedKey: certificate.fingerprint,
+    chooseDownloadPath: askForDownloads(systemDialogs()),
+  })
+  desktop.catch(() => {}) // told when the window should open
+  return { certificate, desktop }
+}

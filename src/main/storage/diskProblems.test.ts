@@ -1,0 +1,40 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { closeDb, getDb } from './database.ts'
+import { diskProblem } from './diskProblems.ts'
+import { dbFilePath } from './files.ts'
+import { openTestLibrary } from './testLibrary.ts'
+
+function sentenceFor(act: () => void): string | undefined {
+  try {
+    act()
+  } catch (error) {
+    // A migration that fails wraps its reason.
+    return diskProblem(new Error('Migration 2 failed', { cause: error }))?.message
+  }
+  return 'nothing failed'
+}
+
+test('a full disk and a damaged database say what to do; a bug stays a bug', (t) => {
+  openTestLibrary(t)
+  const db = getDb()
+  db.exec(`PRAGMA max_page_count = ${db.prepare('PRAGMA page_count').get()?.page_count}`)
+  const fill = () => db.exec(`UPDATE this_device SET device_name = '${'x'.repeat(100_000)}'`)
+  assert.match(sentenceFor(fill)!, /^The disk is full\. Make some room/)
+  const attach = () => {
+    throw Object.assign(new Error('write'), { code: 'ENOSPC' })
+  }
+  assert.match(sentenceFor(attach)!, /^The disk is full\./)
+  assert.equal(
+    sentenceFor(() => db.exec('no SQL')),
+    undefined,
+  )
+
+  closeDb()
+  writeFileSync(dbFilePath(), 'damaged'.repeat(1000))
+  assert.match(
+    sentenceFor(getDb)!,
+    /brindlewick\.db is damaged\. Quit Brindlewick and put an earlier/,
+  )
+})

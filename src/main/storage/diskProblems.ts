@@ -1,0 +1,24 @@
+import { AppError } from '../../shared/errors.ts'
+import { dbFilePath } from './files.ts'
+
+const SQLITE_CORRUPT = 11
+const SQLITE_FULL = 13
+const SQLITE_NOTADB = 26
+
+/** The sentence for a failure that lies in the disk; null for any other, which is a bug. */
+export function diskProblem(error: unknown): AppError | null {
+  if (!(error instanceof Error)) return null
+  const { code, errcode = 0 } = error as NodeJS.ErrnoException & { errcode?: number }
+  // The higher bits say more than anybody here wants to know.
+  const result = errcode & 0xff
+  if (result === SQLITE_FULL || code === 'ENOSPC' || code === 'EDQUOT') {
+    return new AppError(507, 'The disk is full. Make some room on it, then try again.')
+  }
+  if (result === SQLITE_CORRUPT || result === SQLITE_NOTADB) {
+    return new AppError(
+      500,
+      `Your library's file ${dbFilePath()} is damaged. Quit Brindlewick and put an earlier copy of the file in its place. Or move the file to another folder, start again and bring your library back from a backup or an exported file.`,
+    )
+  }
+  return diskProblem(error.cause)
+}

@@ -1,0 +1,28 @@
+import type { DatabaseSync } from 'node:sqlite'
+
+/**
+ * These only speed up reads, so they belong to no version of the schema. What they hold stands
+ * behind the text in its row: without them, every text is passed over to get there.
+ */
+const READ_INDEXES = {
+  read_active_blocks: `blocks (created_at)
+    WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
+  read_archived_blocks: 'blocks (archived_at) WHERE archived_at IS NOT NULL',
+  read_deleted_blocks: 'blocks (deleted_at) WHERE deleted_at IS NOT NULL',
+  read_embedded_blocks: 'blocks (scoped_to_prompt_id) WHERE scoped_to_prompt_id IS NOT NULL',
+  read_active_prompts: 'prompts (created_at) WHERE archived_at IS NULL AND deleted_at IS NULL',
+  read_archived_prompts: 'prompts (archived_at) WHERE archived_at IS NOT NULL',
+  read_deleted_prompts: 'prompts (deleted_at) WHERE deleted_at IS NOT NULL',
+  read_block_authors: 'block_versions (block_id, created_at, author_id, via)',
+  read_prompt_authors: 'prompt_versions (prompt_id, created_at, author_id, via)',
+}
+
+export function createReadIndexes(db: DatabaseSync) {
+  for (const [name, on] of Object.entries(READ_INDEXES)) {
+    try {
+      db.exec(`CREATE INDEX IF NOT EXISTS ${name} ON ${on}`)
+    } catch {
+      // On a full disk, say. The library can be read without it, only slower.
+    }
+  }
+}

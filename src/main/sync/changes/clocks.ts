@@ -1,0 +1,177 @@
+/**
+ * Whose change counts. Each thing that is synced has a clock: when and where its last change was
+ * made. A newer change replaces what is here, an older one doesn't, whatever the order in which
+ * they arrive; so all computers come to the same. A change that was made here but not written yet
+ * has no clock so far, and is judged by its own time.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { thisDeviceId } from '../../storage/device.ts'
+import { isItemKind, KINDS } from './kinds.ts'
+import { waitingRow } from './outbox.ts'
+import type { ChangeMeta, ChangePayload, OutboxRow, PayloadKind } from './payload.ts'
+import { payloadHash } from './payloadHash.ts'
+
+export type Stamp = {
+  ts: string
+  deviceId: string
+  /** 0 for an edit. What was only sent to bring others up to date ranks below any edit. */
+  seed: number
+}
+
+export type ItemClock = Stamp & {
+  /** Of the payload that was last written or applied; null has the item written again. */
+  rowHash: string | null
+}
+
+/** Times are compared as texts, so that only one form can be allowed, and one number of digits. */
+export function isChangeTime(ts: string): boolean {
+  if (ts.length !== 24 || ts >= '9999') return false
+  const time = Date.parse(ts)
+  return !Number.isNaN(time) && new Date(time).toISOString() === ts
+}
+
+export function newer(change: Stamp, held: Stamp | null): boolean {
+  if (!held) return true
+  if (change.seed !== held.seed) return change.seed < held.seed
+  return change.ts === held.ts ? change.deviceId > held.deviceId : change.ts > held.ts
+}
+
+/** Ratings and favourite marks have a clock for each member. */
+export function clockId(kind: PayloadKind, itemId: string, memberId: string): string {
+  return kind === 'rating' || kind === 'favorite' ? `${itemId}:${memberId}` : itemId
+}
+
+export function readClock(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  id: string,
+): ItemClock | null {
+  const row = db
+    .prepare(`
+      SELECT ts, device_id AS deviceId, row_hash AS rowHash, seed FROM sync_item_clock
+      WHERE library_id = ? AND kind = ? AND item_id = ?`)
+    .get(libraryId, kind, id)
+  return (row as ItemClock | undefined) ?? null
+}
+
+export function writeClock(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  id: string,
+  { ts, deviceId, rowHash, seed }: ItemClock,
+) {
+  db.prepare(`
+    INSERT OR REPLACE INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash, seed)
+    VALUES (?, ?, ?, ?, ?, ?, ?)`).run(libraryId, kind, id, ts, deviceId, rowHash, seed)
+}
+
+/**
+ * The time that a waiting change has, or gets in its line: always later than the clock. That of
+ * an edit is `editTime`. What is sent without one keeps the time of the item's last change, or
+ * an old copy would win over all that others have done since.
+ */
+export function changeTime(
+  db: DatabaseSync,
+  { kind, item_id: id, op }: OutboxRow,
+  clock: Stamp | null,
+  editTime: string,
+): string {
+  const isEdit = op !== 'resend' && op !== 'resend-delete'
+  const time = isEdit ? editTime : lastOwnTime(db, kind, id)
+  const afterClock = clock && afterTime(clock.ts)
+  if (time === null) return afterClock ?? editTime
+  return afterClock !== null && afterClock > time ? afterClock : time
+}
+
+export function afterTime(ts: string): string {
+  return new Date(Date.parse(ts) + 1).toISOString()
+}
+
+/**
+ * What a change that arrives must be newer than: the clock, or a change that waits here. Nothing
+ * waits for another member's marks.
+ */
+export function heldClock(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  id: string,
+): Stamp | null {
+  const clock = readClock(db, libraryId, kind, id)
+  return waitingStamp(db, libraryId, kind, id, clock) ?? clock
+}
+
+/**
+ * Whether a change that arrives counts. When only one that waits here is newer, that one is sure
+ * to be written, with a later time than this.
+ */
+export function wins(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: ChangePayload,
+  meta: ChangeMeta,
+  seed = 0,
+): boolean {
+  const change = { ts: meta.ts, deviceId: meta.deviceId, seed }
+  const clockKey = clockId(kind, id, meta.memberId)
+  const clock = readClock(db, libraryId, kind, clockKey)
+  if (!newer(change, clock)) return false
+  const isOthers = clockKey !== id && !meta.ownMember
+  const waiting = isOthers ? null : waitingStamp(db, libraryId, kind, id, clock)
+  if (newer(change, waiting)) return true
+  writeClock(db, libraryId, kind, clockKey, { ...change, rowHash: null })
+  return false
+}
+
+/** The item is as this change says. One that waited here has lost against it. */
+export function noteApplied(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  { ts, deviceId, memberId, ownMember }: ChangeMeta,
+  seed = 0,
+) {
+  const { kind, id } = payload
+  const clockKey = clockId(kind, id, memberId)
+  writeClock(db, libraryId, kind, clockKey, { ts, deviceId, seed, rowHash: payloadHash(payload) })
+  if (clockKey !== id && !ownMember) return
+  db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ?').run(
+    libraryId,
+    kind,
+    id,
+  )
+}
+
+/** Null also for a seed that waits: whatever arrives is as good. */
+function waitingStamp(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  id: string,
+  clock: Stamp | null,
+): Stamp | null {
+  const row = waitingRow(db, libraryId, kind, id)
+  if (!row || row.op === 'seed') return null
+  const ts = changeTime(db, row, clock, row.created_at)
+  const seed = row.op === 'resend' ? (clock?.seed ?? 0) : 0
+  return { ts, deviceId: thisDeviceId(db), seed }
+}
+
+const OWN_TIMES = ['created_at', 'updated_at', 'archived_at', 'deleted_at']
+
+/** When the item itself was last changed, as its row says; a mark counts with its item. */
+function lastOwnTime(db: DatabaseSync, kind: PayloadKind, id: string): string | null {
+  const kinds = kind === 'rating' || kind === 'favorite' ? (['block', 'prompt'] as const) : [kind]
+  const now = Date.now()
+  const times = kinds.filter(isItemKind).flatMap((itemKind) => {
+    const { table, columns } = KINDS[itemKind]
+    const own = OWN_TIMES.filter((column) => Object.hasOwn(columns, column))
+    const row = db.prepare(`SELECT ${own.join(', ')} FROM ${table} WHERE id = ?`).get(id) ?? {}
+    return Object.values(row).map((time) => Date.parse(String(time)))
+  })
+  const past = times.filter((time) => time <= now)
+  return past.length > 0 ? new Date(Math.max(...past)).toISOString() : null
+}

@@ -1,0 +1,62 @@
+/**
+ * Blocks and prompts that went to another library. Their lines bring no row, since their text is
+ * not for this library any more: what is here moves to the deleted items, from where an owner can
+ * bring it back.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { Row } from '../../storage/records.ts'
+import { updateRow } from './columns.ts'
+import { KINDS } from './kinds.ts'
+import type { ChangeMeta, ChangePayload } from './payload.ts'
+import { payloadHash } from './payloadHash.ts'
+
+export function markLeft(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  { ts, deviceId }: ChangeMeta,
+  here: Row,
+) {
+  // By this hash the clocks of all that left so are known.
+  const hash = payloadHash(payload)
+  const isBlock = payload.kind === 'block'
+  const prompt = isBlock && leftPrompt(db, libraryId, here.scoped_to_prompt_id, hash)
+  const deletedAt = here.deleted_at ?? (prompt ? prompt.deleted_at : ts)
+  if (here.deleted_at === null) {
+    const { table } = isBlock ? KINDS.block : KINDS.prompt
+    updateRow(db, table, payload.id, {
+      deleted_at: deletedAt,
+      deleted_by: deviceId,
+      updated_by: deviceId,
+      updated_via: payload.via,
+    })
+  }
+  if (isBlock) return
+  // Only blocks that are deleted at the same time as their prompt come back with it.
+  db.prepare(`
+    UPDATE blocks SET deleted_at = :deletedAt
+    WHERE scoped_to_prompt_id = :promptId AND workspace_id = :libraryId AND EXISTS (
+      SELECT 1 FROM sync_item_clock WHERE library_id = :libraryId AND kind = 'block'
+        AND item_id = blocks.id AND row_hash = :hash AND ts = blocks.deleted_at)`).run({
+    deletedAt,
+    promptId: payload.id,
+    libraryId,
+    hash,
+  })
+}
+
+/** The prompt that a block is embedded in, if that has left too. */
+function leftPrompt(
+  db: DatabaseSync,
+  libraryId: string,
+  promptId: Row[string],
+  hash: string,
+): Row | undefined {
+  return db
+    .prepare(`
+      SELECT deleted_at FROM prompts JOIN sync_item_clock AS clock
+        ON clock.library_id = workspace_id AND clock.kind = 'prompt' AND clock.item_id = id
+      WHERE id = ? AND workspace_id = ? AND deleted_at IS NOT NULL AND row_hash = ?`)
+    .get(promptId, libraryId, hash)
+}

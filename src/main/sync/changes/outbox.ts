@@ -1,0 +1,194 @@
+/**
+ * What waits to be written. A row says which item changed, not how: the writer takes each item as
+ * it is by then, so that of several rows only the last counts.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { readNullable } from '../../storage/encryption.ts'
+import { parseJson } from '../../storage/parseJson.ts'
+import { isItemKind, KINDS } from './kinds.ts'
+import type { OutboxRow, PayloadKind } from './payload.ts'
+
+export function enqueue(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  itemId: string,
+  op: OutboxRow['op'],
+) {
+  db.prepare(`
+    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
+    VALUES (?, ?, ?, ?, ?)`).run(libraryId, kind, itemId, op, new Date().toISOString())
+}
+
+export type ItemKey = { kind: PayloadKind; id: string }
+
+/** Everything that a library holds, in the order in which others can use it. */
+export function allItems(db: DatabaseSync, libraryId: string): ItemKey[] {
+  const idsOf = (table: string, condition = 'TRUE') =>
+    db
+      .prepare(`
+        SELECT id FROM ${table} WHERE workspace_id = ? AND ${condition} ORDER BY created_at, id`)
+      .all(libraryId)
+      .map((row) => String(row.id))
+  const kinds = ['folder', 'variable', 'block', 'prompt', 'skillFile', 'note', 'expectedOutput']
+  return kinds.filter(isItemKind).flatMap((kind) => {
+    const { table } = KINDS[kind]
+    const isRated = kind === 'block' || kind === 'prompt'
+    const rated = isRated ? idsOf(table, 'rating IS NOT NULL') : []
+    return [
+      ...idsOf(table).map((id): ItemKey => ({ kind, id })),
+      ...rated.map((id): ItemKey => ({ kind: 'rating', id })),
+    ]
+  })
+}
+
+/** For the first time in a folder. What is unchanged since it was last written there stays out. */
+export function enqueueEverything(db: DatabaseSync, libraryId: string) {
+  enqueueUnedited(db, libraryId, everyItem(db, libraryId))
+}
+
+/** For a folder that may have lost what was written. */
+export function resendEverything(db: DatabaseSync, libraryId: string) {
+  resend(db, libraryId, everyItem(db, libraryId))
+}
+
+/** Has items written again as they are, or that they are gone. */
+export function resend(db: DatabaseSync, libraryId: string, items: readonly ItemKey[]) {
+  const forget = db.prepare(`
+    UPDATE sync_item_clock SET row_hash = NULL
+    WHERE library_id = :libraryId AND kind = :kind
+      AND (item_id = :id OR item_id >= :id || ':' AND item_id < :id || ';')`)
+  for (const { kind, id } of items) forget.run({ libraryId, kind, id })
+  enqueueUnedited(db, libraryId, items)
+}
+
+function everyItem(db: DatabaseSync, libraryId: string): ItemKey[] {
+  return [...allItems(db, libraryId), ...goneItems(db, libraryId)]
+}
+
+function enqueueUnedited(db: DatabaseSync, libraryId: string, items: readonly ItemKey[]) {
+  const gone = new Set(goneItems(db, libraryId).map(keyOf))
+  const rows = items.map((item) => ({
+    ...item,
+    op: gone.has(keyOf(item)) ? 'resend-delete' : 'resend',
+  }))
+  // An edit that waits keeps its place and its time.
+  db.prepare(`
+    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
+    SELECT :libraryId, item.value ->> 'kind', item.value ->> 'id', item.value ->> 'op', :now
+    FROM json_each(:rows) AS item
+    WHERE NOT EXISTS (
+      SELECT 1 FROM sync_outbox WHERE library_id = :libraryId
+        AND kind = item.value ->> 'kind' AND item_id = item.value ->> 'id')
+    ORDER BY item.key`).run({
+    libraryId,
+    rows: JSON.stringify(rows),
+    now: new Date().toISOString(),
+  })
+}
+
+/** The items that had a change once, and that the library no longer holds. */
+function goneItems(db: DatabaseSync, libraryId: string): ItemKey[] {
+  return Object.entries(KINDS).flatMap(([kind, { table }]) =>
+    db
+      .prepare(`
+        SELECT item_id AS id FROM sync_item_clock AS clock
+        WHERE library_id = :libraryId AND kind = :kind
+          AND NOT EXISTS (SELECT 1 FROM ${table} WHERE id = item_id AND workspace_id = :libraryId)
+          AND NOT EXISTS (SELECT 1 FROM sync_early_files
+            WHERE library_id = :libraryId AND :kind = 'skillFile' AND file_id = item_id)`)
+      .all({ libraryId, kind })
+      .map((row) => ({ kind: kind as keyof typeof KINDS, id: String(row.id) })),
+  )
+}
+
+/** The row that counts for one item; null when none waits. */
+export function waitingRow(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  itemId: string,
+): OutboxRow | null {
+  const row = db
+    .prepare(`
+      SELECT * FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ?
+      ORDER BY id DESC LIMIT 1`)
+    .get(libraryId, kind, itemId)
+  return (row as OutboxRow | undefined) ?? null
+}
+
+/** The rows that count, in the order of their items' last changes. */
+export function waitingRows(db: DatabaseSync, libraryId: string): OutboxRow[] {
+  return db
+    .prepare(`
+      SELECT * FROM sync_outbox WHERE id IN (
+        SELECT max(id) FROM sync_outbox WHERE library_id = ? GROUP BY kind, item_id)
+      ORDER BY id`)
+    .all(libraryId) as OutboxRow[]
+}
+
+/** A longer chain of folders is a loop, or as good as one. */
+const MAX_DEPTH = 64
+
+/**
+ * The rows so that what a reader needs for an item comes before it, acknowledgements before all.
+ * Looks up what an item needs only when its turn comes.
+ */
+export function* orderForReaders(
+  db: DatabaseSync,
+  rows: readonly OutboxRow[],
+): Generator<OutboxRow> {
+  const left = new Map(rows.map((row) => [`${row.kind}:${row.item_id}`, row]))
+  function* place(key: string, depth: number): Generator<OutboxRow> {
+    const row = left.get(key)
+    if (!row) return
+    left.delete(key)
+    if (depth < MAX_DEPTH)
+      for (const needed of neededFirst(db, row)) yield* place(needed, depth + 1)
+    yield row
+  }
+  for (const row of rows) if (row.kind === 'ack') yield* place(`ack:${row.item_id}`, 0)
+  for (const row of rows) yield* place(`${row.kind}:${row.item_id}`, 0)
+}
+
+function neededFirst(db: DatabaseSync, { kind, item_id: id }: OutboxRow): string[] {
+  const namesIn = (table: string, column: string) =>
+    db.prepare(`SELECT ${column} AS name FROM ${table} WHERE id = ?`).get(id)?.name ?? null
+  const folderKey = (folderId: unknown) => (folderId === null ? [] : [`folder:${folderId}`])
+  switch (kind) {
+    case 'version':
+      return neededByVersion(db, id)
+    case 'skillFile':
+      return [namesIn('prompt_files', 'prompt_id'), namesIn('prompt_files', 'linked_prompt_id')]
+        .filter((promptId) => promptId !== null)
+        .map((promptId) => `prompt:${promptId}`)
+    case 'folder':
+      return folderKey(namesIn('folders', 'parent_id'))
+    case 'block':
+    case 'prompt':
+      return folderKey(namesIn(KINDS[kind].table, 'folder_id'))
+    default:
+      return []
+  }
+}
+
+function neededByVersion(db: DatabaseSync, id: string): string[] {
+  const block = db.prepare('SELECT block_id FROM block_versions WHERE id = ?').get(id)
+  if (block) return [`block:${block.block_id}`]
+  const file = db.prepare('SELECT prompt_id FROM prompt_file_versions WHERE id = ?').get(id)
+  if (file) return [`prompt:${file.prompt_id}`]
+  const version = db.prepare('SELECT prompt_id, files FROM prompt_versions WHERE id = ?').get(id)
+  if (!version) return []
+  const text = readNullable(version.files as string | null)
+  const files = typeof text === 'string' ? parseJson(text) : null
+  const versionIds = (Array.isArray(files) ? files : []).flatMap((file: unknown) =>
+    isPlainObject(file) && typeof file.versionId === 'string' ? file.versionId : [],
+  )
+  return [`prompt:${version.prompt_id}`, ...versionIds.map((versionId) => `version:${versionId}`)]
+}
+
+function keyOf({ kind, id }: ItemKey): string {
+  return `${kind}:${id}`
+}

@@ -1,0 +1,62 @@
+/** What one change says about one thing, between a row here and a line in the shared folder. */
+
+import type { KINDS } from './kinds.ts'
+
+/** The kinds of items. */
+export type SyncedKind = keyof typeof KINDS
+
+export type PayloadKind = SyncedKind | 'rating' | 'favorite' | 'preference' | 'version' | 'ack'
+
+/** A change that waits here to be written. */
+export type OutboxRow = {
+  id: number
+  library_id: string
+  kind: PayloadKind
+  item_id: string
+  /**
+   * "resend" and "resend-delete": queued without an edit, and never in the place of one that
+   * waits. Such a line keeps the rank of the item's last change, by that change's time.
+   */
+  op: 'upsert' | 'delete' | 'restore' | 'seed' | 'resend' | 'resend-delete'
+  created_at: string
+}
+
+export type ChangePayload = {
+  kind: PayloadKind
+  op: 'upsert' | 'delete' | 'restore'
+  id: string
+  row: Record<string, unknown>
+  via: 'app' | 'ai-app'
+  aiAssist: { provider: string; model: string } | null
+  /** Its versions travel by themselves. */
+  history?: 'sent'
+  attachments?: ChangeAttachment[]
+  /** Never sent: a block or prompt left the library, and its text is not ours to see. */
+  rowAbsent?: true
+  /** Never sent: the columns that an older version left out, in which the row here keeps its own. */
+  absent?: readonly string[]
+}
+
+export type ChangeAttachment = {
+  ref: string
+  filename: string
+  mimeType: string
+  dataBase64: string
+}
+
+/** Null for a payload that is refused. */
+export type ReadPayload = (decoded: unknown, ts: string) => ChangePayload | null
+
+/** What is known of a change besides its payload: never what the payload says of itself. */
+export type ChangeMeta = {
+  /** Who signed the line. */
+  deviceId: string
+  memberId: string
+  /** Another computer of this person. */
+  ownMember: boolean
+  selfMemberId: string
+  approvedIn?: number
+  ts: string
+}
+
+export type Applied = 'applied' | 'outranked' | 'skipped' | 'collision' | 'rejected'

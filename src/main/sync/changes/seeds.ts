@@ -1,0 +1,103 @@
+/**
+ * What a library had before it was synced, or before this version could send it, is queued once.
+ * The caller notes in the library's sync row that it has been done, in the same transaction.
+ * `otherPcs` are all other computers of the member list: they send their own versions.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { readSetting, writeSetting } from '../../storage/settingRows.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { KINDS, VERSIONS } from './kinds.ts'
+import { enqueue, waitingRow } from './outbox.ts'
+import type { OutboxRow, PayloadKind } from './payload.ts'
+import { SYNCED_PREFERENCE_KEYS } from './preferences.ts'
+
+/** Holds the sync id of the personal library that this computer's settings have been sent to. */
+const SEEDED_SETTING = 'internal:preferencesSeeded'
+
+/** Favourite marks and, in the personal library, the history of blocks and prompts. */
+export function seedMirror(db: DatabaseSync, libraryId: string, otherPcs: readonly string[]) {
+  for (const kind of ['block', 'prompt'] as const) {
+    const marked = db
+      .prepare(`
+        SELECT id FROM ${KINDS[kind].table} WHERE workspace_id = ? AND favorite <> 0
+        ORDER BY created_at, id`)
+      .all(libraryId)
+    for (const { id } of marked) enqueueOnce(db, libraryId, 'favorite', String(id), 'seed')
+  }
+  if (libraryId !== PERSONAL_LIBRARY_ID) return
+  for (const { table, parent, itemKind } of Object.values(VERSIONS)) {
+    seedVersions(
+      db,
+      table,
+      otherPcs,
+      `${parent} IN (
+      SELECT id FROM ${KINDS[itemKind].table} WHERE workspace_id = '${PERSONAL_LIBRARY_ID}')`,
+    )
+  }
+}
+
+/** The files of Skills and, in the personal library, the versions that have to do with them. */
+export function seedSkillFiles(db: DatabaseSync, libraryId: string, otherPcs: readonly string[]) {
+  const files = db
+    .prepare('SELECT id FROM prompt_files WHERE workspace_id = ? ORDER BY created_at, id')
+    .all(libraryId)
+  for (const { id } of files) enqueueOnce(db, libraryId, 'skillFile', String(id), 'resend')
+  if (libraryId !== PERSONAL_LIBRARY_ID) return
+  const inLibrary = `workspace_id = '${PERSONAL_LIBRARY_ID}'`
+  seedVersions(db, 'prompt_file_versions', otherPcs, inLibrary)
+  seedVersions(
+    db,
+    'prompt_versions',
+    otherPcs,
+    `files IS NOT NULL
+    AND prompt_id IN (SELECT id FROM prompts WHERE ${inLibrary})
+    AND prompt_id IN (SELECT prompt_id FROM prompt_files UNION
+      SELECT prompt_id FROM prompt_file_versions)`,
+  )
+}
+
+/**
+ * Once for each shared folder of the personal library. A computer that joins others takes their
+ * settings and sends none. Tells whether it queued any.
+ */
+export function seedPreferences(db: DatabaseSync, syncId: string, joining: boolean): boolean {
+  if (readSetting(SEEDED_SETTING) === syncId) return false
+  withTransaction(db, () => {
+    if (!joining) {
+      for (const key of SYNCED_PREFERENCE_KEYS) {
+        enqueueOnce(db, PERSONAL_LIBRARY_ID, 'preference', key, 'seed')
+      }
+    }
+    writeSetting(SEEDED_SETTING, syncId)
+  })
+  return !joining
+}
+
+function seedVersions(
+  db: DatabaseSync,
+  table: string,
+  otherPcs: readonly string[],
+  condition: string,
+) {
+  const versions = db
+    .prepare(`
+      SELECT id FROM ${table} WHERE copied = 0 AND ${condition}
+        AND (author_id IS NULL OR author_id NOT IN (SELECT value FROM json_each(?)))
+      ORDER BY created_at, rowid`)
+    .all(JSON.stringify(otherPcs))
+  for (const { id } of versions)
+    enqueueOnce(db, PERSONAL_LIBRARY_ID, 'version', String(id), 'upsert')
+}
+
+/** A change that waits says as much, and more. */
+function enqueueOnce(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  id: string,
+  op: OutboxRow['op'],
+) {
+  if (!waitingRow(db, libraryId, kind, id)) enqueue(db, libraryId, kind, id, op)
+}

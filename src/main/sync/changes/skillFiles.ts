@@ -1,0 +1,269 @@
+/**
+ * The supporting files of Skills, each a change of its own. One may arrive before its Skill, or
+ * before the document that it links to, and then waits in `sync_early_files`.
+ */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
+import { UNREADABLE } from '../../storage/encryption.ts'
+import type { Row } from '../../storage/records.ts'
+import { newer, noteApplied, readClock, wins } from './clocks.ts'
+import { insertRow, plainRow, plainValue, readItemRow, storedRow, updateRow } from './columns.ts'
+import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
+import { KINDS } from './kinds.ts'
+import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
+import { hasVersionOf, insertVersion, skillSnapshot, versionsTravel } from './versions.ts'
+
+/** The most that wait in one library. */
+const WAITING_MAX = 5000
+/** Files that one computer saved together make one version of their Skill. */
+const SAME_SAVE_MS = 2000
+
+const { table } = KINDS.skillFile
+
+/** As `validatePayload` leaves it. */
+type FileRow = {
+  prompt_id: string
+  path: string
+  kind: 'text' | 'link'
+  content: string | null
+  linked_prompt_id: string | null
+}
+
+export function applyFileChange(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  meta: ChangeMeta,
+): Applied {
+  const stored = readItemRow(db, 'skillFile', payload.id)
+  if (stored && stored.workspace_id !== libraryId) return 'collision'
+  const isNewest = wins(db, libraryId, payload, meta)
+  if (payload.op === 'delete') {
+    return isNewest ? deleteFile(db, libraryId, payload, meta, stored) : 'outranked'
+  }
+  const row = payload.row as FileRow
+  if (stored && stored.prompt_id !== row.prompt_id) return 'rejected'
+  const parents = findParents(db, libraryId, row, meta)
+  if (parents === 'missing') {
+    return isNewest ? keepUntilParentArrives(db, libraryId, payload, meta) : 'outranked'
+  }
+  if (parents !== 'here') return parents
+
+  const hasNewText = row.kind === 'text' && row.content !== textOf(stored)
+  const makesVersions = !versionsTravel(libraryId, payload)
+  if (!isNewest) {
+    if (stored && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
+    return 'outranked'
+  }
+  if (!stored || isOther(stored, payload)) {
+    const values = {
+      ...storedRow(KINDS.skillFile, payload.row),
+      updated_by: meta.deviceId,
+      updated_via: payload.via,
+    }
+    if (stored) updateRow(db, table, payload.id, values)
+    else insertRow(db, table, { id: payload.id, workspace_id: libraryId, ...values })
+    if (hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
+    if (makesVersions) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
+  }
+  noteFilePathSent(db, libraryId, payload.id, row.path)
+  noteApplied(db, libraryId, payload, meta)
+  settleFilePaths(db, libraryId, row.prompt_id)
+  return 'applied'
+}
+
+/** For a prompt that has just come: the files that waited for it, as their Skill or as their document. */
+export function placeEarlyFiles(db: DatabaseSync, libraryId: string, promptId: string) {
+  const waiting = db
+    .prepare(`
+      SELECT file_id AS id, meta, payload FROM sync_early_files
+      WHERE library_id = :libraryId AND (prompt_id = :promptId OR linked_prompt_id = :promptId)
+      ORDER BY rowid`)
+    .all({ libraryId, promptId }) as { id: string; meta: string; payload: string }[]
+  for (const { id } of waiting) forgetWaiting(db, libraryId, id)
+  for (const { meta, payload } of waiting) {
+    const change = decryptPayload(payload)
+    if (change) applyFileChange(db, libraryId, change, JSON.parse(meta))
+  }
+}
+
+/** Whether a change concerns Skill files: older versions passed over these. */
+export function isSkillFileChange({ kind, row }: ChangePayload): boolean {
+  if (kind === 'skillFile') return true
+  return kind === 'version' && (row.item === 'promptFile' || typeof row.files === 'string')
+}
+
+function deleteFile(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  meta: ChangeMeta,
+  stored: Row | null,
+): Applied {
+  const waiting = waitingStamp(db, libraryId, payload.id)
+  if (waiting && newer({ ...meta, seed: 0 }, waiting)) forgetWaiting(db, libraryId, payload.id)
+  if (stored) {
+    const skillId = String(stored.prompt_id)
+    db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(payload.id)
+    db.prepare('DELETE FROM sync_file_paths WHERE library_id = ? AND file_id = ?').run(
+      libraryId,
+      payload.id,
+    )
+    settleFilePaths(db, libraryId, skillId)
+    // In the personal library, whoever deletes a file sends the new version of its Skill.
+    if (libraryId !== PERSONAL_LIBRARY_ID) deriveSkillVersion(db, skillId, payload.via, meta)
+  }
+  noteApplied(db, libraryId, payload, meta)
+  return 'applied'
+}
+
+type Parents = 'here' | 'missing' | Extract<Applied, 'skipped' | 'collision' | 'rejected'>
+
+function findParents(
+  db: DatabaseSync,
+  libraryId: string,
+  { prompt_id: skillId, linked_prompt_id: documentId }: FileRow,
+  meta: ChangeMeta,
+): Parents {
+  const skill = readItemRow(db, 'prompt', skillId)
+  const isElsewhere = skill !== null && skill.workspace_id !== libraryId
+  if (isElsewhere && skill.deleted_at === null) return 'collision'
+  if (!skill || isElsewhere) return isGone(db, libraryId, skillId, meta) ? 'skipped' : 'missing'
+  if (skill.format !== 'standard') return 'rejected'
+  if (documentId === null) return 'here'
+
+  // One that has moved to another library meanwhile is shown as a missing link, as everywhere.
+  const document = readItemRow(db, 'prompt', documentId)
+  if (document) return document.format === 'markdown' ? 'here' : 'rejected'
+  if (readItemRow(db, 'block', documentId)) return 'rejected'
+  return isGone(db, libraryId, documentId, meta) ? 'here' : 'missing'
+}
+
+/** Whether a prompt was here and is gone for good. A change made after that shows that it came back. */
+function isGone(db: DatabaseSync, libraryId: string, promptId: string, meta: ChangeMeta): boolean {
+  const clock = readClock(db, libraryId, 'prompt', promptId)
+  return clock !== null && !newer({ ...meta, seed: 0 }, clock)
+}
+
+function textOf(stored: Row | null): unknown {
+  return stored && plainValue(KINDS.skillFile, 'content', stored.content)
+}
+
+/** What was only sent again changes nothing, or everything would read as changed by one computer. */
+function isOther(stored: Row, { row }: ChangePayload): boolean {
+  const here = plainRow(KINDS.skillFile, stored)
+  return here === UNREADABLE || Object.keys(here).some((column) => here[column] !== row[column])
+}
+
+function insertFileVersion(
+  db: DatabaseSync,
+  libraryId: string,
+  { id: fileId, row, via }: ChangePayload,
+  { deviceId, ts }: ChangeMeta,
+) {
+  const isThere = db
+    .prepare(`
+      SELECT 1 FROM prompt_file_versions WHERE file_id = ? AND author_id = ? AND created_at = ?`)
+    .get(fileId, deviceId, ts)
+  if (isThere) return
+  const { prompt_id: itemId, content, bytes } = row
+  insertVersion(
+    db,
+    'promptFile',
+    {
+      id: randomUUID(),
+      itemId: String(itemId),
+      fields: { file_id: fileId, content, bytes, created_at: ts },
+      aiAssist: null,
+      authorId: deviceId,
+      via,
+      copied: false,
+    },
+    libraryId,
+  )
+}
+
+/** A change of a file is a change of its Skill. */
+function deriveSkillVersion(
+  db: DatabaseSync,
+  skillId: string,
+  via: ChangePayload['via'],
+  meta: ChangeMeta,
+) {
+  const newest = db
+    .prepare(`
+      SELECT author_id AS authorId, created_at AS at FROM prompt_versions WHERE prompt_id = ?
+      ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+    .get(skillId)
+  if (newest?.authorId === meta.deviceId) {
+    const passed = Date.parse(meta.ts) - Date.parse(String(newest.at))
+    if (passed >= 0 && passed <= SAME_SAVE_MS) return
+  }
+  const skill = readItemRow(db, 'prompt', skillId)
+  if (!skill || hasVersionOf(db, 'prompt', skillId, meta)) return
+  const fields: Record<string, unknown> = { created_at: meta.ts }
+  for (const column of [
+    'name',
+    'prompt_type',
+    'category',
+    'save_mode',
+    'static_text',
+    'block_ids',
+    'tags',
+  ]) {
+    fields[column] = plainValue(KINDS.prompt, column, skill[column])
+  }
+  const skillFields = plainValue(KINDS.prompt, 'skill', skill.skill)
+  // A version without its words would only push down the last one that can be read.
+  if (typeof fields.static_text === 'symbol' || typeof skillFields === 'symbol') return
+  if (skillFields !== null) {
+    fields.skill = skillSnapshot(String(skill.description), String(skillFields))
+  }
+  const origin = { aiAssist: null, authorId: meta.deviceId, via, copied: false }
+  insertVersion(db, 'prompt', { id: randomUUID(), itemId: skillId, fields, ...origin })
+}
+
+function keepUntilParentArrives(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  meta: ChangeMeta,
+): Applied {
+  const waiting = waitingStamp(db, libraryId, payload.id)
+  if (!newer({ ...meta, seed: 0 }, waiting)) return 'outranked'
+  const count = db.prepare('SELECT count(*) AS files FROM sync_early_files WHERE library_id = ?')
+  if (!waiting && Number(count.get(libraryId)?.files) >= WAITING_MAX) return 'skipped'
+  const { prompt_id: skillId, linked_prompt_id: documentId } = payload.row as FileRow
+  db.prepare(`
+    INSERT OR REPLACE INTO sync_early_files
+      (library_id, file_id, prompt_id, linked_prompt_id, device_id, ts, meta, payload)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?)`).run(
+    libraryId,
+    payload.id,
+    skillId,
+    documentId,
+    meta.deviceId,
+    meta.ts,
+    JSON.stringify(meta),
+    encryptPayload(payload),
+  )
+  return 'applied'
+}
+
+function waitingStamp(db: DatabaseSync, libraryId: string, fileId: string) {
+  const row = db
+    .prepare(`
+      SELECT ts, device_id AS deviceId FROM sync_early_files WHERE library_id = ? AND file_id = ?`)
+    .get(libraryId, fileId) as { ts: string; deviceId: string } | undefined
+  return row ? { ...row, seed: 0 } : null
+}
+
+function forgetWaiting(db: DatabaseSync, libraryId: string, fileId: string) {
+  db.prepare('DELETE FROM sync_early_files WHERE library_id = ? AND file_id = ?').run(
+    libraryId,
+    fileId,
+  )
+}

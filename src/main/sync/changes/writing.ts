@@ -1,0 +1,105 @@
+/** The writer's share of the changes: what a waiting row comes to, and what is noted once it is written. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
+import { UNREADABLE } from '../../storage/encryption.ts'
+import { capturePayload } from './capture.ts'
+import { changeTime, clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
+import { settleFolders } from './folders.ts'
+import { enqueue, waitingRow } from './outbox.ts'
+import type { ChangePayload, OutboxRow } from './payload.ts'
+import { payloadHash } from './payloadHash.ts'
+import { seedRank } from './preferences.ts'
+
+/** This computer, as the head of the member list has it. */
+export type Writer = {
+  deviceId: string
+  memberId: string
+  approvedIn: number
+  isApproving: boolean
+}
+
+export type WaitingChange = {
+  row: OutboxRow
+  payload: ChangePayload
+  /** Null for what has no clock: acknowledgements and versions. */
+  rowHash: string | null
+  seed: number
+  clock: ItemClock | null
+}
+
+/**
+ * The change to write for a row. "done": there is nothing to tell, and the row can go. "damaged":
+ * the row has to stay, and the others go on.
+ */
+export function prepareChange(
+  db: DatabaseSync,
+  libraryId: string,
+  row: OutboxRow,
+  writer: Writer,
+): WaitingChange | 'done' | 'damaged' {
+  const { kind, item_id: id } = row
+  const clock = readClock(db, libraryId, kind, clockId(kind, id, writer.memberId))
+  const payload = capturePayload(db, libraryId, kind, id, captureOp(row, clock))
+  if (payload === null) return 'done'
+  if (payload === UNREADABLE) return 'damaged'
+  if (kind === 'preference' && payload.row.seed && writer.isApproving) payload.row.approving = true
+
+  if (kind === 'ack' || kind === 'version') return { row, payload, rowHash: null, seed: 0, clock }
+  const rowHash = payloadHash(payload)
+  if (rowHash === clock?.rowHash) return 'done'
+  const seed = seedRank(payload.row, writer.approvedIn)
+  return { row, payload, rowHash, seed: kind === 'favorite' ? Math.min(seed, 1) : seed, clock }
+}
+
+/** What was a seed is sent again as one; the marks of a resend itself never travel. */
+function captureOp({ kind, op }: OutboxRow, clock: ItemClock | null) {
+  if (op === 'resend-delete') return 'delete'
+  if (op !== 'resend') return op
+  const canBeSeed = kind === 'preference' || kind === 'favorite'
+  return canBeSeed && clock?.seed !== 0 ? 'seed' : 'upsert'
+}
+
+/** The time of the line. `editTime` is later than all that was written or seen. */
+export function lineTime(db: DatabaseSync, change: WaitingChange, editTime: string): string {
+  return changeTime(db, change.row, change.clock, editTime)
+}
+
+/**
+ * In the transaction that stores the lines, after their rows have left the outbox. Where folders
+ * and files of equal paths lie depends on the times that they have just got.
+ */
+export function noteWritten(
+  db: DatabaseSync,
+  libraryId: string,
+  { deviceId, memberId }: Writer,
+  written: readonly (WaitingChange & { ts: string })[],
+) {
+  const skills = new Set<string>()
+  for (const { payload, rowHash, seed, ts } of written) {
+    const { kind, id, op, row } = payload
+    if (rowHash === null) continue
+    writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
+    if (kind !== 'skillFile' || op === 'delete') continue
+    noteFilePathSent(db, libraryId, id, String(row.path))
+    skills.add(String(row.prompt_id))
+  }
+  for (const skillId of skills) settleFilePaths(db, libraryId, skillId)
+  if (written.some(({ payload }) => payload.kind === 'folder')) settleFolders(db, libraryId)
+
+  const firsts = written.filter(({ clock }) => clock === null)
+  for (const { payload } of firsts) enqueueFirstRating(db, libraryId, payload, memberId)
+}
+
+/** The triggers note a rating that changes, but not one that an item comes with. */
+function enqueueFirstRating(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: ChangePayload,
+  memberId: string,
+) {
+  if (kind !== 'block' && kind !== 'prompt') return
+  const rated = db.prepare(`SELECT 1 FROM ${kind}s WHERE id = ? AND rating IS NOT NULL`).get(id)
+  if (!rated || readClock(db, libraryId, 'rating', clockId('rating', id, memberId))) return
+  if (!waitingRow(db, libraryId, 'rating', id)) enqueue(db, libraryId, 'rating', id, 'upsert')
+}

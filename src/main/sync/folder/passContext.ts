@@ -1,0 +1,46 @@
+/** What one operation on a library works with. It is made under the library's lock, for that alone. */
+
+import type { Library } from '../../../shared/items.ts'
+import type { DeviceKeys } from '../format/ids.ts'
+import type { LibraryContext } from '../format/libraryFile.ts'
+import type { MemberListRecord } from '../format/records.ts'
+import type { FolderLocation } from '../host.ts'
+import type { EpochKeys } from '../members/epochKeys.ts'
+import type { MemberListOp } from '../members/operations.ts'
+import type { SyncRow } from '../store/syncRow.ts'
+
+export type PassContext = {
+  /** The library's id here; 'local' is the personal library. */
+  readonly libraryId: string
+  /** Its id in the folder. */
+  readonly syncId: string
+  readonly library: Library
+  readonly lib: LibraryContext
+  readonly location: FolderLocation | null
+  readonly device: DeviceKeys
+  readonly now: () => Date
+  /** Changed by `patchRow` alone: the table at once, this copy on commit. */
+  row: SyncRow
+  /** The member list's versions, oldest first. */
+  chain: MemberListRecord[]
+  keys: EpochKeys
+  /** Whether the folder can be written to; the helpers that write ask it, so nobody else has to. */
+  writable: boolean
+}
+
+/** What a pass has met, for the steps after it and for its caller. */
+export type PassNotes = {
+  /** Files that the cloud hasn't brought down yet. */
+  notAvailable: Set<string>
+  offline: boolean
+  /** The library was deleted for everyone, by the person of this name. */
+  deletedBy: string | null
+  /** Computers that ask to leave. */
+  leaves: string[]
+  /** Computers that asked to leave and have been taken off. */
+  answeredLeaves: string[]
+  /** The primary owner's own resets, to be signed here. */
+  ownResets: MemberListOp[][]
+}
+
+export type PassStep = (ctx: PassContext, notes: PassNotes) => Promise<void>

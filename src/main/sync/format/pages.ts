@@ -1,0 +1,177 @@
+/**
+ * A change travels as a line: a header in the clear, the payload under the library's key, and the
+ * signature of the computer that wrote it. Lines stand in pages, text files of one computer.
+ */
+
+import { deflateRawSync, inflateRawSync } from 'node:zlib'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { canonical, canonicalBytes } from './canonical.ts'
+import { isInt } from './checks.ts'
+import { aeadDecrypt, aeadEncrypt, b64, fromB64, hashHex, sign, verify } from './crypto.ts'
+import { FORMAT } from './ids.ts'
+import { readJsonText } from './readJson.ts'
+
+export type ChangeHeader = {
+  format: typeof FORMAT
+  kind: 'change'
+  /** The library's id in its folder. */
+  libraryId: string
+  deviceId: string
+  /** From 1, one more in each line of a computer. */
+  seq: number
+  /** `sHash` of the computer's line before. */
+  prev: string
+  epoch: number
+  /** `versionHash` of the member list under which it was written. */
+  record: string
+  ts: string
+}
+
+/** Header, nonce, ciphertext and signature. */
+export type ChangeLine = { h: ChangeHeader; n: string; c: string; s: string }
+
+export type PageHeader = {
+  format: typeof FORMAT
+  kind: 'page'
+  libraryId: string
+  deviceId: string
+  page: string
+  openedAt: string
+  firstSeq: number
+}
+
+export type ParsedPage = {
+  header: PageHeader | null
+  lines: ChangeLine[]
+  /** The rows, from 0, that are neither. */
+  badLines: number[]
+  /** The last row is cut off: it is still arriving, not bad. */
+  truncated: boolean
+}
+
+/** A payload that unpacks to more is a trap: the largest line holds 64 MiB. */
+const MAX_PAYLOAD_BYTES = 512 * 1024 * 1024
+
+export const MAX_PAGES_PER_DAY = 9999
+
+const LINE_FEED = 10
+
+export function encodeChange(
+  h: ChangeHeader,
+  payload: object,
+  epochKey: Uint8Array,
+  signPrivateKey: Uint8Array,
+): ChangeLine {
+  const header = canonicalBytes(h)
+  const packed = deflateRawSync(JSON.stringify(payload))
+  const { nonce, ciphertext } = aeadEncrypt(packed, header, epochKey)
+  const s = sign(Buffer.concat([header, nonce, ciphertext]), signPrivateKey)
+  return { h, n: b64(nonce), c: b64(ciphertext), s }
+}
+
+export function verifyChange(line: ChangeLine, signPublicKey: Uint8Array): boolean {
+  const signed = signedBytes(line)
+  return signed !== null && verify(line.s, signed, signPublicKey)
+}
+
+export type DecodedChange =
+  | { payload: unknown; error?: undefined }
+  /** "decrypt": another key wrote it, or it was altered. "malformed": it holds no JSON text. */
+  | { error: 'decrypt' | 'malformed' }
+
+/** Doesn't look at the signature: callers verify first. */
+export function decodeChange(line: ChangeLine, epochKey: Uint8Array): DecodedChange {
+  const packed = decrypt(line, epochKey)
+  if (!packed) return { error: 'decrypt' }
+  try {
+    const text = inflateRawSync(packed, { maxOutputLength: MAX_PAYLOAD_BYTES })
+    return { payload: JSON.parse(new TextDecoder().decode(text)) }
+  } catch {
+    return { error: 'malformed' }
+  }
+}
+
+/** Names a line: in the next one, in read positions and in the member list's boundaries. */
+export function sHash(signature: string): string {
+  return hashHex(fromB64(signature))
+}
+
+/** What a line takes of its page, with its line feed. All of it is ASCII. */
+export function lineBytes(line: ChangeLine): number {
+  return canonical(line).length + 1
+}
+
+export function pageHeader(
+  page: Pick<PageHeader, 'libraryId' | 'deviceId' | 'page' | 'openedAt' | 'firstSeq'>,
+): PageHeader {
+  return { format: FORMAT, kind: 'page', ...page }
+}
+
+export function serializePage(header: PageHeader, lines: readonly ChangeLine[]): Uint8Array {
+  return Buffer.from([header, ...lines].map((row) => `${canonical(row)}\n`).join(''), 'utf8')
+}
+
+export function parsePage(bytes: Uint8Array): ParsedPage {
+  const rows = new TextDecoder().decode(bytes).split('\n')
+  const isWhole = rows.length > 1 && rows.at(-1) === ''
+  if (isWhole) rows.pop()
+
+  const page: ParsedPage = { header: null, lines: [], badLines: [], truncated: false }
+  for (const [index, row] of rows.entries()) {
+    const value = readJsonText(row)
+    if (value === undefined && index === rows.length - 1 && !isWhole) page.truncated = true
+    else if (index === 0 && isPageHeader(value)) page.header = value
+    else if (index > 0 && isChangeLine(value)) page.lines.push(value)
+    else page.badLines.push(index)
+  }
+  return page
+}
+
+export function isChangeLine(value: unknown): value is ChangeLine {
+  return (
+    isPlainObject(value) &&
+    isPlainObject(value.h) &&
+    isInt(value.h.seq, 1) &&
+    [value.n, value.c, value.s].every((text) => typeof text === 'string')
+  )
+}
+
+/** How many rows a page has, without reading them. */
+export function lineCount(bytes: Uint8Array): number {
+  let count = 0
+  let at = bytes.indexOf(LINE_FEED)
+  while (at !== -1) {
+    count++
+    at = bytes.indexOf(LINE_FEED, at + 1)
+  }
+  return count
+}
+
+export function utcDay(time: Date): string {
+  return time.toISOString().slice(0, 10)
+}
+
+/** The name of a computer's nth page of a day, from 1. */
+export function pageName(day: string, number: number): string {
+  return `${day}-${String(number).padStart(4, '0')}`
+}
+
+function signedBytes(line: ChangeLine): Uint8Array | null {
+  try {
+    return Buffer.concat([canonicalBytes(line.h), fromB64(line.n), fromB64(line.c)])
+  } catch {
+    return null
+  }
+}
+
+function decrypt(line: ChangeLine, epochKey: Uint8Array): Uint8Array | null {
+  try {
+    return aeadDecrypt(fromB64(line.c), canonicalBytes(line.h), fromB64(line.n), epochKey)
+  } catch {
+    return null
+  }
+}
+
+function isPageHeader(value: unknown): value is PageHeader {
+  return isPlainObject(value) && value.kind === 'page' && typeof value.deviceId === 'string'
+}

@@ -1,0 +1,56 @@
+/** What sync is given by the program around it, once, before the database opens. */
+
+import type { Keystore } from '../../platform/keystore.ts'
+
+export type SyncHost = {
+  keystore: Keystore
+  now: () => Date
+  /** Gives the store of one shared folder. Nothing is read or made by that. */
+  openFolder: (root: string) => FolderLocation
+  /** Whether updates of this version may be pre-releases. */
+  takesPreReleases: (appVersion: string) => boolean
+}
+
+/** The files of one shared folder. Each call may fail with a `LocationError`. */
+export interface FolderLocation {
+  readonly root: string
+  /** Every file below a folder such as "record/", at any depth, sorted by path; "" is the whole. */
+  list(prefix: string): Promise<ListedFile[]>
+  read(path: string): Promise<Uint8Array>
+  /** Whole or not at all. To create what is there already fails with "exists". */
+  write(path: string, bytes: Uint8Array, mode: 'create' | 'replace'): Promise<void>
+  /** A file that isn't there counts as removed. */
+  remove(path: string): Promise<void>
+  /** Removes folders that hold nothing but what systems leave there. */
+  removeEmptyFolders(folders: readonly string[]): Promise<void>
+  probe(): Promise<FolderProbe>
+}
+
+/** A changed file has another `tag`. */
+export type ListedFile = { path: string; size: number; modifiedAt: number; tag: string }
+
+export type FolderProbe =
+  | { ok: true; writable: true; message?: undefined }
+  | { ok: boolean; writable: false; message: string }
+
+export class LocationError extends Error {
+  override name = 'LocationError'
+  /** "not-available": it is there, but the cloud hasn't brought it down. */
+  readonly code: 'io' | 'not-found' | 'not-available' | 'exists'
+
+  constructor(code: LocationError['code'], message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+let installed: SyncHost | null = null
+
+export function installSyncHost(host: SyncHost | null) {
+  installed = host
+}
+
+export function syncHost(): SyncHost {
+  if (!installed) throw new Error('Sync has not been installed: call installSyncHost() first.')
+  return installed
+}

@@ -1,0 +1,290 @@
+/**
+ * Which versions of the member list this computer follows, worked out from those it holds and
+ * those in the folder. Every computer comes to the same chain without asking the others.
+ *
+ * One that follows a version which the others drop stays there until its person re-syncs. Only a
+ * version of its own is given up at once, since it can be signed again on top of the winner.
+ */
+
+import { isHex64 } from '../format/checks.ts'
+import { ZERO64 } from '../format/layout.ts'
+import type { LibraryContext } from '../format/libraryFile.ts'
+import {
+  type MemberListRecord,
+  parseRecordFile,
+  recordPath,
+  versionHash,
+} from '../format/records.ts'
+import { inSlices } from '../slices.ts'
+import type { IssueCode } from '../texts/issues.ts'
+import { resolveFork } from './forks.ts'
+import { findDevice } from './record.ts'
+import { wellFormed } from './wellFormed.ts'
+
+type ChainInput = {
+  lib: LibraryContext
+  /** This computer's id; null: nothing counts as signed here. */
+  deviceId: string | null
+  /** The chain so far, from version 1. */
+  held: readonly MemberListRecord[]
+  /** What else passed the rules in earlier passes. */
+  known?: Iterable<MemberListRecord>
+  /** The record files that were read in this pass. */
+  files: readonly { path: string; bytes: Uint8Array }[]
+  /** Hashes of records whose files lie there unchanged. */
+  present?: Iterable<string>
+}
+
+export type ChainAdvance = {
+  chain: MemberListRecord[]
+  /** What is new at its end. */
+  appended: MemberListRecord[]
+  /** This computer's own version that lost against another one. */
+  abandoned: MemberListRecord | null
+  /** That one, and all that stood on it. */
+  dropped: MemberListRecord[]
+  /** Held records whose files have gone from the folder. */
+  rePut: MemberListRecord[]
+  /** Files that have the name of a held record and hold something else. */
+  decoys: { path: string; record: MemberListRecord }[]
+  /** Every record that has passed the rules, by hash. */
+  seen: Map<string, MemberListRecord>
+  notices: RecordNotice[]
+  /** There is a record whose predecessor hasn't arrived. */
+  waitingForRecord: boolean
+  /**
+   * The first held version that other computers drop, and whether this computer
+   * is still a member after re-syncing.
+   */
+  stranded: { version: number; resync: boolean } | null
+}
+
+export type RecordNotice = { code: IssueCode; key: string; detail: string | null }
+
+/** Judging a thousand records takes a second or two, so others get their turn meanwhile. */
+export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {
+  const notices = new Notices()
+  const { own, parsed, ...repairs } = await readFiles(input, notices)
+  const pool: Records = new Map([...own, ...parsed])
+  const { judged, tree } = await judgeRecords(pool, own, input.lib, notices)
+
+  const chain = [...input.held]
+  const settled = settleHeldForks(chain, tree, input.deviceId, notices)
+  extendChain(chain, tree, input.deviceId, notices)
+  return {
+    chain,
+    appended: chain.slice(input.held.length - settled.dropped.length),
+    ...settled,
+    ...repairs,
+    seen: tree.seen,
+    notices: notices.list(),
+    waitingForRecord: [...parsed].some(
+      ([hash, { prev }]) => !judged.has(hash) && isHex64(prev) && !pool.has(prev),
+    ),
+  }
+}
+
+/** At most one for a code and key: the first. */
+class Notices {
+  readonly #noted = new Map<string, RecordNotice>()
+
+  add(code: IssueCode, key: string, detail: string | null = null) {
+    const id = `${code} ${key}`
+    if (!this.#noted.has(id)) this.#noted.set(id, { code, key, detail })
+  }
+
+  list(): RecordNotice[] {
+    return [...this.#noted.values()]
+  }
+}
+
+type Records = Map<string, MemberListRecord>
+
+/** Compares the folder with the records held here. */
+async function readFiles(input: ChainInput, notices: Notices) {
+  const own: Records = new Map()
+  for (const record of [...input.held, ...(input.known ?? [])]) {
+    const hash = versionHash(record)
+    if (!own.has(hash)) own.set(hash, record)
+  }
+  const byPath = new Map(own.values().map((record) => [recordPath(record), record]))
+  const found = new Set(input.present)
+  const parsed: Records = new Map()
+  const decoys: ChainAdvance['decoys'] = []
+
+  const pause = inSlices()
+  for (const { path, bytes } of input.files) {
+    await pause()
+    const file = parseRecordFile(path, bytes)
+    const real = byPath.get(path)
+    if (file && own.has(file.hash)) {
+      found.add(file.hash)
+    } else if (real) {
+      found.add(versionHash(real))
+      decoys.push({ path, record: real })
+      notices.add('record-decoy', path)
+    } else if (file) {
+      parsed.set(file.hash, file.record)
+    } else {
+      notices.add('record-invalid', path, 'bytes don’t match the name')
+    }
+  }
+
+  const rePut = [...own].filter(([hash]) => !found.has(hash)).map(([, record]) => record)
+  for (const record of rePut) {
+    const isMine = isSignedHere(record, input.deviceId)
+    notices.add(isMine ? 'record-own-missing' : 'record-missing', recordPath(record))
+  }
+  return { own, parsed, decoys, rePut }
+}
+
+type RecordTree = {
+  seen: Records
+  /** The records of `seen`, by the hash of the version that each follows. */
+  followers: Map<string, MemberListRecord[]>
+}
+
+/** Judges all that can be reached from the first version; what stands on a refused one never is. */
+async function judgeRecords(pool: Records, own: Records, lib: LibraryContext, notices: Notices) {
+  const groups = Map.groupBy(pool, ([, { prev }]) => prev)
+  const judged = new Set(own.keys())
+  const passes = (previous: MemberListRecord | null, hash: string, record: MemberListRecord) => {
+    if (judged.has(hash)) return true
+    judged.add(hash)
+    const verdict = wellFormed(previous, record, lib)
+    if (verdict.ok) return true
+    const code = verdict.unauthorisedSigner ? 'record-unauthorised' : 'record-invalid'
+    notices.add(code, recordPath(record), verdict.reason)
+    return false
+  }
+
+  const tree: RecordTree = { seen: new Map(), followers: new Map() }
+  const reached: [hash: string, record: MemberListRecord | null][] = [[ZERO64, null]]
+  const pause = inSlices()
+  // Grows while it is walked: a chain may be longer than any call stack.
+  for (const [previousHash, previous] of reached) {
+    const followers: MemberListRecord[] = []
+    for (const [hash, record] of groups.get(previousHash) ?? []) {
+      await pause()
+      if (!passes(previous, hash, record)) continue
+      followers.push(record)
+      tree.seen.set(hash, record)
+      reached.push([hash, record])
+    }
+    tree.followers.set(previousHash, followers)
+  }
+  return { judged, tree }
+}
+
+/** A version held here that the others drop is given up if it is this computer's own. */
+function settleHeldForks(
+  chain: MemberListRecord[],
+  tree: RecordTree,
+  deviceId: string | null,
+  notices: Notices,
+): Pick<ChainAdvance, 'abandoned' | 'dropped' | 'stranded'> {
+  let stranded: ChainAdvance['stranded'] = null
+  for (const [index, record] of chain.entries()) {
+    const competitors = followersOf(tree, record.prev).filter((other) => other !== record)
+    if (competitors.length === 0) continue
+
+    const previous = index === 0 ? null : chain[index - 1]
+    const winner = previous && resolveFork(previous, [record, ...competitors])
+    const isDropped = winner !== null && winner !== record
+    if (isDropped && isSignedHere(record, deviceId)) {
+      const dropped = chain.splice(index, chain.length, winner)
+      notices.add('record-abandoned', recordPath(record))
+      return { abandoned: record, dropped, stranded }
+    }
+    if (isDropped && deviceId !== null && !stranded) {
+      const resync = findDevice(previous!, deviceId) !== null || branchLists(tree, winner, deviceId)
+      stranded = { version: record.version, resync }
+      if (!resync) notices.add('record-anchored', `version ${record.version}`)
+    }
+    for (const competitor of competitors) {
+      notices.add('record-fork', recordPath(competitor), signerText(competitor))
+    }
+  }
+  return { abandoned: null, dropped: [], stranded }
+}
+
+/** Follows the records that stand on the head, as far as they are clear. */
+function extendChain(
+  chain: MemberListRecord[],
+  tree: RecordTree,
+  deviceId: string | null,
+  notices: Notices,
+) {
+  for (;;) {
+    const head = chain.at(-1) ?? null
+    const candidates = followersOf(tree, head ? versionHash(head) : ZERO64)
+    if (candidates.length === 0) return
+    const next = head
+      ? nextRecord(head, candidates, tree, deviceId, notices)
+      : firstRecord(candidates, tree, deviceId)
+    if (!next) {
+      notices.add('record-own-fork', `version ${chain.length + 1}`)
+      return
+    }
+    chain.push(next)
+  }
+}
+
+function firstRecord(
+  candidates: MemberListRecord[],
+  tree: RecordTree,
+  deviceId: string | null,
+): MemberListRecord | null {
+  const listing = listingBranches(tree, candidates, deviceId)
+  const left = listing.length === 1 ? listing : candidates
+  return left.length === 1 ? left[0] : null
+}
+
+function nextRecord(
+  head: MemberListRecord,
+  candidates: MemberListRecord[],
+  tree: RecordTree,
+  deviceId: string | null,
+  notices: Notices,
+): MemberListRecord | null {
+  // A computer that waits to be let in follows those who did.
+  const isListed = deviceId !== null && findDevice(head, deviceId) !== null
+  const listing = isListed ? [] : listingBranches(tree, candidates, deviceId)
+  const left = listing.length > 0 ? listing : candidates
+  const winner = resolveFork(head, left)
+  for (const record of left) {
+    if (record !== winner) notices.add('record-fork', recordPath(record))
+  }
+  return winner
+}
+
+function listingBranches(
+  tree: RecordTree,
+  candidates: MemberListRecord[],
+  deviceId: string | null,
+): MemberListRecord[] {
+  if (deviceId === null || candidates.length === 1) return candidates
+  return candidates.filter((record) => branchLists(tree, record, deviceId))
+}
+
+/** Whether a version, or any that stands on it, lists a computer. */
+function branchLists(tree: RecordTree, record: MemberListRecord, deviceId: string): boolean {
+  const branch = [record]
+  for (const version of branch) {
+    if (findDevice(version, deviceId)) return true
+    for (const follower of followersOf(tree, versionHash(version))) branch.push(follower)
+  }
+  return false
+}
+
+function followersOf(tree: RecordTree, hash: string): MemberListRecord[] {
+  return tree.followers.get(hash) ?? []
+}
+
+function isSignedHere({ signer }: MemberListRecord, deviceId: string | null): boolean {
+  return deviceId !== null && signer.deviceId === deviceId
+}
+
+function signerText({ signer }: MemberListRecord): string {
+  return signer.deviceId === undefined ? `person ${signer.personId}` : `device ${signer.deviceId}`
+}

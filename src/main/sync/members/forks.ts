@@ -1,0 +1,55 @@
+/**
+ * A fork: versions of the member list that were signed over the same one. Which of them counts
+ * depends on them and on that version alone.
+ */
+
+import type { MemberEntry, MemberListRecord, RecordSigner } from '../format/records.ts'
+import { deviceIsActive, memberById, memberIsActive, roleRank } from './record.ts'
+import { signerKey } from './wellFormed.ts'
+
+/** Null where nothing tells them apart: then the primary owner has to sort it out. */
+export function resolveFork(
+  previous: MemberListRecord,
+  competitors: readonly MemberListRecord[],
+): MemberListRecord | null {
+  const standing = competitors.filter(
+    (victim) =>
+      !competitors.some((other) => other !== victim && outvotesSigner(previous, other, victim)),
+  )
+  const left = standing.length > 0 ? standing : competitors
+  if (left.length === 1) return left[0]
+
+  // The person's own key stands above the computer that usually signs.
+  const byPerson = left.filter((record) => record.signer.personId !== undefined)
+  if (byPerson.length > 0) return byPerson.length === 1 ? byPerson[0] : null
+
+  const owner = memberById(previous, previous.primaryOwner)
+  if (!owner) return null
+  const [first, second] = left.toSorted((a, b) => approvalOrder(owner, a) - approvalOrder(owner, b))
+  return signerKeyString(first.signer) === signerKeyString(second.signer) ? null : first
+}
+
+/** Whether a version takes away the authority by which another one was signed. */
+function outvotesSigner(
+  previous: MemberListRecord,
+  record: MemberListRecord,
+  victim: MemberListRecord,
+): boolean {
+  const signer = signerKey(previous, victim.signer)?.member
+  const entry = signer && memberById(record, signer.memberId)
+  if (!entry || !memberIsActive(entry) || roleRank(entry.role) < roleRank('owner')) return true
+  const { deviceId, personId } = victim.signer
+  if (deviceId === undefined) return entry.identity.personId !== personId
+  const device = entry.devices.find((device) => device.deviceId === deviceId)
+  return !device || !deviceIsActive(entry, device)
+}
+
+function signerKeyString({ deviceId, personId }: RecordSigner): string {
+  return deviceId === undefined ? `p:${personId}` : `d:${deviceId}`
+}
+
+/** Earlier approved computers first, then those listed first. */
+function approvalOrder(owner: MemberEntry, { signer }: MemberListRecord): number {
+  const byApproval = owner.devices.toSorted((a, b) => a.approvedIn - b.approvedIn)
+  return byApproval.findIndex((device) => device.deviceId === signer.deviceId)
+}

@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { getDb } from '../../storage/database.ts'
+import { thisDeviceId } from '../../storage/device.ts'
+import { ensureIdentity, getIdentityStatus, updateProfile } from '../../storage/identity.ts'
+import { setIdentitySetup } from '../../storage/syncHooks.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { newPersonKeys, personKeysText } from '../format/keys.ts'
+import { makeRecoveryKit, openKit, RecoveryKitError } from '../format/kits.ts'
+import { libraryContext, verifyLibraryFile } from '../format/libraryFile.ts'
+import { decryptPrivate } from '../members/privatePart.ts'
+import { wellFormed } from '../members/wellFormed.ts'
+import { openTestSync } from '../testHost.ts'
+import { assertKitIsThisPersons, installSyncIdentitySetup } from './identity.ts'
+import { hasPendingKit, takePendingKit } from './pendingKit.ts'
+import { loadPersonKeys } from './personKeys.ts'
+import { loadChain, loadEpochKeys } from './records.ts'
+import { getSyncRow } from './syncRow.ts'
+
+test('the first need makes the person’s keys, their kit and the personal member list', async (t) => {
+  await openTestSync(t)
+  installSyncIdentitySetup()
+  t.after(() => setIdentitySetup(null))
+  updateProfile({ displayName: 'Ana \ud83d' })
+
+  const refused = () =>
+    withTransaction(getDb(), () => {
+      ensureIdentity('app-lock')
+      throw new Error('undone')
+    })
+  assert.throws(refused, /undone/)
+  assert.deepEqual([hasPendingKit(), getIdentityStatus().exists], [false, false])
+
+  withTransaction(getDb(), () => ensureIdentity('backups'))
+  const kit = takePendingKit()!
+  assert.equal(takePendingKit(), null)
+  assert.equal(kit.fileName, 'Brindlewick-recovery-kit-Ana.json')
+  assert.equal(personKeysText(openKit(kit)), personKeysText(loadPersonKeys()!))
+  assert.doesNotThrow(() => assertKitIsThisPersons(kit))
+  const others = makeRecoveryKit(newPersonKeys(), 'Ben')
+  assert.throws(
+    () => assertKitIsThisPersons(others),
+    new RecoveryKitError(
+      'That kit isn’t for the keys on this computer. Choose the file you saved from this computer, or make a new kit.',
+    ),
+  )
+
+  const row = getSyncRow('local')!
+  const file = verifyLibraryFile(row.library_json!, row.sync_id)!
+  const chain = loadChain('local')
+  assert.equal(file.personal, true)
+  assert.equal(chain.length, 1)
+  assert.deepEqual(wellFormed(null, chain[0], libraryContext(file)), { ok: true })
+  assert.equal(chain[0].approvingDevice, thisDeviceId(getDb()))
+  assert.deepEqual(decryptPrivate(chain[0], loadEpochKeys('local').get(1)!), {
+    libraryName: 'Personal',
+    displayNames: { [row.member_id!]: 'Ana \ufffd' },
+    settings: {
+      aiAppAccess: 'full',
+      attachmentMaxBytes: 25 * 1024 * 1024,
+      aiRunsPerPersonPerHour: null,
+      roleDefaults: { invite: 'editor' },
+      aiAppChangesPerHour: null,
+    },
+  })
+})

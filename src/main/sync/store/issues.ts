@@ -1,0 +1,91 @@
+/** The problems that a library's people should see, one row each, while they last. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { getDb } from '../../storage/database.ts'
+import type { IssueCode } from '../texts/issues.ts'
+
+export type StoredIssue = {
+  code: string
+  key: string
+  message: string
+  detail: string | null
+  first_seen: string
+  last_seen: string
+}
+
+/** Raised anew on every pass that still sees the problem: its age stays. */
+export function raiseIssue(
+  libraryId: string,
+  code: IssueCode,
+  key: string,
+  message: string,
+  detail: string | null = null,
+  db = getDb(),
+) {
+  const now = new Date().toISOString()
+  db.prepare(`
+    INSERT INTO sync_issues (library_id, code, key, message, detail, first_seen, last_seen)
+    VALUES (?, ?, ?, ?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET
+      message = excluded.message, detail = excluded.detail, last_seen = excluded.last_seen`).run(
+    libraryId,
+    code,
+    key,
+    message,
+    detail,
+    now,
+    now,
+  )
+}
+
+/** Without a key, every issue of the code. */
+export function clearIssue(libraryId: string, code: IssueCode, key?: string, db = getDb()) {
+  if (key === undefined) {
+    clearIssuesExcept(libraryId, code, new Set(), db)
+    return
+  }
+  db.prepare('DELETE FROM sync_issues WHERE library_id = ? AND code = ? AND key = ?').run(
+    libraryId,
+    code,
+    key,
+  )
+}
+
+export function clearIssuesExcept(
+  libraryId: string,
+  code: IssueCode,
+  keep: ReadonlySet<string>,
+  db = getDb(),
+) {
+  clearIssuesWhere(libraryId, code, (key) => !keep.has(key), db)
+}
+
+export function clearIssuesWithPrefix(
+  libraryId: string,
+  code: IssueCode,
+  prefixes: readonly string[],
+  db = getDb(),
+) {
+  const begins = (key: string) => prefixes.some((prefix) => key.startsWith(prefix))
+  clearIssuesWhere(libraryId, code, begins, db)
+}
+
+/** The oldest first. */
+export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
+  return db
+    .prepare(`
+      SELECT code, key, message, detail, first_seen, last_seen FROM sync_issues
+      WHERE library_id = ? ORDER BY first_seen, code, key`)
+    .all(libraryId) as StoredIssue[]
+}
+
+function clearIssuesWhere(
+  libraryId: string,
+  code: IssueCode,
+  isCleared: (key: string) => boolean,
+  db: DatabaseSync,
+) {
+  for (const issue of listIssues(libraryId, db)) {
+    if (issue.code === code && isCleared(issue.key)) clearIssue(libraryId, code, issue.key, db)
+  }
+}

@@ -1,0 +1,93 @@
+/**
+ * The person's own keys, where this computer holds them, and who the person is: the second also
+ * on a computer that joined without a kit. Keys are read anew each time, and whoever loads them
+ * wipes them with `wipePerson`.
+ */
+
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { dataFolder } from '../../dataFolder.ts'
+import { writeWholeFile } from '../../storage/durableFiles.ts'
+import { identityPublic, type PersonKeys, type PersonPublic } from '../format/ids.ts'
+import { personKeysFromText, personKeysText, wipePerson } from '../format/keys.ts'
+import { readJson } from '../format/readJson.ts'
+import { syncHost } from '../host.ts'
+import { writeAndCompare } from './keyFiles.ts'
+
+export function savePersonKeys(person: PersonKeys) {
+  const path = keyPath()
+  const wrapped = syncHost().keystore.wrap(personKeysText(person))
+  writeAndCompare(path, wrapped, `Person key write/read mismatch at ${path}.`)
+  derivePersonPublic(person)
+}
+
+/** Null also for keys that can't be read: callers then ask for the recovery kit. */
+export function loadPersonKeys(): PersonKeys | null {
+  const person = readPersonKeys()
+  if (!person) return null
+  try {
+    derivePersonPublic(person)
+    return person
+  } catch (error) {
+    wipePerson(person)
+    throw error
+  }
+}
+
+export function readPersonPublic(): PersonPublic | null {
+  const { personId, signingPublicKey, encryptionPublicKey } = readPublicFile()
+  const isWhole = [personId, signingPublicKey, encryptionPublicKey].every(
+    (part) => typeof part === 'string',
+  )
+  return isWhole ? ({ personId, signingPublicKey, encryptionPublicKey } as PersonPublic) : null
+}
+
+/** Empty where no name is known. */
+export function readPublicName(): string {
+  const { displayName } = readPublicFile()
+  return typeof displayName === 'string' ? displayName : ''
+}
+
+export function writePersonPublic(identity: PersonPublic, displayName: string) {
+  const { personId, signingPublicKey, encryptionPublicKey } = identity
+  const file = { personId, signingPublicKey, encryptionPublicKey, displayName }
+  writeWholeFile(publicPath(), Buffer.from(JSON.stringify(file, null, 2)))
+}
+
+function readPersonKeys(): PersonKeys | null {
+  const { keystore } = syncHost()
+  try {
+    return personKeysFromText(keystore.unwrap(readFileSync(keyPath())))
+  } catch {
+    return null
+  }
+}
+
+/** Makes the public file agree with the keys; the name in it stays. */
+function derivePersonPublic(person: PersonKeys) {
+  const identity = identityPublic(person)
+  const known = readPersonPublic()
+  const isKnown =
+    known?.personId === identity.personId &&
+    known.signingPublicKey === identity.signingPublicKey &&
+    known.encryptionPublicKey === identity.encryptionPublicKey
+  if (!isKnown) writePersonPublic(identity, readPublicName())
+}
+
+function readPublicFile(): Record<string, unknown> {
+  try {
+    const file = readJson(readFileSync(publicPath()))
+    return isPlainObject(file) ? file : {}
+  } catch {
+    return {} // there is none
+  }
+}
+
+function keyPath(): string {
+  return join(dataFolder(), 'person-keys.enc')
+}
+
+function publicPath(): string {
+  return join(dataFolder(), 'person-public.json')
+}

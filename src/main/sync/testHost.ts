@@ -1,0 +1,22 @@
+/** An empty library with sync's surroundings, for one test. */
+
+import type { TestContext } from 'node:test'
+import { openTestLibrary, testKeystore } from '../storage/testLibrary.ts'
+import { initSodium } from './format/crypto.ts'
+import { installSyncHost, type SyncHost } from './host.ts'
+
+/** Gives its data folder. Only what the test hands in differs from a quiet computer. */
+export async function openTestSync(t: TestContext, host: Partial<SyncHost> = {}): Promise<string> {
+  await initSodium()
+  installSyncHost({
+    keystore: testKeystore,
+    now: () => new Date(),
+    openFolder: (root) => {
+      throw new Error(`This test has no folder ${root}.`)
+    },
+    takesPreReleases: () => false,
+    ...host,
+  })
+  t.after(() => installSyncHost(null))
+  return openTestLibrary(t)
+}

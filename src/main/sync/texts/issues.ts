@@ -1,0 +1,250 @@
+/**
+ * What each problem that sync meets does beside its message: whether it turns the library's state
+ * to "attention", and what the bell shows.
+ */
+
+import type { NotificationAction, NotificationItem } from '../../../shared/schemas/notifications.ts'
+
+export type IssueNotice = Pick<
+  NotificationItem,
+  'kind' | 'title' | 'guide' | 'guideAnchor' | 'guideLabel' | 'actions'
+>
+
+/** What the notice of some codes depends on. */
+export type IssueAbout = {
+  detail: string | null
+  /** It is about the personal library. */
+  personal: boolean
+  libraryName: string
+}
+
+type Issue = {
+  attention: boolean
+  /** Null where the bell stays silent. */
+  notice: IssueNotice | null | ((about: IssueAbout) => IssueNotice)
+}
+
+const OPEN_LIBRARY: NotificationAction = { intent: 'open-library', label: 'Open library settings' }
+const CHOOSE_FOLDER: NotificationAction = {
+  intent: 'open-library',
+  label: 'Choose the folder again',
+}
+const TRY_AGAIN = primary('sync-now', 'Try again')
+const CHECK_FOR_UPDATES = primary('check-for-updates', 'Check for updates')
+const REVIEW = primary('review-request', 'Review')
+
+const quiet: Issue = { attention: false, notice: null }
+const ignored = info('Something in the library folder was ignored', 'security-overview')
+const notApplied = info('A change wasn’t applied', 'team-libraries')
+const notShared = info('Some changes weren’t shared', 'sync-problems')
+const memberList = action('The member list needs the primary owner', 'sync-problems', [
+  OPEN_LIBRARY,
+])
+const update = action('Update Brindlewick', 'sync-problems', [CHECK_FOR_UPDATES])
+
+export const ISSUES = {
+  'join-request': { attention: true, notice: joinRequestNotice },
+  vouch: {
+    attention: true,
+    notice: action('Is this your computer?', 'second-pc', [primary('review-vouch', 'Review')]),
+  },
+  'removal-share': {
+    attention: true,
+    notice: action('Remove them from the shared folder too', 'remove-someone', [dismiss('Done')]),
+  },
+  'key-pickup': {
+    attention: false,
+    notice: action('Waiting for computers to pick up the change', 'remove-someone', []),
+  },
+
+  // Gives the library a state of its own.
+  offline: {
+    attention: false,
+    notice: action('Can’t reach the library folder', 'sync-problems', [TRY_AGAIN, CHOOSE_FOLDER]),
+  },
+  'read-only': {
+    attention: false,
+    notice: action('The library folder is read-only', 'sync-problems', [TRY_AGAIN]),
+  },
+  'folder-emptied': {
+    attention: true,
+    notice: action('The library folder was empty', 'sync-problems', [dismiss('OK'), CHOOSE_FOLDER]),
+  },
+  'folder-mismatch': {
+    attention: true,
+    notice: action('This isn’t the library’s folder', 'sync-problems', [OPEN_LIBRARY]),
+  },
+
+  removed: {
+    attention: true,
+    notice: action('You no longer have access to this library', 'team-libraries', [
+      { intent: 'remove-library', label: 'Take it off this computer' },
+    ]),
+  },
+  'new-kit-elsewhere': {
+    attention: true,
+    notice: action('A new recovery kit was made', 'lost-device', [
+      dismiss('It was me'),
+      { intent: 'open-library', label: 'Remove that computer' },
+    ]),
+  },
+  clone: {
+    attention: true,
+    notice: action('Another copy of this computer is writing', 'sync-problems', [
+      primary('rejoin', 'Re-join with this computer'),
+    ]),
+  },
+  stranded: {
+    attention: true,
+    notice: action('This computer needs to re-sync a library', 'sync-problems', [
+      primary('resync', 'Re-sync'),
+    ]),
+  },
+  fork: {
+    attention: true,
+    notice: action('Two copies of a computer are writing', 'sync-problems', [OPEN_LIBRARY]),
+  },
+  'gap-overdue': {
+    attention: true,
+    notice: action('Changes from a computer haven’t arrived', 'sync-problems', [
+      { intent: 'skip-gap', label: 'Remove that computer and skip them' },
+      OPEN_LIBRARY,
+    ]),
+  },
+  'record-own-fork': { attention: true, notice: memberList },
+  'record-anchored': { attention: true, notice: memberList },
+
+  rejected: { attention: true, notice: update },
+  stuck: { attention: true, notice: update },
+  'older-pcs': { attention: false, notice: olderPcsNotice },
+  'newer-app': { attention: false, notice: newerAppNotice },
+
+  'identity-reset': { attention: true, notice: info('Identity reset', 'lost-device') },
+  'replace-keys': {
+    attention: false,
+    notice: action('Replace your keys', 'lost-device', [
+      primary('replace-keys', 'Replace my keys'),
+    ]),
+  },
+  'request-declined': {
+    attention: false,
+    notice: action('Your request was declined', 'approve-device', [dismiss('OK')]),
+  },
+  'pc-left': {
+    attention: false,
+    notice: {
+      ...action('A computer stopped syncing', 'second-pc', [dismiss('OK')]),
+      guideAnchor: 'take-one-computer-off-your-personal-library',
+      guideLabel: 'Take one computer off your personal library',
+    },
+  },
+
+  clock: { attention: true, notice: info('A computer’s clock looks wrong', 'sync-problems') },
+  'not-allowed': { attention: true, notice: notApplied },
+  'id-collision': { attention: false, notice: notApplied },
+  'cut-off': {
+    attention: false,
+    notice: info('Some changes weren’t shared', 'remove-someone'),
+  },
+  'not-shared': { attention: false, notice: notShared },
+  'too-large': { attention: false, notice: notShared },
+  'page-limit': { attention: false, notice: info('Paused until tomorrow', 'sync-problems') },
+  'unexpected-files': {
+    attention: true,
+    notice: info('Unexpected files in the library folder', 'sync-problems'),
+  },
+
+  altered: { attention: true, notice: ignored },
+  'unknown-signer': { attention: false, notice: ignored },
+  'record-invalid': { attention: true, notice: ignored },
+  'record-unauthorised': { attention: true, notice: ignored },
+  'record-fork': { attention: true, notice: ignored },
+  'record-decoy': { attention: true, notice: ignored },
+  'record-missing': { attention: false, notice: ignored },
+  'record-own-missing': { attention: true, notice: ignored },
+  'record-abandoned': { attention: false, notice: ignored },
+  'library-decoy': { attention: false, notice: ignored },
+  oversized: { attention: false, notice: ignored },
+  'too-many-requests': { attention: false, notice: ignored },
+
+  // These only show that the library is still syncing.
+  gap: quiet,
+  'waiting-for-cloud': quiet,
+  'record-waiting': quiet,
+} satisfies Record<string, Issue>
+
+export type IssueCode = keyof typeof ISSUES
+
+/** Null when the bell shows nothing. A code of a newer version still shows that there is something. */
+export function issueNotice(code: string, about: IssueAbout): IssueNotice | null {
+  if (!isIssueCode(code)) return info('Library notice', 'sync-problems')
+  const { notice }: Issue = ISSUES[code]
+  return typeof notice === 'function' ? notice(about) : notice
+}
+
+export function needsAttention(code: string): boolean {
+  return isIssueCode(code) && ISSUES[code].attention
+}
+
+function isIssueCode(code: string): code is IssueCode {
+  return Object.hasOwn(ISSUES, code)
+}
+
+/** The detail says how the request was judged. */
+function joinRequestNotice({ detail, personal }: IssueAbout): IssueNotice {
+  switch (detail) {
+    case 'new-member':
+      return action('Someone asked to join', 'approve-device', [REVIEW])
+    case 'attach':
+      return action('A member’s new computer asked to join', 'approve-device', [REVIEW])
+    case 'reset':
+      return action('Identity reset request', 'lost-device', [REVIEW])
+    case 'new-kit':
+      return action('A member made a new recovery kit', 'recovery-kit', [REVIEW])
+    case 'waiting-for-voucher': {
+      const title = personal ? 'Is this your computer?' : 'A computer is waiting to be confirmed'
+      return action(title, 'second-pc', [REVIEW])
+    }
+    default:
+      return action('A request to join didn’t check out', 'approve-device', [
+        primary('decline-request', 'Ignore it'),
+      ])
+  }
+}
+
+function olderPcsNotice({ detail }: IssueAbout): IssueNotice {
+  const title =
+    detail === 'several'
+      ? 'Some computers are on an older Brindlewick'
+      : 'A computer is on an older Brindlewick'
+  return {
+    ...info(title, 'sync-problems'),
+    guideAnchor: 'a-computer-is-on-an-older-brindlewick',
+    guideLabel: 'What does this mean?',
+  }
+}
+
+function newerAppNotice({ personal, libraryName }: IssueAbout): IssueNotice {
+  const library = personal ? 'your personal library' : libraryName
+  return {
+    ...action(`A newer Brindlewick is in use in ${library}`, 'sync-problems', [CHECK_FOR_UPDATES]),
+    guideAnchor: 'a-newer-brindlewick-is-in-use',
+    guideLabel: 'What does this mean?',
+  }
+}
+
+function action(title: string, guide: string, actions: NotificationAction[]): IssueNotice {
+  return { kind: 'action', title, guide, actions }
+}
+
+function info(title: string, guide: string): IssueNotice {
+  return { kind: 'info', title, guide, actions: [] }
+}
+
+function primary(intent: string, label: string): NotificationAction {
+  return { intent, label, primary: true }
+}
+
+function dismiss(label: string): NotificationAction {
+  return primary('dismiss-issue', label)
+}

@@ -1,0 +1,181 @@
+/**
+ * Every sentence with which sync speaks to the person, so that one refusal reads alike wherever
+ * it is met. `pc`, `pcs` and `devices` are computers by their labels.
+ */
+
+import { SUPPORT_EMAIL } from '../../../shared/addresses.ts'
+
+export const SYNC_MESSAGES = {
+  offline: 'Connect to the library folder first.',
+  notPrimary: 'Only the primary owner can change who is in this library.',
+  notApprovingPc: ({ pc }: { pc: string }) =>
+    `Do this from ${pc}, the computer that approves changes to who is in this library.`,
+  approvingPcNeedsKit:
+    'This computer was the one that approves changes to who is in this library. Open your recovery kit to keep this copy.',
+  newKitWaitingForApproval: ({ library }: { library: string }) =>
+    `This computer is still waiting to be approved in ${library}. Make your new kit once it’s approved, so ${library} gets your new keys too.`,
+  replaceKeysFirst:
+    'This computer’s keys were replaced when its other copy was removed. Replace your keys on this computer first, then join again.',
+  notMember: 'This computer isn’t a member of this library yet.',
+  libraryDeleted: 'This library was deleted.',
+  deleteTeamOnly: 'Only a team library can be deleted for everyone.',
+  libraryDeletedBy: ({ owner, library }: { owner: string; library: string }) =>
+    `${owner} deleted ${library}`,
+  libraryDeletedByYou: ({ library }: { library: string }) => `You deleted ${library}`,
+  libraryDeletedNote: 'It was taken off this computer.',
+  folderEmptied: ({ library }: { library: string }) =>
+    `The folder for ${library} was empty. ${library} stays on this computer, and Brindlewick put its files back. If you moved the folder, choose the folder again.`,
+  libraryDeletedByYouNote:
+    'Every member’s computer takes it off the next time it syncs. Copies made outside Brindlewick can’t be recalled.',
+  noLocation: 'This library doesn’t sync to a folder.',
+  alreadyShared: 'This library already syncs to a folder.',
+  folderTaken: 'That folder already holds a library. Join it instead.',
+  folderEmpty: 'That folder doesn’t hold a Brindlewick library.',
+  waitingForCloudToJoin:
+    'That folder is still coming down from your cloud storage. Set it to keep a copy on this computer, then try again in a minute.',
+  folderMismatch: 'This folder isn’t the library you joined.',
+  newFolderNotEmpty: 'The new folder must be empty. Choose where Brindlewick should make it.',
+  inviteMismatch:
+    'That folder doesn’t match the invite. Check you picked the folder you were sent.',
+  badInvite: 'That doesn’t look like a Brindlewick invite line.',
+  kitNeeded: 'Open your recovery kit to continue: choose the kit file and type its code.',
+  wrongKit: 'That recovery kit belongs to someone else.',
+  kitRetired:
+    'That recovery kit stopped working when one of your computers was removed. Make a new kit on a computer you still use, or ask the primary owner to reset your identity.',
+  personalJoinAsNew: 'Your personal library can only sync to your own computers.',
+  personalAlreadySyncing: 'This computer’s personal library already syncs to a folder.',
+  requestMissing: 'That request isn’t in the library folder any more.',
+  waitingForVoucher:
+    'This computer says it belongs to someone already in the library. Waiting for one of their computers to vouch for it.',
+  needsName: 'Type the person’s name before approving.',
+  resetNeedsMember: 'Choose who this is before resetting their identity.',
+  resetNoSuchMember: 'That person isn’t an active member of this library.',
+  resetPrimaryOwner:
+    'The primary owner can’t be reset from another computer. They restore their own identity with their recovery kit.',
+  resetNamesSomeoneElse: 'That computer asked to be restored as someone else.',
+  personalLostEveryPc:
+    'Your personal library comes back with your recovery kit: choose “Restore with recovery kit” instead.',
+  cantVouch: 'Only a computer that is already approved can vouch for another computer of yours.',
+  stopped: 'This computer has stopped writing to this library.',
+  approvingPcCantLeave:
+    'This computer approves changes to your computers. Make another of your computers the approving computer first, then stop syncing here.',
+  leavePersonalOnly: 'Only your personal library stops syncing this way.',
+  leftNeedsNewKeys:
+    'This computer stopped syncing your personal library before, so it needs new keys to join it again. It can get them only while it syncs no team library: take the team libraries off this computer, join your personal library, then join the team libraries again.',
+  recordInvalid: 'A member-list file in the library folder didn’t check out and was ignored.',
+  recordUnauthorised: 'A member-list change from an unauthorised key was ignored.',
+  recordFork:
+    'Two member-list changes were made at the same moment. Every computer follows the same one; a computer that kept the other one is asked to re-sync.',
+  recordOwnFork:
+    'One computer wrote two different member-list changes. This computer is waiting for the primary owner to sort it out.',
+  recordAbandoned:
+    'Another of your computers changed the member list at the same moment. This computer’s change was made again on top of it.',
+  recordAbandonedDropped:
+    'Another of your computers changed the member list at the same moment, and this computer’s change no longer fits on top of it. Check the member list.',
+  stranded: ({ library }: { library: string }) =>
+    `This computer kept a member-list change for ${library} that the other computers dropped, so some changes can’t reach it. Re-sync the library to catch up; what you made on this computer is kept and shared again.`,
+  recordAnchored:
+    'This computer’s membership was approved on a member-list change other computers rejected. Ask the primary owner to approve it again.',
+  recordMissing: 'A member-list file was missing from the library folder; it was put back.',
+  recordDecoy:
+    'A file in the library folder was posing as a member-list file; it was replaced with the real one.',
+  waitingForRecord: 'Waiting for a member-list change to arrive in the library folder.',
+  libraryDecoy:
+    'A file in the library folder was posing as the library’s id file; it was replaced with the real one.',
+  oversized: ({ name }: { name: string }) =>
+    `A file in the library folder was too large to be one Brindlewick wrote, and was ignored: ${name}.`,
+  tooManyRequests:
+    'The library folder holds more requests than Brindlewick reads at once, so some weren’t read.',
+  idInOtherLibrary: ({ name }: { name: string }) =>
+    `A change from ${name} was about an item this computer keeps in another library, so it wasn’t applied.`,
+  tooLarge: ({ n, library }: { n: number; library: string }) =>
+    n === 1
+      ? `1 change you made in ${library} is too large to share. Make it smaller to share it; it stays on this computer meanwhile.`
+      : `${n} changes you made in ${library} are too large to share. Make them smaller to share them; they stay on this computer meanwhile.`,
+  removed: ({ library }: { library: string }) =>
+    `You have been removed from ${library}. Your copy stays on this computer, read-only.`,
+  revoked: ({ library }: { library: string }) =>
+    `This computer was removed from ${library}. Your copy stays on this computer, read-only.`,
+  joinRequest: ({ pc, code }: { pc: string; code: string }) =>
+    `A new person wants to join from ${pc}. Compare approval code ${code} with them before approving.`,
+  joinKitProven: ({ name, pc }: { name: string; pc: string }) =>
+    `${name}’s new computer, ${pc}, proven by ${name}’s own identity, wants to join.`,
+  joinVouched: ({ name, pc, by }: { name: string; pc: string; by: string }) =>
+    `${name}’s new computer, ${pc}, vouched for by ${by}, wants to join.`,
+  joinWaiting: ({ pc }: { pc: string }) =>
+    `${pc} says it belongs to someone already in this library. Waiting for one of their computers to vouch for it.`,
+  joinOwnPc: ({ pc }: { pc: string }) =>
+    `${pc} wants to join your personal library. If it’s your computer, compare the approval code with the code on that computer and click This is my computer to add it.`,
+  joinWaitingApproving: ({ pc }: { pc: string }) =>
+    `${pc} says it belongs to someone already in this library. If it’s your computer, compare the approval code with the code on that computer and click This is my computer to add it. If it’s someone else’s, one of their computers confirms it first.`,
+  vouchPrompt: ({ pc }: { pc: string }) =>
+    `${pc} wants to join as someone already in this library. If it’s yours, compare the approval code with the code on that computer and click This is my computer.`,
+  resetRequest: ({ name, pc }: { name: string; pc: string }) =>
+    `Identity reset for ${name} onto ${pc}: call ${name} first and compare the approval code.`,
+  resetRequestUnnamed: ({ pc }: { pc: string }) =>
+    `Someone who lost every computer they used in this library asks to be restored onto ${pc}. Call them first and compare the approval code.`,
+  resetFromOwnPc: ({ name, pc }: { name: string; pc: string }) =>
+    `${name} made a new recovery kit on ${pc} and needs one click to use it here.`,
+  badRequest: 'A request with a certificate that didn’t check out was ignored.',
+  twoVouchers: 'Two people vouched for the same computer. Remove one of the vouchers to continue.',
+  replaceKeys: ({ pc, library }: { pc: string; library: string }) =>
+    `${pc} was removed from ${library}, and it still holds your keys. Replace them now and save your new recovery kit; your old kit stops working. If that computer was in other libraries, ask their primary owners to remove it there too.`,
+  pcLeft: ({ pc }: { pc: string }) =>
+    `${pc} stopped syncing your personal library. It keeps its copy, and your other computers and your recovery kit work as before.`,
+  requestDeclined: ({ library }: { library: string }) =>
+    `Your request in ${library} was declined or removed from the library folder. Ask the library’s primary owner about it.`,
+  newKitElsewhere: ({ pc, date }: { pc: string; date: string }) =>
+    `A new recovery kit was made on ${pc} on ${date}; the old kit no longer works. If that wasn’t you, remove that computer from your libraries now.`,
+  removalFollowUpShare: ({ name }: { name: string }) =>
+    `Also remove ${name} from the folder’s sharing in your cloud storage.`,
+  removalFollowUpKey: ({ devices }: { devices: string }) =>
+    `These computers haven’t picked up the new key yet: ${devices}.`,
+  olderPcs: ({ pcs, several }: { pcs: string; several: boolean }) =>
+    several
+      ? `${pcs} are on an older Brindlewick than this computer. Until they update, some newer things, such as a Skill’s files, show there only partly. Nothing is lost.`
+      : `${pcs} is on an older Brindlewick than this computer. Until it updates, some newer things, such as a Skill’s files, show there only partly. Nothing is lost.`,
+  newerApp: ({ pcs, several, library }: { pcs: string; several: boolean; library: string }) =>
+    `${pcs} ${several ? 'use' : 'uses'} a newer Brindlewick than this computer. Update Brindlewick to see everything in ${library}: until you do, some newer things, such as a Skill’s files, show here only partly. Nothing is lost. To update, open Settings → General and click Check for updates.`,
+  identityResetDone: ({
+    owner,
+    name,
+    pc,
+    date,
+  }: {
+    owner: string
+    name: string
+    pc: string
+    date: string
+  }) => `${owner} reset ${name}’s identity onto a new computer, ${pc}, on ${date}.`,
+  folderUnreachable:
+    'Can’t reach the library folder. It may have been moved, renamed or unshared. If you moved it, choose the folder again.',
+  folderReadOnly: 'The library folder is read-only on this computer.',
+  unexpectedFiles: ({ n }: { n: number }) =>
+    n === 1
+      ? '1 unexpected file in the library folder.'
+      : `${n} unexpected files in the library folder.`,
+  unknownSigner: 'Files from a device that isn’t a member were ignored.',
+  altered: 'A change in the library folder didn’t check out and was ignored.',
+  fork: ({ pc }: { pc: string }) =>
+    `Two copies of ${pc} are writing to this library. Their changes are paused until the primary owner removes that computer.`,
+  cloneDetected: ({ library }: { library: string }) =>
+    `Another copy of this computer is writing to ${library}. This computer has stopped writing to it; ask the primary owner which copy to keep.`,
+  waitingForChanges: ({ pc }: { pc: string }) => `Waiting for changes from ${pc} to arrive.`,
+  gapOverdue: ({ pc, since }: { pc: string; since: string }) =>
+    `Changes from ${pc} since ${since.slice(0, 16).replace('T', ' ')} UTC haven’t arrived.`,
+  rejected: ({ name }: { name: string }) => `Update Brindlewick to read a change from ${name}.`,
+  stuck: ({ pc }: { pc: string }) =>
+    `A change from ${pc} can’t be added on this computer, so changes from ${pc} have stopped here. Update Brindlewick on both computers. If this stays after updating, contact ${SUPPORT_EMAIL}.`,
+  notAllowed: ({ name }: { name: string }) =>
+    `A change from ${name} wasn’t applied because their role doesn’t allow it.`,
+  clock: ({ pc }: { pc: string }) =>
+    `The clock on ${pc} looks wrong; its saves will win conflicts until it’s fixed.`,
+  cutOffOwn: ({ n }: { n: number }) =>
+    `${n === 1 ? '1 change' : `${n} changes`} made after this computer was removed weren’t shared. Export them if you need them.`,
+  notShared: ({ n, library, role }: { n: number; library: string; role: string }) =>
+    n === 1
+      ? `1 change you made in ${library} hasn’t been shared: your role there is now ${role}, which can’t make it. It stays on this computer, and is shared if your role allows it again.`
+      : `${n} changes you made in ${library} haven’t been shared: your role there is now ${role}, which can’t make them. They stay on this computer, and are shared if your role allows them again.`,
+  pageLimit:
+    'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
+} as const

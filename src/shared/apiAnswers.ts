@@ -1,0 +1,194 @@
+/**
+ * What each route of the API answers. The back end's routes and the interface's calls are both
+ * checked against this list, so neither side can change alone. A route that answers something
+ * else when its query holds a certain name stands here once more, with that name.
+ */
+
+import type { AiAssistReply } from './ai/assistEvents.ts'
+import type { AiActivitySummary, AiRun } from './ai/runs.ts'
+import type { AiStatus } from './ai/status.ts'
+import type {
+  Block,
+  BlockVersion,
+  ExpectedOutput,
+  Folder,
+  IdentityStatus,
+  Library,
+  ListDelta,
+  ListedBlock,
+  ListedPrompt,
+  ListNews,
+  Note,
+  Profile,
+  Prompt,
+  PromptVersion,
+  SavedBlock,
+  Variable,
+  VersionCounts,
+  VersionCountsDelta,
+} from './items.ts'
+import type { AiTestResult, EvaluationItem } from './schemas/ai.ts'
+import type { AddedMcpClient, McpClientsOverview } from './schemas/connectedApps.ts'
+import type { PurgeResult, RecentlyDeletedItem } from './schemas/deletedItems.ts'
+import type { ItemsChangeResult } from './schemas/itemChanges.ts'
+import type { LibrariesOverview } from './schemas/libraries.ts'
+import type { MovedBlock, PromptMoveResult } from './schemas/moves.ts'
+import type { NotificationItem } from './schemas/notifications.ts'
+import type { PromptRestoreResult, PromptSetStepInfo, ResolvedPrompt } from './schemas/prompts.ts'
+import type { SearchResults } from './schemas/search.ts'
+import type { AuthorDirectory, Raters } from './schemas/sharing.ts'
+import type {
+  SkillFileSummary,
+  SkillFileWithText,
+  SkillSaveResult,
+  StoredSkill,
+} from './schemas/skills.ts'
+import type { LibraryVariable, ListedVariable } from './schemas/variables.ts'
+import type { AppConfig, AppSettings } from './settings/defaults.ts'
+import type { UnresolvedNews, UnresolvedVariables } from './text/variableUsage.ts'
+
+export interface ApiAnswers {
+  'GET /health': Health
+
+  'GET /blocks': ListedBlock[]
+  'GET /blocks?since': ListDelta<ListedBlock>
+  'GET /blocks?news': ListNews<ListedBlock>
+  'POST /blocks': SavedBlock
+  'GET /blocks/:id': ListedBlock
+  'PATCH /blocks/:id': SavedBlock
+  'DELETE /blocks/:id': undefined
+  'POST /blocks/:id/copy': Block
+  'POST /blocks/:id/archive': Block
+  'POST /blocks/:id/restore': Block
+  'POST /blocks/:id/move': MovedBlock
+  'GET /blocks/:id/versions': BlockVersion[]
+  'GET /blocks/:id/evaluation': EvaluationItem
+  'GET /blocks/:id/notes': Note[]
+  'POST /blocks/:id/notes': Note
+  'GET /blocks/:id/expected-outputs': ExpectedOutput[]
+  'POST /blocks/:id/expected-outputs': ExpectedOutput
+
+  'GET /prompts': ListedPrompt[]
+  'GET /prompts?since': ListDelta<ListedPrompt>
+  'GET /prompts?news': ListNews<ListedPrompt>
+  'POST /prompts': Prompt
+  'POST /prompts/from-code': Prompt
+  'GET /prompts/:id': ListedPrompt
+  'PATCH /prompts/:id': Prompt
+  'PATCH /prompts/:id/from-code': Prompt
+  'DELETE /prompts/:id': undefined
+  'POST /prompts/:id/copy': Prompt
+  'POST /prompts/:id/archive': Prompt
+  'POST /prompts/:id/restore': Prompt
+  'POST /prompts/:id/move': PromptMoveResult
+  'GET /prompts/:id/versions': PromptVersion[]
+  'POST /prompts/:id/versions/:versionId/restore': PromptRestoreResult
+  'GET /prompts/:id/evaluation': EvaluationItem
+  'GET /prompts/:id/notes': Note[]
+  'POST /prompts/:id/notes': Note
+  'GET /prompts/:id/expected-outputs': ExpectedOutput[]
+  'POST /prompts/:id/expected-outputs': ExpectedOutput
+  'GET /prompts/:id/resolve': ResolvedPrompt
+  'POST /prompts/:id/resolve': ResolvedPrompt
+  'GET /prompts/:id/steps': PromptSetStepInfo[]
+  'GET /prompts/:id/files': SkillFileSummary[]
+  'GET /prompts/:id/files?withText': SkillFileWithText[]
+  'GET /prompts/:id/files/:fileId': SkillFileWithText
+
+  'POST /skills': SkillSaveResult
+  'GET /skills/:id': StoredSkill
+  'PUT /skills/:id': SkillSaveResult
+  'GET /skills/:id/zip': Blob
+  'POST /skills/:id/zip': Blob
+
+  'POST /items/change': ItemsChangeResult
+
+  'GET /version-counts': VersionCounts
+  'GET /version-counts?since': VersionCountsDelta
+  'GET /version-counts?news': VersionCountsDelta
+
+  'DELETE /expected-outputs/:id': undefined
+  'GET /expected-outputs/:id/attachment': Blob
+  'PATCH /notes/:id': Note
+  'DELETE /notes/:id': undefined
+
+  'GET /folders': Folder[]
+  'GET /folders?since': ListDelta<Folder>
+  'GET /folders?news': ListNews<Folder>
+  'POST /folders': Folder
+  'PATCH /folders/:id': Folder
+  'DELETE /folders/:id': undefined
+
+  'GET /variables': ListedVariable[]
+  'GET /variables?since': ListDelta<ListedVariable>
+  'GET /variables?news': ListNews<LibraryVariable>
+  'POST /variables': Variable
+  'GET /variables/:id': ListedVariable
+  'PATCH /variables/:id': Variable
+  'DELETE /variables/:id': undefined
+  'GET /unresolved-variables': UnresolvedVariables
+  'GET /unresolved-variables?news': UnresolvedNews
+  'GET /variables/runtime/history': { values: string[] }
+  'POST /variables/runtime/history': undefined
+  'DELETE /variables/runtime/history': undefined
+
+  'GET /search': SearchResults
+
+  'GET /settings': AppSettings
+  'PATCH /settings': AppSettings
+  'GET /config': AppConfig
+  'PATCH /config': AppConfig
+  'POST /app-lock/enable': AppSettings
+  'POST /app-lock/verify': { valid: boolean }
+  'POST /app-lock/change': AppSettings
+  'POST /app-lock/disable': AppSettings
+
+  'GET /ai/status': AiStatus
+  'PUT /ai/keys/:provider': AiStatus
+  'DELETE /ai/keys/:provider': AiStatus
+  'POST /ai/test/:provider': AiTestResult
+  'POST /ai/assist': AiAssistReply
+  'POST /ai/runs/:id/outcome': AiRun
+  'GET /ai/activity': AiActivitySummary
+  'DELETE /ai/runs': { deleted: number }
+
+  'GET /api-token': Token
+  'POST /api-token/regenerate': Token
+  'GET /extension-token': Token
+  'POST /extension-token/regenerate': Token
+  'GET /mcp/clients': McpClientsOverview
+  'POST /mcp/clients/:client/add': AddedMcpClient
+
+  'GET /libraries': Library[]
+  'POST /libraries': Library
+  'GET /libraries/:id': Library & { aiAppChanges: { day: string; count: number }[] }
+  'PATCH /libraries/:id': Library
+  'DELETE /libraries/:id': undefined
+  'GET /libraries-overview': LibrariesOverview
+  'GET /recently-deleted': RecentlyDeletedItem[]
+  'POST /recently-deleted/:entityType/:id/restore': Block | Prompt
+  'POST /recently-deleted/purge': PurgeResult
+  'GET /profile': Profile
+  'PATCH /profile': Profile
+  'GET /identity': IdentityStatus
+  'POST /identity/kit-confirmed': IdentityStatus
+  'GET /authors': AuthorDirectory
+  'GET /raters/:entityType/:id': Raters
+
+  'GET /notifications': { items: NotificationItem[] }
+  'POST /notices/whats-new/seen': undefined
+  'POST /notices/:notice/dismiss': undefined
+}
+
+export type ApiRoute = keyof ApiAnswers
+
+type Health = {
+  status: 'ok'
+  version: string
+  localModelRuntime: { name: string; licence: string; licenceUrl: string; tag: string }
+  schemaVersion: number
+  /** Differs at each start. */
+  instanceId: string
+}
+
+type Token = { token: string }

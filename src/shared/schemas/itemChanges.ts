@@ -1,0 +1,37 @@
+import { z } from 'zod'
+import type { EntityType } from '../items.ts'
+import { MAX_CHANGED_AT_ONCE } from '../libraries.ts'
+import { idString } from './items.ts'
+
+/** What can be done with many blocks and prompts in one request. */
+const ItemsChangeSchema = z.discriminatedUnion('type', [
+  z.strictObject({
+    type: z.literal('move'),
+    /** Null: the top of the library. */
+    folderId: idString.nullable(),
+    /** Another library, into which prompts take the blocks along that they need there. */
+    libraryId: idString.optional(),
+  }),
+  z.strictObject({ type: z.literal('archive') }),
+  /** Out of the archive. */
+  z.strictObject({ type: z.literal('unarchive') }),
+  z.strictObject({ type: z.literal('delete') }),
+  /** Out of what was recently deleted. */
+  z.strictObject({ type: z.literal('undelete') }),
+  z.strictObject({ type: z.literal('removeTag'), tag: z.string() }),
+])
+export type ItemsChange = z.infer<typeof ItemsChangeSchema>
+
+export const ItemsChangeInputSchema = z.strictObject({
+  items: z
+    .array(z.strictObject({ entityType: z.enum(['block', 'prompt']), id: idString }))
+    .min(1)
+    .max(MAX_CHANGED_AT_ONCE),
+  change: ItemsChangeSchema,
+})
+export type ItemsChangeInput = z.infer<typeof ItemsChangeInputSchema>
+
+/** The refused items, each with the reason; the others are done. */
+export type ItemsChangeResult = {
+  failed: { entityType: EntityType; id: string; message: string; code?: string }[]
+}

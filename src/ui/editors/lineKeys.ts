@@ -1,0 +1,133 @@
+// The block editor's keys where lines belong together: in code, tables and lists.
+
+import { Extension } from '@tiptap/core'
+import type { Command, Selection, Transaction } from '@tiptap/pm/state'
+import { openFences } from '../markdown/fences.ts'
+
+const CODE_INDENT = '  '
+const TABLE_ROW = /^ {0,3}\|/
+const TABLE_BORDER = /^ {0,3}\|?[ \t]*:?-+:?[ \t]*\|[-:| \t]*$/m
+
+export const LineKeys = Extension.create({
+  name: 'lineKeys',
+  priority: 1000, // before the keys of lists
+  addKeyboardShortcuts() {
+    const { editor } = this
+    const run = (command: Command) => command(editor.state, editor.view.dispatch)
+    return {
+      Enter: () => run(continueLines) || run(leaveTable),
+      'Shift-Enter': () => run(insertBreak),
+      'Mod-Enter': () => run(insertBreak),
+      Tab() {
+        if (run(indentCode)) return true
+        const isInList = listLevel(editor.state.selection) > 0
+        if (isInList) editor.commands.sinkListItem('listItem')
+        return isInList
+      },
+      // Where nothing is left to take back, it leaves the editor.
+      'Shift-Tab': () =>
+        run(outdentCode) ||
+        (listLevel(editor.state.selection) > 1 && editor.commands.liftListItem('listItem')),
+    }
+  },
+})
+
+const insertBreak: Command = ({ tr, schema, storedMarks, selection }, dispatch) => {
+  const marks = storedMarks ?? selection.$from.marks()
+  tr.replaceSelectionWith(schema.nodes.hardBreak.create(), true).ensureMarks(marks)
+  dispatch?.(tr.scrollIntoView())
+  return true
+}
+
+/** As paragraphs, lines of code and rows of a table would have blank lines between them. */
+const continueLines: Command = (state, dispatch) => {
+  const { text, lineStart, lineEnd, caret } = paragraphAround(state.selection)
+  const line = text.slice(lineStart, lineEnd)
+  const isRow = TABLE_ROW.test(line) || (line.includes('|') && TABLE_BORDER.test(text))
+  return (isRow || openFences(text.slice(0, caret)).length > 0) && insertBreak(state, dispatch)
+}
+
+/** In an empty line below its rows, Enter goes on with a paragraph. */
+const leaveTable: Command = ({ tr, schema, selection }, dispatch) => {
+  const { text, lineStart, start } = paragraphAround(selection)
+  const rows = text.slice(0, lineStart).trimEnd()
+  const isBelow = lineStart === text.length && TABLE_ROW.test(rows.slice(rows.lastIndexOf('\n') + 1))
+  if (!isBelow) return false
+  const end = start + rows.length
+  tr.delete(end, start + text.length).split(end, 1, [{ type: schema.nodes.paragraph }])
+  dispatch?.(tr.scrollIntoView())
+  return true
+}
+
+const indentCode: Command = ({ tr, selection }, dispatch) => {
+  const lines = codeLines(selection)
+  for (const { start } of lines.toReversed()) tr.insertText(CODE_INDENT, start)
+  if (lines.length > 0) dispatch?.(tr)
+  return lines.length > 0
+}
+
+const outdentCode: Command = ({ tr, selection }, dispatch) => {
+  for (const { start, text } of codeLines(selection).toReversed()) {
+    const [indent] = /^(?: {1,2}|\t)?/.exec(text)!
+    tr.delete(start, start + indent.length)
+  }
+  if (tr.docChanged) dispatch?.(tr)
+  return tr.docChanged
+}
+
+/** The lines of code that a selection touches; none when it is elsewhere. */
+function codeLines(selection: Selection): { start: number; text: string }[] {
+  const { $from, $to } = selection
+  const { start, text, lineStart } = paragraphAround(selection)
+  if (!$from.sameParent($to) || openFences(text.slice(0, lineStart)).length === 0) return []
+  const lines = [{ start: start + lineStart, text: text.slice(lineStart) }]
+  for (let index = lineStart; index < $to.parentOffset; index += 1) {
+    if (text[index] === '\n') lines.push({ start: start + index + 1, text: text.slice(index + 1) })
+  }
+  return lines
+}
+
+/** Makes a paragraph of each selected line, for a list that has an entry for each. */
+export function separateLines(tr: Transaction): true {
+  const { from, to } = tr.selection
+  const breaks: number[] = []
+  tr.doc.nodesBetween(from, to, (node, position) => {
+    if (!node.isTextblock) return true
+    const text = node.textBetween(0, node.content.size, undefined, '\n')
+    const start = position + 1
+    const first = text.slice(0, Math.max(from - start, 0)).lastIndexOf('\n')
+    const end = text.indexOf('\n', Math.max(to - start, 0))
+    const last = end < 0 ? text.length : end
+    for (const { index } of text.matchAll(/\n/g)) {
+      if (index >= first && index <= last) breaks.push(start + index)
+    }
+    return false
+  })
+  const { paragraph } = tr.doc.type.schema.nodes
+  for (const position of breaks.toReversed()) {
+    tr.delete(position, position + 1).split(position, 1, [{ type: paragraph }])
+  }
+  return true
+}
+
+function paragraphAround({ $from }: Selection) {
+  const caret = $from.parentOffset
+  const text = $from.parent.textBetween(0, $from.parent.content.size, undefined, '\n')
+  const lineEnd = text.indexOf('\n', caret)
+  return {
+    /** Where the text begins in the document. */
+    start: $from.start(),
+    text,
+    caret,
+    lineStart: text.slice(0, caret).lastIndexOf('\n') + 1,
+    lineEnd: lineEnd < 0 ? text.length : lineEnd,
+  }
+}
+
+function listLevel({ $from }: Selection): number {
+  let level = 0
+  for (let depth = $from.depth; depth > 0; depth -= 1) {
+    if ($from.node(depth).type.name === 'listItem') level += 1
+  }
+  return level
+}

@@ -1,0 +1,40 @@
+// Word processors copy a list as paragraphs that begin with a sign and hard spaces.
+
+const SIGN = /^\s*(?:[·•▪◦‣§o–-]|(\d+|[a-z]|[ivx]+)[.)])[\u00A0\s]{2,}/
+
+/** Makes real lists of them. */
+export function markWordLists(body: HTMLElement): void {
+  let open: HTMLElement[] = [] // from the outermost list to the innermost
+  for (const paragraph of body.querySelectorAll('p')) {
+    const [sign, number] = SIGN.exec(paragraph.textContent) ?? []
+    if (sign === undefined) continue
+    const level = /mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1] ?? 1
+    const name = number ? 'ol' : 'ul'
+    if (paragraph.previousElementSibling !== open[0]) open = []
+    open.length = Math.min(open.length, Number(level))
+    if (open.length === Number(level) && open.at(-1)!.localName !== name) open.pop()
+    while (open.length < Number(level)) {
+      const list = document.createElement(name)
+      if (Number(number) > 1) list.setAttribute('start', number)
+      const entry = open.at(-1)?.lastElementChild
+      if (entry) entry.append(list)
+      else paragraph.before(list)
+      open.push(list)
+    }
+    removeStart(paragraph, sign.length)
+    const entry = document.createElement('li')
+    entry.append(...paragraph.childNodes)
+    open.at(-1)!.append(entry)
+    paragraph.remove()
+  }
+}
+
+function removeStart(element: Element, length: number) {
+  const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  for (let left = length; left > 0 && texts.nextNode(); ) {
+    const text = texts.currentNode as Text
+    const removed = Math.min(left, text.length)
+    text.deleteData(0, removed)
+    left -= removed
+  }
+}

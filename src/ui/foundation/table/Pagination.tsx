@@ -1,0 +1,72 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useId } from 'react'
+import { IconButton } from '../controls/IconButton.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../controls/Select.tsx'
+import { PAGE_SIZE_OPTIONS, pageCount } from './usePaging.ts'
+
+interface PaginationProps {
+  /** Counted from 1. */
+  page: number
+  pageSize: number
+  totalItems: number
+  onPageChange: (page: number) => void
+  onPageSizeChange: (pageSize: number) => void
+}
+
+/** The line under a list that is shown a page at a time; nothing for an empty one. */
+export function Pagination({
+  page,
+  pageSize,
+  totalItems,
+  onPageChange,
+  onPageSizeChange,
+}: PaginationProps) {
+  const labelId = useId()
+  if (totalItems === 0) return null
+  const lastPage = pageCount(totalItems, pageSize)
+  const start = (page - 1) * pageSize + 1
+  const end = Math.min(totalItems, page * pageSize)
+
+  return (
+    <div className="flex h-10 shrink-0 items-center gap-2 border-t px-5 text-caption text-text-2 tabular-nums">
+      <span className="mr-auto">{`${start}–${end} of ${totalItems}`}</span>
+      <span id={labelId}>Show</span>
+      <Select value={String(pageSize)} onValueChange={(size) => onPageSizeChange(Number(size))}>
+        <SelectTrigger aria-labelledby={labelId} className="h-7 w-auto">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          {PAGE_SIZE_OPTIONS.map((size) => (
+            <SelectItem key={size} value={String(size)}>
+              {size}
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+      <IconButton
+        label="Previous page"
+        size="icon-row"
+        className="ml-2"
+        disabled={page <= 1}
+        onClick={() => onPageChange(page - 1)}
+      >
+        <ChevronLeft aria-hidden />
+      </IconButton>
+      <span>{`Page ${page} of ${lastPage}`}</span>
+      <IconButton
+        label="Next page"
+        size="icon-row"
+        disabled={page >= lastPage}
+        onClick={() => onPageChange(page + 1)}
+      >
+        <ChevronRight aria-hidden />
+      </IconButton>
+    </div>
+  )
+}

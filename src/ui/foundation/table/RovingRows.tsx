@@ -1,0 +1,168 @@
+import {
+  type ComponentProps,
+  createContext,
+  type KeyboardEvent,
+  type RefObject,
+  use,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { cn } from '../controls/cn.ts'
+import { isComposing } from '../controls/openLayers.ts'
+import { arrowStep } from './arrowStep.ts'
+
+/** The key of the one row that Tab reaches. */
+const CurrentRow = createContext<string | null>(null)
+
+/**
+ * For the element of a row or tile in `RovingRows`; what it holds belongs into `RowControls` with
+ * the same `tabIndex`.
+ */
+export function useRovingRow(key: string) {
+  const tabIndex: 0 | -1 = use(CurrentRow) === key ? 0 : -1
+  return { 'data-row': key, tabIndex }
+}
+
+/** The key of the row that the keyboard is on, also if it is on a control in it. */
+export function focusedRowKey(): string | undefined {
+  return document.activeElement?.closest<HTMLElement>('[data-row]')?.dataset.row
+}
+
+/**
+ * For the `onKeyDown` of the search field over a list: the arrow down leads to the first row that
+ * was found.
+ */
+export function goToFirstRow(event: KeyboardEvent<HTMLInputElement>) {
+  if (event.key !== 'ArrowDown' || isComposing(event.nativeEvent)) return
+  let around = event.currentTarget.parentElement
+  while (around && !around.querySelector('[data-row]')) around = around.parentElement
+  event.preventDefault()
+  around?.querySelector<HTMLElement>('[data-row]')?.focus()
+}
+
+/** What a key does with the row that has the focus: it clicks on a part of it. */
+const PRESSED_PARTS = new Map([
+  ['Enter', '[data-for-row]'],
+  [' ', '[role=checkbox]'],
+])
+
+/**
+ * A list of rows or tiles that is one stop for the Tab key: it leads to one row, and on through
+ * that row's own controls. The arrow keys go from row to row, Enter opens one and Space ticks it.
+ */
+export function RovingRows({ className, children, ...props }: Omit<ComponentProps<'div'>, 'ref'>) {
+  const list = useRef<HTMLDivElement>(null)
+  const current = useCurrentRow(list)
+
+  function answerKey(event: KeyboardEvent) {
+    const { target, key } = event
+    const row = target instanceof Element ? target.closest<HTMLElement>('[data-row]') : null
+    // What floats above the list hands its events on too.
+    if (!row || !list.current?.contains(row) || event.defaultPrevented) return
+    if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event.nativeEvent)) return
+    const next = rowAt(row, key)
+    const part = target === row && PRESSED_PARTS.get(key)
+    if (next || part) event.preventDefault()
+    next?.focus()
+    if (part) row.querySelector<HTMLElement>(part)?.click()
+  }
+  function rowAt(row: HTMLElement, key: string): HTMLElement | null {
+    // In a table, the keys to the side scroll it.
+    if (!key.startsWith('Arrow') || (row.localName === 'tr' && !/Up|Down/.test(key))) return null
+    const boxes = rowsIn(list.current).map((element) => {
+      const { left, top } = element.getBoundingClientRect()
+      return { element, left, top }
+    })
+    const from = boxes.find(({ element }) => element === row)
+    return (from && arrowStep(boxes, from, key)?.element) ?? null
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the rows in it have the focus
+    <div
+      ref={list}
+      tabIndex={-1}
+      onKeyDown={answerKey}
+      className={cn('outline-none', className)}
+      {...props}
+    >
+      <CurrentRow value={current}>{children}</CurrentRow>
+    </div>
+  )
+}
+
+/** A list with the focus is being replaced; the one that takes its place takes the focus too. */
+let isHandingOver = false
+
+/**
+ * The row in the tab order: the one that had the focus last or was opened since. When it goes
+ * away, the one that takes its place follows it, and gets the focus that would be lost with it.
+ */
+function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
+  const [current, setCurrent] = useState<string | null>(null)
+
+  useLayoutEffect(() => {
+    const area = list.current!
+    let rows: readonly HTMLElement[] = []
+    let chosen: HTMLElement | undefined
+    let open: HTMLElement | undefined
+    let focused: Element | undefined
+
+    function choose(row: HTMLElement | undefined) {
+      chosen = row
+      setCurrent(row?.dataset.row ?? null)
+    }
+    function lookAgain() {
+      const before = rows
+      const wasOpen = open
+      rows = rowsIn(area)
+      open = rows.find((row) => row.hasAttribute('data-pane-active'))
+      if (open && open !== wasOpen) choose(open)
+      else if (!chosen?.isConnected) choose(successor(before, chosen, rows))
+
+      const isLost = focused?.isConnected === false && document.activeElement === document.body
+      if (isLost) (chosen ?? area).focus({ preventScroll: true })
+    }
+    function noteFocus({ target }: FocusEvent) {
+      focused = target as Element
+      const row = focused.closest<HTMLElement>('[data-row]')
+      if (row && row !== chosen) choose(row)
+    }
+
+    lookAgain()
+    if (isHandingOver) (chosen ?? area).focus()
+    const changes = new MutationObserver(lookAgain)
+    changes.observe(area, {
+      childList: true,
+      subtree: true,
+      attributeFilter: ['data-pane-active'],
+    })
+    area.addEventListener('focusin', noteFocus)
+    return () => {
+      changes.disconnect()
+      area.removeEventListener('focusin', noteFocus)
+      isHandingOver = area.contains(document.activeElement)
+      queueMicrotask(() => {
+        isHandingOver = false
+      })
+    }
+  }, [list])
+  return current
+}
+
+/** Another list starts with its first row. */
+function successor(
+  before: readonly HTMLElement[],
+  gone: HTMLElement | undefined,
+  rows: readonly HTMLElement[],
+): HTMLElement | undefined {
+  const left = before.filter((row) => row.isConnected)
+  if (!gone || left.length === 0) return rows[0]
+  const followers = new Set(before.slice(before.indexOf(gone)))
+  return left.find((row) => followers.has(row)) ?? rows.at(-1)
+}
+
+function rowsIn(list: HTMLElement | null): HTMLElement[] {
+  return [...(list?.querySelectorAll<HTMLElement>('[data-row]') ?? [])]
+}

@@ -1,0 +1,98 @@
+import { compareText } from '../textOrder.ts'
+
+/** What a column is to its table, whatever the rows are. */
+export interface Column<Row> {
+  label: string
+  /** What a row shows in it, or says more fully; its filter chooses among these texts. */
+  textOf: (row: Row) => string
+  sortOf: (row: Row) => string | number
+  /** For dates, counts and marks: the filter lists them in the order in which they sort. */
+  isOrdered?: boolean
+  /** Texts sort as the person's language has it, not by their character codes. */
+  inLanguageOrder?: boolean
+  /** What is equal reads from A to Z by this text, whatever the direction. */
+  tieOf?: (row: Row) => string
+}
+
+export type Columns<Row, Key extends string> = Readonly<Record<Key, Column<Row>>>
+
+export type SortDirection = 'asc' | 'desc'
+
+type Sorting<Row> = Pick<Column<Row>, 'sortOf' | 'tieOf' | 'inLanguageOrder'>
+
+/** A new list. Descending is the exact reverse, also of what is equal, but for columns with `tieOf`. */
+export function sortRows<Row>(
+  rows: readonly Row[],
+  { sortOf, tieOf, inLanguageOrder }: Sorting<Row>,
+  direction: SortDirection,
+): Row[] {
+  const sorted = rows.map((row) => ({ row, value: sortOf(row), tie: tieOf?.(row) ?? '' }))
+  const sign = tieOf && direction === 'desc' ? -1 : 1
+  sorted.sort(
+    inLanguageOrder
+      ? (a, b) => compareText(String(a.value), String(b.value))
+      : (a, b) => sign * compareValues(a.value, b.value) || compareText(a.tie, b.tie),
+  )
+  const result = sorted.map(({ row }) => row)
+  return direction === 'desc' && !tieOf ? result.reverse() : result
+}
+
+/** The chosen texts of each column that is filtered. */
+export type ColumnFilters<Key extends string> = ReadonlyMap<Key, ReadonlySet<string>>
+
+/** An empty choice lets everything through. */
+export function matchesColumnFilters<Row, Key extends string>(
+  row: Row,
+  filters: ColumnFilters<Key>,
+  columns: Columns<Row, Key>,
+): boolean {
+  for (const [key, chosen] of filters) {
+    if (chosen.size > 0 && !chosen.has(columns[key].textOf(row))) return false
+  }
+  return true
+}
+
+/**
+ * The values that a column's filter offers: those that the other columns' filters leave. Its own
+ * filter doesn't count, or nobody could take back what it excludes.
+ */
+export function offeredColumnValues<Row, Key extends string>(
+  rows: readonly Row[],
+  key: Key,
+  filters: ColumnFilters<Key>,
+  columns: Columns<Row, Key>,
+): string[] {
+  const others = new Map(filters)
+  others.delete(key)
+  return distinctColumnValues(
+    rows.filter((row) => matchesColumnFilters(row, others, columns)),
+    columns[key],
+  )
+}
+
+/** Each text once: ordered ones by the smallest that shows it, the others by the alphabet, blanks last. */
+export function distinctColumnValues<Row>(
+  rows: readonly Row[],
+  { textOf, sortOf, isOrdered }: Column<Row>,
+): string[] {
+  if (isOrdered) {
+    const smallest = new Map<string, string | number>()
+    for (const row of rows) {
+      const text = textOf(row)
+      const value = sortOf(row)
+      const known = smallest.get(text)
+      if (known === undefined || value < known) smallest.set(text, value)
+    }
+    return [...smallest].sort(([, a], [, b]) => compareValues(a, b)).map(([text]) => text)
+  }
+  const values = new Set(rows.map(textOf))
+  const hasBlanks = values.delete('')
+  // The first sort is quick, and leaves little to do for the language's order.
+  const sorted = [...values].sort().sort(compareText)
+  return hasBlanks ? [...sorted, ''] : sorted
+}
+
+/** Texts by their code units. */
+function compareValues(a: string | number, b: string | number): number {
+  return a < b ? -1 : a > b ? 1 : 0
+}

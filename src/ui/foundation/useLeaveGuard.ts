@@ -1,0 +1,63 @@
+import { type FocusEvent, useLayoutEffect, useState } from 'react'
+import { useThisScreen } from './state/useScreen.ts'
+import {
+  addUnsavedForm,
+  guardForms,
+  type LeaveQuestion,
+  settleForm,
+  type UnsavedForm,
+} from './unsavedForms.ts'
+
+const FIELDS = 'input, textarea, [contenteditable="true"], [role="combobox"]'
+
+export interface LeaveGuard {
+  /** Does what takes all other forms of this screen away, once their text is settled. */
+  guardOthers: (proceed: () => void) => void
+  /** Closes this form, once its text is settled. */
+  leave: () => void
+  /** The text is saved: nobody is asked about it any more. */
+  settle: () => void
+  /** For `onFocusCapture` of the element around the fields: "Keep Editing" leads back to the last. */
+  noteFocus: (event: FocusEvent<HTMLElement>) => void
+}
+
+/**
+ * Enters a form in the frame's list, which asks its question before anything takes it away.
+ * `close` is for a form in a dialog, which would stay open over whatever comes beneath it.
+ */
+export function useLeaveGuard(
+  hasEdits: boolean,
+  question: LeaveQuestion,
+  close = () => {},
+): LeaveGuard {
+  const screen = useThisScreen()
+  const [form] = useState<UnsavedForm>(() => ({ screen, question, close, focus() {} }))
+  useLayoutEffect(() => {
+    Object.assign(form, { screen, question, close })
+  })
+  useLayoutEffect(() => {
+    if (!hasEdits) return
+    addUnsavedForm(form)
+    return () => settleForm(form)
+  }, [form, hasEdits])
+
+  return {
+    guardOthers(proceed) {
+      guardForms((other) => other !== form && other.screen === screen, proceed)
+    },
+    leave() {
+      if (hasEdits)
+        guardForms(
+          (other) => other === form,
+          () => {},
+        )
+      else close()
+    },
+    settle: () => settleForm(form),
+    noteFocus({ currentTarget, target }) {
+      if (currentTarget.contains(target) && target.matches(FIELDS)) {
+        form.focus = () => target.focus()
+      }
+    },
+  }
+}

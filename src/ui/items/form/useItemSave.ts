@@ -1,0 +1,41 @@
+import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { formatHeldSaveFailureMessage } from '../expectedOutputs/displayEntries.ts'
+import type { HeldExpectedOutputs } from '../expectedOutputs/useHeldExpectedOutputs.ts'
+
+interface ItemSave<Saved extends { id: string }> {
+  /** Reads first what is missing. If it fails, all stays as it was typed. */
+  send: () => Promise<Saved>
+  /** Brings the lists up to date. The item is saved by then, also when this fails. */
+  reload: () => Promise<unknown>
+  /** The results that were added before the item was there. */
+  held?: HeldExpectedOutputs
+  /** What is saved, for the warning. */
+  word: 'block' | 'prompt' | 'prompt set' | 'Skill' | 'document'
+  /** Leaves the form, or begins anew with the answer. A warning is to be read before that. */
+  finish: (saved: Saved, warning: string) => void
+}
+
+/** How every form saves its item: once, and never together with a half-written comment or result. */
+export function useItemSave({ guardOthers, settle }: LeaveGuard) {
+  const { run, running, problem } = useRequest()
+
+  function save<Saved extends { id: string }>({
+    send,
+    reload,
+    held,
+    word,
+    finish,
+  }: ItemSave<Saved>) {
+    const saveAll = async () => {
+      const saved = await send()
+      // From here on it exists: another try would make a second one.
+      settle()
+      await reload().catch(() => {})
+      const failedCount = (await held?.saveHeld(saved.id)) ?? 0
+      finish(saved, failedCount > 0 ? formatHeldSaveFailureMessage(failedCount, word) : '')
+    }
+    if (!running) guardOthers(() => run(saveAll))
+  }
+  return { save, saving: running, problem }
+}

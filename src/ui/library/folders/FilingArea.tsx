@@ -1,0 +1,61 @@
+import { Folder as FolderIcon } from 'lucide-react'
+import { type ReactNode, useRef } from 'react'
+import type { Folder } from '../../../shared/items.ts'
+import { DragArea, type Point } from '../../foundation/dragging/DragArea.tsx'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { getEntryIcon } from '../entries/itemIcons.ts'
+
+/** What can be dragged into a folder. */
+export type Fileable = { type: 'item'; entry: ArtifactEntry } | { type: 'folder'; folder: Folder }
+
+/** A place to drop it; without a folder, the top of a library. */
+export interface DropPlace {
+  folderId: string | null
+  libraryId: string | null
+}
+
+/** Marks an element as a place; while something is held over it, it has `data-drop-over`. */
+export function dropTarget(folderId: string | null, libraryId: string | null = null) {
+  return { 'data-drop-folder': folderId ?? '', 'data-drop-library': libraryId ?? '' }
+}
+
+interface FilingAreaProps {
+  onDrop: (dragged: Fileable, place: DropPlace) => void
+  children: ReactNode
+}
+
+/** Within it, items and folders can be dragged onto what `dropTarget` marks. */
+export function FilingArea({ onDrop, children }: FilingAreaProps) {
+  const area = useRef<HTMLDivElement>(null)
+
+  function targetAt({ x, y }: Point): HTMLElement | null {
+    const target = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-drop-folder]')
+    return target && area.current?.contains(target) ? target : null
+  }
+  return (
+    <div ref={area} className="contents">
+      <DragArea<Fileable>
+        preview={(dragged) =>
+          dragged.type === 'item'
+            ? { name: dragged.entry.name, icon: getEntryIcon(dragged.entry) }
+            : { name: dragged.folder.name, icon: FolderIcon }
+        }
+        markLanding={(_, point) => {
+          const target = targetAt(point)
+          target?.setAttribute('data-drop-over', '')
+          return () => target?.removeAttribute('data-drop-over')
+        }}
+        onDrop={(dragged, point) => {
+          const target = targetAt(point)
+          if (target) onDrop(dragged, placeOf(target))
+        }}
+      >
+        {children}
+      </DragArea>
+    </div>
+  )
+}
+
+function placeOf({ dataset }: HTMLElement): DropPlace {
+  return { folderId: dataset.dropFolder || null, libraryId: dataset.dropLibrary || null }
+}

@@ -1,0 +1,54 @@
+import { type CSSProperties, memo, useDeferredValue } from 'react'
+import { asMarkup } from './sanitize.ts'
+
+/** More than a window shows. */
+const FIRST_PARTS = 4
+const BLANK_LINE_REM = 1.5
+
+export interface MarkdownPart {
+  markdown: string
+  /** Shown as space above a part that begins a section. */
+  blankLines?: number | undefined
+}
+
+interface MarkdownPartsProps {
+  parts: readonly MarkdownPart[]
+  render: (markdown: string) => string
+}
+
+/**
+ * A text in parts, for a `.markdown-text`. What is in sight comes first, and of a text that
+ * grows or is being written only what has changed is drawn anew.
+ */
+export function MarkdownParts({ parts, render }: MarkdownPartsProps) {
+  const showsAll = useDeferredValue(true, false)
+  const shown = showsAll ? parts : parts.slice(0, FIRST_PARTS)
+  return shown.map((part, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a part has nothing but its place
+    <Part key={index} {...part} render={render} isAlone={parts.length === 1} />
+  ))
+}
+
+interface PartProps extends MarkdownPart {
+  render: (markdown: string) => string
+  isAlone: boolean
+}
+
+const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => (
+  <div
+    className="markdown-part"
+    data-block-section={blankLines === undefined ? undefined : ''}
+    style={{
+      ...(blankLines && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
+      ...(!isAlone && laidOutInSight(markdown.length)),
+    }}
+    // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
+    dangerouslySetInnerHTML={asMarkup(render(markdown))}
+  />
+))
+
+/** Until it has been in sight, a part is taken to be as high as its letters let expect. */
+function laidOutInSight(length: number): CSSProperties {
+  const lines = Math.ceil(length / 60)
+  return { contentVisibility: 'auto', containIntrinsicBlockSize: `auto ${lines * 1.25}rem` }
+}

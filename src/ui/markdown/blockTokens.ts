@@ -1,0 +1,103 @@
+// How block and prompt text is read: GitHub's markdown with line breaks kept, but no HTML.
+// Tags are text, in prompts they mark parts.
+
+import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
+import { openFences } from './fences.ts'
+import { joinParts } from './joinParts.ts'
+import { isTagLine } from './lineKinds.ts'
+import { sealLiterals } from './literals.ts'
+import { seal, unseal } from './sealedText.ts'
+import { unlessTooDeep } from './unlessTooDeep.ts'
+
+const { defaults } = new Marked({
+  gfm: true,
+  breaks: true,
+  tokenizer: {
+    html: () => undefined,
+    def: () => undefined,
+    list(source) {
+      const marker = /^ {0,3}(?:[-+*]|\d{1,9}[.)]) */.exec(source)?.[0]
+      if (!marker) return undefined
+      return untilTagLine(source, marker.length, (text) =>
+        Tokenizer.prototype.list.call(this, text),
+      )
+    },
+    blockquote(source) {
+      return untilTagLine(source, 4, (text) => Tokenizer.prototype.blockquote.call(this, text))
+    },
+    url(source) {
+      // Behind an address, a backtick begins code.
+      const end = Tokenizer.prototype.url.call(this, source)?.raw.search(/\\*`/) ?? -1
+      const address = end < 0 ? source : source.slice(0, end)
+      const link = Tokenizer.prototype.url.call(this, address)
+      return link && withEscapes(link, source)
+    },
+  },
+})
+
+/** What markdown mustn't touch is sealed in them. */
+export function readBlocks(markdown: string): Token[] {
+  return createLexer().lex(sealed(markdown))
+}
+
+/** Cuts a text into parts that, rendered one by one, give the same as the whole. */
+export function blockParts(markdown: string): string[] {
+  return unlessTooDeep(
+    () => joinParts(createLexer().blockTokens(sealed(markdown)), () => false),
+    [markdown],
+  )
+}
+
+/** Seals what is text, whatever it looks like. A fence that isn't closed would take in all below. */
+function sealed(markdown: string): string {
+  let text = ''
+  let start = 0
+  for (const fence of openFences(markdown)) {
+    text += markdown.slice(start, fence)
+    const marker = /^ *(`+|~+)/.exec(markdown.slice(fence))![0]
+    text += seal(marker)
+    start = fence + marker.length
+  }
+  return sealLiterals(text + markdown.slice(start))
+}
+
+function createLexer() {
+  const lexer = new Lexer(defaults)
+  const { other, block, inline } = lexer.tokenizer.rules
+  // Otherwise a paragraph loses the spaces before its lines, and JSON its shape.
+  lexer.tokenizer.rules = {
+    block,
+    other: { ...other, leadingSpaceTabGlobal: /(?!)/g },
+    inline: { ...inline, br: /^(?: *|\\)\n(?!\s*$)/ },
+  }
+  return lexer
+}
+
+/** A line that holds only a tag ends the list or quote above it, unless it's indented into it. */
+function untilTagLine<Block extends Tokens.Generic>(
+  source: string,
+  width: number,
+  read: (text: string) => Block | undefined,
+): Block | undefined {
+  const block = read(source)
+  let end = block?.raw.indexOf('\n') ?? -1
+  while (block && end >= 0) {
+    const next = block.raw.indexOf('\n', end + 1)
+    const line = block.raw.slice(end + 1, next < 0 ? undefined : next)
+    if (line.search(/\S/) < width && isTagLine(unseal(line))) return read(source.slice(0, end + 1))
+    end = next
+  }
+  return block
+}
+
+/**
+ * The block editor has long put backslashes into addresses, which end an address for the
+ * renderer when they stand behind it.
+ */
+function withEscapes(link: Tokens.Link, source: string): Tokens.Link {
+  const endsEscaped = /\\$/.test(link.raw) && /^[*_&\\]/.test(source.slice(link.raw.length))
+  const raw = source.slice(0, link.raw.length + Number(endsEscaped))
+  const text = raw.replace(/\\([*_&\\])/g, '$1')
+  const href = link.href.replace(link.raw, () => text)
+  return { ...link, raw, text, href, tokens: [{ type: 'text', raw: text, text }] }
+}

@@ -1,0 +1,40 @@
+// Tags and addresses: every sign in them is a part of them, whatever markdown makes of it
+// elsewhere. The block editor and the renderer of block text find them by these same rules.
+
+import { VARIABLE_TOKEN_RE } from '../../shared/text/variables.ts'
+import { seal } from './sealedText.ts'
+
+const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'
+const ATTRIBUTE = `[ \\t]+[\\w:@.-]+(?:[ \\t]*=[ \\t]*(?:"[^"\`\\n]*"|'[^'\`\\n]*'|[^\\s"'=<>\`]+))?`
+const TAG = `<!--[^\`\\n]*?-->|<${NO_BRACKETED_ADDRESS}/?[a-z][\\w:.-]*(?:${ATTRIBUTE})*[ \\t]*/?>`
+
+// Without the signs at its end, which belong to the sentence around it.
+const IN_ADDRESS = '[^\\s<>()`\\\\*"|]'
+const IN_BRACKETS = `\\(${IN_ADDRESS}*\\)`
+const AT_ADDRESS_END = `[^\\s<>()\`\\\\*"|?!.,:;_'~]`
+const ADDRESS = `(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*://(?:${IN_ADDRESS}|${IN_BRACKETS})*(?:${AT_ADDRESS_END}|${IN_BRACKETS})`
+
+const LITERAL = `${TAG}|${ADDRESS}`
+// An escaped sign begins no tag.
+const LITERAL_OR_ESCAPE = `\\\\[!-/:-@[-\`{-~]|${LITERAL}`
+const SEALED = new RegExp(`${LITERAL_OR_ESCAPE}|<${NO_BRACKETED_ADDRESS}(?=[a-z/!?])`, 'gi')
+
+/** Where they stand, in markdown or, with no escapes, in text. */
+export function literalSpans(text: string, hasEscapes: boolean) {
+  if (!/<|:\/\//.test(text)) return []
+  return Array.from(
+    text.matchAll(new RegExp(hasEscapes ? LITERAL_OR_ESCAPE : LITERAL, 'gi')),
+    ({ index, 0: literal }) => ({ start: index, end: index + literal.length }),
+  ).filter(({ start }) => !hasEscapes || text[start] !== '\\')
+}
+
+/**
+ * Seals what would change them, and the variables that nobody has filled in. The sign of an
+ * unfinished tag would begin HTML.
+ */
+export function sealLiterals(markdown: string): string {
+  return markdown.replace(VARIABLE_TOKEN_RE, seal).replace(SEALED, (found) => {
+    if (found.startsWith('\\')) return found
+    return found.replace(found.startsWith('<') ? /[<*_~[\]!\\&:@]/g : /[*_~&]/g, seal)
+  })
+}

@@ -1,0 +1,46 @@
+import { useEffect, useRef, useSyncExternalStore } from 'react'
+import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import {
+  askedForm,
+  discardAskedForm,
+  keepUnsavedForms,
+  onAskedForm,
+  type UnsavedForm,
+} from '../foundation/unsavedForms.ts'
+import { useLastShown } from '../foundation/useLastShown.ts'
+
+/** Asks about the form that something would take away, in the form's own words. */
+export function LeaveQuestion() {
+  const { handleNavigate } = useNavigation()
+  const asked = useSyncExternalStore(onAskedForm, askedForm)
+  const { shown } = useLastShown(asked)
+  const kept = useRef<UnsavedForm>(null)
+
+  // Once the dialog has let go of the focus.
+  useEffect(() => {
+    if (asked) return
+    kept.current?.focus()
+    kept.current = null
+  }, [asked])
+
+  if (!shown) return null
+  function keep() {
+    kept.current = asked
+    keepUnsavedForms()
+    // It may be in a screen that has stayed mounted.
+    if (asked?.screen) handleNavigate(asked.screen)
+  }
+  return (
+    <QuestionDialog
+      open={asked !== null}
+      title={shown.question.title}
+      cancelLabel="Keep Editing"
+      onCancel={keep}
+      confirmLabel={shown.question.discardLabel}
+      onConfirm={discardAskedForm}
+    >
+      {shown.question.text}
+    </QuestionDialog>
+  )
+}

@@ -1,0 +1,30 @@
+import { type ReactNode, useState } from 'react'
+import { ErrorBoundary } from './ErrorBoundary.tsx'
+import { ProblemCard } from './ProblemCard.tsx'
+
+/** A screen that can't be drawn leaves the rest of the window as it is. */
+export function ScreenBoundary({ children }: { children: ReactNode }) {
+  const [tries, setTries] = useState(0)
+  return (
+    <ErrorBoundary
+      key={tries}
+      fallback={
+        <ProblemCard
+          title="This screen can’t be shown"
+          retryLabel="Try again"
+          onRetry={() => setTries(tries + 1)}
+        >
+          <p>
+            Something went wrong while drawing it. What was saved is still in your library, and the
+            other screens are in the sidebar.
+          </p>
+          <p className="text-text-3">
+            If this keeps happening, save a diagnostics file and email it to support.
+          </p>
+        </ProblemCard>
+      }
+    >
+      {children}
+    </ErrorBoundary>
+  )
+}
