@@ -1,7 +1,7 @@
 import type { Folder, ListedBlock } from '../src/shared/items.ts'
 import { distinctColumnValues, sortRows } from '../src/ui/foundation/table/columns.ts'
 import { artifactColumns } from '../src/ui/library/browser/columns.ts'
-import { type ArtifactEntry, toEntries } from '../src/ui/library/entries/entries.ts'
+import { toEntries } from '../src/ui/library/entries/entries.ts'
 import { matchesQuery } from '../src/ui/library/entries/entrySearch.ts'
 import type { Report } from './text.ts'
 
@@ -35,21 +35,26 @@ export async function benchBrowsing(report: Report): Promise<void> {
     'their bare texts in lower case',
   )
 
-  const bareSort = (textOf: (entry: ArtifactEntry) => string) => () => entries.map(textOf).sort()
+  const bareValues = {
+    name: entries.map(({ name }) => name),
+    rating: entries.map(({ data }) => String(data.rating)),
+    location: entries.map(({ data }) => String(data.folderId)),
+    updatedAt: entries.map(({ data }) => data.updatedAt),
+  }
   for (const key of ['name', 'rating', 'location', 'updatedAt'] as const) {
     await report(
       `sort 10,000 items by ${key}`,
       () => sortRows(entries, columns[key], 'desc'),
-      bareSort(({ name }) => name),
-      'their bare names, sorted',
+      () => bareValues[key].toSorted(),
+      'the bare values, sorted',
     )
   }
   for (const key of ['name', 'location', 'updatedAt'] as const) {
     await report(
       `list the values of the ${key} filter`,
       () => distinctColumnValues(entries, columns[key]),
-      bareSort(({ name }) => name),
-      'their bare names, sorted',
+      () => [...new Set(bareValues[key])].sort(),
+      'the bare values, each once, sorted',
     )
   }
 }

@@ -56,7 +56,7 @@ export async function benchLargeLibrary(report: Report): Promise<void> {
 
 /** Lets the page read a list that would take minutes to save. */
 function answerList(page: Page, name: string, items: object[]) {
-  return page.route(new RegExp(`/${name}\\?since=`), (route) =>
+  return page.route(new RegExp(`/${name}\\?news=`), (route) =>
     route.request().method() === 'OPTIONS'
       ? route.fallback()
       : route.fulfill({

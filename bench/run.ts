@@ -1,4 +1,8 @@
-/** npm run bench: what our work costs beside the bare work that it can't go below. */
+/**
+ * npm run bench: what a person waits for in a library of 10,000 items, and what our work costs
+ * beside the bare work that it can't go below.
+ * npm run bench -- 1000 10000 50000: only what a person waits for, in libraries of these sizes.
+ */
 
 import { benchApi } from './api.ts'
 import { benchBrowsing } from './browsing.ts'
@@ -7,6 +11,7 @@ import { benchLargeLibrary } from './largeLibrary.ts'
 import { benchLibrary } from './library.ts'
 import { benchStart } from './start.ts'
 import { benchText } from './text.ts'
+import { benchWaits } from './waits.ts'
 
 const MEASURE_MS = 500
 
@@ -33,10 +38,14 @@ function format(ms: number): string {
   return ms < 1 ? `${(ms * 1000).toFixed(0)} µs` : `${ms.toFixed(1)} ms`
 }
 
-await benchText(report)
-await benchLibrary(report)
-await benchApi(report)
-await benchBrowsing(report)
-await benchInterface(report)
-await benchLargeLibrary(report)
-await benchStart()
+const sizes = process.argv.slice(2).map(Number)
+await benchWaits(sizes.length > 0 ? sizes : [10_000])
+if (sizes.length === 0) {
+  await benchStart()
+  await benchText(report)
+  await benchLibrary(report)
+  await benchApi(report)
+  await benchBrowsing(report)
+  await benchInterface(report)
+  await benchLargeLibrary(report)
+}

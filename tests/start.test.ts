@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
+import { buildInterface } from '../scripts/setup.js'
 import { isDataFolderInUse } from '../src/platform/singleInstance.ts'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import { startBackEnd } from './support/backEnd.ts'
@@ -63,6 +64,19 @@ test('quitting ends an answer of a model, and stores how far it came', async (t)
   t.after(() => db.close())
   const run = db.prepare('SELECT outcome, output_tokens AS tokens FROM ai_runs').get()
   assert.deepEqual({ ...run }, { outcome: 'pending', tokens: 2 })
+})
+
+test('told to quit while its window opens, it quits', async (t) => {
+  const dataFolder = newFolder(t)
+  await buildInterface()
+  const backEnd = await startBackEnd({
+    dataFolder,
+    env: { BRINDLEWICK_TEST_NO_WINDOW: '', DISPLAY: '', WAYLAND_DISPLAY: '' },
+  })
+  await backEnd.stop()
+  const log = readFileSync(join(dataFolder, 'logs', 'brindlewick.log'), 'utf8')
+  assert.match(log, /Brindlewick is closing\n$/)
+  assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
 })
 
 test('a taken port ends the start with an explanation', async (t) => {

@@ -26,17 +26,17 @@ test('an archived block is found from Home and comes back; the others go for goo
   await main.getByText('Nothing archived matches “Old refund rule”.').waitFor()
 
   await page.getByRole('button', { name: 'Clear search' }).click()
-  await page.route('**/blocks/*', (route) => route.abort(), { times: 1 })
+  await page.route('**/items/change', (route) => route.abort(), { times: 1 })
   await main.getByRole('checkbox', { name: 'Select all on this page' }).click()
   await main.getByRole('button', { name: 'Delete' }).first().click()
   const dialog = page.getByRole('alertdialog')
   await dialog.getByText('They move to Recently deleted').waitFor()
   await dialog.getByRole('button', { name: 'Delete' }).click()
-  await main.getByRole('alert').getByText('Couldn’t delete 1 of 2 items.').waitFor()
+  await main.getByRole('alert').getByText('Couldn’t delete 2 of 2 items.').waitFor()
   // What failed is still selected.
   await main.getByRole('button', { name: 'Delete' }).first().click()
   await dialog.getByRole('button', { name: 'Delete' }).click()
-  await main.getByText('Moved 1 item to Recently deleted.').waitFor()
+  await main.getByText('Moved 2 items to Recently deleted.').waitFor()
 
   await main.getByRole('radio', { name: 'Recently deleted' }).click()
   await main.getByRole('button', { name: 'Empty Recently deleted' }).click()

@@ -132,7 +132,7 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Cancel').click()
 
   // Once a block is stored, lists that can't be read again are no reason to store it twice.
-  const lists = /blocks\?since/
+  const lists = /blocks\?news/
   await page.route(lists, (route) => route.abort())
   await button(page, 'New block').click()
   await page.keyboard.type('Once')
@@ -208,8 +208,10 @@ test('the keys go to the text that the person is writing', async (t) => {
   await keyboard.press('Escape')
   await page.getByText('Discard your comment?').waitFor()
   await keyboard.press('Enter')
-  await keyboard.press('Control+n')
+  const consumed = await noteConsumedKeys(page)
+  for (const key of ['Control+n', 'Control+s', 'Control+a', 'End']) await keyboard.press(key)
   await keyboard.type(' comment')
+  assert.deepEqual(await consumed(), ['n', 's'])
   assert.equal(await page.getByPlaceholder('Add a comment…').inputValue(), 'Half a comment')
   await keyboard.press('Escape')
   await button(page, 'Discard Comment').click()
@@ -217,6 +219,18 @@ test('the keys go to the text that the person is writing', async (t) => {
   await keyboard.press('Enter')
   assert.equal(await page.getByPlaceholder('Add a comment…').inputValue(), '')
 })
+
+/** Notes the keys that the browser gets no more to see, from now on. */
+async function noteConsumedKeys(page: Page) {
+  const keys = await page.evaluateHandle(() => {
+    const consumed: string[] = []
+    window.addEventListener('keydown', (event) => {
+      if (event.defaultPrevented) consumed.push(event.key)
+    })
+    return consumed
+  })
+  return () => keys.jsonValue()
+}
 
 /** What another application gets on Ctrl+V. */
 async function paste(page: Page) {

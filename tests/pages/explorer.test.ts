@@ -49,13 +49,17 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   )
 })
 
-test('a move that fails halfway is tried again for the rest', async (t) => {
+test('a move that is refused for one block is done for the other, and tried again', async (t) => {
   const { page } = await openApp(t, { prepare: fillLibrary })
-  const moved: string[] = []
-  await page.route('**/blocks/*', (route) => {
-    if (route.request().method() !== 'PATCH') return route.continue()
-    moved.push(route.request().url())
-    return moved.length === 1 ? route.abort() : route.continue()
+  const moved: string[][] = []
+  await page.route('**/items/change', async (route) => {
+    const { items, change } = route.request().postDataJSON()
+    moved.push(items.map(({ id }: Block) => id))
+    if (moved.length > 1) return route.continue()
+    const [refused, ...others] = items
+    const answer = await route.fetch({ postData: { items: others, change } })
+    const failed = [{ ...refused, message: 'You can only read this library.' }]
+    await route.fulfill({ response: answer, json: { failed } })
   })
   await page.getByRole('button', { name: 'Blocks', exact: true }).click()
   await page.getByRole('radio', { name: 'List view' }).click()
@@ -63,10 +67,10 @@ test('a move that fails halfway is tried again for the rest', async (t) => {
   await page.getByRole('button', { name: 'Move' }).click()
   const dialog = page.getByRole('dialog')
   await dialog.getByRole('button', { name: 'Move' }).click()
-  await dialog.getByRole('alert').waitFor()
+  await dialog.getByRole('alert').getByText('That didn’t work for “Librarian”. You can').waitFor()
   await dialog.getByRole('button', { name: 'Move' }).click()
   await dialog.waitFor({ state: 'detached' })
-  assert.deepEqual([moved.length, moved[2]], [3, moved[0]])
+  assert.deepEqual([moved.length, moved[0]?.length, moved[1]], [2, 2, [moved[0]?.[0]]])
 })
 
 async function fillLibrary(backEnd: BackEnd) {

@@ -5,6 +5,64 @@ import type { Block, Folder } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 
+test('a block is found, copied, edited and left by keyboard alone', async (t) => {
+  const { page } = await openApp(t, {
+    prepare: fillLibrary,
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+  })
+  const { keyboard } = page
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await keyboard.press('Control+1')
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  await keyboard.press('Control+f')
+  await keyboard.type('draft')
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Draft 1')
+
+  // In the tiles, arrows go from line to line, also from within one.
+  await keyboard.press('ArrowRight')
+  await reaches(page, 'Draft 2')
+  await goTo(page, 'Rate 1 of 5 stars')
+  await keyboard.press('ArrowRight')
+  await keyboard.press('Enter')
+  await page.getByRole('group', { name: 'Draft 2' }).locator('[aria-pressed=true]').nth(1).waitFor()
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Draft 3')
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Draft 4')
+
+  // Into the pane and back to the row, whatever was done there.
+  await keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Draft 4', level: 2 }).waitFor()
+  await keyboard.press('Tab')
+  await reaches(page, 'Edit block')
+  await keyboard.press('Enter')
+  await keyboard.press('Control+a')
+  await keyboard.type('Another text.')
+  await keyboard.press('Control+s')
+  await page.getByRole('button', { name: 'Edit block' }).waitFor()
+  await keyboard.press('Control+Shift+c')
+  await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'Another text.')
+  await keyboard.press('Escape')
+  await reaches(page, 'Draft 4')
+
+  // The menu of a row, and what takes the place of a row that goes.
+  await keyboard.press('ArrowUp')
+  await keyboard.press('ArrowUp')
+  await keyboard.press('Shift+F10')
+  await reaches(page, 'Edit')
+  await keyboard.press('Escape')
+  await reaches(page, 'Draft 1')
+  await keyboard.press('Delete')
+  await page.getByRole('alertdialog', { name: 'Remove block “Draft 1”?' }).waitFor()
+  await goTo(page, 'Archive')
+  await keyboard.press('Enter')
+  await reaches(page, 'Draft 2')
+  await keyboard.press('Escape')
+  await reaches(page, 'Draft 2')
+})
+
 test('a library is put in order by keyboard alone', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: fillLibrary })
   const { keyboard } = page
@@ -35,7 +93,11 @@ test('a library is put in order by keyboard alone', async (t) => {
   assert.equal(await page.getByRole('row').count(), 4)
 
   // Select many, move them, and archive them.
-  await goTo(page, 'Select all', 'back')
+  await goTo(page, 'Draft 3')
+  await keyboard.press('Space')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Space')
+  await keyboard.press('ArrowDown')
   await keyboard.press('Space')
   await goTo(page, 'Move', 'back')
   await keyboard.press('Enter')
@@ -45,7 +107,7 @@ test('a library is put in order by keyboard alone', async (t) => {
   await keyboard.press('Enter')
   await goTo(page, 'Move')
   await keyboard.press('Enter')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await reaches(page, 'Draft 1')
   assert.deepEqual(await storedBlocks(), [
     ...['Draft 1 (filed)', 'Draft 2 (filed)', 'Draft 3 (filed)'],
     ...['Draft 4', 'Finished'],
@@ -61,12 +123,13 @@ test('a library is put in order by keyboard alone', async (t) => {
 
   // Bring one back, and get rid of the others for good.
   await keyboard.press('Control+6')
-  await goTo(page, 'Select Draft 2')
-  await keyboard.press('Space')
-  await goTo(page, 'Clear selection', 'back')
-  await goTo(page, 'Restore', 'back')
+  await keyboard.press('Control+f')
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Draft 1')
+  await keyboard.press('ArrowDown')
+  await goTo(page, 'Restore')
   await keyboard.press('Enter')
-  await page.getByText('Restored 1 item.').waitFor()
+  await reaches(page, 'Draft 3')
   await goTo(page, 'Empty archive', 'back')
   await keyboard.press('Enter')
   await goTo(page, 'Empty archive')
@@ -82,18 +145,33 @@ test('a library is put in order by keyboard alone', async (t) => {
   assert.deepEqual(await storedBlocks(), ['Draft 2 (filed)', 'Draft 4', 'Finished'])
 })
 
+/** The name of what has the focus. */
+function focusedName(page: Page): Promise<string> {
+  return page.evaluate(() => {
+    const { activeElement: control } = document
+    const label = control?.closest('label') ?? control
+    return control?.getAttribute('aria-label') ?? label?.textContent ?? ''
+  })
+}
+
+/** Waits until the keyboard is there. */
+async function reaches(page: Page, name: string) {
+  const isThere = (wanted: string) =>
+    (document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent) ===
+    wanted
+  await page.waitForFunction(isThere, name).catch(async () => {
+    assert.fail(`The keyboard is on "${await focusedName(page)}", not on "${name}"`)
+  })
+}
+
 /** Goes from control to control, with Tab or back with Shift+Tab, until it reaches this one. */
 async function goTo(page: Page, name: string, direction: 'on' | 'back' = 'on') {
   const passed: string[] = []
   while (passed.length < 99) {
     await page.keyboard.press(direction === 'on' ? 'Tab' : 'Shift+Tab')
-    const reached = await page.evaluate(() => {
-      const { activeElement: control } = document
-      const label = control?.closest('label') ?? control
-      return control?.getAttribute('aria-label') ?? label?.textContent ?? ''
-    })
+    const reached = await focusedName(page)
     if (reached === name) return
-    passed.push(reached)
+    passed.push(reached.slice(0, 50))
   }
   assert.fail(`The keyboard does not reach "${name}", only: ${passed.join(', ')}`)
 }

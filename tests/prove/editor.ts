@@ -3,7 +3,11 @@ import type { JSONContent } from '@tiptap/core'
 import { commentSpans } from '../../src/shared/text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../../src/shared/text/variables.ts'
 import { readText } from '../../src/ui/editors/readText.ts'
+import { asEdited } from '../../src/ui/editors/testing/asEdited.ts'
+import { inlineNodes, markedTextOf } from '../../src/ui/editors/textDocument.ts'
+import { ESCAPED } from '../../src/ui/editors/textGrammar.ts'
 import { writeText } from '../../src/ui/editors/writeText.ts'
+import { markdownToPlainText } from '../../src/ui/markdown/plainText.ts'
 import { chance, pick } from './hostileRequests.ts'
 
 const WORDS = [
@@ -103,17 +107,80 @@ const FENCED = [
 
 /** Reads and writes random texts as the block editor does. */
 export async function proveEditor(texts: number) {
-  for (let count = 0; count < texts; count += 1) checkText(randomText())
+  for (let count = 0; count < texts; count += 1) {
+    checkText(randomText())
+    checkEdit(randomText())
+    checkTypedText(randomLine().replaceAll('{{!', '{{'))
+  }
 }
 
 export function checkText(text: string) {
   const document = readText(text)
-  const written = writeText(document)
-  assert.deepEqual(withoutLayout(readText(written)), withoutLayout(document), report(text, written))
+  const isBlank = text.trim() === ''
+  assert.equal(withoutBlanks(writeText(document)), isBlank ? '' : withoutBlanks(text), 'untouched')
+
+  const written = writeText(asEdited(document))
+  assert.deepEqual(inSight(readText(written)), inSight(document), report(text, written))
   assert.deepEqual(tokensOf(written), tokensOf(text), report(text, written))
   for (const code of [...CODES, ...FENCED]) {
     assert.equal(written.split(code).length, text.split(code).length, report(text, written))
   }
+}
+
+/** Beside an edited paragraph, the others mean what they did. */
+function checkEdit(text: string) {
+  const document = readText(text)
+  const paragraphs = paragraphsIn(document)
+  const paragraph = pick(paragraphs)
+  const { text: before, marks } = markedTextOf(paragraph)
+  if (/\{\{|~~~/.test(before)) return // without its end, code or a comment takes in the next ones
+  const typed = pick([...WORDS, ...PIECES, '*', '- ', '1. ', '# ', '|', '\\', '`'])
+  const position = Math.floor(Math.random() * (before.length + 1))
+  const content = inlineNodes({
+    text: before.slice(0, position) + typed + before.slice(position),
+    marks: Uint8Array.from([
+      ...marks.slice(0, position),
+      ...new Uint8Array(typed.length),
+      ...marks.slice(position),
+    ]),
+  })
+  const edited = replaceNode(document, paragraph, { ...paragraph, content })
+  const written = writeText(edited)
+  const inOwnWords = writeText(asEdited(edited))
+  assert.deepEqual(inSight(readText(written)), inSight(readText(inOwnWords)), report(text, written))
+}
+
+function paragraphsIn(node: JSONContent): JSONContent[] {
+  return node.type === 'paragraph' ? [node] : node.content!.flatMap(paragraphsIn)
+}
+
+/** All nodes but those around the replaced one stay the same objects. */
+function replaceNode(node: JSONContent, old: JSONContent, replacement: JSONContent): JSONContent {
+  if (node === old) return replacement
+  if (node.type === 'paragraph') return node
+  const content = node.content!.map((child) => replaceNode(child, old, replacement))
+  return content.every((child, index) => child === node.content![index])
+    ? node
+    : { ...node, content }
+}
+
+/** What is typed is copied as it was typed. */
+function checkTypedText(text: string) {
+  const content = inlineNodes({ text, marks: new Uint8Array(text.length) })
+  const stored = writeText({ content: [{ type: 'paragraph', content }] })
+  assert.deepEqual(textLines(markdownToPlainText(stored)), textLines(text), stored)
+}
+
+function textLines(text: string): string[] {
+  return text
+    .split(/\s*\n/)
+    .map((line) => line.trimEnd())
+    .filter(Boolean)
+}
+
+/** Spaces in an empty line are nobody's text. */
+function withoutBlanks(text: string): string {
+  return text.replace(/^[ \t]+$/gm, '')
 }
 
 function report(text: string, written: string): string {
@@ -142,9 +209,13 @@ function fence(start: string): string {
   return start + lines.join(`\n${start === '> ' ? start : ' '.repeat(start.length)}`)
 }
 
-function withoutLayout({ attrs, content, ...node }: JSONContent): JSONContent {
-  const { layout, ...kept } = attrs ?? {}
-  return { ...node, attrs: kept, ...(content && { content: content.map(withoutLayout) }) }
+/** What a person sees of it: neither its layout nor what was escaped. */
+function inSight(node: JSONContent): unknown {
+  if (node.type !== 'paragraph') {
+    return [node.type, node.attrs?.start, node.content?.map(inSight)]
+  }
+  const { text, marks } = markedTextOf(node)
+  return [text, marks.map((mark) => mark & ~ESCAPED)]
 }
 
 function tokensOf(text: string): string[] {

@@ -55,6 +55,8 @@ const LISTS: WindowList[] = [
   'variables',
 ]
 
+const ANY = Number.POSITIVE_INFINITY
+
 /** What the window puts together from news is what the whole lists hold, after any changes. */
 export function proveLists(steps: number, seed = Date.now() % 100_000) {
   const ends: (() => void)[] = []
@@ -89,7 +91,7 @@ function followList(name: WindowList) {
   let cursor = ''
   return (when: string) => {
     const whole = wholeList(name)
-    const news = (listNews(name, cursor) ?? whole) as ListNews<{ id: string }>
+    const news = (listNews(name, cursor, ANY) ?? whole) as ListNews<{ id: string }>
     assert.equal(news.full, cursor === '', `${name} are read whole once; ${when}`)
     cursor = news.cursor
     held = applyListNews(held, news)
@@ -101,7 +103,7 @@ function followCounts() {
   let held = EMPTY_VERSION_COUNTS
   let cursor = ''
   return (when: string) => {
-    const news = versionCountNews(cursor) ?? allVersionCounts()
+    const news = versionCountNews(cursor, ANY) ?? allVersionCounts()
     cursor = news.cursor
     held = applyVersionCountsDelta(held, news)
     assert.deepEqual(held, allVersionCounts().counts, `version counts, ${when}`)
@@ -112,7 +114,7 @@ function followUnresolved() {
   let held = EMPTY_UNRESOLVED
   let cursor = ''
   return (when: string) => {
-    const news = unresolvedNews(cursor) ?? wholeUnresolvedNews()
+    const news = unresolvedNews(cursor, ANY) ?? wholeUnresolvedNews()
     cursor = news.cursor
     held = applyUnresolvedNews(held, news)
     const { blocks, prompts } = getUnresolvedVariables()

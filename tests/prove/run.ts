@@ -1,5 +1,6 @@
 /** Long proofs, run by `npm run prove`; `npm test` runs a short sample of each. */
 
+import { proveDocuments } from './documents.ts'
 import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
 import { proveKills } from './kill.ts'
@@ -8,6 +9,7 @@ import { proveMemberLists } from './memberLists.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
+console.log(`passed  ${proveDocuments(1000)} real documents through the block editor`)
 await proveKills(1000)
 console.log('passed  1,000 kills of a library at work')
 await proveHostile(100_000)

@@ -19,6 +19,7 @@ export interface BackEndOptions {
 }
 
 export interface BackEnd {
+  readonly pid: number | undefined
   readonly port: number
   readonly dataFolder: string
   readonly tokens: Record<ApiClientKind, string>
@@ -71,6 +72,7 @@ export async function startBackEnd(options: BackEndOptions = {}): Promise<BackEn
     mcp: readText(join(dataFolder, API_TOKEN_FILE)),
   }
   return {
+    pid: child.pid,
     port,
     dataFolder,
     tokens,

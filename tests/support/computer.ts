@@ -1,37 +1,54 @@
-import { once } from 'node:events'
 import { Worker } from 'node:worker_threads'
 
 // biome-ignore lint/suspicious/noExplicitAny: any function can be a task
 type Tasks = Record<string, (...args: any[]) => unknown>
 
+/** The computer went off in the middle of a task. */
+export class SwitchedOff extends Error {}
+
 /**
  * A computer of its own: a thread with its own modules, and so with a back end, a clock and a data
- * folder that it shares with nobody. Its tasks are the functions that a module exports.
+ * folder that it shares with nobody. Its tasks are the functions that a module exports. A task that
+ * ends the thread switches it off; with the next one it is on again, and remembers nothing.
  */
 export class Computer<Module extends Tasks> {
-  readonly #thread: Worker
+  readonly #tasks: URL
+  #thread: Worker | null = null
   /** By how much its clock is wrong. */
   clockAhead = 0
 
   /** `tasks` is the address of the module. */
   constructor(tasks: URL) {
-    const thread = new URL('./computerThread.ts', import.meta.url)
-    this.#thread = new Worker(thread, { workerData: { tasks: tasks.href } })
+    this.#tasks = tasks
   }
 
   /** One task at a time; `now` is the right time. */
-  async run<Name extends keyof Module & string>(
+  run<Name extends keyof Module & string>(
     now: number,
     name: Name,
     ...args: Parameters<Module[Name]>
   ): Promise<Awaited<ReturnType<Module[Name]>>> {
-    this.#thread.postMessage({ name, args, now: now + this.clockAhead })
-    const [{ error, result }] = await once(this.#thread, 'message')
-    if (error) throw error
-    return result
+    this.#thread ??= new Worker(new URL('./computerThread.ts', import.meta.url), {
+      workerData: { tasks: this.#tasks.href },
+    })
+    const thread = this.#thread
+    return new Promise((resolve, reject) => {
+      thread.once('message', ({ error, result }) => {
+        thread.removeAllListeners()
+        if (error) reject(error)
+        else resolve(result)
+      })
+      thread.once('error', reject)
+      thread.once('exit', () => {
+        this.#thread = null
+        reject(new SwitchedOff())
+      })
+      thread.postMessage({ name, args, now: now + this.clockAhead })
+    })
   }
 
   async stop() {
-    await this.#thread.terminate()
+    this.#thread?.removeAllListeners()
+    await this.#thread?.terminate()
   }
 }

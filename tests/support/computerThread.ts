@@ -1,7 +1,7 @@
 /** The inside of a `Computer`: carries out its tasks, one after another. */
 
-import { setTime } from './ownWorld.ts'
 import { parentPort, workerData } from 'node:worker_threads'
+import { setTime } from './ownWorld.ts'
 
 const tasks = await import(workerData.tasks)
 parentPort!.on('message', async ({ name, args, now }) => {

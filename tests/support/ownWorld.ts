@@ -39,9 +39,20 @@ function randomBytes(count: number): Buffer {
 }
 
 function randomUUID(): string {
-  const digits = randomBytes(15).toString('hex')
+  const digits = randomBytes(16).toString('hex')
   return digits.replace(/^(.{8})(.{4}).(.{3}).(.{3})/, '$1-$2-4$3-8$4-')
 }
 
+/** For libsodium. */
+const ownCrypto = {
+  getRandomValues(values: Uint8Array | Uint32Array) {
+    return values.fill(Math.floor(random.next() * 2 ** 32))
+  },
+}
+/** Work that goes by the time it takes would end elsewhere in each run. */
+let moments = 0
+
+Object.defineProperty(globalThis, 'crypto', { value: ownCrypto })
+Object.defineProperty(performance, 'now', { value: () => ++moments })
 Object.assign(crypto, { randomBytes, randomUUID })
 syncBuiltinESMExports()

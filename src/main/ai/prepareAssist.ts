@@ -14,12 +14,13 @@ import {
   fitAssistRequest,
   LOCAL_TOO_LONG_MESSAGE,
 } from '../../shared/ai/requests/fitAssistRequest.ts'
-import { chooseOwnExamples } from '../../shared/ai/requests/ownExamples.ts'
+import { chooseOwnExamples, type OwnExample } from '../../shared/ai/requests/ownExamples.ts'
 import type { AiRun } from '../../shared/ai/runs.ts'
 import { isEvaluationTarget } from '../../shared/ai/targets.ts'
 import { AppError } from '../../shared/errors.ts'
+import { type Block, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { AiAssistBody } from '../../shared/schemas/ai.ts'
-import { getBlocks } from '../library/blocks/blocks.ts'
+import { recentBlocksOfType } from '../library/blocks/blocks.ts'
 import { itemToEvaluate } from '../library/itemToEvaluate.ts'
 import { libraryOfItem } from '../library/moves.ts'
 import { getSettings } from '../storage/settings.ts'
@@ -89,13 +90,18 @@ function ownExamplesFor(
   set: AiInstructionSet,
   { target, blockType = '', itemId }: AiAssistBody,
 ): string[] {
-  if (!set.ownExamples.enabled || !isBlockTarget(target)) return []
+  const type = blockType.trim()
+  if (!set.ownExamples.enabled || !isBlockTarget(target) || type === '') return []
   const isEmbedded = target === 'embeddedBlock'
   const libraryId = itemId ? libraryOfItem(isEmbedded ? 'prompt' : 'block', itemId) : null
-  const editingId = isEmbedded ? null : itemId
-  return chooseOwnExamples(set, getBlocks(libraryId ?? undefined), {
-    blockType,
-    editingId,
-    libraryId,
-  }).map(({ text }) => text)
+  const choice = { blockType, editingId: isEmbedded ? null : itemId, libraryId }
+  const candidates: Block[] = []
+  let chosen: OwnExample[] = []
+  // The latest are enough, nearly always: a large library is never read whole for them.
+  for (const blocks of recentBlocksOfType(type, libraryId ?? PERSONAL_LIBRARY_ID)) {
+    candidates.push(...blocks)
+    chosen = chooseOwnExamples(set, candidates, choice)
+    if (chosen.length === set.ownExamples.count) break
+  }
+  return chosen.map(({ text }) => text)
 }

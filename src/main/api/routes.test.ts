@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Block, BlockVersion, Folder, Library, Prompt } from '../../shared/items.ts'
+import type { Block, BlockVersion, Folder, Library, ListNews, Prompt } from '../../shared/items.ts'
 import type { LibrariesOverview } from '../../shared/schemas/libraries.ts'
 import type { NotificationItem } from '../../shared/schemas/notifications.ts'
 import type { SearchResults } from '../../shared/schemas/search.ts'
@@ -51,6 +51,36 @@ test('what is asked of an unknown item', async (t) => {
     const status = typeof expected !== 'string' ? 200 : expected === '' ? 204 : 404
     assert.equal(answer.status, status, route)
   }
+})
+
+test('the window alone gets blocks by their ids, and what is new in a list', async (t) => {
+  const api = await openTestApi(t)
+  const names = async (client: 'renderer' | 'extension', query: string) => {
+    const { body } = await api.call<Block[]>(client, `GET /blocks?${query}`)
+    return body.map(({ name }) => name).sort()
+  }
+  const [archived, deleted] = [
+    await create<Block>(api, '/blocks', BLOCK),
+    await create<Block>(api, '/blocks', BLOCK),
+  ]
+  await create(api, '/blocks', { ...BLOCK, name: 'Other' })
+  const blocks = [{ type: 'Task', name: 'Embedded', content: 'E' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const prompt = { ...PROMPT, staticText: undefined, saveMode: 'dynamic', code }
+  const { blockRefs } = await create<Prompt>(api, '/prompts/from-code', prompt)
+  await api.call('renderer', `POST /blocks/${archived.id}/archive`)
+  await api.call('renderer', `DELETE /blocks/${deleted.id}`)
+
+  const ids = [archived.id, deleted.id, blockRefs![0]!.blockId, 'unknown']
+  const query = ids.map((id) => `ids=${id}`).join('&')
+  assert.deepEqual(await names('renderer', query), ['Embedded', 'Reader'])
+  assert.deepEqual(await names('extension', query), ['Other'])
+  const many = await api.call('renderer', `GET /blocks?${'ids=a&'.repeat(101)}`)
+  assert.equal(many.message, 'ids: up to 100 at once')
+
+  const { body } = await api.call<ListNews<Block>>('renderer', 'GET /blocks?news=')
+  assert.deepEqual([body.full, body.items.length], [true, 1])
+  assert.deepEqual(await names('extension', 'news='), ['Other'])
 })
 
 test('what is wrong with a request is said by the name of its field', async (t) => {

@@ -70,6 +70,10 @@ export function removeWaitingAttachments() {
   }
 }
 
+export function hasAttachment(name: string): boolean {
+  return existsSync(join(attachmentsDir(), name))
+}
+
 /** Null when the file is missing. */
 export function readAttachment(name: string): Buffer | Unreadable | null {
   const path = join(attachmentsDir(), name)

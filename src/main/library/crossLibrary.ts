@@ -8,11 +8,12 @@ import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { type BlockRef, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { isSafeId } from '../../shared/schemas/ids.ts'
-import { IN_JSON_IDS } from '../storage/conditions.ts'
+import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
 import {
   isLibraryVisible,
   LIBRARY_MESSAGES,
   LibraryRuleError,
+  listLibraries,
   requireLibrary,
 } from '../storage/libraries.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
@@ -96,18 +97,19 @@ export function promptsBrokenByBlockMove(
   targetLibraryId: string,
   ignoredPromptId: string | null = null,
 ): ItemSummary[] {
+  const strict = listLibraries(db).filter(({ id }) => !canUseBlocksOf(id, targetLibraryId))
+  const scope = scopeSql(strict.map(({ id }) => id))
   // The text search only saves reading the lists that can't hold the block.
   const rows = db
     .prepare(`
       SELECT id, name, workspace_id AS libraryId, block_ids AS refs FROM prompts
-      WHERE deleted_at IS NULL AND instr(block_ids, ?) > 0 ORDER BY created_at, rowid`)
-    .all(JSON.stringify(blockId)) as (ItemSummary & { refs: string })[]
+      WHERE ${scope.sql} AND deleted_at IS NULL AND instr(block_ids, ?) > 0
+      ORDER BY created_at, rowid`)
+    .all(...scope.params, JSON.stringify(blockId)) as (ItemSummary & { refs: string })[]
   return rows
     .filter(
-      ({ id, libraryId, refs }) =>
-        id !== ignoredPromptId &&
-        !canUseBlocksOf(libraryId, targetLibraryId) &&
-        parseBlockRefs(refs)?.some((ref) => ref.blockId === blockId),
+      ({ id, refs }) =>
+        id !== ignoredPromptId && parseBlockRefs(refs)?.some((ref) => ref.blockId === blockId),
     )
     .map(({ id, name, libraryId }) => ({ id, name, libraryId }))
 }

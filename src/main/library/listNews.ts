@@ -21,7 +21,7 @@ import {
 } from './lists.ts'
 import { countVersionsOf, getVersionCounts } from './prompts/promptVersions.ts'
 
-export const WINDOW_LISTS = {
+const WINDOW_LISTS = {
   blocks: blockList(false),
   'archived-blocks': blockList(true),
   prompts: promptList(false),
@@ -37,7 +37,7 @@ type ItemOf<Name extends WindowList> =
 export function listNews<Name extends WindowList>(
   name: Name,
   cursor: string,
-  most = Number.POSITIVE_INFINITY,
+  most: number,
 ): ListNews<ItemOf<Name>> | null {
   const db = getDb()
   const list = WINDOW_LISTS[name] as List<unknown> as List<ItemOf<Name>>
@@ -67,10 +67,7 @@ export function listNews<Name extends WindowList>(
 }
 
 /** Like `listNews`, for the number of versions of each block and prompt. */
-export function versionCountNews(
-  cursor: string,
-  most = Number.POSITIVE_INFINITY,
-): VersionCountsDelta | null {
+export function versionCountNews(cursor: string, most: number): VersionCountsDelta | null {
   const db = getDb()
   const read = startNewsRead(db, 'version-counts', cursor)
   if (read.after === null) return null

@@ -32,7 +32,7 @@ import { buildUsedByMap, getPromptRefsForUsedBy } from './blocks/blocks.ts'
 import { ARCHIVED_LAST } from './itemState.ts'
 import { type PlainTexts, readTexts, searchedTexts } from './plainTexts.ts'
 import { blockMatcher, promptMatcher, type TextSearch, variableMatcher } from './searchMatches.ts'
-import { usageInput } from './variableReports.ts'
+import { usageInput } from './usageInput.ts'
 import { getVariables } from './variables.ts'
 
 /** A folder of null is the top of the library. */

@@ -11,7 +11,7 @@ import type { Failure, FromReader, Job, ToReader } from './messages.ts'
 import { writeRead } from './reads.ts'
 
 /** So many pieces are made before the first one is taken: a slow receiver fills no memory. */
-const PIECES_AHEAD = 8
+const PIECES_AHEAD = 32
 
 const port = parentPort!
 const messages = on(port, 'message')

@@ -13,12 +13,13 @@ import type { ReadArguments, ReadName } from './reads.ts'
 
 const never = new AbortController().signal
 
-/** Large enough for threads. */
+/** A library that is large enough for threads. */
 function fillLibrary(t: TestContext, libraryId = 'local') {
   openTestLibrary(t)
   withTransaction(getDb(), () => {
     for (let index = 0; index < 1200; index += 1) {
-      createBlock({ type: 'Task', name: `${index}`, content: `text ${index} é\n` }, libraryId)
+      const content = `text ${index} é\n`.repeat(200)
+      createBlock({ type: 'Task', name: `${index}`, content }, libraryId)
     }
   })
 }
@@ -69,10 +70,10 @@ test('whoever leaves early, or before the turn, holds nobody up', async (t) => {
   const waiting = Array.from({ length: 8 }, () =>
     readAside('blocks', [['local'], false], leaving.signal),
   )
-  const first = await Promise.all(waiting.slice(0, 3).map((pieces) => pieces.next()))
+  const first = await Promise.all(waiting.slice(0, 2).map((pieces) => pieces.next()))
   assert.ok(first.every(({ value }) => value))
-  const late = waiting.slice(3).map((pieces) => pieces.next())
-  // Nobody takes the rest of the first three: only other clients get an answer now.
+  const late = waiting.slice(2).map((pieces) => pieces.next())
+  // Nobody takes the rest of the first two: only other clients get an answer now.
   const others: ListedBlock[] = await runAsClient('extension', () =>
     read('blocks', ['local'], false),
   )

@@ -13,9 +13,9 @@ import { type ApiClientKind, currentClient } from '../storage/requestContext.ts'
 import type { Failure, FromReader, Job, ToReader } from './messages.ts'
 import { type ReadArguments, type ReadName, writeRead } from './reads.ts'
 
-const MOST_FOR_ONE_CLIENT = 3
-/** Reading so few items takes less time than asking a thread for it. */
-const FEW_ITEMS = 300
+const MOST_FOR_ONE_CLIENT = 2
+/** Some hundred items: read in a few milliseconds, they need no thread with its 40 MB of memory. */
+const SMALL_LIBRARY_BYTES = 6 * 1024 * 1024
 const IDLE_MS = 60_000
 
 type Client = ApiClientKind | null
@@ -72,7 +72,7 @@ export async function* readAside<Name extends ReadName>(
 /** Starting a thread takes longer than most reads: those of the window's first lists are made ready. */
 export function prepareReaders() {
   if (isSmallLibrary()) return
-  while (idle.length < 2) rest(startReader())
+  while (idle.length < MOST_FOR_ONE_CLIENT) idle.push(startReader())
 }
 
 /** Waits while the client's readers are all at work; null when nobody waits for the answer any more. */
@@ -107,11 +107,15 @@ function release(reader: Reader) {
   beginWaiting()
 }
 
+/** A thread that has worked keeps much memory. When it is quiet, a new one waits in place of all. */
 function rest(reader: Reader) {
   reader.worker.unref()
   idle.push(reader)
-  // The last one stays: somebody who searches now and then should not wait for a thread.
-  reader.idleTimer = setTimeout(() => idle.length > 1 && end(reader), IDLE_MS).unref()
+  const makeWay = () => {
+    end(reader)
+    if (idle.length === 0) idle.push(startReader())
+  }
+  reader.idleTimer = setTimeout(makeWay, IDLE_MS).unref()
 }
 
 function end(reader: Reader) {
@@ -147,6 +151,7 @@ async function nextMessage({ messages }: Reader): Promise<FromReader> {
 function startReader(): Reader {
   const worker = new Worker(new URL('./reader.ts', import.meta.url))
   const reader: Reader = { worker, messages: on(worker, 'message', { close: ['exit'] }) }
+  worker.unref()
   worker.once('exit', () => forget(reader))
   all.add(reader)
   return reader
@@ -156,12 +161,11 @@ function send({ worker }: Reader, message: ToReader) {
   worker.postMessage(message)
 }
 
-/** By the highest row numbers, which cost nothing to find. */
 function isSmallLibrary(): boolean {
-  const highest = ['blocks', 'prompts'].map((table) =>
-    Number(getDb().prepare(`SELECT max(rowid) AS number FROM ${table}`).get()?.number),
+  const size = getDb().prepare(
+    'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size',
   )
-  return Math.max(...highest) <= FEW_ITEMS
+  return Number(size.get()?.bytes) <= SMALL_LIBRARY_BYTES
 }
 
 function toError({ message, told, stack }: Failure): Error {

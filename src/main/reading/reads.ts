@@ -29,6 +29,9 @@ import {
 /** A list that goes out while it is still read; with a cursor, as a `ListDelta` holds it. */
 export type LongList<Item> = { cursor?: string; slices: Iterable<Item[]> }
 
+/** From here on the whole list is the shorter way: it goes out while it is read. */
+const MANY_CHANGES = 2000
+
 /** What takes long in a large library. What these are given and give must be plain data. */
 export const READS = {
   blocks: (libraryIds: readonly string[], archived: boolean): LongList<ListedBlock> => ({
@@ -40,9 +43,10 @@ export const READS = {
     slices: readList(promptList(archived), libraryIds),
   }),
   news: <Name extends WindowList>(name: Name, cursor: string) =>
-    listNews(name, cursor) ?? startWholeList(name),
-  versionCountNews: (cursor: string) => versionCountNews(cursor) ?? allVersionCounts(),
-  unresolvedNews: (cursor: string) => unresolvedNews(cursor) ?? wholeUnresolvedNews(),
+    listNews(name, cursor, MANY_CHANGES) ?? startWholeList(name),
+  versionCountNews: (cursor: string) =>
+    versionCountNews(cursor, MANY_CHANGES) ?? allVersionCounts(),
+  unresolvedNews: (cursor: string) => unresolvedNews(cursor, MANY_CHANGES) ?? wholeUnresolvedNews(),
   blocksSince,
   promptsSince,
   variablesSince,

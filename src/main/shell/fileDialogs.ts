@@ -10,7 +10,7 @@ import {
 import type { AppWindow } from '../../platform/appWindow.ts'
 import type { BridgeHost } from '../../platform/bridgeHost.ts'
 import type { FileDialogs } from '../../platform/dialogs.ts'
-import { newFolderIn } from '../backup/newFolder.ts'
+import { newFolderIn } from '../ownFolders.ts'
 
 const SAVE_FILE_FILTERS = {
   json: { name: 'Brindlewick file', extension: 'json' },

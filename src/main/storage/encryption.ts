@@ -56,7 +56,7 @@ export function forgetContentKey() {
 
 /** For the threads of this process that read the library. */
 export function shareContentKey(): Uint8Array {
-  return getKey()
+  return Uint8Array.from(getKey())
 }
 
 export function takeContentKey(key: Uint8Array) {

@@ -140,6 +140,10 @@ test('a prompt version reads with the prompt’s format and its own Skill', (t) 
   assert.equal(version.aiAssist, null, 'a marker needs a model too')
   assert.equal(version.embeddedBlocks, null)
   assert.ok(!('files' in version) && !('staticText' in version))
+
+  const embedded_blocks = encryptString('[{"id":"a"}]')
+  const foreign = rowToPromptVersion({ ...row, format: 'standard', embedded_blocks })
+  assert.deepEqual([foreign.unreadable, foreign.embeddedBlocks], [true, null])
 })
 
 test('flags of a variable are on only when they are 1', (t) => {

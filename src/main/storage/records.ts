@@ -231,8 +231,8 @@ export function rowToPromptVersion(stored: Row): PromptVersion {
   const staticText = readNullable(row.static_text)
   const blockRefs = parseBlockRefs(row.block_ids)
   const skill = readJson(row.skill) as PromptVersion['skill'] | Unreadable | null
-  const files = readList<SkillFileSnapshot>(row.files)
-  const embeddedBlocks = readList<EmbeddedBlockSnapshot>(row.embedded_blocks)
+  const files = readList(row.files, isFileSnapshot)
+  const embeddedBlocks = readList(row.embedded_blocks, isBlockSnapshot)
   const isUnreadable =
     isTextLost(row.save_mode, staticText, row.block_ids, blockRefs) ||
     [skill, files, embeddedBlocks].includes(UNREADABLE)
@@ -277,9 +277,24 @@ export function versionSkill(description: string, plainSkill: string | null): st
   return encryptString(JSON.stringify({ description, fields: JSON.parse(plainSkill) }))
 }
 
-function readList<Entry>(stored: string | null): Entry[] | Unreadable | null {
+function readList<Entry>(
+  stored: string | null,
+  isEntry: (value: unknown) => value is Entry,
+): Entry[] | Unreadable | null {
   const list = readJson(stored)
-  return list === null || Array.isArray(list) ? list : UNREADABLE
+  return list === null || (Array.isArray(list) && list.every(isEntry)) ? list : UNREADABLE
+}
+
+function isFileSnapshot(value: unknown): value is SkillFileSnapshot {
+  return hasTexts(value, ['id', 'path', 'kind'])
+}
+
+function isBlockSnapshot(value: unknown): value is EmbeddedBlockSnapshot {
+  return hasTexts(value, ['id', 'name', 'type', 'content']) && Array.isArray(value.tags)
+}
+
+function hasTexts(value: unknown, fields: readonly string[]): value is Record<string, unknown> {
+  return isPlainObject(value) && fields.every((field) => typeof value[field] === 'string')
 }
 
 function readJson(stored: string | null): unknown {

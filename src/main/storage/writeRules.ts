@@ -40,7 +40,7 @@ export function assertCanWrite(
     countAiAppChange(db, library, new Date())
   }
   syncHooks.writeListener?.(libraryId)
-  for (const listener of writeListeners) listener(libraryId)
+  tellWriteListeners(libraryId)
   return library
 }
 
@@ -55,6 +55,11 @@ export function assertOwner(db: DatabaseSync, libraryId: string, refusal: string
 export function addWriteListener(listener: WriteListener): () => void {
   writeListeners.add(listener)
   return () => writeListeners.delete(listener)
+}
+
+/** For what another computer has written, which passes none of the rules here. */
+export function tellWriteListeners(libraryId: string) {
+  for (const listener of writeListeners) listener(libraryId)
 }
 
 /** Counts one request of an AI app; a library's budget starts anew with every clock hour in UTC. */

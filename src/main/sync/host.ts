@@ -16,7 +16,8 @@ export interface FolderLocation {
   readonly root: string
   /** Every file below a folder such as "record/", at any depth, sorted by path; "" is the whole. */
   list(prefix: string): Promise<ListedFile[]>
-  read(path: string): Promise<Uint8Array>
+  /** Fails with "too-large" for a file of more bytes, without reading it. */
+  read(path: string, maxBytes: number): Promise<Uint8Array>
   /** Whole or not at all. To create what is there already fails with "exists". */
   write(path: string, bytes: Uint8Array, mode: 'create' | 'replace'): Promise<void>
   /** A file that isn't there counts as removed. */
@@ -36,7 +37,7 @@ export type FolderProbe =
 export class LocationError extends Error {
   override name = 'LocationError'
   /** "not-available": it is there, but the cloud hasn't brought it down. */
-  readonly code: 'io' | 'not-found' | 'not-available' | 'exists'
+  readonly code: 'io' | 'not-found' | 'not-available' | 'exists' | 'too-large'
 
   constructor(code: LocationError['code'], message: string) {
     super(message)

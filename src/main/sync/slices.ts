@@ -1,8 +1,9 @@
 import { setImmediate as letOthersIn } from 'node:timers/promises'
 
-const SLICE_MS = 25
+/** How long the program may be busy before waiting requests and timers get their turn. */
+export const SLICE_MS = 25
 
-/** Long work awaits this between its steps: every 25 ms, waiting requests and timers get their turn. */
+/** Long work awaits this between its steps. */
 export function inSlices(): () => Promise<void> {
   let end = performance.now() + SLICE_MS
   return async () => {

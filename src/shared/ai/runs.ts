@@ -34,6 +34,9 @@ export type AiRun = TokenCounts & {
   durationMs: number
 }
 
+/** A rewrite that the person took over in an editor; the next save names it. */
+export type AcceptedAiRun = Pick<AiRun, 'target' | 'itemId'> & { runId: string }
+
 /** Which rewrites a save of a block or a prompt can hold. */
 export const AI_RUN_TARGETS_FOR_OWNER: Readonly<Record<EntityType, readonly AiRunTarget[]>> = {
   block: ['block'],

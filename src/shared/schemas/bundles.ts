@@ -18,3 +18,25 @@ export const WorkspaceImportBodySchema = z.strictObject({
 export const WorkspaceImportQuerySchema = z.strictObject(importOptions)
 
 export const PackFileBodySchema = z.strictObject({ bundle: fileContentSchema })
+
+/** What an import stored, and what it had to leave out. */
+export type ImportSummary = {
+  mode: 'replace' | 'merge'
+  folders: number
+  blocks: number
+  blockVersions: number
+  prompts: number
+  promptVersions: number
+  skillFiles: number
+  variables: number
+  notes: number
+  expectedOutputs: number
+  attachments: number
+  /** Files that were named but not in the bundle. */
+  attachmentsMissing: number
+  /** Left out, since their names are taken. */
+  variablesSkipped: number
+  aiRuns: number
+  /** In a team library: references to blocks that the bundle doesn't hold. */
+  blockRefsDropped: number
+}

@@ -1,5 +1,5 @@
 import { useReducer, useState } from 'react'
-import { PERSONAL_LIBRARY_ID, type SavedBlock } from '../../shared/items.ts'
+import type { SavedBlock } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -9,6 +9,7 @@ import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
+import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { BlockForm } from './BlockForm.tsx'
 import { changeDraft, isReadyToSave, isStarted } from './blockDraft.ts'
 
@@ -18,8 +19,8 @@ interface BlockCreateFormProps {
 }
 
 export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps) {
-  const { config, folders, reloadBlocks } = useAppData()
-  const { activeFolderId, activeLibraryId } = useAppFilters()
+  const { config, reloadBlocks } = useAppData()
+  const { activeFolderId } = useAppFilters()
   const [typed, change] = useReducer(changeDraft, {
     name: '',
     content: '',
@@ -32,7 +33,7 @@ export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps
   const [incomplete, setIncomplete] = useState<{ block: SavedBlock; warning: string } | null>(null)
 
   const draft = { ...typed, type: typed.type || (config.blockTypes[0] ?? '') }
-  const folder = folders.find(({ id }) => id === draft.folderId)
+  const libraryId = useItemLibrary(null, draft.folderId)
   const guard = useLeaveGuard(!incomplete && (isStarted(draft) || heldOutputs.entries.length > 0), {
     title: 'Discard your new block?',
     text: "You'll lose the draft you've started. Keep editing to go back and save.",
@@ -66,7 +67,7 @@ export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps
     <BlockForm
       draft={draft}
       onChange={change}
-      libraryId={folder?.libraryId ?? activeLibraryId ?? PERSONAL_LIBRARY_ID}
+      libraryId={libraryId}
       namePlaceholder="New block name…"
       focus="name"
       saving={saving}

@@ -9,8 +9,8 @@ import { useCopied } from '../foundation/useCopied.ts'
 import { useRequest } from '../foundation/useRequest.ts'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
-import { textStatsLine } from '../items/textStats.ts'
-import { UnresolvedVariableWarning } from '../items/UnresolvedVariableWarning.tsx'
+import { TextStats } from '../items/text/TextStats.tsx'
+import { UnresolvedVariablesNotice } from '../items/text/UnresolvedVariablesNotice.tsx'
 import { PreviewCard } from '../markdown/PreviewCard.tsx'
 import { BlockHeader } from './BlockHeader.tsx'
 import { useBlockText } from './useBlockText.ts'
@@ -42,8 +42,10 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
         {resolved ? (
           <>
             <PreviewCard text={preview} onCopy={copy} copied={copied} />
-            <p className="text-caption text-text-3">{textStatsLine(resolved.text)}</p>
-            {hasVariables && <UnresolvedVariableWarning names={resolved.unresolved} />}
+            <TextStats text={resolved.text} />
+            {hasVariables && (
+              <UnresolvedVariablesNotice names={resolved.unresolved} libraryId={block.libraryId} />
+            )}
           </>
         ) : (
           <Message kind="problem">{problem}</Message>

@@ -1,4 +1,5 @@
 import type { Block } from '../../shared/items.ts'
+import { sameTags } from '../items/editTags.ts'
 
 /** A block as it stands in a form. */
 export interface BlockDraft {
@@ -23,13 +24,11 @@ export function isStarted({ name, content, tags }: BlockDraft): boolean {
   return name.trim() !== '' || content.trim() !== '' || tags.length > 0
 }
 
-/** The order of the tags doesn't count. */
 export function differsFromBlock(draft: BlockDraft, block: Block): boolean {
   return (
     draft.name !== block.name ||
     draft.content !== block.content ||
     draft.type !== block.type ||
-    draft.tags.length !== block.tags.length ||
-    draft.tags.some((tag) => !block.tags.includes(tag))
+    !sameTags(draft.tags, block.tags)
   )
 }

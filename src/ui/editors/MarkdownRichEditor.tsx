@@ -78,12 +78,26 @@ export function MarkdownRichEditor({
     view.focus()
   }, [editor, autoFocus])
 
+  // What is in sight comes first. Then the rest is laid out, too: the keys that move the caret
+  // go only where the text has a place.
+  const [isOpening, setIsOpening] = useState(true)
+  useEffect(() => {
+    const rest = requestIdleCallback(() => setIsOpening(false))
+    return () => cancelIdleCallback(rest)
+  }, [])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: for each new list
   useEffect(() => recolorVariables(editor), [editor, known])
 
   return (
     <div className="field flex min-h-0 flex-col focus-within:shadow-none">
-      <EditorContent editor={editor} className="flex min-h-0 flex-1 flex-col overflow-y-auto" />
+      <EditorContent
+        editor={editor}
+        className={cn(
+          'flex min-h-0 flex-1 flex-col overflow-y-auto',
+          isOpening && 'lays-out-sight',
+        )}
+      />
       {/* Above the text, but the keyboard reaches the text first. */}
       <div className="order-first">
         <TextToolbar editor={editor} />

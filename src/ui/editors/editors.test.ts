@@ -145,11 +145,35 @@ for (const [what, html, plain, stored] of [
     '## Plan\n\nRun `a_b`\n\n```\ndef f(*a):\n  pass\n```',
   ],
   [
-    'a table keeps its cells apart',
-    '<table><tr><td>Name</td><td>Price</td></tr><tr><td>Bread</td><td>3</td></tr></table>',
+    'its addresses, quotes and other signs',
+    '<p>See <a href="https://a.b/_c">the <b>docs</b></a>, <s>not</s> <a href="#x">this</a> 10<sup>3</sup></p><blockquote><p>One</p><ul><li>a</li></ul></blockquote><p><img src="https://a.b/c.png" alt="a chart"></p><hr><ul><li><input type="checkbox" checked>Done</li></ul>',
     '',
-    '| Name | Price |\n| --- | --- |\n| Bread | 3 |',
+    'See [the **docs**](https://a.b/_c), ~~not~~ this 10^3\n\n> One\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n- [x] Done',
   ],
+  [
+    'lines of code and of a mail',
+    '<pre>npm install<br>npm test</pre><div>Hello,</div><div><br></div><div>2*3*4 &amp;amp; _x_</div><div>Bye</div>',
+    '',
+    '```\nnpm install\nnpm test\n```\n\nHello,\n\n2\\*3\\*4 \\&amp; \\_x\\_\nBye',
+  ],
+  [
+    'the lists of a word processor',
+    ['level1', 'level2', 'level1']
+      .map(
+        (level, index) =>
+          `<p style="text-indent:-.25in;mso-list:l0 ${level} lfo1"><span style="mso-list:Ignore">·<span>&nbsp;&nbsp;&nbsp;&nbsp; </span></span>Rule ${index}</p>`,
+      )
+      .join(''),
+    '',
+    '- Rule 0\n  - Rule 1\n- Rule 2',
+  ],
+  [
+    'a table keeps its cells apart',
+    '<table><tr><th>Name</th><th>a|b</th></tr><tr><td>Bread<br>and butter</td><td>3</td></tr></table>',
+    '',
+    '| Name | a\\|b |\n| --- | --- |\n| Bread and butter | 3 |',
+  ],
+  ['plain text where nothing else is left', '<img src="data:,x">', 'a chart', 'a chart'],
   [
     'text from a code editor is taken as it is',
     '<div style="white-space: pre;"><div># <b>Be</b></div><div>  **kind**</div></div>',
@@ -172,6 +196,44 @@ for (const [what, html, plain, stored] of [
     assert.equal(await storedText(page), stored)
   })
 }
+
+test('the keys of tables, lists and code', async (t) => {
+  const page = await open(t, '')
+  const { keyboard } = page
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await keyboard.press(key)
+  }
+  const isInText = () => page.evaluate(() => document.activeElement!.matches('.text-editor'))
+  for (const row of ['| a | b |', '| - | - |', '| 1 | 2 |']) {
+    await keyboard.type(row)
+    await press('Enter')
+  }
+  await press('Enter')
+  await keyboard.type('- one')
+  await press('Tab', 'Enter', 'Tab')
+  await keyboard.type('two')
+  await press('Shift+Tab')
+  const list = '| a | b |\n| - | - |\n| 1 | 2 |\n\n- one\n- two'
+  assert.equal(await storedText(page), list)
+  await press('Enter', 'Enter')
+  await keyboard.type('```')
+  await press('Enter', 'Tab')
+  await keyboard.type('x')
+  assert.equal(await storedText(page), `${list}\n\n\`\`\`\n  x`)
+  await press('Shift+Tab')
+  assert.equal(await storedText(page), `${list}\n\n\`\`\`\nx`)
+  assert.ok(await isInText())
+  await press('Shift+Tab')
+  assert.equal(await isInText(), false, 'nothing was left to take back')
+})
+
+test('a list has an entry for each selected line', async (t) => {
+  const page = await open(t, 'a\nb\nc')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Shift+ArrowUp')
+  await page.getByRole('button', { name: 'Bullet list' }).click()
+  assert.equal(await storedText(page), '- a\n- b\n\nc')
+})
 
 test('a copy has a rich and a plain form, or the plain one alone', async (t) => {
   const text = '<rules>\n**Short**\n\n\n\n- `a_b`\n</rules>'

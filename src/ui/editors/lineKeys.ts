@@ -51,7 +51,8 @@ const continueLines: Command = (state, dispatch) => {
 const leaveTable: Command = ({ tr, schema, selection }, dispatch) => {
   const { text, lineStart, start } = paragraphAround(selection)
   const rows = text.slice(0, lineStart).trimEnd()
-  const isBelow = lineStart === text.length && TABLE_ROW.test(rows.slice(rows.lastIndexOf('\n') + 1))
+  const isBelow =
+    lineStart === text.length && TABLE_ROW.test(rows.slice(rows.lastIndexOf('\n') + 1))
   if (!isBelow) return false
   const end = start + rows.length
   tr.delete(end, start + text.length).split(end, 1, [{ type: schema.nodes.paragraph }])
@@ -105,7 +106,7 @@ export function separateLines(tr: Transaction): true {
   })
   const { paragraph } = tr.doc.type.schema.nodes
   for (const position of breaks.toReversed()) {
-    tr.delete(position, position + 1).split(position, 1, [{ type: paragraph }])
+    tr.split(position + 1, 1, [{ type: paragraph }]).delete(position, position + 1)
   }
   return true
 }

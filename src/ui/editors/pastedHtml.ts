@@ -70,13 +70,20 @@ function readBlock(element: Element): Block[] {
   }
   const inner = readBlocks(element)
   if (inner.length === 0) return inner
-  if (name === 'blockquote') return block(joinBlocks(inner).replace(/^(?=.)/gm, '> ').replace(/^$/gm, '>'))
+  if (name === 'blockquote')
+    return block(
+      joinBlocks(inner)
+        .replace(/^(?=.)/gm, '> ')
+        .replace(/^$/gm, '>'),
+    )
   if (!/^h[1-6]$/.test(name)) return inner
   return block(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)
 }
 
 function onOneLine(blocks: readonly Block[]): string {
-  return joinBlocks(blocks).trim().replace(/\s*\n\s*/g, ' ')
+  return joinBlocks(blocks)
+    .trim()
+    .replace(/\s*\n\s*/g, ' ')
 }
 
 /** A copy counts every list from 1: one that begins with another number is text. */
@@ -100,7 +107,9 @@ function readList(list: Element): string {
 }
 
 function taskBox(entry: Element): string {
-  const box = entry.querySelector(':scope > [type=checkbox], :scope > :first-child > [type=checkbox]')
+  const box = entry.querySelector(
+    ':scope > [type=checkbox], :scope > :first-child > [type=checkbox]',
+  )
   if (!box) return ''
   return box.hasAttribute('checked') ? '[x] ' : '[ ] '
 }

@@ -18,7 +18,7 @@ export function inlineMarkdown({ text, marks }: InlineText): string {
 }
 
 export function addInline(inline: InlineText, node: Node, marks = 0, keepsSpaces = false): void {
-  if (node instanceof Text) return addText(inline, node.data, marks, keepsSpaces)
+  if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces)
   if (!(node instanceof HTMLElement) || node.matches(SKIPPED)) return
   if (node.localName === 'br') {
     inline.text += '\n'
@@ -85,7 +85,12 @@ function openable(address: string | null): string | null {
 }
 
 /** Puts signs around the text from `start` on, but not around the spaces at its ends. */
-function putSigns(inline: InlineText, start: number, [before, after]: [string, string], marks: number) {
+function putSigns(
+  inline: InlineText,
+  start: number,
+  [before, after]: [string, string],
+  marks: number,
+) {
   const added = inline.text.slice(start)
   const first = start + added.length - added.trimStart().length
   const end = start + added.trimEnd().length

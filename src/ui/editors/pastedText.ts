@@ -13,7 +13,7 @@ const BOLD_WORDS =
 const ITALIC_WORDS =
   /(?<=^|[\s("'“‘«—–*])\*(?=[\p{L}\p{N}"“(])[^*\n;={}<>|\\/]*[\p{L}\p{N}.!?,:"”)]\*(?![\p{L}\p{N}*/])/gu
 /** In code, the lines of a long comment begin like those of a list. */
-const COMMENT = /\/\*[*!\s][^]*?\*\//g
+const COMMENT = /\/\*[*!\s][\s\S]*?\*\//g
 
 export function readPastedText(text: string): JSONContent[] {
   return unsealNodes(readText(sealPlainSigns(text)).content!)
@@ -30,19 +30,22 @@ function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
 /** What stays markdown is left as it is; of all else, nothing is taken for more than text. */
 function sealPlainSigns(text: string): string {
   const formats = isCode(text) ? new Set() : formatPositions(text)
-  return text.replace(
-    /[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm,
-    (sign, index) => (formats.has(index) ? sign : seal(sign)),
+  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (sign, index) =>
+    formats.has(index) ? sign : seal(sign),
   )
 }
 
-const FENCED = /^ {0,3}(```+|~~~+)[^]*?^ {0,3}\1/gm
+const FENCED = /^ {0,3}(```+|~~~+)[\s\S]*?^ {0,3}\1/gm
 const CODE_LINE =
   /[;{}([]$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
 
 /** Whether a third of its lines, but for those in fences, are code. */
 function isCode(text: string): boolean {
-  const lines = text.replace(FENCED, '').split('\n').map((line) => line.trimEnd()).filter(Boolean)
+  const lines = text
+    .replace(FENCED, '')
+    .split('\n')
+    .map((line) => line.trimEnd())
+    .filter(Boolean)
   return lines.filter((line) => CODE_LINE.test(line)).length > Math.max(lines.length / 3, 1)
 }
 
@@ -95,5 +98,8 @@ function listMarkers(text: string): number[] {
     isBelowBlank = line.trim() === ''
     start += line.length + 1
   }
-  return [...bullets, ...numbered.filter((list) => list.countsFrom1).flatMap((list) => list.markers)]
+  return [
+    ...bullets,
+    ...numbered.filter((list) => list.countsFrom1).flatMap((list) => list.markers),
+  ]
 }

@@ -61,7 +61,9 @@ class PastedHtmlParser extends DOMParser {
 
   override parseSlice(html: HTMLElement, options?: ParseOptions): Slice {
     const isOwn = options?.preserveWhitespace
-    return isOwn ? super.parseSlice(html, options) : toSlice(this.schema, readText(htmlToMarkdown(html)).content!)
+    return isOwn
+      ? super.parseSlice(html, options)
+      : toSlice(this.schema, readText(htmlToMarkdown(html)).content!)
   }
 }
 

@@ -1,13 +1,40 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { markdownToPlainText } from '../markdown/plainText.ts'
+import { readPastedText } from './pastedText.ts'
 import { readText } from './readText.ts'
+import { asEdited } from './testing/asEdited.ts'
+import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
+import { inlineNodes } from './textDocument.ts'
 import { writeText } from './writeText.ts'
 
 for (const { text, plain = text, stored = text } of PROMPT_TEXTS) {
   const name = JSON.stringify(text.slice(0, 40))
   test(`copied as plain text: ${name}`, () => assert.equal(markdownToPlainText(text), plain))
-  test(`read and written by the editor: ${name}`, () =>
-    assert.equal(writeText(readText(text)), stored))
+  test(`read and written by the editor: ${name}`, () => {
+    const document = readText(text)
+    assert.equal(writeText(document), text)
+    assert.equal(writeText(asEdited(document)), stored)
+  })
+}
+
+for (const text of PLAIN_TEXTS) {
+  test(`typed or pasted, it is copied as it was: ${JSON.stringify(text.slice(0, 40))}`, () => {
+    const content = inlineNodes({ text, marks: new Uint8Array(text.length) })
+    const typed = writeText({ content: [{ type: 'paragraph', content }] })
+    assert.equal(markdownToPlainText(typed), text)
+    assert.equal(markdownToPlainText(writeText({ content: readPastedText(text) })), text)
+  })
+}
+
+for (const [pasted, stored] of [
+  ['Then:\n1. **Check** it\n2. *Send* it', 'Then:\n1. **Check** it\n2. *Send* it'],
+  ['请用**中文**回答', '请用**中文**回答'],
+  ['- old\n+ new', '\\- old\n\\+ new'],
+  ['* {\n  margin: 0;\n}', '\\* {\n  margin: 0;\n}'],
+  ['3. third\n4. fourth', '3\\. third\n4\\. fourth'],
+]) {
+  test(`pasted as plain text: ${JSON.stringify(pasted)}`, () =>
+    assert.equal(writeText({ content: readPastedText(pasted) }), stored))
 }

@@ -22,12 +22,14 @@ export function readText(markdown: string): JSONContent {
     const parent = open.at(-1)!
     if (token.type === 'inline') {
       readParagraph(token, parent)
-      setSource(parent, token.content)
+      setSource(parent, token.content, open.at(-2)!.content!.at(-2))
     } else if (token.nesting > 0) {
       const node = readNode(token, lines)
-      if (token.level === 0 && node.type !== 'paragraph') {
+      if (token.level < 2 && node.type !== 'paragraph') {
         const [first, end] = token.map!
-        setSource(node, lines.slice(first, end - blankLinesAbove(lines, end)).join('\n'))
+        if (node.type === 'listItem') node.attrs!.layout.index = parent.content!.length
+        const source = lines.slice(first, end - blankLinesAbove(lines, end)).join('\n')
+        setSource(node, source, parent.content!.at(-1))
       }
       // An entry that begins with a list has an empty line of text before it.
       if (parent.type === 'listItem' && parent.content?.length === 0 && node.type !== 'paragraph') {

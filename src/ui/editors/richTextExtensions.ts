@@ -107,7 +107,8 @@ const OrderedList = Node.create({
           const { state, range, match } = props
           const { nodeBefore } = state.doc.resolve(state.doc.resolve(range.from).before())
           // A copy counts every list from 1: behind another number, the line is text.
-          const isList = match[1] === '1' || (nodeBefore !== null && continues(nodeBefore, match[1]))
+          const isList =
+            match[1] === '1' || (nodeBefore !== null && continues(nodeBefore, match[1]))
           return isList ? wrap.handler(props) : null
         },
       }),

@@ -17,27 +17,53 @@ export interface Layout {
   indent?: number
   /** Columns from the start of an entry's line to its text. */
   width?: number
+  /** Of an outermost list's entry: its place. */
+  index?: number
   /** Around the whole text. */
   above?: string
   below?: string
-}
-
-// Beside the layouts, since the editor compares these all the time.
-const sources = new WeakMap<Layout, { markdown: string; content: JSONContent[] }>()
-
-/** Notes what a paragraph or an outermost list was read from. */
-export function setSource({ attrs, content }: JSONContent, markdown: string): void {
-  sources.set(attrs!.layout, { markdown, content: content! })
 }
 
 export function layoutOf(node: JSONContent): Layout {
   return node.attrs?.layout ?? {}
 }
 
+interface Source {
+  markdown: string
+  content: JSONContent[]
+  /** Of what stood above it. */
+  above: Layout | undefined
+}
+
+// Beside the layouts, since the editor compares these all the time.
+const sources = new WeakMap<Layout, Source>()
+
+/** Notes what a paragraph, or an outermost list or entry, was read from. */
+export function setSource(node: JSONContent, markdown: string, above?: JSONContent): void {
+  const content = node.content!
+  sources.set(layoutOf(node), { markdown, content, above: above && layoutOf(above) })
+}
+
 /** What a node was read from, unless it has been changed since. */
-export function sourceOf(node: JSONContent): string | null {
+export const sourceOf = remembered((node) => {
   const source = sources.get(layoutOf(node))
   return source && areSame(node.content, source.content) ? source.markdown : null
+})
+
+/** Whether two neighbours stand as they were read: what is between them is right then. */
+export function areUntouched(above: JSONContent | undefined, node: JSONContent): boolean {
+  if (!above || sourceOf(above) === null || sourceOf(node) === null) return false
+  return sources.get(layoutOf(node))!.above === layoutOf(above)
+}
+
+/** With each key only one paragraph changes: all others are the same objects as before. */
+export function remembered<Answer>(find: (node: JSONContent) => Answer) {
+  const answers = new WeakMap<JSONContent, { answer: Answer }>()
+  return (node: JSONContent): Answer => {
+    const known = answers.get(node) ?? { answer: find(node) }
+    answers.set(node, known)
+    return known.answer
+  }
 }
 
 function areSame(nodes: readonly JSONContent[] = [], others: readonly JSONContent[] = []): boolean {

@@ -11,13 +11,7 @@ import MarkdownIt, {
 } from 'markdown-it'
 import { fenceLength } from '../markdown/fences.ts'
 import { allowsAnyList, endsList, SEPARATOR } from '../markdown/lineKinds.ts'
-import {
-  joinSpans,
-  renderedBlocks,
-  type Span,
-  tokenSpans,
-  verbatimParts,
-} from './verbatim.ts'
+import { joinSpans, renderedBlocks, type Span, tokenSpans, verbatimParts } from './verbatim.ts'
 
 const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']
 

@@ -156,7 +156,7 @@ function writeWith(signs: Signs, { text, marks, ways, before, after }: Stretch):
     if (ways[start] === AS_IT_IS) {
       markdown += piece
     } else if (ways[start] === BEHIND_BACKSLASH) {
-      markdown += piece.replace(/[^]/g, '\\$&')
+      markdown += piece.replace(/[\s\S]/g, '\\$&')
     } else {
       const next = following[0] ?? text[end] ?? after.charAt(0)
       markdown += escapeTextForGrammar(piece, last === '' || last === '\n', last, next)

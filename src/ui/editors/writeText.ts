@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { fenceLength, openFences } from '../markdown/fences.ts'
 import { allowsAnyList, endsList, SEPARATOR } from '../markdown/lineKinds.ts'
-import { layoutOf, markedTextOf, sourceOf } from './textDocument.ts'
+import { areUntouched, layoutOf, markedTextOf, remembered, sourceOf } from './textDocument.ts'
 import type { MarkedText } from './textGrammar.ts'
 import { fenceSpans, isInside, type Span, tokenSpans, withWholeTokens } from './verbatim.ts'
 import { withoutEscaped, writeParagraph, writtenStretches } from './writeParagraph.ts'
@@ -15,16 +15,6 @@ export function writeText(document: JSONContent): string {
   const text = writeBlocks(document.content ?? [], false).join('\n')
   const { above = '', below = '' } = layoutOf(document)
   return text && above + text + below
-}
-
-/** With each key only one paragraph changes: the others are the same objects as before. */
-function remembered<Answer>(find: (node: JSONContent) => Answer): (node: JSONContent) => Answer {
-  const answers = new WeakMap<JSONContent, { answer: Answer }>()
-  return (node) => {
-    const known = answers.get(node) ?? { answer: find(node) }
-    answers.set(node, known)
-    return known.answer
-  }
 }
 
 interface WrittenList {
@@ -43,25 +33,29 @@ function writeBlocks(blocks: readonly JSONContent[], isEntry: boolean): string[]
   let lastList: WrittenList | null = null
   for (let index = 0; index < blocks.length; ) {
     const block = blocks[index]
+    const above = blocks[index - 1]
+    const isUntouched = areUntouched(above, block)
     const { blankLines } = layoutOf(block)
     if (block.type === 'paragraph') {
       const start = index
       while (blocks[index]?.type === 'paragraph') index += 1
-      const isFar = !lastList || (lastList.endsEmpty && blankLines !== 0)
+      const isFar = isUntouched || !lastList || (lastList.endsEmpty && blankLines !== 0)
       const mostIndent = isFar ? Number.POSITIVE_INFINITY : lastList!.width - 1
       const written = writeParagraphs(blocks.slice(start, index), mostIndent)
       if (written.length === 0) continue
-      const isFree = lastList && (lastList.endsEmpty || endsList(written[0]))
+      // An entry takes in the line below its text.
+      const isFree = isUntouched || (lastList && (endsWithoutText(above) || endsList(written[0])))
       const least = isFree ? 0 : 1
       append(lines, written, Math.max(blankLines ?? 1, least))
       lastList = null
     } else {
-      const list: WrittenList = lastList ? writeList(block, lastList) : writeFirstList(block)
-      const above = blocks[index - 1]
+      const isFirst = lastList === null || isUntouched
+      const list: WrittenList = isFirst ? writeFirstList(block) : writeList(block, lastList)
       const isFree =
         lastList !== null ||
+        isUntouched ||
         allowsAnyList(lines.at(-1) ?? '') ||
-        (above !== undefined && isFence(contentOf(above).text))
+        (above !== undefined && isCode(above))
       const least = isFree || canFollowText(list.lines[0]) ? 0 : 1
       append(lines, list.lines, Math.max(blankLines ?? (isEntry ? 0 : 1), least))
       lastList = list
@@ -69,6 +63,12 @@ function writeBlocks(blocks: readonly JSONContent[], isEntry: boolean): string[]
     }
   }
   return lines
+}
+
+function endsWithoutText({ type, content = [] }: JSONContent): boolean {
+  const last = content.at(-1)
+  if (type === 'paragraph' || !last) return content.length === 0
+  return endsWithoutText(last)
 }
 
 function append(lines: string[], added: readonly string[], blankLines: number) {
@@ -87,7 +87,7 @@ function canFollowText(firstLine: string): boolean {
  */
 function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number): string[] {
   const lines: string[] = []
-  let last = ''
+  let last: JSONContent | null = null
   for (let start = 0, end = 0; start < paragraphs.length; start = end) {
     end = endOfGroup(paragraphs, start)
     const group = paragraphs.slice(start, end)
@@ -95,13 +95,14 @@ function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number)
     if (isBlank(content.text)) continue
     const limited = lines.length === 0 ? limitIndent(content, mostIndent) : content
     const isAlone = limited === content && end - start === 1
-    const least = isFence(content.text) || isFence(last) ? 0 : 1
+    const isFree =
+      isCode(group[0]) || (last && isCode(last)) || areUntouched(paragraphs[start - 1], group[0])
     append(
       lines,
       isAlone ? writeAlone(group[0]) : writeContent(limited),
-      Math.max(layoutOf(group[0]).blankLines ?? 1, least),
+      Math.max(layoutOf(group[0]).blankLines ?? 1, isFree ? 0 : 1),
     )
-    last = contentOf(group.at(-1)!).text
+    last = group.at(-1)!
   }
   return lines
 }
@@ -135,39 +136,58 @@ function endOfGroup(paragraphs: readonly JSONContent[], start: number): number {
     const found = paragraphs.findIndex(
       (paragraph, index) => index >= end && closer!.test(contentOf(paragraph).text),
     )
-    if (found < 0) return end
+    if (found < 0) break
     end = found + 1
   }
-  return end
+  if (end === start + 1) return end
+
+  const joined = joinParagraphs(paragraphs.slice(start, end))
+  const signs = withoutEscaped(joined)
+  const tokens = tokenSpans(signs)
+  const whole = [...tokens, ...fenceSpans(withWholeTokens(signs, tokens))]
+  const apart = joined.starts.findIndex((border, index) => index > 0 && !isInside(whole, border))
+  return apart < 0 ? end : start + apart
 }
 
-function joinParagraphs(paragraphs: readonly JSONContent[]): MarkedText {
+interface JoinedText extends MarkedText {
+  /** Where each paragraph begins in it. */
+  starts: number[]
+}
+
+function joinParagraphs(paragraphs: readonly JSONContent[]): JoinedText {
   let text = ''
-  let last = ''
-  const marked: [number, Uint8Array][] = []
+  let last: JSONContent | null = null
+  const starts: number[] = []
   for (const paragraph of paragraphs) {
-    const part = contentOf(paragraph)
-    if (isBlank(part.text)) continue
-    const least = isFence(part.text) || isFence(last) ? 0 : 1
-    if (text) text += '\n'.repeat(Math.max(layoutOf(paragraph).blankLines ?? 1, least) + 1)
-    marked.push([text.length, part.marks])
-    text += part.text
-    last = part.text
+    const part = contentOf(paragraph).text
+    if (last && !isBlank(part)) {
+      const least = isCode(paragraph) || isCode(last) ? 0 : 1
+      text += '\n'.repeat(Math.max(layoutOf(paragraph).blankLines ?? 1, least) + 1)
+    }
+    starts.push(text.length)
+    if (isBlank(part)) continue
+    text += part
+    last = paragraph
   }
   const marks = new Uint8Array(text.length)
-  for (const [start, part] of marked) marks.set(part, start)
-  return { text, marks }
+  for (const [index, paragraph] of paragraphs.entries()) {
+    const part = contentOf(paragraph)
+    if (!isBlank(part.text)) marks.set(part.marks, starts[index])
+  }
+  return { text, marks, starts }
 }
 
 function isBlank(text: string): boolean {
   return /^[ \t\n]*$/.test(text)
 }
 
-function isFence(text: string): boolean {
+/** Whether a paragraph is a whole fence. */
+const isCode = remembered((paragraph) => {
+  const { text } = contentOf(paragraph)
   if (!/^ {0,3}(?:```|~~~)/.test(text)) return false
   const lines = text.split('\n')
   return fenceLength((index) => lines[index] ?? null) === lines.length
-}
+})
 
 interface Part extends MarkedText {
   /** Above it. */
@@ -248,12 +268,15 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
     // Right behind the marker, spaces would be layout, and dashes a separator.
     const isMistakable = /^(?! {4})[ \t]/.test(start) || SEPARATOR.test(`${sign} ${start}`)
     const [first = '', ...rest] = isMistakable ? ['', ...written] : written
-    const { width: wanted = 0, blankLines: above = blankLines } = layoutOf(entry)
+    const { width: wanted = 0, blankLines: above = blankLines, index: place } = layoutOf(entry)
     const least = sign.length + 1
     width = /^ |^$/.test(first) ? least : Math.min(Math.max(wanted, least), least + 3)
     const firstLine = first ? sign.padEnd(width) + first : sign
     const margin = ' '.repeat(width)
-    append(lines, [firstLine, ...rest.map((line) => line && margin + line)], above)
+    const known = isInPlace && place === index ? sourceOf(entry) : null
+    const source = known?.search(/\S/) === indent.length ? known : null
+    const own = () => [firstLine, ...rest.map((line) => line && margin + line)]
+    append(lines, source === null ? own() : splitLines(source), above)
     if (index > 0) blankLines = above
     endsEmpty = written.length === 0
   }

@@ -13,9 +13,11 @@ import {
   type UnsavedForm,
 } from './unsavedForms.ts'
 
+const closed: string[] = []
+
 function write(t: TestContext, title: string, screen: ScreenId | null = 'blocks') {
   const question = { title, text: '', discardLabel: '' }
-  const form: UnsavedForm = { screen, question, close: t.mock.fn(), focus() {} }
+  const form: UnsavedForm = { screen, question, close: () => closed.push(title), focus() {} }
   addUnsavedForm(form)
   t.after(() => settleForm(form))
   return form
@@ -27,8 +29,8 @@ test('the person lets go of every text in the way, or keeps them all', async (t)
   guardScreen('blocks', leave)
   assert.equal(leave.mock.callCount(), 1, 'nothing is written')
 
-  const block = write(t, 'block')
-  const comment = write(t, 'comment')
+  write(t, 'block')
+  write(t, 'comment')
   write(t, 'message', 'archive')
   guardScreen('blocks', leave)
   assert.equal(asked(), 'comment')
@@ -46,9 +48,7 @@ test('the person lets go of every text in the way, or keeps them all', async (t)
   discardAskedForm()
   await wait(0)
   assert.equal(leave.mock.callCount(), 2)
-  for (const { close } of [block, comment]) {
-    assert.equal((close as unknown as typeof leave).mock.callCount(), 1)
-  }
+  assert.deepEqual(closed, ['comment', 'block'])
 })
 
 test('a text that is saved while the person is asked about it is in nobody’s way', (t) => {

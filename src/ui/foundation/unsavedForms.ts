@@ -43,6 +43,13 @@ export function settleForm(form: UnsavedForm) {
   if (form === asked) moveOn()
 }
 
+/** Lets a form close itself, once its text is settled. */
+export function closeForm(form: UnsavedForm) {
+  const isIt = (other: UnsavedForm) => other === form
+  if (unsaved.has(form)) guardForms(isIt, () => {})
+  else form.close()
+}
+
 /** Goes on at once when no such form holds text, else when the person has let go of each. */
 export function guardForms(isTaken: Leave['isTaken'], proceed: () => void) {
   leave = { isTaken, discarded: new Set(), proceed }

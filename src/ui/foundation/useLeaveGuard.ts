@@ -2,6 +2,7 @@ import { type FocusEvent, useLayoutEffect, useState } from 'react'
 import { useThisScreen } from './state/useScreen.ts'
 import {
   addUnsavedForm,
+  closeForm,
   guardForms,
   type LeaveQuestion,
   settleForm,
@@ -45,18 +46,13 @@ export function useLeaveGuard(
     guardOthers(proceed) {
       guardForms((other) => other !== form && other.screen === screen, proceed)
     },
-    leave() {
-      if (hasEdits)
-        guardForms(
-          (other) => other === form,
-          () => {},
-        )
-      else close()
-    },
+    leave: () => closeForm(form),
     settle: () => settleForm(form),
     noteFocus({ currentTarget, target }) {
-      if (currentTarget.contains(target) && target.matches(FIELDS)) {
-        form.focus = () => target.focus()
+      if (!currentTarget.contains(target) || !target.matches(FIELDS)) return
+      form.focus = () => {
+        // A dialog that is still open above the form keeps the focus.
+        if (!target.closest('[aria-hidden="true"]')) target.focus()
       }
     },
   }

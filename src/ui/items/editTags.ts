@@ -24,6 +24,11 @@ export function withTag(tags: readonly string[], text: string): readonly string[
   return tag === '' || tags.includes(tag) ? tags : [...tags, tag]
 }
 
+/** Their order doesn't count. */
+export function sameTags(a: readonly string[], b: readonly string[]): boolean {
+  return a.length === b.length && a.every((tag) => b.includes(tag))
+}
+
 /** What a save sends: while tags are switched off, an item keeps those that it has. */
 export function tagsToSave(
   areTagsOn: boolean,

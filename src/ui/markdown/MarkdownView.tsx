@@ -41,6 +41,8 @@ export const MarkdownView = memo(
 
 function sectionParts(text: string, keepBlankLines: boolean): MarkdownPart[] {
   return splitTextSections(text, keepBlankLines).flatMap(({ text, blankLines }) =>
-    blockParts(text).map((markdown, index) => (index > 0 ? { markdown } : { markdown, blankLines })),
+    blockParts(text).map((markdown, index) =>
+      index > 0 ? { markdown } : { markdown, blankLines },
+    ),
   )
 }

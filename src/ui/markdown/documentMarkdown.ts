@@ -38,7 +38,7 @@ export function documentParts(markdown: string): string[] {
   }, [markdown])
 }
 
-const CODE_OR_COMMENT = /(?<!`)(`+)(?!`)[^]*?(?<!`)\1(?!`)|<!--[^]*?-->/g
+const CODE_OR_COMMENT = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|<!--[\s\S]*?-->/g
 const TAG = /<(\/?)([a-z][a-z\d-]*)(?=[\s/>])[^>]*>/gi
 const HOLDS_NOTHING = /^(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
 

@@ -20,7 +20,8 @@ export function markdownToPlainText(markdown: string): string {
 }
 
 function sectionToPlainText(markdown: string): string {
-  return unseal(unlessTooDeep(() => blocksToText(readBlocks(markdown), 0), markdown).trim())
+  const text = unlessTooDeep(() => blocksToText(readBlocks(markdown), 0), markdown)
+  return unseal(text.replace(/^\n+/, '').trimEnd())
 }
 
 function blocksToText(tokens: readonly Token[], listLevel: number): string {
@@ -36,7 +37,6 @@ function blockToText(token: Token, listLevel: number): string {
     case 'list':
       return listToText(token as Tokens.List, listLevel)
     case 'heading':
-      return asBlock(asTyped(token.raw).trim())
     case 'blockquote':
     case 'table':
       return asBlock(asTyped(token.raw).trimEnd())
@@ -102,7 +102,7 @@ export function taskBox(isTicked: boolean): string {
 
 /** An escaped sign, or an escaped list marker where a line begins; and code, which has none. */
 const TYPED_SIGNS =
-  /\\([\\*_&`])|(?<=(?:^|\n) {0,3}\d{0,9})\\([-+.)])|(?<!(?<!\\)`)(`+)(?!`)[^]*?(?<!`)\3(?!`)/g
+  /\\([\\*_&`])|(?<=(?:^|\n) {0,3}\d{0,9})\\([-+.)])|(?<!(?<!\\)`)(`+)(?!`)[\s\S]*?(?<!`)\3(?!`)|(?<=(?:^|\n)[> ]*)(~~~+)[\s\S]*?\n[> ]*\4/g
 
 /**
  * The source of a part that keeps its signs, without the backslashes that the block editor

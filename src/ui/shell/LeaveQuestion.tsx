@@ -24,13 +24,14 @@ export function LeaveQuestion() {
     kept.current = null
   }, [asked])
 
-  if (!shown) return null
   function keep() {
     kept.current = asked
     keepUnsavedForms()
     // It may be in a screen that has stayed mounted.
     if (asked?.screen) handleNavigate(asked.screen)
   }
+
+  if (!shown) return null
   return (
     <QuestionDialog
       open={asked !== null}

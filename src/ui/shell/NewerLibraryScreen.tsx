@@ -1,8 +1,8 @@
 import { NEWER_LIBRARY_MESSAGE } from '../../shared/libraries.ts'
 import { Card } from '../foundation/controls/Card.tsx'
-import { UpdateActionButton } from './updates/UpdateActionButton.tsx'
-import { updateStatusText } from './updates/updateStatusText.ts'
-import { useUpdateState } from './updates/useUpdateState.ts'
+import { UpdateActionButton } from '../updates/UpdateActionButton.tsx'
+import { updateStatusText } from '../updates/updateStatusText.ts'
+import { useUpdateState } from '../updates/useUpdateState.ts'
 
 /** A newer version has written the library: this one can open nothing, only update itself. */
 export function NewerLibraryScreen() {

@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Card } from '../foundation/controls/Card.tsx'
-import { SupportDiagnostics } from './support/SupportDiagnostics.tsx'
+import { SupportDiagnostics } from '../support/SupportDiagnostics.tsx'
 
 interface ProblemCardProps {
   title: string

@@ -6,25 +6,22 @@ import { ProblemCard } from './ProblemCard.tsx'
 export function ScreenBoundary({ children }: { children: ReactNode }) {
   const [tries, setTries] = useState(0)
   return (
-    <ErrorBoundary
-      key={tries}
-      fallback={
-        <ProblemCard
-          title="This screen can’t be shown"
-          retryLabel="Try again"
-          onRetry={() => setTries(tries + 1)}
-        >
-          <p>
-            Something went wrong while drawing it. What was saved is still in your library, and the
-            other screens are in the sidebar.
-          </p>
-          <p className="text-text-3">
-            If this keeps happening, save a diagnostics file and email it to support.
-          </p>
-        </ProblemCard>
-      }
-    >
+    <ErrorBoundary key={tries} fallback={<ScreenProblem onRetry={() => setTries(tries + 1)} />}>
       {children}
     </ErrorBoundary>
+  )
+}
+
+export function ScreenProblem({ onRetry }: { onRetry: () => void }) {
+  return (
+    <ProblemCard title="This screen can’t be shown" retryLabel="Try again" onRetry={onRetry}>
+      <p>
+        Something went wrong while drawing it. What was saved is still in your library, and the
+        other screens are in the sidebar.
+      </p>
+      <p className="text-text-3">
+        If this keeps happening, save a diagnostics file and email it to support.
+      </p>
+    </ProblemCard>
   )
 }

@@ -1,6 +1,7 @@
 import { type FocusEvent, useEffect, useRef, useState } from 'react'
 import { NEWER_LIBRARY_MESSAGE } from '../../shared/libraries.ts'
 import { cn } from '../foundation/controls/cn.ts'
+import { keepFocusInScreen } from '../foundation/controls/keepFocus.ts'
 import { LayersWait } from '../foundation/controls/layers.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
@@ -55,11 +56,13 @@ export function Shell() {
   )
 }
 
-/** After unlocking, the focus goes back to where it was, unless an open dialog has taken it. */
+/** After unlocking, the focus goes back to where it was, unless an open dialog has it already. */
 function useFocusAfterLock(isLocked: boolean) {
   const lastFocused = useRef<HTMLElement>(null)
   useEffect(() => {
-    if (!isLocked && document.activeElement === document.body) lastFocused.current?.focus()
+    if (isLocked) return
+    if (document.activeElement === document.body) lastFocused.current?.focus()
+    keepFocusInScreen()
   }, [isLocked])
   return (event: FocusEvent<HTMLElement>) => {
     lastFocused.current = event.target

@@ -1,11 +1,10 @@
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { guardWindow } from '../foundation/unsavedForms.ts'
-import { Sidebar } from '../library/sidebar/Sidebar.tsx'
+import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import { NotificationsBell } from './notifications/NotificationsBell.tsx'
 import { NotificationToasts } from './notifications/NotificationToasts.tsx'
-import { ScreenBoundary } from './ScreenBoundary.tsx'
 import { Screens } from './Screens.tsx'
-import { UpdateBanner } from './updates/UpdateBanner.tsx'
+import { Sidebar } from './sidebar/Sidebar.tsx'
 
 export function WorkingLayout() {
   const { screens } = useNavigation()
@@ -16,9 +15,7 @@ export function WorkingLayout() {
         <UpdateBanner guard={guardWindow} />
         <div className="relative flex min-h-0 flex-1 flex-col">
           <NotificationsBell />
-          <ScreenBoundary>
-            <Screens />
-          </ScreenBoundary>
+          <Screens />
         </div>
       </main>
       <NotificationToasts />

@@ -5,7 +5,7 @@ import { buildPage } from '../../../tests/support/buildPage.ts'
 import type { Block } from '../../shared/items.ts'
 
 test('a screen that stays mounted and is never still takes nobody’s text or keys', async (t) => {
-  const { page, backEnd } = await openApp(t, {
+  const { page, backEnd, tell } = await openApp(t, {
     pages: await buildPage('shell/testing/page.html'),
     async prepare({ request }) {
       const block = { name: 'Tone', type: 'Role', content: 'Be calm.', tags: [] }
@@ -15,7 +15,7 @@ test('a screen that stays mounted and is never still takes nobody’s text or ke
   })
   const { keyboard } = page
   const question = page.getByRole('alertdialog')
-  const message = page.getByLabel('Message')
+  const message = page.getByRole('textbox', { name: 'Message' })
   const heading = (name: string, level = 1) => page.getByRole('heading', { name, level })
   const link = (name: string) => page.getByRole('navigation').getByRole('button', { name })
   const drawings = async () => Number(await page.getByLabel('Drawings').textContent())
@@ -52,7 +52,11 @@ test('a screen that stays mounted and is never still takes nobody’s text or ke
     body.map(({ name, content }) => [name, content]),
     [['Greeting card', 'Hello']],
   )
+  await keyboard.press('Control+s') // which nothing on this screen answers now
+  await tell.deepLink({ kind: 'block', id: body[0]!.id })
+  await heading('Greeting card', 2).waitFor()
   assert.equal(await page.getByLabel('Answered').textContent(), '')
+  assert.ok(await page.getByText('Opened for undefined').count())
 
   // What it asked meanwhile has waited for the person.
   await keyboard.press('Control+6')

@@ -36,7 +36,7 @@ async function closeWindow(page: Page) {
 /** Comes back to the window, and waits until all that it then asks for is answered. */
 async function comeBack(page: Page) {
   await page.getByText(/· v\d/).waitFor() // the first load is over, with answers of its own
-  const answers = ['/blocks?since', '/variables?since', '/notifications'].map((path) =>
+  const answers = ['/blocks?news', '/variables?news', '/notifications'].map((path) =>
     page.waitForResponse((response) => response.url().includes(path)),
   )
   await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
@@ -131,7 +131,7 @@ function editedTwice(id: string): NotificationItem {
 test('a screen that can’t be drawn leaves the others to work with', async (t) => {
   const { page, backEnd } = await openApp(t)
   await addBlock(backEnd, 'Broken', 'Its text')
-  await page.route('**/blocks?since*', async (route) => {
+  await page.route('**/blocks?news*', async (route) => {
     const answer = await (await route.fetch()).json()
     for (const block of answer.items) block.content = null
     await route.fulfill({ json: answer })

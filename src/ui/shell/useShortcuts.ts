@@ -1,6 +1,11 @@
 import { useEffect, useEffectEvent } from 'react'
-import { resolveAction, type ShortcutId, shortcutDef } from '../../shared/settings/shortcuts.ts'
-import { closeOffers, isComposing, isLayerOpen } from '../foundation/controls/openLayers.ts'
+import {
+  isShortcutVisible,
+  resolveAction,
+  type ShortcutId,
+  shortcutDef,
+} from '../../shared/settings/shortcuts.ts'
+import { belongsToLayer, closeOffers, isComposing } from '../foundation/controls/openLayers.ts'
 import {
   MARKDOWN_FORMAT_ATTRIBUTE,
   MARKDOWN_FORMAT_EVENT,
@@ -19,6 +24,8 @@ const SCREEN_ACTIONS: Partial<Record<ShortcutId, keyof ScreenHandle>> = {
   copyToClipboard: 'copyCurrent',
   save: 'save',
   cancelEdit: 'cancelEdit',
+  undo: 'undo',
+  redo: 'redo',
 }
 
 const FORMATS: Partial<Record<ShortcutId, MarkdownFormat>> = {
@@ -29,16 +36,16 @@ const FORMATS: Partial<Record<ShortcutId, MarkdownFormat>> = {
 
 /** Answers the keyboard shortcuts, wherever in the window the keys are pressed. */
 export function useShortcuts() {
-  const { customShortcuts } = useSettings().settings
+  const { customShortcuts, features } = useSettings().settings
   const { screens, screen: currentScreen, handleNavigate } = useNavigation()
 
   const answerKey = useEffectEvent((event: KeyboardEvent) => {
     const id = resolveAction(event, customShortcuts, isMac)
-    if (!id || isComposing(event)) return
+    if (!id || !isShortcutVisible(id, features) || isComposing(event)) return
     const format = FORMATS[id]
     if (format) return sendFormat(format, event)
     if (id === 'save') closeOffers()
-    if (isLayerOpen()) return keepFromBrowser(event)
+    if (belongsToLayer(event)) return keepFromBrowser(event)
     if (!shortcutDef(id).allowWhileEditing && isEditableTarget(event.target)) return
     act(id, event)
   })
@@ -57,7 +64,7 @@ export function useShortcuts() {
       callScreen(currentScreen, action)
     } else if (id === 'focusSearch') {
       event.preventDefault()
-      document.getElementById(FOCUS_SEARCH_INPUT_ID)?.focus()
+      searchField()?.focus()
     }
   }
 
@@ -74,6 +81,11 @@ function keepFromBrowser(event: KeyboardEvent) {
 
 function focusedLink(): HTMLElement | null {
   return document.querySelector('nav :focus')
+}
+
+/** Not that of a screen which has only stayed mounted. */
+function searchField(): HTMLElement | null {
+  return document.querySelector(`#${FOCUS_SEARCH_INPUT_ID}:not([inert] *)`)
 }
 
 /** To the editor that has the focus, also in a dialog. */

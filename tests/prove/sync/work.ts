@@ -25,7 +25,10 @@ import {
   restorePromptVersion,
 } from '../../../src/main/library/prompts/promptVersions.ts'
 import { createPromptFromCode } from '../../../src/main/library/prompts/saveFromCode.ts'
-import { getRecentlyDeleted, restoreDeletedItem } from '../../../src/main/library/recentlyDeleted.ts'
+import {
+  getRecentlyDeleted,
+  restoreDeletedItem,
+} from '../../../src/main/library/recentlyDeleted.ts'
 import {
   createVariable,
   deleteVariable,
@@ -47,6 +50,8 @@ type Task = {
   text: string
 }
 
+type Work = (task: Task) => unknown
+
 /** What was done, and the text that it saved, if any. */
 export type Done = { work: string; text: string | null }
 
@@ -54,9 +59,13 @@ export function doWork(libraries: readonly string[], seed: number): Done {
   const random = new Random(seed)
   const library = random.pick(libraries)
   const work = random.pick(WORK)
-  const text = `text ${seed}`
+  return tryWork(work, { random, library, libraries, text: `text ${seed}` })
+}
+
+function tryWork(work: Work, task: Task): Done {
+  const { library, text } = task
   try {
-    const saved = work({ random, library, libraries, text })
+    const saved = work(task)
     return { work: `${library}: ${work}`, text: saved === text ? text : null }
   } catch (error) {
     if (!(error instanceof AppError)) throw error
@@ -64,11 +73,32 @@ export function doWork(libraries: readonly string[], seed: number): Done {
   }
 }
 
+/** A few things of every kind, so that there is something to work on. */
+export function makeLibrary(library: string) {
+  for (const seed of [1, 2, 3]) {
+    const task = { random: new Random(seed), library, libraries: [library], text: `first ${seed}` }
+    for (const make of MAKING) tryWork(make, task)
+  }
+}
+
 const labels = { description: '', tags: ['a', 'b'] }
 
-const WORK: ((task: Task) => unknown)[] = [
-  ({ library, text }) => createBlock({ type: 'Role', name: 'new', content: text }, library) && text,
-  (task) => createBlock({ ...block(task), folderId: folder(task), rating: 3, favorite: true }, task.library),
+const MAKING: Work[] = [
+  (task) => createFolder({ name: task.text, parentId: folder(task) }, task.library),
+  (task) => createBlock({ ...block(task), folderId: folder(task) }, task.library) && task.text,
+  (task) => createPrompt(staticPrompt(task), task.library) && task.text,
+  (task) => createPrompt({ ...staticPrompt(task), format: 'markdown' }, task.library) && task.text,
+  (task) => createPrompt(promptSet(task), task.library),
+  (task) => createPrompt(skill(task), task.library) && task.text,
+  (task) => createPromptFromCode(dynamicPrompt(task), task.library) && task.text,
+  (task) => createVariable({ name: task.text, value: task.text }, task.library),
+  (task) => createNote('block', any(task, 'blocks'), { content: task.text }, task.library),
+  (task) => createExpectedOutput('prompt', any(task, 'prompts'), output(task), task.library),
+]
+
+const WORK: Work[] = [
+  ...MAKING,
+  (task) => createBlock({ ...block(task), rating: 3, favorite: true }, task.library) && task.text,
   (task) => updateBlock(any(task, 'blocks'), { content: task.text }, task.library) && task.text,
   (task) => updateBlock(any(task, 'blocks'), { content: task.text }, task.library) && task.text,
   (task) => updateBlock(any(task, 'blocks'), { name: task.text, tags: ['b', 'a'] }, task.library),
@@ -76,11 +106,6 @@ const WORK: ((task: Task) => unknown)[] = [
   (task) => setBlockArchived(any(task, 'blocks'), task.random.chance(0.7), task.library),
   (task) => deleteBlock(any(task, 'blocks'), task.library),
 
-  (task) => createPrompt(staticPrompt(task), task.library) && task.text,
-  (task) => createPrompt({ ...staticPrompt(task), format: 'markdown' }, task.library) && task.text,
-  (task) => createPrompt(promptSet(task), task.library),
-  (task) => createPrompt(skill(task), task.library) && task.text,
-  (task) => createPromptFromCode(dynamicPrompt(task), task.library) && task.text,
   (task) => updatePrompt(any(task, 'prompts'), { name: task.text }, task.library),
   (task) => updateText(task),
   (task) => updateText(task),
@@ -102,29 +127,24 @@ const WORK: ((task: Task) => unknown)[] = [
     restoreDeletedItem(entityType, id)
   },
 
-  (task) => createFolder({ name: task.text, parentId: folder(task) }, task.library),
-  (task) => createFolder({ name: task.text, parentId: null }, task.library),
   (task) => updateFolder(any(task, 'folders'), { name: task.text }, task.library),
   (task) => updateFolder(any(task, 'folders'), { parentId: folder(task) }, task.library),
   (task) => updateFolder(any(task, 'folders'), { parentId: folder(task) }, task.library),
-  (task) => deleteFolder(any(task, 'folders'), { recursive: task.random.chance(0.3) }, task.library),
+  (task) =>
+    deleteFolder(any(task, 'folders'), { recursive: task.random.chance(0.3) }, task.library),
 
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
   (task) => movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, true),
 
-  (task) => createVariable({ name: task.text, value: task.text }, task.library),
   (task) => updateVariable(any(task, 'variables'), { value: task.text }, task.library),
   (task) => deleteVariable(any(task, 'variables'), task.library),
-  (task) => createNote('block', any(task, 'blocks'), { content: task.text }, task.library),
   (task) => updateNote(any(task, 'notes'), { content: task.text }, task.library),
   (task) => deleteNote(any(task, 'notes'), task.library),
-  (task) => createExpectedOutput('prompt', any(task, 'prompts'), output(task), task.library),
   (task) => deleteExpectedOutput(any(task, 'expected_outputs'), task.library),
 
   (task) => updateBlock(any(task, 'blocks'), { rating: stars(task) }, task.library),
   (task) => updatePrompt(any(task, 'prompts'), { rating: stars(task) }, task.library),
-  (task) =>
-    updatePrompt(any(task, 'prompts'), { favorite: task.random.chance(0.5) }, task.library),
+  (task) => updatePrompt(any(task, 'prompts'), { favorite: task.random.chance(0.5) }, task.library),
   ({ random }) => updateSettings({ theme: random.pick(['dark', 'light', 'system']) }),
   ({ random }) => updateSettings({ recentDays: 1 + Math.floor(random.next() * 30) }),
   ({ text }) => updateConfig({ blockTypes: [text] }),

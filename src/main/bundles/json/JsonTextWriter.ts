@@ -42,10 +42,10 @@ export class JsonTextWriter {
   }
 
   /** A long text without anything to escape, piece by piece. */
-  async plainText(pieces: Iterable<string>) {
+  async plainText(pieces: Iterable<string> | AsyncIterable<string>) {
     this.#separate()
     this.#write('"')
-    for (const piece of pieces) {
+    for await (const piece of pieces) {
       this.#write(piece)
       await this.#flushIfFull()
     }

@@ -49,6 +49,19 @@ export function getBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
   return selectBlocks(libraries, 'archived_at IS NULL', 'created_at')
 }
 
+/** A library's own active blocks whose type holds this text, the last changed first, slice by slice. */
+export function* recentBlocksOfType(type: string, libraryId: string): Generator<Block[]> {
+  const slices = rowSlices(getDb(), {
+    table: 'blocks',
+    columns: `${BLOCK_ITEM_COLUMNS}, content`,
+    where: `workspace_id = ? AND instr(type, ?) > 0 AND scoped_to_prompt_id IS NULL
+      AND archived_at IS NULL AND deleted_at IS NULL`,
+    params: [libraryId, type],
+    order: 'updated_at DESC',
+  })
+  for (const rows of slices) yield rows.map(rowToBlock)
+}
+
 /** The active blocks that are part of a prompt. */
 export function getEmbeddedBlocks(libraries: Libraries = PERSONAL_LIBRARY_ID): Block[] {
   const where = 'scoped_to_prompt_id IS NOT NULL AND archived_at IS NULL'

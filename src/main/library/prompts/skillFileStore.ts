@@ -215,7 +215,7 @@ export function snapshotFiles(db: DatabaseSync, promptId: string): SkillFileSnap
 }
 
 /**
- * Found by the text itself, since the clock may have been set back since an older version. What
+ * Found by the text itself, since the clock may have been set back after an older version. What
  * this computer saved has the same stored form in both places, and needs no decrypting.
  */
 function versionOfPresentText(db: DatabaseSync, fileId: string): string | null {
@@ -223,16 +223,15 @@ function versionOfPresentText(db: DatabaseSync, fileId: string): string | null {
     .prepare(`
       SELECT v.id, v.content, f.content AS present
       FROM prompt_file_versions AS v JOIN prompt_files AS f ON f.id = v.file_id
-      WHERE v.file_id = ?
-      ORDER BY v.content = f.content DESC, v.created_at DESC, v.rowid DESC`)
-    .all(fileId) as { id: string; content: string; present: string }[]
-  const [newest] = versions
-  if (!newest || newest.content === newest.present) return newest?.id ?? null
-  const text = readText(newest.present)
-  // Of a damaged file, the newest version comes nearest.
-  const holdsText = ({ content }: typeof newest) =>
-    text === UNREADABLE || readText(content) === text
-  return versions.find(holdsText)?.id ?? null
+      WHERE v.file_id = ? ORDER BY v.created_at DESC, v.rowid DESC`)
+    .iterate(fileId)
+  for (const { id, content, present } of versions) {
+    if (content === present) return String(id)
+    const text = readText(String(present))
+    // Of a damaged file, the newest version comes nearest.
+    if (text === UNREADABLE || text === readText(String(content))) return String(id)
+  }
+  return null
 }
 
 export function copyFiles(

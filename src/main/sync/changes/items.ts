@@ -7,11 +7,12 @@ import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { captureItem } from './capture.ts'
 import { noteApplied, wins } from './clocks.ts'
+import { hasLeft } from './collisions.ts'
 import { insertRow, readItemRow, storedRow, storedValue, updateRow } from './columns.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { markLeft } from './leaving.ts'
-import { placeEarlyMarks } from './marks.ts'
+import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { fitsFormat, mergeFormat, olderPcCategory, olderPcChoiceLabels } from './olderVersions.ts'
 import type { Applied, ChangeMeta, ChangePayload, SyncedKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -35,8 +36,7 @@ export function applyItem(
   const { kind, op } = payload
   const row = readItemRow(db, kind, payload.id)
   const isElsewhere = row !== null && row.workspace_id !== libraryId
-  // One that is deleted there has moved here: the two libraries tell of that in any order.
-  if (isElsewhere && row.deleted_at == null) return 'collision'
+  if (isElsewhere && !hasLeft(db, row)) return 'collision'
   const here = isElsewhere ? null : row
 
   const fit = kind === 'prompt' && here && !payload.rowAbsent ? compareFit(payload, here) : null
@@ -120,13 +120,17 @@ function write(
   }
   if (!isVersioned || !isNewHere) return
   placeEarlyMarks(db, libraryId, kind, id, meta.selfMemberId)
+  // One's stars stay with an item that somebody else has moved.
+  if (row) enqueueFirstRating(db, libraryId, kind, id, meta.selfMemberId)
   placeEarlyVersions(db, libraryId, id)
   if (kind === 'prompt') placeEarlyFiles(db, libraryId, id)
 }
 
 /** The item comes from another library, with what no line brings along. */
 function takeOver(db: DatabaseSync, libraryId: string, { kind, id }: ItemPayload) {
-  updateRow(db, KINDS[kind].table, id, { workspace_id: libraryId, favorite: 0 })
+  updateRow(db, KINDS[kind].table, id, { workspace_id: libraryId })
+  if (kind !== 'block' && kind !== 'prompt') return
+  updateRow(db, KINDS[kind].table, id, { favorite: 0 })
   db.prepare('UPDATE item_ratings SET library_id = ? WHERE entity_type = ? AND entity_id = ?').run(
     libraryId,
     kind,

@@ -5,8 +5,9 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import { noteApplied, wins } from './clocks.ts'
+import { clockId, noteApplied, readClock, wins } from './clocks.ts'
 import { KINDS } from './kinds.ts'
+import { enqueue, waitingRow } from './outbox.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
 
 type RatedKind = 'block' | 'prompt'
@@ -112,6 +113,20 @@ export function placeEarlyMarks(
   if (mark) {
     db.prepare(`UPDATE ${KINDS[kind].table} SET favorite = ? WHERE id = ?`).run(mark.favorite, id)
   }
+}
+
+/** For an item that has come into the library with a rating, of which nobody there has heard. */
+export function enqueueFirstRating(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: RatedKind,
+  id: string,
+  selfMemberId: string,
+) {
+  const item = db.prepare(`SELECT rating FROM ${KINDS[kind].table} WHERE id = ?`).get(id)
+  if (!item || item.rating === null) return
+  if (readClock(db, libraryId, 'rating', clockId('rating', id, selfMemberId))) return
+  if (!waitingRow(db, libraryId, 'rating', id)) enqueue(db, libraryId, 'rating', id, 'upsert')
 }
 
 /**

@@ -10,6 +10,7 @@ import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFi
 import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { newer, noteApplied, readClock, wins } from './clocks.ts'
+import { hasLeft } from './collisions.ts'
 import { insertRow, plainRow, plainValue, readItemRow, storedRow, updateRow } from './columns.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
 import { KINDS } from './kinds.ts'
@@ -39,10 +40,11 @@ export function applyFileChange(
   meta: ChangeMeta,
 ): Applied {
   const stored = readItemRow(db, 'skillFile', payload.id)
-  if (stored && stored.workspace_id !== libraryId) return 'collision'
+  const isHere = stored?.workspace_id === libraryId
+  if (stored && !isHere && !hasLeft(db, stored)) return 'collision'
   const isNewest = wins(db, libraryId, payload, meta)
   if (payload.op === 'delete') {
-    return isNewest ? deleteFile(db, libraryId, payload, meta, stored) : 'outranked'
+    return isNewest ? deleteFile(db, libraryId, payload, meta, isHere ? stored : null) : 'outranked'
   }
   const row = payload.row as FileRow
   if (stored && stored.prompt_id !== row.prompt_id) return 'rejected'
@@ -55,17 +57,18 @@ export function applyFileChange(
   const hasNewText = row.kind === 'text' && row.content !== textOf(stored)
   const makesVersions = !versionsTravel(libraryId, payload)
   if (!isNewest) {
-    if (stored && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
+    if (isHere && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
     return 'outranked'
   }
-  if (!stored || isOther(stored, payload)) {
+  if (!stored || !isHere || isOther(stored, payload)) {
     const values = {
       ...storedRow(KINDS.skillFile, payload.row),
+      workspace_id: libraryId,
       updated_by: meta.deviceId,
       updated_via: payload.via,
     }
     if (stored) updateRow(db, table, payload.id, values)
-    else insertRow(db, table, { id: payload.id, workspace_id: libraryId, ...values })
+    else insertRow(db, table, { id: payload.id, ...values })
     if (hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
     if (makesVersions) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
   }

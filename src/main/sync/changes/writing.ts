@@ -6,7 +6,7 @@ import { UNREADABLE } from '../../storage/encryption.ts'
 import { capturePayload } from './capture.ts'
 import { changeTime, clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
 import { settleFolders } from './folders.ts'
-import { enqueue, waitingRow } from './outbox.ts'
+import { enqueueFirstRating } from './marks.ts'
 import type { ChangePayload, OutboxRow } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { seedRank } from './preferences.ts'
@@ -87,19 +87,10 @@ export function noteWritten(
   for (const skillId of skills) settleFilePaths(db, libraryId, skillId)
   if (written.some(({ payload }) => payload.kind === 'folder')) settleFolders(db, libraryId)
 
-  const firsts = written.filter(({ clock }) => clock === null)
-  for (const { payload } of firsts) enqueueFirstRating(db, libraryId, payload, memberId)
-}
-
-/** The triggers note a rating that changes, but not one that an item comes with. */
-function enqueueFirstRating(
-  db: DatabaseSync,
-  libraryId: string,
-  { kind, id }: ChangePayload,
-  memberId: string,
-) {
-  if (kind !== 'block' && kind !== 'prompt') return
-  const rated = db.prepare(`SELECT 1 FROM ${kind}s WHERE id = ? AND rating IS NOT NULL`).get(id)
-  if (!rated || readClock(db, libraryId, 'rating', clockId('rating', id, memberId))) return
-  if (!waitingRow(db, libraryId, 'rating', id)) enqueue(db, libraryId, 'rating', id, 'upsert')
+  // The triggers note a rating that changes, but not one that an item comes with.
+  for (const { payload, clock } of written) {
+    const { kind, id } = payload
+    if (clock !== null || (kind !== 'block' && kind !== 'prompt')) continue
+    enqueueFirstRating(db, libraryId, kind, id, memberId)
+  }
 }

@@ -60,20 +60,6 @@ export function isKnownPath(path: string): boolean {
   )
 }
 
-/** Files that systems and cloud programs leave in folders, in lower case. */
-const HOUSEKEEPING_FILES: readonly string[] = [
-  'desktop.ini',
-  'thumbs.db',
-  '.ds_store',
-  'icon\r',
-  '.dropbox',
-  '.dropbox.attr',
-]
-
-export function isHousekeepingFile(name: string): boolean {
-  return HOUSEKEEPING_FILES.includes(name.toLowerCase())
-}
-
 const KIB = 1024
 const MIB = 1024 * KIB
 

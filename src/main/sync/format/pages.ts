@@ -111,18 +111,31 @@ export function serializePage(header: PageHeader, lines: readonly ChangeLine[]):
   return Buffer.from([header, ...lines].map((row) => `${canonical(row)}\n`).join(''), 'utf8')
 }
 
-export function parsePage(bytes: Uint8Array): ParsedPage {
-  const rows = new TextDecoder().decode(bytes).split('\n')
-  const isWhole = rows.length > 1 && rows.at(-1) === ''
-  if (isWhole) rows.pop()
+/** One row of a page, with the bytes that it takes, its line feed included. */
+export type PageRow = { start: number; end: number; value: unknown; isCutOff: boolean }
 
+/** The rows from a byte on, where one begins; `value` is undefined for a row that is no JSON. */
+export function* pageRows(bytes: Uint8Array, from = 0): Generator<PageRow> {
+  const text = new TextDecoder()
+  for (let start = from; start < bytes.length || start === 0; ) {
+    const lineFeed = bytes.indexOf(LINE_FEED, start)
+    const isCutOff = lineFeed === -1
+    const end = isCutOff ? Math.max(bytes.length, 1) : lineFeed + 1
+    const value = readJsonText(text.decode(bytes.subarray(start, isCutOff ? end : lineFeed)))
+    yield { start, end, value, isCutOff: isCutOff && value === undefined }
+    start = end
+  }
+}
+
+export function parsePage(bytes: Uint8Array): ParsedPage {
   const page: ParsedPage = { header: null, lines: [], badLines: [], truncated: false }
-  for (const [index, row] of rows.entries()) {
-    const value = readJsonText(row)
-    if (value === undefined && index === rows.length - 1 && !isWhole) page.truncated = true
+  let index = 0
+  for (const { value, isCutOff } of pageRows(bytes)) {
+    if (isCutOff) page.truncated = true
     else if (index === 0 && isPageHeader(value)) page.header = value
     else if (index > 0 && isChangeLine(value)) page.lines.push(value)
     else page.badLines.push(index)
+    index++
   }
   return page
 }
@@ -172,6 +185,6 @@ function decrypt(line: ChangeLine, epochKey: Uint8Array): Uint8Array | null {
   }
 }
 
-function isPageHeader(value: unknown): value is PageHeader {
+export function isPageHeader(value: unknown): value is PageHeader {
   return isPlainObject(value) && value.kind === 'page' && typeof value.deviceId === 'string'
 }

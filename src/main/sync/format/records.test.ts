@@ -5,7 +5,7 @@ import { decryptPrivate, privateAad } from '../members/privatePart.ts'
 import { hashHex, initSodium, signValue } from './crypto.ts'
 import { FORMAT, identityPublic } from './ids.ts'
 import { newPersonKeys } from './keys.ts'
-import { isHousekeepingFile, isKnownPath } from './layout.ts'
+import { isKnownPath } from './layout.ts'
 import { verifyLibraryFile } from './libraryFile.ts'
 import { parseRecordFile, recordFileBytes, recordPath, versionHash } from './records.ts'
 
@@ -106,8 +106,4 @@ test('only names that the application gives are known in a folder', () => {
   ]) {
     assert.equal(isKnownPath(path), false, path)
   }
-  assert.deepEqual(
-    ['Thumbs.db', 'DESKTOP.INI', 'Icon\r', 'thumbs.db.bak'].map(isHousekeepingFile),
-    [true, true, true, false],
-  )
 })

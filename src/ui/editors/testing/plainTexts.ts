@@ -3,8 +3,8 @@ export const PLAIN_TEXTS = [
   // code
   'def __init__(self, *args, **kwargs): self._x_ = args',
   'if __name__ == "__main__":\n    print(f"{a_b_c}")',
-  'const f = <T,>(a: T[]) => a.map((_, i) => `${i}\\n`)',
-  'SELECT *, a.* FROM `t_a` WHERE x_1 <> \'_\' AND y * 2 > 3',
+  'const f = <T,>(a: T[]) => a.map((_, i) => `x_\\n`)',
+  "SELECT *, a.* FROM `t_a` WHERE x_1 <> '_' AND y * 2 > 3",
   'char *a, **b; /* both */ int c = *a * *b;',
   '/**\n * Adds _one_\n * @param {number} n_\n */',
   // shell lines

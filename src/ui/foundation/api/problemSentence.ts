@@ -1,10 +1,12 @@
+import { AppError } from '../../../shared/errors.ts'
 import { ApiError } from './request.ts'
 
-/** What to tell the person about a failed call: the back end's own sentence, if it sent one. */
+/** What to tell the person about a failure: its own sentence, or the back end's, if it has one. */
 export function problemSentence(
   error: unknown,
   otherwise = 'That didn’t work. Try again.',
 ): string {
+  if (error instanceof AppError) return error.message
   // "Request failed…" is the client's own text, for an answer without a sentence.
   const isForPerson = error instanceof ApiError && !error.message.startsWith('Request failed')
   return isForPerson ? error.message : otherwise

@@ -16,7 +16,7 @@ after(() => server.close())
 // The module reads its address and token once, from the window's bridge.
 const { port } = server.address() as AddressInfo
 Object.assign(globalThis, { window: { brindleWick: { apiPort: port, rendererToken: 'secret' } } })
-const { ApiError, request, requestBytes, streamEvents } = await import('./request.ts')
+const { ApiError, request, requestBytes, requestNews, streamEvents } = await import('./request.ts')
 
 test('a request carries the token, and headers of its own', async () => {
   answer = ({ method, url, headers }, response) => {
@@ -58,6 +58,28 @@ for (const [what, body, expected] of [
     })
   })
 }
+
+test('a long list is read line by line, wherever its pieces are cut', async () => {
+  const short = { cursor: 'a', full: false, items: [{ id: '"items":[' }], after: [null], gone: [] }
+  const items = [{ id: 'a\n],é' }, { id: 'b' }, { id: 'c' }]
+  const [a, b, c] = items.map((item) => JSON.stringify(item))
+  const head = '{"cursor":"a","full":true,"items":['
+  for (const [text, expected] of [
+    [JSON.stringify(short), short],
+    [JSON.stringify({ cursor: 'a', full: true, items }), { cursor: 'a', full: true, items }],
+    [`${head}\n${a},${b},\n${c}\n]}`, { cursor: 'a', full: true, items }],
+    [`${head}\n]}`, { cursor: 'a', full: true, items: [] }],
+  ] as const) {
+    answer = async (_request, response) => {
+      for (const byte of Buffer.from(text)) {
+        response.write(Buffer.from([byte]))
+        await new Promise(setImmediate)
+      }
+      response.end()
+    }
+    assert.deepEqual(await requestNews('/x'), expected)
+  }
+})
 
 test('a stream hands over its events, and passes over what is no JSON', async () => {
   answer = async (_request, response) => {

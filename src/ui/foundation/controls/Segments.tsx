@@ -34,7 +34,6 @@ export function Segments<Value extends string>({
   return (
     <Primitive.Root
       aria-label={label}
-      orientation="horizontal"
       value={value}
       onValueChange={(next) => onChange(next as Value)}
       disabled={disabled}

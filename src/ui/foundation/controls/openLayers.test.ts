@@ -1,53 +1,57 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
-import { addOpenLayer, closeOffers, isLayerOpen, isTopLayer, type OpenLayer } from './openLayers.ts'
+import {
+  addOpenLayer,
+  belongsToLayer,
+  closeOffers,
+  isTopLayer,
+  type OpenLayer,
+} from './openLayers.ts'
+
+const press = () => new Event('keydown')
 
 function open({ waits = () => false, giveWay }: Partial<OpenLayer> = {}) {
   const layer = { waits, giveWay }
   return { layer, remove: addOpenLayer(layer) }
 }
 
-test('a layer takes the keys, also the press that closes it', async () => {
+test('a layer takes the keys, also the press that closes it', (t) => {
   const dialog = open()
   const menu = open()
   assert.deepEqual([isTopLayer(dialog.layer), isTopLayer(menu.layer)], [false, true])
-
   menu.remove()
-  await wait(0)
   assert.equal(isTopLayer(dialog.layer), true)
 
+  t.after(() => Reflect.deleteProperty(globalThis, 'event'))
+  const event = press()
+  Object.assign(globalThis, { event }) // as the browser has it while listeners run
   dialog.remove()
-  assert.equal(isLayerOpen(), true)
-  await wait(0)
-  assert.equal(isLayerOpen(), false)
+  assert.deepEqual([belongsToLayer(event), belongsToLayer(press())], [true, false])
 })
 
-test('a dialog that waits unseen takes no keys, and has its place again afterwards', async () => {
+test('a dialog that waits unseen takes no keys, and has its place again afterwards', () => {
   let isHidden = true
   const dialog = open({ waits: () => isHidden })
   const list = open({ waits: () => isHidden })
-  assert.equal(isLayerOpen(), false)
+  assert.equal(belongsToLayer(press()), false)
 
   isHidden = false
   assert.deepEqual([isTopLayer(dialog.layer), isTopLayer(list.layer)], [false, true])
   dialog.remove()
   list.remove()
-  await wait(0)
 })
 
-test('Save closes a list of suggestions, but none in a dialog', async () => {
-  let offers = 1
+test('Save closes a list of suggestions, but none in a dialog', () => {
+  let offers = 2
   const giveWay = () => offers--
-  const list = open({ giveWay })
+  open({ giveWay })
   closeOffers()
-  assert.deepEqual([offers, isLayerOpen()], [0, false])
-  list.remove()
+  assert.deepEqual([offers, belongsToLayer(press())], [1, false])
 
   const dialog = open()
-  open({ giveWay }).remove()
+  const list = open({ giveWay })
   closeOffers()
-  assert.equal(offers, 0)
+  assert.deepEqual([offers, belongsToLayer(press())], [1, true])
   dialog.remove()
-  await wait(0)
+  list.remove()
 })

@@ -9,16 +9,17 @@ export interface OpenLayer {
 }
 
 const openLayers = new Set<OpenLayer>()
+/** What closed the last one. A key press still travels on to the screen beneath. */
+let closingEvent: Event | undefined
 
 const layersInSight = () => [...openLayers].filter((layer) => !layer.waits())
 
 /** Gives what removes it. */
 export function addOpenLayer(layer: OpenLayer): () => void {
   openLayers.add(layer)
-  // The key press that closes a layer still travels on to the screen beneath: it must
-  // find the layer there until every listener has run.
   return () => {
-    setTimeout(() => openLayers.delete(layer))
+    openLayers.delete(layer)
+    closingEvent = globalThis.event
   }
 }
 
@@ -27,9 +28,9 @@ export function isTopLayer(layer: OpenLayer): boolean {
   return layersInSight().at(-1) === layer
 }
 
-/** Whether the keys are meant for something above the screen. */
-export function isLayerOpen(): boolean {
-  return layersInSight().length > 0
+/** Whether a key press is meant for something above the screen, and not for the screen. */
+export function belongsToLayer(event: Event): boolean {
+  return layersInSight().length > 0 || event === closingEvent
 }
 
 /** Closes what gives way to Save, if that is all there is above the screen. */

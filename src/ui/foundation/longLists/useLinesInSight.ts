@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { findScroller } from './scrolling.ts'
 
 /** Lines are drawn in bundles, so that most scrolling draws nothing new. */
@@ -6,7 +7,8 @@ const BUNDLE = 8
 
 /**
  * Which lines of a long run are to be drawn: from `first` up to, not including, `end`. All
- * lines have the same height, and `run` is the element that is as high as all of them.
+ * lines have the same height, and `run` is the element that is as high as all of them. The lines
+ * next to those in sight are among them, so that the keyboard can go there.
  */
 export function useLinesInSight(
   run: RefObject<HTMLElement | null>,
@@ -17,24 +19,35 @@ export function useLinesInSight(
 
   useLayoutEffect(() => {
     const element = run.current
-    const scroller = element && findScroller(element)
-    if (!scroller) return
-    function look() {
-      const sight = scroller!.getBoundingClientRect()
-      const top = element!.getBoundingClientRect().top
-      const first = bundleAt((sight.top - top) / lineHeight)
-      const end = bundleAt((sight.bottom - top) / lineHeight) + BUNDLE
-      setRange((held) => (held.first === first && held.end === end ? held : { first, end }))
+    if (!element) return
+    let scroller: HTMLElement | null = null
+
+    function follow(found: HTMLElement) {
+      scroller = found
+      sizes.observe(found)
+      // What stands above the run may grow or shrink, and moves it without any scrolling.
+      for (const part of found.children) sizes.observe(part)
+      found.addEventListener('scroll', look, { passive: true })
     }
-    look()
+    function look() {
+      const around = scroller ?? findScroller(element!)
+      if (!around) return
+      if (!scroller) follow(around)
+      const sight = around.getBoundingClientRect()
+      const { top } = element!.getBoundingClientRect()
+      const first = bundleAt((sight.top - top) / lineHeight - 1)
+      const end = bundleAt((sight.bottom - top) / lineHeight + 1) + BUNDLE
+      flushSync(() =>
+        setRange((held) => (held.first === first && held.end === end ? held : { first, end })),
+      )
+    }
+    // It looks as soon as the screen is laid out, and before that is seen. To ask for a layout
+    // right now would double the work of opening a screen.
     const sizes = new ResizeObserver(look)
-    sizes.observe(scroller)
-    // What stands above the run may grow or shrink, and moves it without any scrolling.
-    for (const part of scroller.children) sizes.observe(part)
-    scroller.addEventListener('scroll', look, { passive: true })
+    sizes.observe(element)
     return () => {
       sizes.disconnect()
-      scroller.removeEventListener('scroll', look)
+      scroller?.removeEventListener('scroll', look)
     }
   }, [run, lineHeight])
 

@@ -25,6 +25,7 @@ export interface ScreenRequests {
   blocks: OpenRequest | CreateRequest
   explorer: CreateRequest // a folder
   archive: { search: string }
+  variables: OpenRequest | CreateRequest | { create: NewVariable }
 }
 
 export type ScreenId = keyof ScreenRequests
@@ -38,6 +39,12 @@ export interface OpenRequest {
 /** Asks a screen for the form of a new item. */
 export interface CreateRequest {
   create: true
+}
+
+/** A variable that a text uses, but its library doesn't have. */
+interface NewVariable {
+  name: string
+  libraryId: string
 }
 
 export type ItemKind = 'block' | 'prompt' | 'variable'
@@ -72,6 +79,8 @@ export interface ScreenHandle {
   cancelEdit?(): void
   deleteCurrent?(): void
   copyCurrent?(): void
+  undo?(): void
+  redo?(): void
 }
 
 /** The id of a screen's search field, which the "Find" shortcut focuses. */

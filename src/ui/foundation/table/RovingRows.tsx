@@ -106,6 +106,8 @@ function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
     const area = list.current!
     let rows: readonly HTMLElement[] = []
     let chosen: HTMLElement | undefined
+    /** Until the person has been on a row, it is always the first. */
+    let hasBeenThere = false
     let open: HTMLElement | undefined
     let focused: Element | undefined
 
@@ -118,7 +120,10 @@ function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
       const wasOpen = open
       rows = rowsIn(area)
       open = rows.find((row) => row.hasAttribute('data-pane-active'))
-      if (open && open !== wasOpen) choose(open)
+      if (open && open !== wasOpen) {
+        hasBeenThere = true
+        choose(open)
+      } else if (!hasBeenThere) choose(rows[0])
       else if (!chosen?.isConnected) choose(successor(before, chosen, rows))
 
       const isLost = focused?.isConnected === false && document.activeElement === document.body
@@ -127,7 +132,9 @@ function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
     function noteFocus({ target }: FocusEvent) {
       focused = target as Element
       const row = focused.closest<HTMLElement>('[data-row]')
-      if (row && row !== chosen) choose(row)
+      if (!row) return
+      hasBeenThere = true
+      choose(row)
     }
 
     lookAgain()

@@ -51,7 +51,7 @@ export function Table({ selectAll, header, children }: TableProps) {
  * the cells that stay.
  */
 export const TABLE_SCROLLER =
-  'overflow-auto [container-type:scroll-state] scroll-pl-[calc(3rem+min(18rem,45cqw))]'
+  'overflow-auto [container-type:scroll-state] scroll-pl-[calc(3rem+min(18rem,55cqw))]'
 
 export interface HeaderCellProps extends ComponentProps<'th'> {
   /** It names the rows, and stays in sight. */
@@ -70,7 +70,7 @@ export function HeaderCell({ isName, takesRoom, width, className, ...props }: He
       className={cn(
         'relative px-3 text-left text-caption font-medium whitespace-nowrap text-text-2',
         isName && [STAYS, RIGHT_EDGE, 'left-(--name-left) first:pl-5'],
-        takesRoom && width === undefined && 'w-full min-w-[min(18rem,45cqw)]',
+        takesRoom && width === undefined && 'w-full min-w-[min(18rem,55cqw)]',
         className,
       )}
       {...props}

@@ -31,7 +31,7 @@ export function TableHeader<Row, Key extends string>({
           label={table.columns[key].label}
           isName={key === name}
           takesRoom={key === widest}
-          width={table.widths[key]}
+          width={table.widths[key] ?? table.columns[key].width}
           sorted={key === table.sortKey ? table.sortDir : null}
           onSort={() => table.handleHeaderSort(key)}
           onResizeStart={table.startResize(key)}
@@ -45,8 +45,9 @@ export function TableHeader<Row, Key extends string>({
           />
         </SortableColumnHeader>
       ))}
-      {/* Over the buttons of the rows. */}
-      <HeaderCell takesRoom={!hasWidest} />
+      <HeaderCell takesRoom={!hasWidest}>
+        <span className="sr-only">Actions</span>
+      </HeaderCell>
     </>
   )
 }

@@ -82,7 +82,7 @@ export function TableRow({
           <td className="sticky right-0 z-1">
             <span
               className={cn(
-                'flex h-full items-center justify-end pr-4 pl-5 [background:var(--row)] mask-l-from-[calc(100%-1.25rem)]',
+                'ml-auto flex h-full w-fit items-center pr-4 pl-5 [background:var(--row)] mask-l-from-[calc(100%-1.25rem)]',
                 QUIET_AT_END,
               )}
             >

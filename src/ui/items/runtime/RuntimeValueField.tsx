@@ -15,6 +15,7 @@ interface RuntimeValueFieldProps {
   remembered: readonly string[]
   onForget: () => void
   boxRef: Ref<HTMLElement>
+  keepsAsWritten: boolean
   /** Enter was pressed in the box. */
   onMoveOn: () => void
 }
@@ -26,9 +27,10 @@ export function RuntimeValueField({
   remembered,
   onForget,
   boxRef,
+  keepsAsWritten,
   onMoveOn,
 }: RuntimeValueFieldProps) {
-  const { name, hasDefault, choices, choiceLabels, choicesOnly } = variable
+  const { name, choices, choiceLabels, choicesOnly } = variable
   const id = useId()
   const offered = pickListValues(remembered, value, choices)
 
@@ -95,15 +97,29 @@ export function RuntimeValueField({
       )}
       {value === '' && (
         <p className="text-caption text-text-3">
-          {hasDefault ? (
-            'Left empty, this copies as nothing.'
-          ) : (
-            <>
-              Left empty, this copies as <code>[{name}]</code>.
-            </>
-          )}
+          <EmptyBox {...variable} keepsAsWritten={keepsAsWritten} />
         </p>
       )}
     </div>
+  )
+}
+
+function EmptyBox({
+  name,
+  hasDefault,
+  keepsAsWritten,
+}: RuntimeVariable & Pick<RuntimeValueFieldProps, 'keepsAsWritten'>) {
+  if (keepsAsWritten) {
+    return (
+      <>
+        Left empty, this stays in the file as <code>{`{{${name}}}`}</code>.
+      </>
+    )
+  }
+  if (hasDefault) return 'Left empty, this copies as nothing.'
+  return (
+    <>
+      Left empty, this copies as <code>[{name}]</code>.
+    </>
   )
 }

@@ -5,11 +5,14 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { unseal } from '../../markdown/sealedText.ts'
+import { CharLimitWarning } from '../text/TextStats.tsx'
 import { RuntimeValueField } from './RuntimeValueField.tsx'
 import {
   applyRememberedValue,
   initialRuntimeFields,
   type RuntimeHistoryEntry,
+  runtimeAnswers,
   runtimeFieldValue,
   runtimeFinalText,
   runtimeHistoryEntries,
@@ -19,19 +22,35 @@ import {
 
 export interface RuntimeFormResult {
   text: string
+  /** What was answered, by variable name. */
+  values: Record<string, string>
   /** What to remember once the text is copied. */
   entries: RuntimeHistoryEntry[]
 }
 
 interface RuntimeValuesFormProps {
   runtime: readonly RuntimeVariable[]
-  template: RuntimeTemplate
+  /** What the text is made of, unless someone else makes it. */
+  template?: RuntimeTemplate
+  /** The most characters that the text should have. */
+  charLimit?: number | null
+  submitLabel?: string
+  /** The text keeps the name of a variable that is left empty, as `{{name}}`. */
+  keepsAsWritten?: boolean
   onCopy: (result: RuntimeFormResult) => Promise<void>
   onCancel: () => void
 }
 
 /** A box for each variable that asks each time. */
-export function RuntimeValuesForm({ runtime, template, onCopy, onCancel }: RuntimeValuesFormProps) {
+export function RuntimeValuesForm({
+  runtime,
+  template = [],
+  charLimit = null,
+  submitLabel = 'Copy',
+  keepsAsWritten = false,
+  onCopy,
+  onCancel,
+}: RuntimeValuesFormProps) {
   const [fields, setFields] = useState(() => initialRuntimeFields(runtime))
   const { remembered, forget } = useRememberedValues(runtime, (name, values) =>
     setFields((held) => applyRememberedValue(held, name, values)),
@@ -44,6 +63,7 @@ export function RuntimeValuesForm({ runtime, template, onCopy, onCancel }: Runti
     run(() =>
       onCopy({
         text: runtimeFinalText(template, runtime, fields),
+        values: Object.fromEntries(runtimeAnswers(runtime, fields)),
         entries: runtimeHistoryEntries(runtime, fields),
       }),
     )
@@ -67,6 +87,7 @@ export function RuntimeValuesForm({ runtime, template, onCopy, onCancel }: Runti
             }
             remembered={remembered.get(variable.name) ?? []}
             onForget={() => forget(variable.name)}
+            keepsAsWritten={keepsAsWritten}
             boxRef={(box) => {
               boxes.current[index] = box
             }}
@@ -74,14 +95,28 @@ export function RuntimeValuesForm({ runtime, template, onCopy, onCancel }: Runti
           />
         ))}
       </div>
+      {charLimit !== null && (
+        <RoomLeft text={unseal(runtimeFinalText(template, runtime, fields))} limit={charLimit} />
+      )}
       <FieldError>{problem}</FieldError>
       <DialogFooter>
         <Button variant="outline" onClick={onCancel}>
           Cancel
         </Button>
-        <Button onClick={copy}>Copy</Button>
+        <Button onClick={copy}>{submitLabel}</Button>
       </DialogFooter>
     </>
+  )
+}
+
+function RoomLeft({ text, limit }: { text: string; limit: number }) {
+  return (
+    <div className="text-caption text-text-3">
+      <p>
+        {text.length.toLocaleString()} of {limit.toLocaleString()} characters
+      </p>
+      <CharLimitWarning characters={text.length} limit={limit} />
+    </div>
   )
 }
 

@@ -51,6 +51,19 @@ export function setRuntimeFieldValue(
   return new Map(fields).set(name, { value, touched: true })
 }
 
+/** By variable name. An emptied box answers only where it takes the place of a default. */
+export function runtimeAnswers(
+  runtime: readonly RuntimeVariable[],
+  fields: RuntimeFields,
+): ReadonlyMap<string, string> {
+  return new Map(
+    runtime
+      .map(({ name, hasDefault }) => ({ name, hasDefault, value: runtimeFieldValue(fields, name) }))
+      .filter(({ value, hasDefault }) => value !== '' || hasDefault)
+      .map(({ name, value }) => [name, value]),
+  )
+}
+
 /**
  * The text to copy. What stands in the boxes is sealed in it: people type and paste there what
  * is no markdown. An emptied box of a variable with a default stands for nothing; one without
@@ -61,12 +74,12 @@ export function runtimeFinalText(
   runtime: readonly RuntimeVariable[],
   fields: RuntimeFields,
 ): string {
+  const answers = runtimeAnswers(runtime, fields)
   const values = new Map(
-    runtime.map(({ name, hasDefault }) => {
-      const value = runtimeFieldValue(fields, name)
-      const isAnswered = value !== '' || hasDefault
-      return [name.toLowerCase(), seal(isAnswered ? value : runtimePlaceholder(name))]
-    }),
+    runtime.map(({ name }) => [
+      name.toLowerCase(),
+      seal(answers.get(name) ?? runtimePlaceholder(name)),
+    ]),
   )
   return fillTemplate(
     template,

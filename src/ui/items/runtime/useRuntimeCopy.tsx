@@ -1,26 +1,21 @@
 import { type ReactElement, useState } from 'react'
 import type { ResolvedText, RuntimeTemplate } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogHeader,
-  DialogTitle,
-} from '../../foundation/controls/Dialog.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { copyMarkdownToClipboard } from '../../markdown/copyMarkdown.ts'
-import { type RuntimeFormResult, RuntimeValuesForm } from './RuntimeValuesForm.tsx'
+import { RuntimeValuesDialog } from './RuntimeValuesDialog.tsx'
+import type { RuntimeFormResult } from './RuntimeValuesForm.tsx'
 
 interface PendingRuntimeCopy extends ResolvedText {
   template: RuntimeTemplate
+  charLimit: number | null
   /** Ends the request: whether its text was copied. */
   settle: (copied: boolean) => void
 }
 
 interface RuntimeCopy {
   /** Copies a text, once the person has filled in what it asks for; false when they don't. */
-  copyResolved: (resolved: ResolvedText) => Promise<boolean>
+  copyResolved: (resolved: ResolvedText, charLimit?: number | null) => Promise<boolean>
   /** For the host to place among its views. */
   runtimeDialog: ReactElement | null
 }
@@ -29,14 +24,16 @@ export function useRuntimeCopy(): RuntimeCopy {
   const [pending, setPending] = useState<PendingRuntimeCopy | null>(null)
   const { shown, round } = useLastShown(pending)
 
-  async function copyResolved(resolved: ResolvedText) {
+  async function copyResolved(resolved: ResolvedText, charLimit: number | null = null) {
     const { text, template } = resolved
     if (!template) {
       await copyMarkdownToClipboard(text)
       return true
     }
     pending?.settle(false)
-    return new Promise<boolean>((settle) => setPending({ ...resolved, template, settle }))
+    return new Promise<boolean>((settle) =>
+      setPending({ ...resolved, template, charLimit, settle }),
+    )
   }
 
   function close(copied: boolean) {
@@ -54,23 +51,16 @@ export function useRuntimeCopy(): RuntimeCopy {
   return {
     copyResolved,
     runtimeDialog: shown && (
-      <Dialog open={pending !== null} onOpenChange={() => close(false)}>
-        <DialogContent>
-          <DialogHeader>
-            <DialogTitle>Fill in your values</DialogTitle>
-            <DialogDescription>
-              Type a value for each one, then copy. Press Enter to move to the next box.
-            </DialogDescription>
-          </DialogHeader>
-          <RuntimeValuesForm
-            key={round}
-            runtime={shown.runtime}
-            template={shown.template}
-            onCopy={copyFilled}
-            onCancel={() => close(false)}
-          />
-        </DialogContent>
-      </Dialog>
+      <RuntimeValuesDialog
+        key={round}
+        open={pending !== null}
+        then="copy"
+        runtime={shown.runtime}
+        template={shown.template}
+        charLimit={shown.charLimit}
+        onCopy={copyFilled}
+        onCancel={() => close(false)}
+      />
     ),
   }
 }

@@ -1,5 +1,4 @@
 import { CircleAlert } from 'lucide-react'
-import { cn } from '../../foundation/controls/cn.ts'
 import type { Icon } from '../../foundation/Icon.ts'
 
 interface RowNameProps {
@@ -30,7 +29,7 @@ export function RowName({ icon: Icon, name, opens = true, damaged }: RowNameProp
   )
   if (!Icon) return text
   return (
-    <span className={cn('flex items-center gap-2')}>
+    <span className="flex items-center gap-2">
       <Icon aria-hidden className="text-text-2" />
       {text}
     </span>

@@ -1,4 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useLinesInSight } from '../../foundation/longLists/useLinesInSight.ts'
 import type { LeadingItems, TileGroup } from '../contracts.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
@@ -50,11 +51,11 @@ function LeadingTiles({ items: { count, tileAt } }: { items: LeadingItems }) {
   useLayoutEffect(() => {
     const element = grid.current
     if (!element) return
-    const measure = () =>
-      setColumns(getComputedStyle(element).gridTemplateColumns.split(' ').length)
-    const sizes = new ResizeObserver(measure)
+    const sizes = new ResizeObserver(() => {
+      const { gridTemplateColumns } = getComputedStyle(element)
+      flushSync(() => setColumns(gridTemplateColumns.split(' ').length))
+    })
     sizes.observe(element)
-    measure()
     return () => sizes.disconnect()
   }, [])
 

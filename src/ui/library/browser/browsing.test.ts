@@ -21,7 +21,7 @@ async function openBlocks(
   return app
 }
 
-const row = (page: Page, name: string) => page.getByRole('row', { name: `Select ${name}` })
+const row = (page: Page, name: string) => page.getByRole('row', { name, exact: true })
 
 /** Waits until these are the rows of the table. */
 function showsRows(page: Page, names: readonly string[]) {
@@ -65,7 +65,7 @@ test('the controls of a row are no click on it, and its menu rates it', async (t
   await agent.getByRole('button', { name: 'Add to favorites' }).dblclick()
   await agent.getByRole('checkbox').click()
   await page.getByText('1 selected').waitFor()
-  await agent.getByRole('cell', { name: 'Role', exact: true }).click({ button: 'right' })
+  await agent.getByRole('gridcell', { name: 'Role', exact: true }).click({ button: 'right' })
   await page.getByRole('menu').getByRole('button', { name: 'Rate 4 of 5 stars' }).click()
   await agent.getByRole('button', { name: 'Rate 4 of 5 stars', pressed: true }).waitFor()
   assert.equal(await page.getByRole('menu').count(), 0)

@@ -10,7 +10,7 @@ type CarryOut = () => Promise<'close' | undefined>
 /** Gives what an action does; nothing for one that leads to a part this version doesn't have. */
 export function useNotificationActions() {
   const { refresh } = useLibraries()
-  const { guardCurrentScreen, openItem } = useNavigation()
+  const { openSearchTarget } = useNavigation()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {
     switch (intent) {
@@ -25,7 +25,7 @@ export function useNotificationActions() {
         if (entityType !== 'block' && entityType !== 'prompt') return
         if (!canOpenItem(entityType)) return
         return async () => {
-          guardCurrentScreen(() => openItem(entityType, String(id)))
+          await openSearchTarget({ kind: entityType, id: String(id) })
           await refresh()
           return 'close'
         }

@@ -41,7 +41,7 @@ function RestlessScreen() {
 
   return (
     <div onFocusCapture={noteFocus}>
-      <ScreenHeader title="Archive" line={`Opened for: ${request?.search ?? 'nothing'}`} />
+      <ScreenHeader title="Archive" line={`Opened for ${JSON.stringify(request)}`} />
       <Textarea
         aria-label="Message"
         value={message}

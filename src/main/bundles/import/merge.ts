@@ -1,0 +1,73 @@
+import { randomUUID } from 'node:crypto'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
+import { getDb } from '../../storage/database.ts'
+import { updateSettings } from '../../storage/settings.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { assertCanWrite } from '../../storage/writeRules.ts'
+import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
+import { ImportedIds } from './importedIds.ts'
+import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
+import { bundleIds } from './replace.ts'
+
+/** From ids in the bundle to items that the library has already, which take their place. */
+export type Reuse = { folders?: Record<string, string>; blocks?: Record<string, string> }
+
+export type MergeResult = {
+  summary: ImportSummary
+  /** From the bundle's ids to the stored ones; of variables only those that were created. */
+  idMap: Record<'folders' | 'blocks' | 'prompts' | 'variables', Record<string, string>>
+}
+
+/** Adds all that a bundle holds beside what the library has. */
+export async function importBundleMerge(
+  bundle: Bundle,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Promise<ImportSummary> {
+  requireImportTarget(getDb(), libraryId, bundle)
+  await sealTexts(bundle)
+  return importBundleMergeMapped(bundle, libraryId).summary
+}
+
+/** The same for a sealed bundle, inside whatever else has to happen with it. */
+export function importBundleMergeMapped(
+  bundle: Bundle,
+  libraryId = PERSONAL_LIBRARY_ID,
+  reuse: Reuse = {},
+): MergeResult {
+  const db = getDb()
+  return withTransaction(db, () => {
+    const library = requireImportTarget(db, libraryId, bundle)
+    assertCanWrite(db, libraryId)
+    const ids = new ImportedIds()
+    for (const list of BUNDLE_LISTS) {
+      for (const id of bundleIds(bundle, list)) ids.set(list, id, randomUUID())
+    }
+    for (const { id } of bundle.aiRuns) ids.set('aiRuns', id, randomUUID())
+    for (const kind of ['folders', 'blocks'] as const) {
+      for (const [id, existing] of Object.entries(reuse[kind] ?? {})) ids.set(kind, id, existing)
+    }
+    const names = db.prepare('SELECT name FROM variables WHERE workspace_id = ?').all(libraryId)
+    const summary = insertBundle({
+      db,
+      library,
+      bundle,
+      ids,
+      mode: 'merge',
+      variableNames: names.map(({ name }) => String(name).toLowerCase()),
+    })
+    if (library.kind === 'personal') updateSettings({ featureSetupComplete: true })
+
+    const stored = db.prepare('SELECT 1 FROM variables WHERE id = ?')
+    const variables = Object.entries(ids.all('variables')).filter(([, id]) => stored.get(id))
+    return {
+      summary,
+      idMap: {
+        folders: ids.all('folders'),
+        blocks: ids.all('blocks'),
+        prompts: ids.all('prompts'),
+        variables: Object.fromEntries(variables),
+      },
+    }
+  })
+}

@@ -1,0 +1,174 @@
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import { GRID_COLS, GRID_ROWS } from '../../../shared/home/widgets.ts'
+import type { Library } from '../../../shared/items.ts'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { normalizePackItems } from '../../../shared/packs.ts'
+import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
+import { type AppSettings, EXTERNAL_ACCESS_LEVELS } from '../../../shared/settings/defaults.ts'
+import { isAppLockConfigured } from '../../appLock/password.ts'
+import { clearAiRuns } from '../../library/aiRuns.ts'
+import { deleteExpectedOutputsOfLibrary } from '../../library/expectedOutputs.ts'
+import { markDeleted } from '../../library/itemState.ts'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { updateConfig } from '../../storage/config.ts'
+import { getDb } from '../../storage/database.ts'
+import {
+  pickAllowedSettings,
+  readExternalAccess,
+  settingsChangedInBackground,
+  updateSettings,
+} from '../../storage/settings.ts'
+import { onCommit, withTransaction } from '../../storage/transactions.ts'
+import { assertCanWrite } from '../../storage/writeRules.ts'
+import { deleteAllWebHistory } from '../../web/webHistory.ts'
+import type { Bundle, BundleList, Entry } from '../bundle.ts'
+import { BUNDLE_KINDS } from '../kinds/kinds.ts'
+import { ImportedIds } from './importedIds.ts'
+import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
+
+/** Puts a bundle in the place of all that a library holds, or leaves the library as it is. */
+export async function importBundleReplace(
+  bundle: Bundle,
+  libraryId = PERSONAL_LIBRARY_ID,
+): Promise<ImportSummary> {
+  requireImportTarget(getDb(), libraryId, bundle)
+  await sealTexts(bundle)
+  return replaceInTransaction(bundle, libraryId)
+}
+
+/** The same for a sealed bundle, inside whatever else has to happen with it. */
+export function replaceInTransaction(bundle: Bundle, libraryId: string): ImportSummary {
+  const db = getDb()
+  return withTransaction(db, () => {
+    const library = requireImportTarget(db, libraryId, bundle)
+    assertCanWrite(db, libraryId)
+    // Other computers learn of a deletion only from an item that is still there.
+    const kept = {
+      blocks: library.location ? missingFrom(db, 'blocks', library, bundle) : [],
+      prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
+    }
+    wipeWorkspace(db, library, bundle, kept)
+    const ids = newIdsForTaken(db, bundle)
+    const summary = insertBundle({ db, library, bundle, ids, mode: 'replace' })
+    const now = new Date().toISOString()
+    markDeleted(db, 'blocks', kept.blocks, now)
+    markDeleted(db, 'prompts', kept.prompts, now)
+    if (library.kind === 'personal') takeOverSettings(bundle)
+    return summary
+  })
+}
+
+type Kept = Record<'blocks' | 'prompts', readonly string[]>
+
+function missingFrom(
+  db: DatabaseSync,
+  list: 'blocks' | 'prompts',
+  library: Library,
+  bundle: Bundle,
+): string[] {
+  return db
+    .prepare(`SELECT id FROM ${list} WHERE workspace_id = ? AND NOT id ${IN_JSON_IDS}`)
+    .all(library.id, idsJson(bundle[list]))
+    .map((row) => String(row.id))
+}
+
+function wipeWorkspace(db: DatabaseSync, library: Library, bundle: Bundle, kept: Kept) {
+  const run = (sql: string, ...values: string[]) => db.prepare(sql).run(library.id, ...values)
+  const keptPrompts = JSON.stringify(kept.prompts)
+  for (const list of ['blocks', 'prompts'] as const) {
+    run(
+      `UPDATE ${list} SET folder_id = NULL
+       WHERE workspace_id = ? AND folder_id IS NOT NULL AND id ${IN_JSON_IDS}`,
+      JSON.stringify(kept[list]),
+    )
+  }
+  deleteExpectedOutputsOfLibrary(library.id)
+  if (library.kind === 'personal') clearAiRuns()
+  for (const table of ['notes', 'variables']) run(`DELETE FROM ${table} WHERE workspace_id = ?`)
+  for (const table of ['prompt_file_versions', 'prompt_files']) {
+    run(`DELETE FROM ${table} WHERE workspace_id = ? AND NOT prompt_id ${IN_JSON_IDS}`, keptPrompts)
+  }
+  // Versions go with their item.
+  for (const list of ['blocks', 'prompts'] as const) {
+    run(
+      `DELETE FROM ${list} WHERE workspace_id = ? AND NOT id ${IN_JSON_IDS}`,
+      JSON.stringify(kept[list]),
+    )
+  }
+  run('DELETE FROM folders WHERE workspace_id = ?')
+  // What the others in a shared library think of an item that comes back stays.
+  const rated = library.location ? idsJson([...bundle.blocks, ...bundle.prompts]) : '[]'
+  run(`DELETE FROM item_ratings WHERE library_id = ? AND NOT entity_id ${IN_JSON_IDS}`, rated)
+  if (library.kind === 'personal') {
+    db.exec('DELETE FROM chat_conversations')
+    deleteAllWebHistory()
+  }
+}
+
+/** Ids that another library still uses get new ones; all others are kept. */
+function newIdsForTaken(db: DatabaseSync, bundle: Bundle): ImportedIds {
+  const ids = new ImportedIds()
+  for (const { list, table } of BUNDLE_KINDS) {
+    const taken = db
+      .prepare(`SELECT id FROM ${table} WHERE id ${IN_JSON_IDS}`)
+      .all(JSON.stringify(bundleIds(bundle, list)))
+    for (const { id } of taken) ids.set(list, String(id), randomUUID())
+  }
+  return ids
+}
+
+/** With those of files and their versions that only the versions of a prompt name. */
+export function bundleIds(bundle: Bundle, list: BundleList): string[] {
+  const ids = bundle[list].map(({ id }) => String(id))
+  const named = (key: 'id' | 'versionId') =>
+    bundle.promptVersions.flatMap(({ files }) =>
+      Array.isArray(files)
+        ? files.flatMap((file: Entry) => (file[key] ? String(file[key]) : []))
+        : [],
+    )
+  if (list === 'skillFiles') {
+    ids.push(...bundle.promptFileVersions.map(({ fileId }) => String(fileId)), ...named('id'))
+  }
+  if (list === 'promptFileVersions') ids.push(...named('versionId'))
+  return [...new Set(ids)]
+}
+
+/** The bundle's settings, but for what belongs to this computer. */
+function takeOverSettings({ settings, config }: Bundle) {
+  const {
+    localModelLicence: _licence,
+    localModelChoice: _choice,
+    localModelIdleMinutes: _idle,
+    ...taken
+  } = pickAllowedSettings(settings)
+  const isLocked = isAppLockConfigured()
+  updateSettings({
+    ...taken,
+    homeGridColumns: taken.homeGridColumns ?? GRID_COLS,
+    homeGridRows: taken.homeGridRows ?? GRID_ROWS,
+    homeExcludePacks: taken.homeExcludePacks ?? false,
+    quickLaunchLayouts: taken.quickLaunchLayouts ?? {},
+    packItems: normalizePackItems(settings.packItems, settings.packsAdded),
+    externalAccess: stricterAccess(taken.externalAccess),
+    appLockEnabled: isLocked,
+    autoLockMinutes: isLocked ? (taken.autoLockMinutes ?? null) : null,
+    featureSetupComplete: true,
+  })
+  updateConfig(config)
+  // The window would otherwise write its older lists over these with the next change.
+  onCommit(settingsChangedInBackground)
+}
+
+/** A file never opens the library to more than this computer allows. */
+function stricterAccess(fromFile: unknown): AppSettings['externalAccess'] {
+  const here = readExternalAccess()
+  if (fromFile === undefined) return here
+  const rank = (level: unknown) =>
+    Math.max(0, (EXTERNAL_ACCESS_LEVELS as readonly unknown[]).indexOf(level))
+  return EXTERNAL_ACCESS_LEVELS[Math.min(rank(here), rank(fromFile))] ?? here
+}
+
+function idsJson(entries: readonly Entry[]): string {
+  return JSON.stringify(entries.map(({ id }) => id))
+}

@@ -1,0 +1,197 @@
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import type { SkillFields } from '../../../shared/items.ts'
+import { promptStepsJson } from '../../library/prompts/setSteps.ts'
+import { encryptString } from '../../storage/encryption.ts'
+import {
+  type PromptVersionRow,
+  rowToAiMarker,
+  skillJson,
+  versionSkill,
+} from '../../storage/records.ts'
+import { parseTags } from '../../storage/storedLists.ts'
+import { BundleImportError, type BundleSource, type Entry } from '../bundle.ts'
+import {
+  assertId,
+  assertIdOrNone,
+  assertMembers,
+  assertNoneTwice,
+  blockRefsOf,
+  checkBlockRefs,
+  checkMarker,
+  checkSteps,
+  stepsOf,
+  tagsJson,
+  textOrNone,
+  timeOf,
+} from './fields.ts'
+import {
+  type BundleKind,
+  type ImportTarget,
+  insertRow,
+  readOptional,
+  readStoredJson,
+} from './kind.ts'
+import { markerColumns } from './markers.ts'
+import { areSkillFields, blockRefsMember, categoryMember, stepMembers } from './prompts.ts'
+
+const MAX_FILES = 1000
+const MAX_PATH = 1000
+
+export const promptVersions: BundleKind = {
+  list: 'promptVersions',
+  table: 'prompt_versions',
+  ids: `SELECT versions.rowid AS number FROM prompts
+    JOIN prompt_versions AS versions ON versions.prompt_id = prompts.id
+    WHERE prompts.workspace_id = :library AND prompts.deleted_at IS NULL
+    ORDER BY versions.created_at, versions.rowid`,
+  entry(stored, target) {
+    const row = stored as PromptVersionRow
+    const files = readStoredJson(row.files, target)
+    return {
+      id: row.id,
+      promptId: row.prompt_id,
+      name: row.name,
+      promptType: row.prompt_type,
+      ...categoryMember(row.category, 'standard', row.prompt_type),
+      saveMode: row.save_mode,
+      staticText: readOptional(row.static_text, target),
+      blockRefs: blockRefsMember(row.block_ids, target),
+      ...(row.prompt_ids !== null && stepMembers(row.prompt_ids)),
+      tags: parseTags(row.tags),
+      skill: readStoredJson(row.skill, target),
+      ...(Array.isArray(files) && files.length > 0 && { files }),
+      embeddedBlocks: readStoredJson(row.embedded_blocks, target) ?? null,
+      aiAssist: rowToAiMarker(row),
+      createdAt: row.created_at,
+    }
+  },
+  check(bundle, source) {
+    for (const version of bundle.promptVersions) checkVersion(version, source)
+    assertNoneTwice(bundle.promptVersions, 'prompt version')
+  },
+  texts: ['staticText'],
+  insert(target) {
+    for (const version of target.bundle.promptVersions) {
+      const promptId = target.ids.find('prompts', version.promptId)
+      if (promptId) insertVersion(version, promptId, target)
+    }
+  },
+}
+
+function checkVersion(version: Entry, source: BundleSource) {
+  const owner = `Bundle prompt version ${version.id}`
+  const { promptIds, skill, files, embeddedBlocks } = version
+  assertId(version.id, 'prompt version id', source)
+  assertId(version.promptId, 'prompt version promptId', source)
+  checkBlockRefs(version, 'prompt version block reference', source)
+  if (promptIds !== undefined) {
+    if (!Array.isArray(promptIds)) {
+      throw new BundleImportError(`${owner} has prompt set steps that can't be read.`)
+    }
+    for (const id of promptIds) assertId(id, 'prompt set step', source)
+  }
+  checkSteps(version, owner, true, source)
+  checkMarker(version, source)
+  if (skill !== undefined && skill !== null && !isVersionSkill(skill, source)) {
+    throw new BundleImportError(`${owner} has Skill fields that can't be read.`)
+  }
+  if (embeddedBlocks !== undefined && embeddedBlocks !== null) {
+    checkSnapshots(embeddedBlocks, owner, source)
+  }
+  if (files !== undefined && files !== null) checkFiles(files, owner, source)
+  assertMembers(version, 'prompt version', { texts: ['name', 'promptType', 'saveMode'] })
+  if (typeof (version.staticText ?? '') !== 'string') {
+    throw new BundleImportError(`${owner} has a "staticText" that can't be read.`)
+  }
+}
+
+function isVersionSkill(skill: unknown, source: BundleSource): boolean {
+  return (
+    isPlainObject(skill) &&
+    typeof skill.description === 'string' &&
+    areSkillFields(skill.fields, source) &&
+    Object.keys(skill).length === 2
+  )
+}
+
+function checkSnapshots(blocks: unknown, owner: string, source: BundleSource) {
+  const unreadable = new BundleImportError(`${owner} has embedded blocks that can't be read.`)
+  if (!Array.isArray(blocks)) throw unreadable
+  for (const block of blocks) {
+    if (!isPlainObject(block)) throw unreadable
+    assertId(block.id, 'prompt version embedded block id', source)
+    const texts = [block.name, block.type, block.content]
+    if (texts.some((text) => typeof text !== 'string')) throw unreadable
+  }
+}
+
+function checkFiles(files: unknown, owner: string, source: BundleSource) {
+  if (!Array.isArray(files) || files.length > MAX_FILES) {
+    throw new BundleImportError(`${owner} has a list of files that can't be read.`)
+  }
+  for (const file of files) {
+    const unreadable = new BundleImportError(`${owner} has a file that can't be read.`)
+    if (!isPlainObject(file)) throw unreadable
+    assertId(file.id, 'prompt version file id', source)
+    const isPath = typeof file.path === 'string' && file.path.length <= MAX_PATH
+    if (!isPath || (file.kind !== 'text' && file.kind !== 'link')) throw unreadable
+    assertIdOrNone(file.versionId, 'prompt version file version id', source)
+    assertIdOrNone(file.linkedPromptId, 'prompt version file linked document id', source)
+  }
+}
+
+function insertVersion(version: Entry, promptId: string, target: ImportTarget) {
+  const { db, ids, summary } = target
+  const refs = blockRefsOf(version)
+  const isSet = Array.isArray(version.promptIds) || Array.isArray(version.promptSteps)
+  const steps = stepsOf(version)
+  insertRow(db, 'prompt_versions', {
+    id: ids.store('promptVersions', version.id),
+    prompt_id: promptId,
+    name: String(version.name),
+    prompt_type: String(version.promptType),
+    category: textOrNone(version.category),
+    save_mode: String(version.saveMode),
+    static_text: textOrNone(version.staticText),
+    block_ids:
+      refs &&
+      JSON.stringify(refs.map((ref) => ({ ...ref, blockId: ids.of('blocks', ref.blockId) }))),
+    prompt_ids: isSet
+      ? promptStepsJson(
+          steps.map((step) => ({ ...step, promptId: ids.of('prompts', step.promptId) })),
+        )
+      : null,
+    tags: tagsJson(version.tags),
+    skill: storedSkill(version.skill),
+    files: storedList(version.files, (file) => ({
+      id: ids.of('skillFiles', file.id),
+      path: file.path,
+      kind: file.kind,
+      ...(typeof file.versionId === 'string' && {
+        versionId: ids.of('promptFileVersions', file.versionId),
+      }),
+      ...(typeof file.linkedPromptId === 'string' && {
+        linkedPromptId: ids.of('prompts', file.linkedPromptId),
+      }),
+    })),
+    embedded_blocks: storedList(version.embeddedBlocks, (block) => ({
+      id: ids.of('blocks', block.id),
+      name: block.name,
+      type: block.type,
+      content: block.content,
+      tags: JSON.parse(tagsJson(block.tags)),
+    })),
+    ...markerColumns(version, target),
+    created_at: timeOf(version.createdAt),
+  })
+  summary.promptVersions++
+}
+
+function storedSkill(skill: unknown): string | null {
+  if (!isPlainObject(skill)) return null
+  return versionSkill(String(skill.description), skillJson(skill.fields as SkillFields))
+}
+
+function storedList(list: unknown, toStored: (entry: Entry) => Entry): string | null {
+  return Array.isArray(list) ? encryptString(JSON.stringify(list.map(toStored))) : null
+}

@@ -1,0 +1,196 @@
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import type { BlockRef, PromptFormat, SkillFields } from '../../../shared/items.ts'
+import { isSafeId } from '../../../shared/schemas/ids.ts'
+import { SkillFieldsSchema } from '../../../shared/schemas/skills.ts'
+import { deriveCategory } from '../../../shared/text/categories.ts'
+import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
+import { promptStepsJson } from '../../library/prompts/setSteps.ts'
+import { encryptNullable } from '../../storage/encryption.ts'
+import {
+  normalizeMaxCharCount,
+  type PromptRow,
+  rowFormat,
+  skillJson,
+} from '../../storage/records.ts'
+import { parseBlockRefs, parsePromptSteps, parseTags } from '../../storage/storedLists.ts'
+import { BundleImportError, type BundleSource, type Entry } from '../bundle.ts'
+import {
+  assertId,
+  assertIdOrNone,
+  assertMembers,
+  assertNoneTwice,
+  blockRefsOf,
+  checkBlockRefs,
+  checkSteps,
+  ratingOf,
+  stepsOf,
+  tagsJson,
+  textOrNone,
+  timeOf,
+  timeOrNone,
+} from './fields.ts'
+import {
+  type BundleKind,
+  type ExportTarget,
+  type ImportTarget,
+  insertRow,
+  readOptional,
+  readStoredJson,
+} from './kind.ts'
+
+export const prompts: BundleKind = {
+  list: 'prompts',
+  table: 'prompts',
+  ids: `SELECT rowid AS number FROM prompts
+    WHERE workspace_id = :library AND deleted_at IS NULL ORDER BY created_at, rowid`,
+  entry(stored, target) {
+    const row = stored as PromptRow
+    const format = rowFormat(row)
+    return {
+      id: row.id,
+      name: row.name,
+      description: row.description,
+      promptType: row.prompt_type,
+      ...categoryMember(row.category, format, row.prompt_type),
+      tags: parseTags(row.tags),
+      saveMode: row.save_mode,
+      ...(format === 'markdown' && { format }),
+      ...(format === 'set' && { format, ...stepMembers(row.prompt_ids) }),
+      staticText: format === 'set' ? undefined : readOptional(row.static_text, target),
+      blockRefs: blockRefsMember(row.block_ids, target),
+      skill: readStoredJson(row.skill, target),
+      folderId: row.folder_id,
+      archivedAt: row.archived_at,
+      maxCharCount: row.max_char_count,
+      rating: row.rating,
+      favorite: row.favorite !== 0,
+      createdAt: row.created_at,
+      updatedAt: row.updated_at,
+    }
+  },
+  check(bundle, source) {
+    for (const prompt of bundle.prompts) checkPrompt(prompt, source)
+    assertNoneTwice(bundle.prompts, 'prompt')
+  },
+  texts: ['staticText'],
+  insert(target) {
+    for (const prompt of target.bundle.prompts) insertPrompt(prompt, target)
+  },
+}
+
+export function categoryMember(stored: string | null, format: PromptFormat, promptType: string) {
+  return stored !== null && stored !== deriveCategory(format, promptType) && { category: stored }
+}
+
+/** The choices only when one is off; steps without a sound id would spoil the whole file. */
+export function stepMembers(stored: string | null) {
+  const steps = (parsePromptSteps(stored) ?? []).filter((step) => isSafeId(step.promptId))
+  const hasChoices = steps.some((step) => 'includeStep' in step || 'includeName' in step)
+  return {
+    promptIds: steps.map((step) => step.promptId),
+    ...(hasChoices && { promptSteps: steps }),
+  }
+}
+
+/** References that are no ids would spoil the whole file too. */
+export function blockRefsMember(
+  stored: string | null,
+  { damaged }: ExportTarget,
+): BlockRef[] | undefined {
+  if (stored === null) return undefined
+  const refs = parseBlockRefs(stored)
+  if (!refs) damaged()
+  return (refs ?? []).filter((ref) => isSafeId(ref.blockId))
+}
+
+function checkPrompt(prompt: Entry, source: BundleSource) {
+  const { id, format, category, skill } = prompt
+  const fail = (problem: string) => new BundleImportError(`Bundle prompt ${id} ${problem}`)
+  assertId(id, 'prompt id', source)
+  assertIdOrNone(prompt.folderId, 'prompt folderId', source)
+  checkBlockRefs(prompt, 'prompt block reference', source)
+  if (category !== undefined && typeof category !== 'string') {
+    throw fail("has a category that isn't text.")
+  }
+  if (format !== undefined && !['markdown', 'standard', 'set'].includes(String(format))) {
+    throw fail('has an unknown format.')
+  }
+  const stepIds = prompt.promptIds
+  if (stepIds !== undefined) {
+    const isList = Array.isArray(stepIds) && stepIds.length <= PROMPT_SET_MAX_STEPS
+    if (format !== 'set' || !isList) throw fail("has prompt set steps that can't be read.")
+    for (const stepId of stepIds) assertId(stepId, 'prompt set step', source)
+  }
+  checkSteps(prompt, `Bundle prompt ${id}`, format === 'set', source)
+  if (format === 'markdown' && prompt.saveMode !== 'static') {
+    throw fail('is a Markdown document but is not static text.')
+  }
+  if (skill !== undefined && skill !== null) {
+    if (!areSkillFields(skill, source)) throw fail("has Skill fields that can't be read.")
+    if (format === 'markdown') throw fail('is a Markdown document but has Skill fields.')
+  }
+  const times = ['createdAt', 'updatedAt']
+  assertMembers(prompt, 'prompt', { texts: ['name', 'promptType'], times })
+  if (prompt.saveMode !== 'static' && prompt.saveMode !== 'dynamic') {
+    throw fail('has a "saveMode" that can\'t be read.')
+  }
+  if (typeof (prompt.staticText ?? '') !== 'string') {
+    throw fail('has a "staticText" that can\'t be read.')
+  }
+}
+
+/** In a backup, fields that have outgrown their limits since pass. */
+export function areSkillFields(value: unknown, source: BundleSource): value is SkillFields {
+  if (SkillFieldsSchema.safeParse(value).success) return true
+  return source === 'backup' && isPlainObject(value) && typeof value.name === 'string'
+}
+
+function insertPrompt(prompt: Entry, target: ImportTarget) {
+  const { db, library, ids, summary } = target
+  const format =
+    prompt.format === 'markdown' || prompt.format === 'set' ? prompt.format : 'standard'
+  const promptType = String(prompt.promptType)
+  const isSet = format === 'set'
+  insertRow(db, 'prompts', {
+    id: ids.store('prompts', prompt.id),
+    workspace_id: library.id,
+    name: String(prompt.name),
+    description: textOrNone(prompt.description) ?? '',
+    prompt_type: promptType,
+    category: textOrNone(prompt.category) ?? deriveCategory(format, promptType),
+    tags: tagsJson(prompt.tags),
+    save_mode: String(prompt.saveMode),
+    format,
+    static_text: isSet ? null : textOrNone(prompt.staticText),
+    block_ids: isSet ? '[]' : keptRefsJson(prompt, target),
+    prompt_ids: isSet ? keptStepsJson(prompt, target) : null,
+    skill:
+      format === 'standard' ? encryptNullable(skillJson(prompt.skill as SkillFields | null)) : null,
+    folder_id: ids.find('folders', prompt.folderId),
+    archived_at: timeOrNone(prompt.archivedAt),
+    max_char_count: normalizeMaxCharCount(prompt.maxCharCount as number | null),
+    rating: ratingOf(prompt.rating),
+    favorite: Number(prompt.favorite === true),
+    created_at: timeOf(prompt.createdAt),
+    updated_at: timeOf(prompt.updatedAt),
+  })
+  summary.prompts++
+}
+
+/** A team library has no use for blocks that the bundle doesn't bring along. */
+function keptRefsJson(prompt: Entry, { library, ids, summary }: ImportTarget): string | null {
+  const refs = blockRefsOf(prompt)
+  if (!refs) return null
+  const kept = refs.filter(({ blockId }) => library.kind !== 'team' || ids.find('blocks', blockId))
+  summary.blockRefsDropped += refs.length - kept.length
+  return JSON.stringify(kept.map((ref) => ({ ...ref, blockId: ids.of('blocks', ref.blockId) })))
+}
+
+function keptStepsJson(prompt: Entry, { library, ids }: ImportTarget): string {
+  const steps = stepsOf(prompt).filter(
+    ({ promptId }) => library.kind !== 'team' || ids.find('prompts', promptId),
+  )
+  return promptStepsJson(
+    steps.map((step) => ({ ...step, promptId: ids.of('prompts', step.promptId) })),
+  )
+}

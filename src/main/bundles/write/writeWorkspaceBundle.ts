@@ -1,0 +1,115 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { listAiRuns } from '../../library/aiRuns.ts'
+import { readAttachment } from '../../library/attachments.ts'
+import { getConfig } from '../../storage/config.ts'
+import { getDb, openReadSnapshot } from '../../storage/database.ts'
+import { UNREADABLE } from '../../storage/encryption.ts'
+import { getSettings } from '../../storage/settings.ts'
+import { APP_VERSION } from '../../version.ts'
+import { BUNDLE_FORMAT, OPTIONAL_LISTS } from '../bundle.ts'
+import { type JsonTextWriter, writeProperty } from '../json/JsonTextWriter.ts'
+import { Pacer } from '../json/Pacer.ts'
+import type { CarriedFile } from '../kinds/kind.ts'
+import { BUNDLE_KINDS } from '../kinds/kinds.ts'
+import { listRows } from './listRows.ts'
+
+export type ExportSource = {
+  db: DatabaseSync
+  pace: Pacer
+  /** Called for each text and file that can't be read. Without it, the first one ends the export. */
+  damaged?: () => void
+}
+
+/** A multiple of three bytes becomes Base64 that can be put together. */
+const BYTES_PER_PIECE = 3 * 64 * 1024
+
+/** Writes a library as the next value of a JSON document. */
+export async function writeWorkspaceBundle(
+  out: JsonTextWriter,
+  libraryId: string,
+  { db, pace, damaged = failDamaged }: ExportSource,
+) {
+  const files: CarriedFile[] = []
+  const target = { damaged, carry: (file: CarriedFile) => void files.push(file) }
+  out.beginObject()
+  await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
+  await writeProperty(out, 'exportedAt', new Date().toISOString())
+  await writeProperty(out, 'appVersion', APP_VERSION)
+  for (const kind of BUNDLE_KINDS) {
+    let isBegun = false
+    const begin = () => {
+      out.key(kind.list)
+      out.beginArray()
+      isBegun = true
+    }
+    if (!OPTIONAL_LISTS.includes(kind.list)) begin()
+    for await (const row of listRows(db, kind, libraryId, pace)) {
+      if (!isBegun) begin()
+      await out.value(kind.entry(row, target))
+      await pace.step()
+    }
+    if (isBegun) await out.end()
+  }
+
+  out.key('attachments')
+  out.beginArray()
+  for (const file of files) await writeFile(out, file, pace, damaged)
+  await out.end()
+
+  await writeProperty(out, 'settings', getSettings())
+  await writeProperty(out, 'config', getConfig())
+  out.key('aiRuns')
+  out.beginArray()
+  const runs = libraryId === PERSONAL_LIBRARY_ID ? listAiRuns(db) : []
+  for (const run of runs) {
+    await out.value(run)
+    await pace.step()
+  }
+  await out.end()
+  await out.end()
+}
+
+/**
+ * Reads from a snapshot, so that saving goes on. Where there can be none, the shared connection is
+ * read without a pause: no change can then come between.
+ */
+export async function withExportSnapshot<Result>(
+  read: (source: Required<Pick<ExportSource, 'db' | 'pace'>>) => Promise<Result>,
+): Promise<Result> {
+  const snapshot = openReadSnapshot()
+  if (!snapshot) return read({ db: getDb(), pace: new Pacer(false) })
+  try {
+    return await read({ db: snapshot.db, pace: new Pacer(true) })
+  } finally {
+    snapshot.close()
+  }
+}
+
+function failDamaged(): never {
+  throw new Error('A text or file of the library can’t be read.')
+}
+
+async function writeFile(
+  out: JsonTextWriter,
+  { ref, name, filename, mimeType }: CarriedFile,
+  pace: Pacer,
+  damaged: () => void,
+) {
+  const bytes = readAttachment(name)
+  if (bytes === null || bytes === UNREADABLE) return damaged()
+  out.beginObject()
+  await writeProperty(out, 'ref', ref)
+  await writeProperty(out, 'filename', filename)
+  await writeProperty(out, 'mimeType', mimeType)
+  out.key('dataBase64')
+  await out.plainText(base64Pieces(bytes, pace))
+  await out.end()
+}
+
+async function* base64Pieces(bytes: Buffer, pace: Pacer): AsyncGenerator<string> {
+  for (let start = 0; start < bytes.length; start += BYTES_PER_PIECE) {
+    yield bytes.subarray(start, start + BYTES_PER_PIECE).toString('base64')
+    await pace.step()
+  }
+}

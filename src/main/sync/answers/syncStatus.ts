@@ -1,0 +1,96 @@
+/** How a library's sync stands, as the last pass left it. Reads the database alone. */
+
+import type { Library } from '../../../shared/items.ts'
+import type { SyncIssue, SyncStatus } from '../../../shared/schemas/sharing.ts'
+import { getDb } from '../../storage/database.ts'
+import { getProfile } from '../../storage/identity.ts'
+import { getLibrary, requireLibrary } from '../../storage/libraries.ts'
+import { approvalCode } from '../format/ids.ts'
+import type { MemberListRecord } from '../format/records.ts'
+import { decryptPrivate } from '../members/privatePart.ts'
+import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'
+import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { listIssues } from '../store/issues.ts'
+import { type PcNamer, pcLabel, pcNamer } from '../store/pcNames.ts'
+import { loadChain, loadEpochKeys } from '../store/records.ts'
+import { getSyncRow, listSyncRows, type SyncRow } from '../store/syncRow.ts'
+import { needsAttention } from '../texts/issues.ts'
+
+export function getSyncStatus(libraryId: string): SyncStatus {
+  const library = requireLibrary(getDb(), libraryId)
+  const row = getSyncRow(libraryId)
+  const issues = row ? openIssues(libraryId) : []
+  const head = (row && loadChain(libraryId).at(-1)) ?? null
+  const status = {
+    libraryId,
+    state: stateOf(library, row, issues),
+    member: false,
+    primary: false,
+    approving: false,
+    approvingPc: null,
+    waitingForApproval: row !== null && row.pending_request !== null,
+    approvalCode: null,
+    pc: null,
+    headVersion: head?.version ?? 0,
+    issues,
+  }
+  const deviceId = row && loadDeviceKeys()?.deviceId
+  if (!deviceId) return status
+
+  const code = { approvalCode: approvalCode(deviceId), pc: ownPcLabel(deviceId) }
+  const me = head && findDevice(head, deviceId)
+  if (!me) return { ...status, ...code }
+  const member = deviceIsActive(me.member, me.device)
+  const primary = member && me.member.memberId === head.primaryOwner
+  const approvingId = primary ? approvingDeviceOf(head) : null
+  const pcs = namerOf(libraryId, head, deviceId)
+  return {
+    ...status,
+    ...code,
+    member,
+    primary,
+    approving: approvingId === deviceId,
+    approvingPc: approvingId && pcs.label(approvingId),
+    waitingForApproval: status.waitingForApproval && !member,
+    pc: pcs.label(deviceId),
+  }
+}
+
+/** The libraries that have a shared folder. */
+export function syncedLibraryIds(): string[] {
+  return listSyncRows()
+    .map((row) => row.library_id)
+    .filter((libraryId) => (getLibrary(libraryId)?.location ?? null) !== null)
+}
+
+/** This computer's label where no member list names it. */
+export function ownPcLabel(deviceId: string): string {
+  return pcLabel(deviceId, getProfile().deviceName)
+}
+
+function stateOf(
+  library: Library,
+  row: SyncRow | null,
+  issues: readonly SyncIssue[],
+): SyncStatus['state'] {
+  const has = (...codes: string[]) => issues.some(({ code }) => codes.includes(code))
+  if (!library.connected || has('offline')) return 'offline'
+  if (issues.some(({ code }) => needsAttention(code))) return 'attention'
+  const isWaiting = has('waiting-for-cloud', 'record-waiting', 'gap')
+  return isWaiting || row?.pending_request ? 'syncing' : 'synced'
+}
+
+function openIssues(libraryId: string): SyncIssue[] {
+  return listIssues(libraryId).map(({ code, key, message, detail, first_seen: since }) => ({
+    code,
+    key,
+    message,
+    detail,
+    since,
+  }))
+}
+
+function namerOf(libraryId: string, head: MemberListRecord, deviceId: string): PcNamer {
+  const key = loadEpochKeys(libraryId).get(head.keyring.epoch)
+  return pcNamer(libraryId, head, key ? decryptPrivate(head, key) : null, deviceId)
+}

@@ -1,0 +1,53 @@
+/**
+ * An item that moves from one library to another tells both, in any order. While this computer has
+ * it in the one, the changes of the other can't be applied: they are read again once it has left.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { Row } from '../../storage/records.ts'
+import { readItemRow } from './columns.ts'
+import { isItemKind, isVersionKind, VERSIONS } from './kinds.ts'
+import type { ItemKey } from './outbox.ts'
+import type { ChangePayload } from './payload.ts'
+
+/** The items that a change can't do without. */
+export function itemsOf({ kind, id, row }: ChangePayload): ItemKey[] {
+  if (kind === 'rating' || kind === 'favorite') {
+    return [
+      { kind: 'block', id },
+      { kind: 'prompt', id },
+    ]
+  }
+  if (kind === 'version' && isVersionKind(row.item)) {
+    return [{ kind: VERSIONS[row.item].itemKind, id: String(row.itemId) }]
+  }
+  const skill = row.prompt_id
+  return kind === 'skillFile' && typeof skill === 'string'
+    ? [
+        { kind, id },
+        { kind: 'prompt', id: skill },
+      ]
+    : [{ kind, id }]
+}
+
+export function isInOtherLibrary(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: ItemKey,
+): boolean {
+  const row = isItemKind(kind) ? readItemRow(db, kind, id) : null
+  return row !== null && row.workspace_id !== libraryId && !hasLeft(db, row)
+}
+
+/**
+ * Whether an item that lies in one library may come into another: it is deleted there, or what it
+ * belongs to has gone from there.
+ */
+export function hasLeft(db: DatabaseSync, row: Row): boolean {
+  if (row.deleted_at !== undefined) return row.deleted_at !== null
+  const owner = row.entity_id ?? row.prompt_id
+  if (!owner) return false
+  const table = row.entity_type === 'block' ? 'blocks' : 'prompts'
+  const library = db.prepare(`SELECT workspace_id FROM ${table} WHERE id = ?`).get(owner)
+  return library !== undefined && library.workspace_id !== row.workspace_id
+}

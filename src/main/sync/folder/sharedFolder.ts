@@ -1,0 +1,254 @@
+/**
+ * The files of a shared folder on this computer, where a cloud program carries them to and fro.
+ * Whoever else can write to the folder can put anything there, so nothing ever goes through a link.
+ */
+
+import { randomBytes } from 'node:crypto'
+import {
+  type FileHandle,
+  link,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  unlink,
+} from 'node:fs/promises'
+import { join } from 'node:path'
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
+import { isHousekeepingFile, removeEmptyFolder } from '../../ownFolders.ts'
+import { TMP_DIR } from '../format/layout.ts'
+import { type FolderLocation, type FolderProbe, type ListedFile, LocationError } from '../host.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { Turns } from './turns.ts'
+
+/** What a read ends with while the cloud hasn't brought a file down, or another program holds it. */
+const NOT_AVAILABLE_CODES: readonly unknown[] = [
+  'EIO',
+  'EBUSY',
+  'ETIMEDOUT',
+  'EAGAIN',
+  'ECANCELED',
+  'UNKNOWN',
+  'EACCES',
+  'EPERM',
+]
+
+export class SharedFolder implements FolderLocation {
+  readonly root: string
+  readonly #turns = new Turns()
+
+  constructor(root: string) {
+    this.root = root
+  }
+
+  list(prefix: string): Promise<ListedFile[]> {
+    return this.#turns.take(async () => {
+      const files: ListedFile[] = []
+      const folder = prefix.replace(/\/$/, '')
+      if (folder === '' || (await this.#holdsFolder(partsOf(folder)))) {
+        await this.#listInto(files, folder)
+      }
+      return files.sort((a, b) => compareCodeUnits(a.path, b.path))
+    })
+  }
+
+  read(path: string, maxBytes: number): Promise<Uint8Array> {
+    return this.#turns.take(async () => {
+      const parts = partsOf(path)
+      try {
+        if (!(await this.#holdsFolder(parts.slice(0, -1)))) throw notFound(path)
+        const file = join(this.root, ...parts)
+        const found = await lstat(file)
+        if (found.isSymbolicLink()) throw notFound(path)
+        // Not a pipe: reading one never ends.
+        if (!found.isFile()) throw new LocationError('io', `Can’t read ${path}`)
+        if (found.size > maxBytes) throw new LocationError('too-large', `${path} is too large`)
+        return await readFile(file)
+      } catch (error) {
+        throw readError(error, path)
+      }
+    })
+  }
+
+  write(path: string, bytes: Uint8Array, mode: 'create' | 'replace'): Promise<void> {
+    return this.#turns.take(async () => {
+      const parts = partsOf(path)
+      const file = join(this.root, ...parts)
+      const draft = join(this.root, TMP_DIR, `${randomBytes(8).toString('hex')}.tmp`)
+      try {
+        await this.#makeFolder(parts.slice(0, -1))
+        await this.#makeFolder([TMP_DIR])
+        await writeFlushed(draft, bytes)
+        if (mode === 'replace' || !(await linkNew(draft, file))) await rename(draft, file)
+      } catch (error) {
+        if (error === TAKEN) throw new LocationError('exists', `${path} exists`)
+        throw new LocationError('io', `Can’t write ${path}`)
+      } finally {
+        await rm(draft, { force: true }).catch(() => {})
+      }
+    })
+  }
+
+  remove(path: string): Promise<void> {
+    return this.#turns.take(async () => {
+      try {
+        const parts = partsOf(path)
+        if (await this.#holdsFolder(parts.slice(0, -1))) await unlink(join(this.root, ...parts))
+      } catch (error) {
+        if (codeOf(error) !== 'ENOENT') throw new LocationError('io', `Can’t remove ${path}`)
+      }
+    })
+  }
+
+  removeEmptyFolders(folders: readonly string[]): Promise<void> {
+    return this.#turns.take(async () => {
+      for (const folder of folders) {
+        const parts = partsOf(folder)
+        const isHere = await this.#holdsFolder(parts).catch(() => false)
+        if (isHere) await removeEmptyTree(join(this.root, ...parts))
+      }
+    })
+  }
+
+  probe(): Promise<FolderProbe> {
+    const unreachable = {
+      ok: false,
+      writable: false,
+      message: SYNC_MESSAGES.folderUnreachable,
+    } as const
+    const probe = async (): Promise<FolderProbe> => {
+      if (!(await stat(this.root)).isDirectory()) {
+        return { ok: false, writable: false, message: 'The library folder isn’t a folder.' }
+      }
+      return (await this.#canWrite())
+        ? { ok: true, writable: true }
+        : { ok: true, writable: false, message: SYNC_MESSAGES.folderReadOnly }
+    }
+    return this.#turns.take(probe).catch(() => unreachable)
+  }
+
+  async #canWrite(): Promise<boolean> {
+    const file = join(this.root, TMP_DIR, `probe-${randomBytes(6).toString('hex')}`)
+    try {
+      await this.#makeFolder([TMP_DIR])
+      await (await open(file, 'wx')).close()
+      await unlink(file)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  async #listInto(files: ListedFile[], folder: string) {
+    const path = join(this.root, folder)
+    let names: string[]
+    try {
+      names = await readdir(path)
+    } catch (error) {
+      // A folder may go at any time. Without the root, everything would seem to be deleted.
+      if (folder !== '' && isGone(error)) return
+      throw new LocationError('io', `Can’t list ${path}`)
+    }
+    for (const name of names) {
+      const found = await lstat(join(path, name)).catch(() => null)
+      const layoutPath = folder === '' ? name : `${folder}/${name}`
+      if (found?.isDirectory()) await this.#listInto(files, layoutPath)
+      if (!found?.isFile() || isHousekeepingFile(name)) continue
+      const { size, mtimeMs: modifiedAt } = found
+      files.push({ path: layoutPath, size, modifiedAt, tag: `${Math.floor(modifiedAt)}:${size}` })
+    }
+  }
+
+  /** Whether a folder is there, and no link on the way to it. */
+  async #holdsFolder(parts: readonly string[]): Promise<boolean> {
+    for (const depth of parts.keys()) {
+      try {
+        const found = await lstat(join(this.root, ...parts.slice(0, depth + 1)))
+        if (!found.isDirectory()) return false
+      } catch (error) {
+        if (isGone(error)) return false
+        throw error
+      }
+    }
+    return true
+  }
+
+  /** Never the root: that would hide that the folder has moved. */
+  async #makeFolder(parts: readonly string[]) {
+    for (const depth of parts.keys()) {
+      const path = join(this.root, ...parts.slice(0, depth + 1))
+      await mkdir(path).catch((error) => {
+        if (codeOf(error) !== 'EEXIST') throw error
+      })
+      if (!(await lstat(path)).isDirectory()) throw new Error(`${path} is no folder.`)
+    }
+  }
+}
+
+/** Refuses a path that could lead out of the folder. */
+function partsOf(path: string): string[] {
+  const parts = path.split('/')
+  const isSafe =
+    !path.includes('\\') &&
+    !/^[a-z]:/i.test(path) &&
+    parts.every((part) => part !== '' && part !== '.' && part !== '..')
+  if (!isSafe) throw new LocationError('io', `Unsafe path: ${path}`)
+  return parts
+}
+
+async function writeFlushed(path: string, bytes: Uint8Array) {
+  const file: FileHandle = await open(path, 'wx')
+  try {
+    await file.writeFile(bytes)
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+const TAKEN = new Error('The name is taken.')
+
+/** Gives a file a name that nobody has; false where there are no links. */
+async function linkNew(draft: string, path: string): Promise<boolean> {
+  try {
+    await link(draft, path)
+    return true
+  } catch {
+    if (await lstat(path).catch(() => null)) throw TAKEN
+    return false
+  }
+}
+
+async function removeEmptyTree(path: string) {
+  for (const name of await readdir(path).catch(() => [])) {
+    const inner = join(path, name)
+    const found = await lstat(inner).catch(() => null)
+    if (found?.isDirectory()) await removeEmptyTree(inner)
+  }
+  await removeEmptyFolder(path)
+}
+
+function readError(error: unknown, path: string): LocationError {
+  if (error instanceof LocationError) return error
+  const code = codeOf(error)
+  if (code === 'ENOENT') return notFound(path)
+  return NOT_AVAILABLE_CODES.includes(code)
+    ? new LocationError('not-available', `${path} isn’t available yet`)
+    : new LocationError('io', `Can’t read ${path}`)
+}
+
+function notFound(path: string): LocationError {
+  return new LocationError('not-found', `${path} isn’t there`)
+}
+
+function isGone(error: unknown): boolean {
+  return codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR'
+}
+
+function codeOf(error: unknown): unknown {
+  return (error as NodeJS.ErrnoException).code
+}

@@ -1,0 +1,91 @@
+/** Another computer's line: what it says, whether its author may, and what becomes of it here. */
+
+import { getDb } from '../../storage/database.ts'
+import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { tellWriteListeners } from '../../storage/writeRules.ts'
+import { applyPayload } from '../changes/apply.ts'
+import type { Applied, ChangePayload } from '../changes/payload.ts'
+import { attachmentBytes, authorizedOp, readPayload } from '../changes/readPayload.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { type ChangeLine, decodeChange } from '../format/pages.ts'
+import { authorize, type Verdict } from '../members/authority.ts'
+import { SLICE_MS } from '../slices.ts'
+import { raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import type { Author, ListView } from './listView.ts'
+import { tallyResult } from './tally.ts'
+
+/** "closed": no key here opens it. "refused": only a newer version can read it. */
+export type Unreadable = 'closed' | 'refused'
+
+/** The signature was checked before. */
+export function readLine({ keys }: PassContext, line: ChangeLine): ChangePayload | Unreadable {
+  const key = keys.get(line.h.epoch)
+  const decoded = key ? decodeChange(line, key) : ({ error: 'decrypt' } as const)
+  if (decoded.error) return decoded.error === 'decrypt' ? 'closed' : 'refused'
+  return readPayload(decoded.payload, line.h.ts) ?? 'refused'
+}
+
+export function judgeLine(
+  { chain }: PassContext,
+  view: ListView,
+  { h: { deviceId, seq } }: ChangeLine,
+  payload: ChangePayload,
+): Verdict {
+  const op = authorizedOp(payload)
+  const change = { deviceId, seq, op, attachmentBytes: attachmentBytes(payload) }
+  return authorize(chain, change, view.attachmentLimit)
+}
+
+/** Runs in `applySlice`. */
+export function applyLine(
+  { libraryId }: PassContext,
+  { me }: ListView,
+  author: Author,
+  line: ChangeLine,
+  payload: ChangePayload,
+): Applied {
+  const { memberId } = author.member
+  const selfMemberId = me.member.memberId
+  const result = applyPayload(getDb(), libraryId, payload, {
+    deviceId: line.h.deviceId,
+    memberId,
+    ownMember: memberId === selfMemberId,
+    selfMemberId,
+    approvedIn: author.device.approvedIn,
+    ts: line.h.ts,
+  })
+  tallyResult(libraryId, result)
+  if (result === 'applied' && payload.kind !== 'ack') tellWriteListeners(libraryId)
+  if (result === 'rejected') noteRejected(libraryId, author)
+  return result
+}
+
+export function noteRejected(libraryId: string, { device: { deviceId }, name }: Author) {
+  raiseIssue(libraryId, 'rejected', deviceId, SYNC_MESSAGES.rejected({ name }))
+}
+
+const MAX_STEPS = 1000
+/** Where a commit takes long, fewer of them are made. */
+const LONGEST_SLICE_MS = 50
+let lastCommitMs = 0
+
+/**
+ * One transaction of steps, of which nothing flows back to the others. Ends with a step that gives
+ * false, or when others should get their turn; tells whether there may be more to do.
+ */
+export function applySlice(step: () => boolean): boolean {
+  const sliceMs = Math.min(Math.max(lastCommitMs, SLICE_MS), LONGEST_SLICE_MS)
+  const end = performance.now() + sliceMs
+  let isMore = true
+  let commitBegan = 0
+  withoutSyncCapture(getDb(), () => {
+    for (let steps = 0; isMore && steps < MAX_STEPS; steps++) {
+      isMore = step()
+      if (performance.now() > end) break
+    }
+    commitBegan = performance.now()
+  })
+  lastCommitMs = performance.now() - commitBegan
+  return isMore
+}

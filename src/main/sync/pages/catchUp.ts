@@ -1,0 +1,53 @@
+/**
+ * Reads again what was read before this computer knew what to do with it: older versions passed over
+ * some kinds of changes.
+ */
+
+import { setImmediate as letOthersIn } from 'node:timers/promises'
+import type { ChangePayload } from '../changes/payload.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { PAGE_FILE_RE } from '../format/layout.ts'
+import type { ListedFile } from '../host.ts'
+import { deviceIsActive } from '../members/record.ts'
+import { clearIssue } from '../store/issues.ts'
+import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
+import { authorOf, type ListView } from './listView.ts'
+import { readStateOf } from './readState.ts'
+import { isTakenLine, linesOfPage } from './takenLines.ts'
+
+/** `files` are all of the folder's; only lines that were taken count. */
+export async function catchUp(
+  ctx: PassContext,
+  view: ListView,
+  files: readonly ListedFile[],
+  isWanted: (payload: ChangePayload) => boolean,
+) {
+  const { libraryId, device } = ctx
+  const readAgain = new Set<string>()
+  const unreadable = new Set<string>()
+  for (const { path } of files) {
+    const deviceId = PAGE_FILE_RE.exec(path)?.[1]
+    const author = deviceId && deviceId !== device.deviceId ? authorOf(view, deviceId) : null
+    if (!deviceId || !author || !deviceIsActive(author.member, author.device)) continue
+    if (readStateOf(libraryId, deviceId).lastSeq === 0) continue
+
+    readAgain.add(deviceId)
+    const lines = await linesOfPage(ctx, path)
+    if (!lines) unreadable.add(deviceId)
+    if (!lines || lines.length === 0) continue
+    let next = 0
+    const step = () => {
+      const line = lines[next++]
+      const payload = isTakenLine(ctx, author, line) ? readLine(ctx, line) : null
+      if (typeof payload === 'string') unreadable.add(deviceId)
+      else if (payload && isWanted(payload) && judgeLine(ctx, view, line, payload) === 'ok') {
+        applyLine(ctx, view, author, line, payload)
+      }
+      return next < lines.length
+    }
+    while (applySlice(step)) await letOthersIn()
+  }
+  for (const deviceId of readAgain.difference(unreadable)) {
+    clearIssue(libraryId, 'rejected', deviceId)
+  }
+}

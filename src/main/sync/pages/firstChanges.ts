@@ -1,0 +1,51 @@
+/** What a library had before this computer, or this version of the application, began to send it. */
+
+import { getDb } from '../../storage/database.ts'
+import { isPersonalLibrary } from '../../storage/libraries.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { enqueueEverything } from '../changes/outbox.ts'
+import type { ChangePayload } from '../changes/payload.ts'
+import { seedMirror, seedPreferences, seedSkillFiles } from '../changes/seeds.ts'
+import { isSkillFileChange } from '../changes/skillFiles.ts'
+import { patchRow } from '../folder/context.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { activeDeviceIds } from '../members/record.ts'
+import type { ListView } from './listView.ts'
+
+type IsWanted = (payload: ChangePayload) => boolean
+
+/**
+ * Queues it, each kind once. What this computer has just begun to send, it passed over in the others'
+ * lines so far: for each such kind it gives a test of what has to be read again.
+ */
+export function queueFirstChanges(ctx: PassContext, { head }: ListView): IsWanted[] {
+  const { libraryId, syncId, row, device } = ctx
+  const db = getDb()
+  const isFirst = row.seq === 0 && row.acked_epoch === 0 && row.stopped !== 'rejoin'
+  const others = head.members
+    .flatMap((member) => member.devices.map(({ deviceId }) => deviceId))
+    .filter((deviceId) => deviceId !== device.deviceId)
+  const missed: IsWanted[] = []
+
+  if (isFirst) enqueueEverything(db, libraryId)
+  if (!row.mirror_sent) {
+    withTransaction(db, () => {
+      seedMirror(db, libraryId, others)
+      patchRow(ctx, { mirror_sent: 1 })
+    })
+    missed.push(({ kind }) => kind === 'favorite' || kind === 'version')
+  }
+  if (!row.skill_files_seen) {
+    withTransaction(db, () => {
+      seedSkillFiles(db, libraryId, others)
+      patchRow(ctx, { skill_files_seen: 1 })
+    })
+    missed.push(isSkillFileChange)
+  }
+  if (!isPersonalLibrary(libraryId)) return missed
+  const isAlone = activeDeviceIds(head).every((deviceId) => deviceId === device.deviceId)
+  // Whoever joins others takes their settings.
+  const hasSeeds = seedPreferences(db, syncId, isFirst && !isAlone)
+  if (hasSeeds && !isFirst) missed.push(({ kind }) => kind === 'preference')
+  return missed
+}

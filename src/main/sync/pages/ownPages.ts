@@ -1,0 +1,39 @@
+/**
+ * The pages that this computer has written, as it keeps them itself: the folder's copies are put right
+ * by these. Lines are only ever added, so a page grows at its end.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { getDb } from '../../storage/database.ts'
+import { pagePath } from '../format/layout.ts'
+import { forgetTag } from './pageTags.ts'
+
+export function ownPageNames(libraryId: string, db = getDb()): string[] {
+  return db
+    .prepare('SELECT page FROM sync_own_pages WHERE library_id = ? ORDER BY page')
+    .all(libraryId)
+    .map(({ page }) => String(page))
+}
+
+export function ownPage(libraryId: string, page: string, db = getDb()): Uint8Array | null {
+  const row = db
+    .prepare('SELECT bytes FROM sync_own_pages WHERE library_id = ? AND page = ?')
+    .get(libraryId, page)
+  return (row?.bytes as Uint8Array | undefined) ?? null
+}
+
+/** Until the folder's copy was read and found equal, every self-check writes it again. */
+export function saveOwnPage(
+  db: DatabaseSync,
+  libraryId: string,
+  deviceId: string,
+  page: string,
+  bytes: Uint8Array,
+) {
+  db.prepare('INSERT OR REPLACE INTO sync_own_pages (library_id, page, bytes) VALUES (?, ?, ?)').run(
+    libraryId,
+    page,
+    bytes,
+  )
+  forgetTag(libraryId, pagePath(deviceId, page), db)
+}

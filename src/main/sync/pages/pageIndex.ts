@@ -1,0 +1,181 @@
+/**
+ * What the pages of another computer hold, by numbers and hashes. All of them may be far larger than
+ * the memory, so the lines themselves stay in the bytes, which are read again if need be.
+ */
+
+import { hash } from 'node:crypto'
+import { noteOversized, readCapped } from '../folder/files.ts'
+import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { isInt } from '../format/checks.ts'
+import { fromB64 } from '../format/crypto.ts'
+import { FORMAT } from '../format/ids.ts'
+import { limits } from '../format/layout.ts'
+import {
+  type ChangeLine,
+  isChangeLine,
+  isPageHeader,
+  lineCount,
+  pageRows,
+  sHash,
+  verifyChange,
+} from '../format/pages.ts'
+import type { DeviceEntry } from '../format/records.ts'
+import type { ListedFile } from '../host.ts'
+import { inSlices } from '../slices.ts'
+import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+
+/** A line that its computer has signed. */
+export type IndexedLine = {
+  seq: number
+  hash: string
+  prev: string
+  path: string
+  /** Where it stands in its page. */
+  start: number
+  end: number
+}
+
+export type PageIndex = {
+  file: ListedFile
+  /** How many bytes were looked at, and their hash. */
+  size: number
+  digest: string
+  lines: IndexedLine[]
+  hasHeader: boolean
+  /** Something in it didn't check out. */
+  isAltered: boolean
+  /** Its last row is still arriving. */
+  isCutOff: boolean
+}
+
+/** Of pages that may still grow: what was checked once isn't checked again. By library and path. */
+const growing = new Map<string, PageIndex>()
+
+const LINE_FEED = 10
+
+/** Reads the pages that have changed since they were last found in order. */
+export async function indexPages(
+  ctx: PassContext,
+  device: DeviceEntry,
+  files: readonly ListedFile[],
+  notes: PassNotes,
+): Promise<{ pages: PageIndex[]; bytes: PageBytes }> {
+  const { libraryId } = ctx
+  const pages: PageIndex[] = []
+  const kept = new PageBytes(ctx)
+  for (const file of files) {
+    const { path } = file
+    const bytes = await readCapped(ctx.location!, path, limits.pageBytes)
+    if (bytes === 'not-available') notes.notAvailable.add(path)
+    if (bytes === 'missing' || bytes === 'not-available') continue
+    // Reading the rows of one with millions of them would never end.
+    if (bytes === 'too-large' || lineCount(bytes) > limits.pageLines + 1) {
+      noteOversized(libraryId, path)
+      continue
+    }
+    clearIssue(libraryId, 'oversized', path)
+    const page = await indexPage(ctx, device, file, bytes)
+    if (page.isAltered) raiseIssue(libraryId, 'altered', path, SYNC_MESSAGES.altered, path)
+    else clearIssue(libraryId, 'altered', path)
+    pages.push(page)
+    kept.add(page, bytes)
+  }
+  return { pages, bytes: kept }
+}
+
+/** For a page that needn't be read again. */
+export function forgetIndex({ syncId }: PassContext, path: string) {
+  growing.delete(`${syncId}:${path}`)
+}
+
+/** The bytes of some pages, as far as memory allows. */
+export class PageBytes {
+  static readonly MAX_BYTES = 16 * 1024 * 1024
+  readonly #ctx: PassContext
+  readonly #pages = new Map<string, PageIndex>()
+  readonly #kept = new Map<string, Uint8Array>()
+  #size = 0
+
+  constructor(ctx: PassContext) {
+    this.#ctx = ctx
+  }
+
+  add(page: PageIndex, bytes: Uint8Array) {
+    this.#pages.set(page.file.path, page)
+    // The first ones are needed first.
+    if (this.#size > 0 && this.#size + bytes.length > PageBytes.MAX_BYTES) return
+    this.#kept.set(page.file.path, bytes)
+    this.#size += bytes.length
+  }
+
+  /** Null when its page has to be loaded. */
+  lineAt({ path, start, end }: IndexedLine): ChangeLine | null {
+    const bytes = this.#kept.get(path)
+    return bytes ? JSON.parse(new TextDecoder().decode(bytes.subarray(start, end))) : null
+  }
+
+  /** In place of the others. Fails for a page that isn't as it was any more. */
+  async load(path: string): Promise<boolean> {
+    if (this.#kept.has(path)) return true
+    const page = this.#pages.get(path)!
+    const bytes = await readCapped(this.#ctx.location!, path, limits.pageBytes)
+    if (typeof bytes === 'string' || !beginsWith(bytes, page)) return false
+    this.#kept.clear()
+    this.#kept.set(path, bytes)
+    return true
+  }
+}
+
+async function indexPage(
+  { syncId }: PassContext,
+  device: DeviceEntry,
+  file: ListedFile,
+  bytes: Uint8Array,
+): Promise<PageIndex> {
+  const growingKey = `${syncId}:${file.path}`
+  const known = growing.get(growingKey)
+  const checked = known && beginsWith(bytes, known) ? known : null
+  const page: PageIndex = {
+    file,
+    size: bytes.length,
+    digest: hash('sha256', bytes),
+    lines: [...(checked?.lines ?? [])],
+    hasHeader: checked?.hasHeader ?? false,
+    isAltered: checked?.isAltered ?? false,
+    isCutOff: false,
+  }
+  const key = fromB64(device.signingPublicKey)
+  const pause = inSlices()
+  for (const { start, end, value, isCutOff } of pageRows(bytes, checked?.size)) {
+    await pause()
+    if (isCutOff) page.isCutOff = true
+    else if (start === 0 && isPageHeader(value)) {
+      page.hasHeader = value.deviceId === device.deviceId && value.libraryId === syncId
+    } else if (start > 0 && isLineOf(value, syncId, device.deviceId) && verifyChange(value, key)) {
+      const { seq, prev } = value.h
+      page.lines.push({ seq, hash: sHash(value.s), prev, path: file.path, start, end })
+    } else page.isAltered = true
+  }
+  // The next row will begin where this one ends.
+  if (bytes.at(-1) === LINE_FEED) growing.set(growingKey, page)
+  return page
+}
+
+/** Whether a page is as it was, but for what has come after it. */
+function beginsWith(bytes: Uint8Array, { size, digest }: PageIndex): boolean {
+  return bytes.length >= size && hash('sha256', bytes.subarray(0, size)) === digest
+}
+
+function isLineOf(value: unknown, syncId: string, deviceId: string): value is ChangeLine {
+  if (!isChangeLine(value)) return false
+  const { h } = value
+  return (
+    h.format === FORMAT &&
+    h.kind === 'change' &&
+    h.libraryId === syncId &&
+    h.deviceId === deviceId &&
+    isInt(h.epoch, 1) &&
+    [h.prev, h.record, h.ts].every((text) => typeof text === 'string')
+  )
+}

@@ -1,0 +1,110 @@
+/** The part of a pass that moves changes: this computer's into the folder, the others' out of it. */
+
+import { getDb } from '../../storage/database.ts'
+import { waitingRows } from '../changes/outbox.ts'
+import { finishPreferences } from '../changes/preferences.ts'
+import { headOf, myEntry, patchRow } from '../folder/context.ts'
+import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
+import { isKnownPath, PAGE_FILE_RE } from '../format/layout.ts'
+import type { ListedFile } from '../host.ts'
+import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
+import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { acknowledge, noteVersionStanding } from './acks.ts'
+import { catchUp } from './catchUp.ts'
+import { queueFirstChanges } from './firstChanges.ts'
+import { authorOf, type ListView, listView } from './listView.ts'
+import { cachedTags } from './pageTags.ts'
+import { readDevice } from './readDevice.ts'
+import { readStateOf } from './readState.ts'
+import { resendOffChain } from './resendOffChain.ts'
+import { selfCheck } from './selfCheck.ts'
+import { writeOutbox } from './writeOutbox.ts'
+
+export const pagesStep: PassStep = async (ctx, notes) => {
+  if (!ctx.location || !headOf(ctx)) return
+  const files = await ctx.location.list('')
+  noteUnexpectedFiles(ctx, files)
+  const me = myEntry(ctx)
+  if (!me) return
+  if (!deviceIsActive(me.member, me.device)) return noteCutOff(ctx)
+
+  const view = listView(ctx, me)
+  const tags = cachedTags(ctx.libraryId)
+  const mayWrite = await selfCheck(ctx, files, tags, notes)
+  // While the folder can't be written to, changes wait in the outbox.
+  const canWrite = mayWrite && ctx.writable
+  if (canWrite) {
+    const missed = queueFirstChanges(ctx, view)
+    acknowledge(ctx)
+    await writeOutbox(ctx, me)
+    if (missed.length > 0) {
+      await catchUp(ctx, view, files, (payload) => missed.some((isWanted) => isWanted(payload)))
+    }
+    if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
+  }
+  await readOthers(ctx, view, files, tags, notes)
+  finishPreferences()
+  if (canWrite) {
+    await resendOffChain(ctx)
+    // What was changed here while the others were read.
+    await writeOutbox(ctx, me)
+  }
+  noteVersionStanding(ctx, view)
+  noteKeyPickup(ctx, view)
+}
+
+async function readOthers(
+  ctx: PassContext,
+  view: ListView,
+  files: readonly ListedFile[],
+  tags: ReadonlyMap<string, string>,
+  notes: PassNotes,
+) {
+  const { libraryId, device } = ctx
+  const pages = files.filter(({ path }) => PAGE_FILE_RE.test(path))
+  let hasUnknown = false
+  for (const [deviceId, ofDevice] of Map.groupBy(pages, ({ path }) => path.split('/')[1])) {
+    if (deviceId === device.deviceId) continue
+    const author = authorOf(view, deviceId)
+    const changed = ofDevice.filter(({ path, tag }) => tags.get(path) !== tag)
+    if (author) await readDevice(ctx, view, author, changed, notes)
+    else hasUnknown = true
+  }
+  clearIssuesOfGoneFiles(libraryId, new Set(files.map(({ path }) => path)))
+  if (hasUnknown) raiseIssue(libraryId, 'unknown-signer', 'folder', SYNC_MESSAGES.unknownSigner)
+  else clearIssue(libraryId, 'unknown-signer')
+}
+
+function noteUnexpectedFiles({ libraryId }: PassContext, files: readonly ListedFile[]) {
+  const n = files.filter(({ path }) => !isKnownPath(path)).length
+  if (n === 0) return clearIssue(libraryId, 'unexpected-files')
+  raiseIssue(libraryId, 'unexpected-files', 'folder', SYNC_MESSAGES.unexpectedFiles({ n }))
+}
+
+/** This computer was removed. What it still had to tell stays here. */
+function noteCutOff({ libraryId }: PassContext) {
+  const n = waitingRows(getDb(), libraryId).length
+  if (n > 0) raiseIssue(libraryId, 'cut-off', 'this-device', SYNC_MESSAGES.cutOffOwn({ n }))
+}
+
+function clearIssuesOfGoneFiles(libraryId: string, paths: ReadonlySet<string>) {
+  for (const { code, key } of listIssues(libraryId)) {
+    const isAboutFile = code === 'oversized' || (code === 'altered' && key.startsWith('pages/'))
+    if (isAboutFile && !paths.has(key.split('#')[0])) clearIssue(libraryId, code, key)
+  }
+}
+
+/** The primary owner sees who can't read yet what is written since somebody lost access. */
+function noteKeyPickup({ libraryId, device }: PassContext, { head, isPrimary, pcs }: ListView) {
+  const { epoch } = head.keyring
+  if (!isPrimary || epoch === 1) return
+  const late = activeDeviceIds(head).filter(
+    (id) => id !== device.deviceId && readStateOf(libraryId, id).maxEpoch < epoch,
+  )
+  clearIssuesExcept(libraryId, 'key-pickup', new Set(late.length > 0 ? [String(epoch)] : []))
+  if (late.length === 0) return
+  const devices = late.map(pcs.label).join(', ')
+  const message = SYNC_MESSAGES.removalFollowUpKey({ devices })
+  raiseIssue(libraryId, 'key-pickup', String(epoch), message)
+}

@@ -1,0 +1,329 @@
+/**
+ * Takes in what another computer has changed. Its lines are taken one by one, in the order of their
+ * numbers: each must name the one before by its hash. A line that is taken is never taken again, also
+ * when it wasn't applied; where one is missing or can't be told yet, reading waits.
+ */
+
+import { setImmediate as letOthersIn } from 'node:timers/promises'
+import { getDb } from '../../storage/database.ts'
+import { diskProblem } from '../../storage/diskProblems.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { isChangeTime } from '../changes/clocks.ts'
+import type { ChangePayload } from '../changes/payload.ts'
+import { patchRow } from '../folder/context.ts'
+import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { type ChangeLine, utcDay } from '../format/pages.ts'
+import type { VerifiedBoundary } from '../format/records.ts'
+import type { ListedFile } from '../host.ts'
+import { boundaryFor } from '../members/authority.ts'
+import { deviceIsActive } from '../members/record.ts'
+import { offPinnedChain } from '../store/boundaries.ts'
+import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { applyLine, applySlice, judgeLine, noteRejected, readLine } from './applyLine.ts'
+import type { Author, ListView } from './listView.ts'
+import { forgetIndex, type IndexedLine, indexPages, type PageBytes, type PageIndex } from './pageIndex.ts'
+import { cacheTag } from './pageTags.ts'
+import { isOnPinnedChain, pinnedSegment } from './pinnedChain.ts'
+import {
+  clearGap,
+  clearStuck,
+  gapOf,
+  noteGap,
+  noteStuck,
+  type ReadState,
+  readStateOf,
+  saveReadState,
+  takenHash,
+} from './readState.ts'
+import { keepCollision, keepRefused, rejudgeRefused } from './refusedLines.ts'
+
+const HOUR_MS = 60 * 60 * 1000
+const DAY_MS = 24 * HOUR_MS
+
+/** One read of one computer. */
+type Reading = {
+  ctx: PassContext
+  view: ListView
+  author: Author
+  isActive: boolean
+  /** Nobody waits for its lines up to here. */
+  abandonedThrough: number
+  now: Date
+  /** What its pages hold, by number: several for one number where two copies of it write. */
+  lines: Map<number, IndexedLine[]>
+  highestSeq: number
+  bytes: PageBytes
+  state: ReadState
+  /** The stretch that was last found to lead to a pin. */
+  pinned: Map<number, IndexedLine>
+  lastSeen: string | null
+  isCaughtUp: boolean
+  isForked: boolean
+  hasAlteredLine: boolean
+}
+
+/** `files` are the pages that have changed, in their order. */
+export async function readDevice(
+  ctx: PassContext,
+  view: ListView,
+  author: Author,
+  files: readonly ListedFile[],
+  notes: PassNotes,
+) {
+  const { libraryId } = ctx
+  const { deviceId } = author.device
+  const { pages, bytes } = await indexPages(ctx, author.device, files, notes)
+  const reading = beginReading(ctx, view, author, pages, bytes)
+  const fork = forkInTaken(reading)
+  if (fork !== null) return noteFork(reading, fork)
+  if (!(await takeLines(reading))) return
+  clearStuck(libraryId, deviceId)
+  if (reading.isForked) return
+
+  await rejudgeRefused(ctx, view, author, reading.state.lastSeq)
+  if (reading.lastSeen !== ctx.row.last_seen_ts) patchRow(ctx, { last_seen_ts: reading.lastSeen })
+  if (reading.isCaughtUp) clearGap(libraryId, deviceId)
+  clearIssue(libraryId, 'fork', deviceId)
+  if (!reading.hasAlteredLine && !pages.some((page) => page.isAltered)) {
+    clearIssuesWithPrefix(libraryId, 'altered', [`${deviceId}#`])
+  }
+  settlePages(reading, pages)
+}
+
+function beginReading(
+  ctx: PassContext,
+  view: ListView,
+  author: Author,
+  pages: readonly PageIndex[],
+  bytes: PageBytes,
+): Reading {
+  const lines = new Map<number, IndexedLine[]>()
+  for (const line of pages.flatMap((page) => page.lines)) {
+    const others = lines.getOrInsertComputed(line.seq, () => [])
+    if (!others.some(({ hash }) => hash === line.hash)) others.push(line)
+  }
+  return {
+    ctx,
+    view,
+    author,
+    isActive: deviceIsActive(author.member, author.device),
+    abandonedThrough: author.device.abandonedThrough ?? 0,
+    now: ctx.now(),
+    lines,
+    highestSeq: lines.keys().reduce((a, b) => Math.max(a, b), 0),
+    bytes,
+    state: readStateOf(ctx.libraryId, author.device.deviceId),
+    pinned: new Map(),
+    lastSeen: ctx.row.last_seen_ts,
+    isCaughtUp: true,
+    isForked: false,
+    hasAlteredLine: false,
+  }
+}
+
+/** The number of a line for which another one was taken, unless a pin says that it was the right one. */
+function forkInTaken(reading: Reading): number | null {
+  const { ctx, author, lines, state, abandonedThrough } = reading
+  const { libraryId, chain } = ctx
+  const { deviceId } = author.device
+  const taken = (seq: number) =>
+    seq > state.lastSeq ? null : takenHash(libraryId, deviceId, seq)
+  for (const [seq, candidates] of lines) {
+    if (seq <= abandonedThrough) continue
+    const hash = taken(seq)
+    if (hash === null || candidates.every((line) => line.hash === hash)) continue
+    const pin = boundaryFor(chain, deviceId, seq)
+    if (pin ? !isOnPinnedChain(lines, seq, pin, taken) : reading.isActive) return seq
+  }
+  return offPinnedChain(libraryId, chain, deviceId, state.lastSeq, abandonedThrough)
+}
+
+/** Tells whether it came to its end; where a change can't be applied, it stops before that one. */
+async function takeLines(reading: Reading): Promise<boolean> {
+  const { ctx, author, bytes } = reading
+  const { deviceId } = author.device
+  while (nextLine(reading)) {
+    let unloaded = ''
+    const step = () => {
+      const next = nextLine(reading)
+      const line = next && bytes.lineAt(next)
+      if (next && !line) unloaded = next.path
+      return next !== null && line !== null && takeLine(reading, next, line)
+    }
+    let isMore: boolean
+    try {
+      isMore = applySlice(step)
+    } catch (error) {
+      if (diskProblem(error)) throw error
+      reading.state = readStateOf(ctx.libraryId, deviceId)
+      noteStuck(ctx.libraryId, deviceId, reading.state.lastSeq + 1, author.pc, error)
+      return false
+    }
+    if (unloaded) isMore = await bytes.load(unloaded)
+    if (!isMore) break
+    await letOthersIn()
+  }
+  return true
+}
+
+/** The line whose turn it is; null where there is none, or none that can be relied on. */
+function nextLine(reading: Reading): IndexedLine | null {
+  const { ctx, author, lines, state, isActive } = reading
+  const seq = state.lastSeq + 1
+  const pin = boundaryFor(ctx.chain, author.device.deviceId, seq)
+  const candidates = lines.get(seq)
+  if (!candidates) {
+    if (skipAbandoned(reading)) return nextLine(reading)
+    if ((isActive || pin) && reading.highestSeq > seq) waitFor(reading, seq)
+    return null
+  }
+  const linked = candidates.filter(
+    ({ prev }) => state.lastHash === null || prev === state.lastHash,
+  )
+  if (linked.length === 0) {
+    if (skipAbandoned(reading)) return nextLine(reading)
+    if (isActive || pin) noteFork(reading, seq)
+    return null
+  }
+  if (pin) return pinnedLine(reading, seq, pin)
+  if (linked.length === 1) return linked[0]
+  if (isActive) noteFork(reading, seq)
+  return null
+}
+
+function pinnedLine(reading: Reading, seq: number, pin: VerifiedBoundary): IndexedLine | null {
+  if (!reading.pinned.has(seq)) {
+    const segment = pinnedSegment(reading.lines, seq, pin)
+    if (typeof segment === 'string') {
+      if (skipAbandoned(reading)) return nextLine(reading)
+      if (segment === 'gap') waitFor(reading, seq)
+      else noteFork(reading, pin.seq)
+      return null
+    }
+    reading.pinned = segment
+  }
+  const line = reading.pinned.get(seq)!
+  const { lastHash } = reading.state
+  if (lastHash === null || line.prev === lastHash) return line
+  noteFork(reading, seq)
+  return null
+}
+
+/** The member list may have given up waiting for some lines: then reading goes on after them. */
+function skipAbandoned(reading: Reading): boolean {
+  const { ctx, author, state, abandonedThrough } = reading
+  if (abandonedThrough <= state.lastSeq) return false
+  reading.state = { ...state, lastSeq: abandonedThrough, lastHash: null }
+  saveReadState(getDb(), ctx.libraryId, author.device.deviceId, reading.state)
+  return true
+}
+
+/** False where the line has to wait. */
+function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean {
+  const { ctx, view, author, state } = reading
+  const { seq, record, epoch, ts } = line.h
+  const version = view.seen.get(record)
+  if (!version) {
+    waitFor(reading, seq)
+    raiseIssue(ctx.libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
+    return false
+  }
+  if (epoch > version.keyring.epoch) return noteAltered(reading, seq)
+
+  const { standing, forkEpoch } = view.standing(record)
+  const isOffChain = standing !== 'chain' && epoch > forkEpoch
+  if (isOffChain && standing !== 'losing') {
+    reading.isCaughtUp = false
+    return false
+  }
+  const payload = isOffChain ? null : readLine(ctx, line)
+  if (payload === 'closed') return noteAltered(reading, seq)
+  if (payload === 'refused') noteRejected(ctx.libraryId, author)
+  else if (payload) applyAllowed(reading, at, line, payload)
+
+  const time = isChangeTime(ts) ? ts : null
+  reading.state = {
+    lastSeq: seq,
+    lastHash: at.hash,
+    maxEpoch: Math.max(state.maxEpoch, epoch),
+    lastTs: laterOf(state.lastTs, time),
+  }
+  saveReadState(getDb(), ctx.libraryId, author.device.deviceId, reading.state, at)
+  if (time) reading.lastSeen = advanceSeen(reading.lastSeen, time, reading.now)
+  return true
+}
+
+function applyAllowed(
+  { ctx, view, author, now }: Reading,
+  at: IndexedLine,
+  line: ChangeLine,
+  payload: ChangePayload,
+) {
+  const { libraryId, chain } = ctx
+  const { deviceId } = author.device
+  const verdict = judgeLine(ctx, view, line, payload)
+  if (verdict === 'not allowed') {
+    const message = SYNC_MESSAGES.notAllowed({ name: author.name })
+    raiseIssue(libraryId, 'not-allowed', `${deviceId}:${utcDay(now)}`, message)
+    if (!boundaryFor(chain, deviceId, at.seq)) keepRefused(ctx, view, author, at)
+  }
+  if (verdict !== 'ok') return
+  if (Date.parse(line.h.ts) - now.getTime() > DAY_MS) {
+    raiseIssue(libraryId, 'clock', deviceId, SYNC_MESSAGES.clock({ pc: author.pc }))
+  }
+  const result = applyLine(ctx, view, author, line, payload)
+  if (result === 'collision') keepCollision(ctx, author, at, payload)
+}
+
+/** The latest time seen, but never far ahead of now: a clock that is wrong shouldn't spread. */
+export function advanceSeen(lastSeen: string | null, ts: string, now: Date): string | null {
+  const limit = new Date(now.getTime() + HOUR_MS).toISOString()
+  return laterOf(lastSeen, ts < limit ? ts : limit)
+}
+
+function laterOf(a: string | null, b: string | null): string | null {
+  return a === null || (b !== null && b > a) ? b : a
+}
+
+function waitFor(reading: Reading, seq: number) {
+  const { ctx, view, author } = reading
+  reading.isCaughtUp = false
+  noteGap(ctx, author.device.deviceId, seq, author.pc, view.isPrimary)
+}
+
+function noteFork(reading: Reading, seq: number) {
+  const { ctx, author, state } = reading
+  const { deviceId } = author.device
+  reading.isForked = true
+  const message = SYNC_MESSAGES.fork({ pc: author.pc })
+  raiseIssue(ctx.libraryId, 'fork', deviceId, message, String(seq))
+  const gap = gapOf(ctx.libraryId, deviceId)
+  if (gap !== null && gap <= state.lastSeq) clearGap(ctx.libraryId, deviceId)
+}
+
+function noteAltered(reading: Reading, seq: number): false {
+  const { ctx, author } = reading
+  reading.isCaughtUp = false
+  reading.hasAlteredLine = true
+  const key = `${author.device.deviceId}#${seq}`
+  raiseIssue(ctx.libraryId, 'altered', key, SYNC_MESSAGES.altered, key)
+  return false
+}
+
+/** What is in order and used up isn't read again until it changes. */
+function settlePages({ ctx, state }: Reading, pages: readonly PageIndex[]) {
+  const { libraryId } = ctx
+  const isUsedUp = ({ lines, hasHeader, isAltered, isCutOff }: PageIndex) => {
+    const isClean = hasHeader && !isAltered && !isCutOff
+    return lines.length === 0 || (isClean && lines.every(({ seq }) => seq <= state.lastSeq))
+  }
+  const usedUp = pages.filter(isUsedUp)
+  if (usedUp.length === 0) return
+  withTransaction(getDb(), () => {
+    for (const { file } of usedUp) {
+      cacheTag(libraryId, file.path, file.tag)
+      forgetIndex(ctx, file.path)
+    }
+  })
+}

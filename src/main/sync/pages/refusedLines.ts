@@ -1,0 +1,161 @@
+/**
+ * Lines that were taken without being applied, and may be yet: the author's role didn't allow them, or
+ * their item lay in another library here. Only their places are kept; the lines stay in their pages.
+ */
+
+import { setImmediate as letOthersIn } from 'node:timers/promises'
+import { getDb } from '../../storage/database.ts'
+import { isInOtherLibrary, itemsOf } from '../changes/collisions.ts'
+import { isItemKind } from '../changes/kinds.ts'
+import type { ChangePayload } from '../changes/payload.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { limits } from '../format/layout.ts'
+import { type ChangeLine, isChangeLine, sHash } from '../format/pages.ts'
+import { readJsonText } from '../format/readJson.ts'
+import { versionHash } from '../format/records.ts'
+import { boundaryFor } from '../members/authority.ts'
+import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
+import type { Author, ListView } from './listView.ts'
+import { takenHash } from './readState.ts'
+import { isTakenLine, linesOfPage } from './takenLines.ts'
+
+/** Where a line was taken. */
+export type LinePlace = { seq: number; hash: string; path: string }
+
+type RefusedLine = {
+  seq: number
+  /** Older versions kept the whole line; else it is empty. */
+  line: string
+  path: string | null
+  /** The member list by which it was judged, or the item that was in its way. */
+  judgedHead: string | null
+}
+
+const IN_THE_WAY = 'in the way: '
+
+/** A live line is judged again by each new member list. Beyond a limit, no more are remembered. */
+export function keepRefused(ctx: PassContext, { head }: ListView, author: Author, at: LinePlace) {
+  const { deviceId } = author.device
+  const { others } = getDb()
+    .prepare(`
+      SELECT count(*) AS others FROM sync_refused_live
+      WHERE library_id = ? AND device_id = ? AND seq <> ? AND judged_head NOT GLOB ?`)
+    .get(ctx.libraryId, deviceId, at.seq, `${IN_THE_WAY}*`) as { others: number }
+  if (others < limits.refusedPerDevice) keepLine(ctx, deviceId, at, versionHash(head))
+}
+
+/** The item moved here from another library, and this computer hasn't heard yet that it left that one. */
+export function keepCollision(
+  ctx: PassContext,
+  author: Author,
+  at: LinePlace,
+  payload: ChangePayload,
+) {
+  const { libraryId } = ctx
+  const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
+  raiseIssue(libraryId, 'id-collision', collisionKey(payload), message)
+  const item = itemsOf(payload).find((item) => isInOtherLibrary(getDb(), libraryId, item))
+  const { kind, id } = item ?? payload
+  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${kind}:${id}`)
+}
+
+/** Applies what has become possible since it was refused. `lastSeq` is how far the author was read. */
+export async function rejudgeRefused(
+  ctx: PassContext,
+  view: ListView,
+  author: Author,
+  lastSeq: number,
+) {
+  const due = refusedLines(ctx, author).filter((refused) => isDue(ctx, author, refused, lastSeq))
+  for (const [path, group] of Map.groupBy(due, ({ line, path }) => (line === '' ? path : null))) {
+    const lines = path === null ? group.flatMap(storedLine) : await linesOfPage(ctx, path)
+    let next = 0
+    const step = () => {
+      const refused = group[next++]
+      const line = lines?.find(
+        (line) => line.h.seq === refused.seq && isTakenLine(ctx, author, line),
+      )
+      // A page without its line is asked again: cloud programs also bring back old states.
+      if (line) judgeAgain(ctx, view, author, refused, line)
+      return next < group.length
+    }
+    while (applySlice(step)) await letOthersIn()
+  }
+}
+
+function judgeAgain(
+  ctx: PassContext,
+  view: ListView,
+  author: Author,
+  refused: RefusedLine,
+  line: ChangeLine,
+) {
+  const { deviceId } = author.device
+  const at = { seq: line.h.seq, hash: sHash(line.s), path: refused.path ?? '' }
+  forgetLine(ctx, deviceId, at.seq)
+  const boundary = boundaryFor(ctx.chain, deviceId, at.seq)
+  if (boundary && takenHash(ctx.libraryId, deviceId, boundary.seq) !== boundary.hash) return
+  const payload = readLine(ctx, line)
+  if (typeof payload === 'string') return
+
+  const verdict = judgeLine(ctx, view, line, payload)
+  if (verdict === 'not allowed' && !boundary) keepRefused(ctx, view, author, at)
+  if (verdict !== 'ok') return
+  clearIssue(ctx.libraryId, 'id-collision', collisionKey(payload))
+  const result = applyLine(ctx, view, author, line, payload)
+  if (result === 'collision') keepCollision(ctx, author, at, payload)
+}
+
+function isDue(
+  { libraryId, chain }: PassContext,
+  { device: { deviceId } }: Author,
+  { seq, judgedHead }: RefusedLine,
+  lastSeq: number,
+): boolean {
+  if (judgedHead?.startsWith(IN_THE_WAY)) {
+    const [kind, id] = judgedHead.slice(IN_THE_WAY.length).split(':')
+    return !isItemKind(kind) || !isInOtherLibrary(getDb(), libraryId, { kind, id })
+  }
+  // By a version that has pinned it, it is judged once, when all up to there has been read.
+  const boundary = boundaryFor(chain, deviceId, seq)
+  return boundary ? boundary.seq <= lastSeq : judgedHead !== versionHash(chain.at(-1)!)
+}
+
+function storedLine({ line }: RefusedLine): ChangeLine | [] {
+  const stored = readJsonText(line)
+  return isChangeLine(stored) ? stored : []
+}
+
+function refusedLines({ libraryId }: PassContext, { device }: Author): RefusedLine[] {
+  return getDb()
+    .prepare(`
+      SELECT seq, line, path, judged_head AS judgedHead FROM sync_refused_live
+      WHERE library_id = ? AND device_id = ? ORDER BY seq`)
+    .all(libraryId, device.deviceId) as RefusedLine[]
+}
+
+function keepLine(
+  { libraryId }: PassContext,
+  deviceId: string,
+  { seq, hash, path }: LinePlace,
+  judgedHead: string,
+) {
+  getDb()
+    .prepare(`
+      INSERT OR REPLACE INTO sync_refused_live
+        (library_id, device_id, seq, line, path, s_hash, judged_head)
+      VALUES (?, ?, ?, '', ?, ?, ?)`)
+    .run(libraryId, deviceId, seq, path, hash, judgedHead)
+}
+
+function forgetLine({ libraryId }: PassContext, deviceId: string, seq: number) {
+  getDb()
+    .prepare('DELETE FROM sync_refused_live WHERE library_id = ? AND device_id = ? AND seq = ?')
+    .run(libraryId, deviceId, seq)
+}
+
+function collisionKey({ kind, id }: ChangePayload): string {
+  return `${kind}:${id}`
+}

@@ -1,0 +1,99 @@
+/**
+ * Puts this computer's own pages right, as cloud programs lose, cut and confuse files. A line under
+ * its own signature that it never wrote means that its keys are in use twice: then it writes no more.
+ */
+
+import { patchRow } from '../folder/context.ts'
+import { noteOversized, readCapped, type Unread, writeToFolder } from '../folder/files.ts'
+import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { limits, PAGE_FILE_RE, pagePath } from '../format/layout.ts'
+import { type ChangeLine, lineCount, parsePage, verifyChange } from '../format/pages.ts'
+import { type ListedFile, LocationError } from '../host.ts'
+import { getDb } from '../../storage/database.ts'
+import { inSlices } from '../slices.ts'
+import { raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { ownPage, ownPageNames } from './ownPages.ts'
+import { cacheTag } from './pageTags.ts'
+
+/** `files` are all of the folder's. Tells whether this computer may write. */
+export async function selfCheck(
+  ctx: PassContext,
+  files: readonly ListedFile[],
+  tags: ReadonlyMap<string, string>,
+  notes: PassNotes,
+): Promise<boolean> {
+  if (ctx.row.stopped === 'clone') return false
+  const { libraryId, device } = ctx
+  const missing = new Set(ownPageNames(libraryId))
+  for (const file of files) {
+    const [, deviceId, page] = PAGE_FILE_RE.exec(file.path) ?? []
+    if (deviceId !== device.deviceId) continue
+    const isKept = missing.delete(page)
+    if (tags.get(file.path) === file.tag) continue
+    const copy = isKept ? ownPage(libraryId, page) : null
+    switch (await compare(ctx, file.path, copy)) {
+      case 'written twice': {
+        patchRow(ctx, { stopped: 'clone' })
+        const message = SYNC_MESSAGES.cloneDetected({ library: ctx.library.name })
+        raiseIssue(libraryId, 'clone', 'this-device', message)
+        return false
+      }
+      case 'not-available':
+        notes.notAvailable.add(file.path)
+        break
+      case 'too-large':
+        if (copy) await putBack(ctx, file.path, copy, notes)
+        else noteOversized(libraryId, file.path)
+        break
+      case 'other':
+        if (copy) await putBack(ctx, file.path, copy, notes)
+        else cacheTag(libraryId, file.path, file.tag)
+        break
+      case 'same':
+        cacheTag(libraryId, file.path, file.tag)
+    }
+  }
+  for (const page of missing) {
+    await putBack(ctx, pagePath(device.deviceId, page), ownPage(libraryId, page)!, notes)
+  }
+  return true
+}
+
+async function compare(
+  ctx: PassContext,
+  path: string,
+  copy: Uint8Array | null,
+): Promise<Unread | 'same' | 'other' | 'written twice'> {
+  const bytes = await readCapped(ctx.location!, path, limits.pageBytes)
+  if (typeof bytes === 'string') return bytes
+  if (copy && Buffer.compare(bytes, copy) === 0) return 'same'
+  if (lineCount(bytes) > limits.pageLines + 1) return 'too-large'
+  return (await hasForeignLine(ctx, parsePage(bytes).lines)) ? 'written twice' : 'other'
+}
+
+/** Whether somebody else has written here under this computer's signature. */
+async function hasForeignLine(
+  { libraryId, syncId, device }: PassContext,
+  lines: readonly ChangeLine[],
+): Promise<boolean> {
+  const signed = getDb().prepare('SELECT s FROM sync_signed WHERE library_id = ? AND seq = ?')
+  const pause = inSlices()
+  for (const line of lines) {
+    // Anybody can put lines here that it wrote in another library.
+    if (line.h.deviceId !== device.deviceId || line.h.libraryId !== syncId) continue
+    if (signed.get(libraryId, line.h.seq)?.s === line.s) continue
+    await pause()
+    if (verifyChange(line, device.signPublicKey)) return true
+  }
+  return false
+}
+
+async function putBack(ctx: PassContext, path: string, copy: Uint8Array, notes: PassNotes) {
+  try {
+    await writeToFolder(ctx, path, copy, 'replace')
+  } catch (error) {
+    if (!(error instanceof LocationError)) throw error
+    notes.notAvailable.add(path)
+  }
+}

@@ -1,0 +1,199 @@
+/**
+ * Turns what waits here into lines for the others. Lines are committed before their page leaves, and
+ * durably: a computer that forgot a line which others have read would take itself for a second copy.
+ */
+
+import { setImmediate as letOthersIn } from 'node:timers/promises'
+import type { LibraryRole } from '../../../shared/items.ts'
+import { getDb } from '../../storage/database.ts'
+import { withDurableTransaction } from '../../storage/transactions.ts'
+import { afterTime } from '../changes/clocks.ts'
+import { orderForReaders, waitingRow, waitingRows } from '../changes/outbox.ts'
+import type { OutboxRow } from '../changes/payload.ts'
+import { authorizedOp } from '../changes/readPayload.ts'
+import {
+  lineTime,
+  noteWritten,
+  prepareChange,
+  type WaitingChange,
+  type Writer,
+} from '../changes/writing.ts'
+import { headOf } from '../folder/context.ts'
+import { writeToFolder } from '../folder/files.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { pagePath } from '../format/layout.ts'
+import { utcDay } from '../format/pages.ts'
+import type { MemberListRecord } from '../format/records.ts'
+import { LocationError } from '../host.ts'
+import { roleAllows } from '../members/authority.ts'
+import { approvingDeviceOf, type ListedDevice } from '../members/record.ts'
+import { SLICE_MS } from '../slices.ts'
+import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'
+import { ownPage } from './ownPages.ts'
+import { tallyOf } from './tally.ts'
+
+/** Others get their turn after so many items, or so many bytes. */
+const MAX_ITEMS = 1000
+const MAX_BYTES = 16 * 1024 * 1024
+
+const ROLE_NAMES: Record<LibraryRole, string> = {
+  owner: 'Owner',
+  editor: 'Editor',
+  reader: 'Reader',
+}
+
+type WrittenChange = WaitingChange & { ts: string }
+
+/** One run over the outbox, in slices. */
+type Run = {
+  ctx: PassContext
+  head: MemberListRecord
+  epochKey: Uint8Array
+  role: LibraryRole
+  writer: Writer
+  now: Date
+  /** What is still to be looked at. */
+  rows: Generator<OutboxRow>
+  items: number
+  bytes: number
+  held: number
+  tooLarge: number
+  pages: Set<string>
+  state: 'running' | 'complete' | 'cut short'
+}
+
+/** `me` is this computer's entry in the head. */
+export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
+  const { libraryId } = ctx
+  const rows = waitingRows(getDb(), libraryId)
+  if (rows.length === 0) return clearIssue(libraryId, 'not-shared', 'this-device')
+  const head = headOf(ctx)!
+  const epochKey = ctx.keys.get(head.keyring.epoch)
+  if (!epochKey) return
+
+  const run: Run = {
+    ctx,
+    head,
+    epochKey,
+    role: me.member.role,
+    writer: {
+      deviceId: ctx.device.deviceId,
+      memberId: me.member.memberId,
+      approvedIn: me.device.approvedIn,
+      isApproving: approvingDeviceOf(head) === ctx.device.deviceId,
+    },
+    now: ctx.now(),
+    rows: orderForReaders(getDb(), rows),
+    items: 0,
+    bytes: 0,
+    held: 0,
+    tooLarge: 0,
+    pages: new Set(),
+    state: 'running',
+  }
+  for (;;) {
+    writeSlice(run)
+    if (run.state !== 'running') break
+    await letOthersIn()
+  }
+  reportHeldBack(run)
+  for (const page of run.pages) await sendPage(ctx, page)
+}
+
+/** Everything from reading a row to storing its line is one transaction. */
+function writeSlice(run: Run) {
+  const { ctx, writer } = run
+  const { libraryId } = ctx
+  const db = getDb()
+  const end = performance.now() + SLICE_MS
+  withDurableTransaction(db, () => {
+    const lines = continueLines(ctx, run.head, run.epochKey, run.now)
+    const written: WrittenChange[] = []
+    do {
+      const row = nextRow(run)
+      if (!row) break
+      const outcome = writeRow(run, lines, row)
+      if (outcome === 'stays') continue
+      if (outcome !== 'done') written.push(outcome)
+      run.items++
+      db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ?').run(
+        libraryId,
+        row.kind,
+        row.item_id,
+      )
+    } while (performance.now() < end)
+
+    if (written.length === 0) return
+    saveLines(lines)
+    noteWritten(db, libraryId, writer, written)
+    tallyOf(libraryId).sent += written.length
+    for (const page of lines.changed) run.pages.add(page)
+  })
+}
+
+/** Null at the end of the run. */
+function nextRow(run: Run): OutboxRow | null {
+  while (run.state === 'running') {
+    const next = run.rows.next()
+    if (next.done) run.state = 'complete'
+    else if (run.items >= MAX_ITEMS || run.bytes >= MAX_BYTES) run.state = 'cut short'
+    else {
+      // It may have been edited since the run began.
+      const { kind, item_id: id } = next.value
+      const row = waitingRow(getDb(), run.ctx.libraryId, kind, id)
+      if (row) return row
+    }
+  }
+  return null
+}
+
+function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'done' | 'stays' {
+  const { libraryId } = run.ctx
+  const change = prepareChange(getDb(), libraryId, row, run.writer)
+  if (change === 'done') return 'done'
+  if (change === 'damaged') return 'stays'
+  if (!roleAllows(run.role, authorizedOp(change.payload))) {
+    run.held++
+    return 'stays'
+  }
+  lines.lastSeen = nextTimestamp(lines.lastSeen, run.now)
+  const ts = lineTime(getDb(), change, lines.lastSeen)
+  const added = addLine(lines, change.payload, ts)
+  if (added === 'too-large') run.tooLarge++
+  if (added === 'page-limit') {
+    run.state = 'cut short'
+    raiseIssue(libraryId, 'page-limit', utcDay(run.now), SYNC_MESSAGES.pageLimit)
+  }
+  if (typeof added === 'string') return 'stays'
+  run.bytes += added
+  return { ...change, ts }
+}
+
+/** Now, or just after the last time that was written or seen: some clocks are behind. */
+export function nextTimestamp(lastSeen: string | null, now: Date): string {
+  return lastSeen === null || now.toISOString() > lastSeen ? now.toISOString() : afterTime(lastSeen)
+}
+
+function reportHeldBack({ ctx, role, held, tooLarge, state }: Run) {
+  const { libraryId, library } = ctx
+  const report = (code: 'not-shared' | 'too-large', count: number, message: string) => {
+    if (count > 0) raiseIssue(libraryId, code, 'this-device', message, String(count))
+    else if (state === 'complete') clearIssue(libraryId, code, 'this-device')
+  }
+  const roleName = ROLE_NAMES[role]
+  const { notShared, tooLarge: areTooLarge } = SYNC_MESSAGES
+  report('not-shared', held, notShared({ n: held, library: library.name, role: roleName }))
+  report('too-large', tooLarge, areTooLarge({ n: tooLarge, library: library.name }))
+}
+
+/** The next self-check repeats what fails here. */
+async function sendPage(ctx: PassContext, page: string) {
+  const path = pagePath(ctx.device.deviceId, page)
+  try {
+    await writeToFolder(ctx, path, ownPage(ctx.libraryId, page)!, 'replace')
+  } catch (error) {
+    if (!(error instanceof LocationError)) throw error
+  }
+}

@@ -1,0 +1,193 @@
+/**
+ * All that the Build screen holds of an item until it is saved. It changes by what the person does
+ * (`changes.ts`) and when it is opened, never because a list was read again.
+ */
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import type { BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
+import { defaultCategory, promptCategory, promptItemKind } from '../../../shared/text/categories.ts'
+import { promptSetStepIncludes } from '../../../shared/text/promptSets.ts'
+import {
+  newSkillDraft,
+  type SkillDraft,
+  skillDraftOf,
+  skillSaveTitle,
+} from '../../items/skills/draft.ts'
+import { type History, startHistory } from './history.ts'
+
+export type BuildKind = 'prompt' | 'skill' | 'set'
+export type CanvasView = 'visual' | 'code'
+
+/** What the header line of a block shows in this prompt. */
+export type BlockIncludes = Omit<BlockRef, 'blockId'>
+/** What the heading of a step shows in this set. */
+export type StepIncludes = Required<Omit<PromptSetStep, 'promptId'>>
+
+/** One card on the canvas. The same block or prompt may stand on several. */
+export type CanvasEntry = { instanceId: string } & (
+  | ({ kind: 'reference'; blockId: string } & BlockIncludes)
+  | { kind: 'new' }
+  | ({ kind: 'step'; promptId: string } & StepIncludes)
+)
+
+/** What undo and redo go through. */
+export interface Composition {
+  entries: readonly CanvasEntry[]
+  tags: readonly string[]
+}
+
+/** A block that exists only on the canvas. */
+export interface NewBlockDraft extends BlockIncludes {
+  name: string
+  type: string
+  content: string
+  tags: readonly string[]
+  saveToLibrary: boolean
+}
+
+/** A change to a block of this prompt alone; it is saved with the prompt. */
+export type EmbeddedEdit = Pick<NewBlockDraft, 'name' | 'type' | 'content' | 'tags'>
+
+export interface Build {
+  /** As it was opened or last saved; null for a new item. */
+  activePrompt: Prompt | null
+  composition: History<Composition>
+  // Beside the history and emptied only with it: what undo brings back finds its text again.
+  // What isn't on the canvas is neither saved nor a change.
+  /** By instance id. */
+  newBlockDrafts: ReadonlyMap<string, NewBlockDraft>
+  /** By block id. */
+  embeddedEdits: ReadonlyMap<string, EmbeddedEdit>
+  /** Of blocks of this prompt alone, by block or instance id; the latest last. */
+  acceptedAiRuns: ReadonlyMap<string, AcceptedAiRun>
+  /** Of new library blocks, by instance id. */
+  acceptedLibraryBlockRuns: ReadonlyMap<string, AcceptedAiRun>
+  canvasView: CanvasView
+  /** The composition as typed, which is saved in place of the cards; null: none is typed. */
+  codeEditText: string | null
+  /** The same when typing began. */
+  codeEditSnapshot: string
+  buildKind: BuildKind
+  promptName: string
+  description: string
+  /** Null: the usual one; empty: no category. */
+  categoryPicked: string | null
+  maxCharCount: number | null
+  /** Where a new item goes. */
+  promptFolderId: string | null
+  skill: SkillDraft
+  /** What the person should read before going on; the next save takes it away. */
+  notice: string
+}
+
+/** Whatever a person does to it. */
+export type BuildChange = (build: Build) => Build
+
+const NOTHING_HELD = {
+  newBlockDrafts: new Map(),
+  embeddedEdits: new Map(),
+  acceptedAiRuns: new Map(),
+  acceptedLibraryBlockRuns: new Map(),
+  canvasView: 'visual',
+  codeEditText: null,
+  codeEditSnapshot: '',
+  notice: '',
+} satisfies Partial<Build>
+
+interface NewItem {
+  folderId: string | null
+  kind?: BuildKind
+  /** Blocks code to begin with. */
+  code?: string
+}
+
+export function newBuild({ folderId, kind = 'prompt', code }: NewItem): Build {
+  return {
+    ...NOTHING_HELD,
+    activePrompt: null,
+    composition: startHistory({ entries: [], tags: [] }),
+    buildKind: kind,
+    promptName: '',
+    description: '',
+    categoryPicked: null,
+    maxCharCount: null,
+    promptFolderId: folderId,
+    skill: newSkillDraft,
+    ...(code !== undefined && { codeEditText: code, canvasView: 'code' }),
+  }
+}
+
+export function buildOf(prompt: Prompt): Build {
+  return {
+    ...NOTHING_HELD,
+    activePrompt: prompt,
+    composition: startHistory({ entries: entriesOf(prompt), tags: prompt.tags }),
+    buildKind: kindOfPrompt(prompt),
+    promptName: prompt.name,
+    description: prompt.description,
+    categoryPicked: promptCategory(prompt),
+    maxCharCount: prompt.maxCharCount,
+    promptFolderId: prompt.folderId,
+    skill: skillDraftOf(prompt),
+  }
+}
+
+function entriesOf(prompt: Prompt): CanvasEntry[] {
+  if (prompt.format === 'set') {
+    return savedStepsOf(prompt).map((step) => ({
+      kind: 'step',
+      instanceId: newInstanceId(),
+      promptId: step.promptId,
+      ...promptSetStepIncludes(step),
+    }))
+  }
+  return (prompt.blockRefs ?? []).map((ref) => ({
+    kind: 'reference',
+    instanceId: newInstanceId(),
+    ...ref,
+  }))
+}
+
+export function savedStepsOf({ promptSteps, promptIds = [] }: Prompt): readonly PromptSetStep[] {
+  return promptSteps ?? promptIds.map((promptId) => ({ promptId }))
+}
+
+export function kindOfPrompt({ format, promptType }: Prompt): BuildKind {
+  const kind = promptItemKind(format, promptType)
+  return kind === 'document' ? 'prompt' : kind
+}
+
+export function newInstanceId(): string {
+  return crypto.randomUUID()
+}
+
+/** A saved item stays what it is; a new one is what the person chose. */
+export function isSet({ activePrompt, buildKind }: Build): boolean {
+  return activePrompt ? activePrompt.format === 'set' : buildKind === 'set'
+}
+
+/** `categories`: those that the person has set up. */
+export function categoryOf(
+  { categoryPicked, buildKind }: Build,
+  categories: readonly string[],
+): string {
+  const format = buildKind === 'set' ? 'set' : 'standard'
+  return categoryPicked ?? defaultCategory(format, buildKind === 'skill', categories)
+}
+
+export function titleToSave({ buildKind, promptName, skill }: Build): string {
+  return buildKind === 'skill' ? skillSaveTitle(promptName, skill.frontMatter) : promptName.trim()
+}
+
+/** Whether there is something to save, and nothing in it that is only half written. */
+export function canSave(build: Build): boolean {
+  const { entries } = build.composition.state
+  if (isSet(build)) return entries.length > 0
+  const hasContent = build.codeEditText !== null || entries.length > 0
+  return hasContent && !entries.some((entry) => isIncomplete(entry, build.newBlockDrafts))
+}
+
+function isIncomplete(entry: CanvasEntry, drafts: Build['newBlockDrafts']): boolean {
+  if (entry.kind !== 'new') return false
+  const draft = drafts.get(entry.instanceId)
+  return !draft || draft.name.trim() === '' || draft.content.trim() === '' || draft.type === ''
+}

@@ -1,0 +1,216 @@
+/** What a person does on the Build screen, as changes to what it holds. */
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import type { Block, Prompt } from '../../../shared/items.ts'
+import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
+import {
+  type BlockIncludes,
+  type BuildChange,
+  type BuildKind,
+  buildOf,
+  type CanvasEntry,
+  type CanvasView,
+  type Composition,
+  type EmbeddedEdit,
+  type NewBlockDraft,
+  newInstanceId,
+  type StepIncludes,
+} from './build.ts'
+import { nextStep, startHistory } from './history.ts'
+
+/** Without an index, it goes to the end. */
+export function addReference(
+  blockId: string,
+  includes: BlockIncludes,
+  index = Number.POSITIVE_INFINITY,
+): BuildChange {
+  const entry: CanvasEntry = {
+    kind: 'reference',
+    instanceId: newInstanceId(),
+    blockId,
+    ...includes,
+  }
+  return changeEntries((entries) => entries.toSpliced(index, 0, entry))
+}
+
+export function addStep(
+  promptId: string,
+  includes: StepIncludes,
+  index = Number.POSITIVE_INFINITY,
+): BuildChange {
+  const entry: CanvasEntry = { kind: 'step', instanceId: newInstanceId(), promptId, ...includes }
+  const add = changeEntries((entries) => entries.toSpliced(index, 0, entry))
+  return (build) =>
+    build.composition.state.entries.length < PROMPT_SET_MAX_STEPS
+      ? add(build)
+      : { ...build, notice: `A prompt set holds up to ${PROMPT_SET_MAX_STEPS} steps.` }
+}
+
+/** A new block of this prompt alone. Typed code makes way for it: it would be saved without it. */
+export function addEmbeddedBlock(type: string, includes: BlockIncludes): BuildChange {
+  const instanceId = newInstanceId()
+  const draft = { name: '', type, content: '', tags: [], saveToLibrary: false, ...includes }
+  const add = changeEntries((entries) => [...entries, { kind: 'new', instanceId }])
+  return (build) => holdDraft(instanceId, draft)(showView('visual')(add(build)))
+}
+
+/** Puts a copy in the place of a library block, for this prompt alone. */
+export function convertToEmbedded(instanceId: string, block: Block): BuildChange {
+  const copyId = newInstanceId()
+  return (build) => {
+    const { entries } = build.composition.state
+    const reference = entries.find((entry) => entry.instanceId === instanceId)
+    if (reference?.kind !== 'reference') return build
+    const { name, type, content, tags } = block
+    const { includeName, includeType } = reference
+    const draft = { name, type, content, tags, saveToLibrary: false, includeName, includeType }
+    const replace = changeEntry(instanceId, () => ({ kind: 'new', instanceId: copyId }))
+    return holdDraft(copyId, draft)(replace(build))
+  }
+}
+
+export function changeNewBlock(instanceId: string, change: Partial<NewBlockDraft>): BuildChange {
+  return (build) => {
+    const draft = build.newBlockDrafts.get(instanceId)
+    return draft ? holdDraft(instanceId, { ...draft, ...change })(build) : build
+  }
+}
+
+/** Holds a change to a block of this prompt alone until the prompt is saved. */
+export function editEmbeddedBlock(blockId: string, edit: EmbeddedEdit): BuildChange {
+  return (build) => ({ ...build, embeddedEdits: new Map(build.embeddedEdits).set(blockId, edit) })
+}
+
+export function removeEntry(instanceId: string): BuildChange {
+  return changeEntries((entries) => entries.filter((entry) => entry.instanceId !== instanceId))
+}
+
+/** Takes blocks that are gone out of the prompt. */
+export function removeReferences(blockIds: ReadonlySet<string>): BuildChange {
+  return changeEntries((entries) =>
+    entries.filter((entry) => entry.kind !== 'reference' || !blockIds.has(entry.blockId)),
+  )
+}
+
+export function clearCanvas(): BuildChange {
+  return changeEntries(() => [])
+}
+
+/** By one place: -1 is up. */
+export function moveEntry(instanceId: string, by: -1 | 1): BuildChange {
+  return changeEntries((entries) => {
+    const index = entries.findIndex((entry) => entry.instanceId === instanceId)
+    return moveWithin(entries, index, index + by)
+  })
+}
+
+/** `index`: its place once it is taken out of the list. */
+export function moveEntryTo(instanceId: string, index: number): BuildChange {
+  return changeEntries((entries) =>
+    moveWithin(
+      entries,
+      entries.findIndex((entry) => entry.instanceId === instanceId),
+      index,
+    ),
+  )
+}
+
+function moveWithin(entries: readonly CanvasEntry[], from: number, to: number) {
+  if (from < 0 || to < 0 || to >= entries.length) return entries
+  return entries.toSpliced(from, 1).toSpliced(to, 0, entries[from])
+}
+
+export function setBlockIncludes(
+  instanceId: string,
+  includes: Partial<BlockIncludes>,
+): BuildChange {
+  return changeEntry(instanceId, (entry) =>
+    entry.kind === 'reference' ? { ...entry, ...includes } : entry,
+  )
+}
+
+export function setStepIncludes(instanceId: string, includes: Partial<StepIncludes>): BuildChange {
+  return changeEntry(instanceId, (entry) =>
+    entry.kind === 'step' ? { ...entry, ...includes } : entry,
+  )
+}
+
+export function setTags(tags: readonly string[]): BuildChange {
+  return changeComposition((composition) => ({ ...composition, tags }))
+}
+
+/** Between prompt and Skill; what their limits count differs. */
+export function changeKind(buildKind: BuildKind): BuildChange {
+  return (build) => ({ ...build, buildKind, maxCharCount: null })
+}
+
+/** Between a prompt set and the others, which are built of other things. */
+export function switchAcrossPromptSet(buildKind: BuildKind): BuildChange {
+  return (build) => ({
+    ...showView('visual')(build),
+    buildKind,
+    composition: startHistory({ entries: [], tags: build.composition.state.tags }),
+    newBlockDrafts: new Map(),
+    embeddedEdits: new Map(),
+    maxCharCount: null,
+    notice: '',
+  })
+}
+
+/** Typed code never becomes cards: it is saved, or goes when its view is left. */
+export function showView(canvasView: CanvasView): BuildChange {
+  return (build) => ({
+    ...build,
+    canvasView,
+    codeEditText: canvasView === 'code' ? build.codeEditText : null,
+  })
+}
+
+/** `code`: what the Code view shows of the cards. */
+export function startCodeEdit(code: string): BuildChange {
+  return (build) => ({ ...build, codeEditText: code, codeEditSnapshot: code })
+}
+
+/** An accepted rewrite of a text on the canvas; `key`: its instance or embedded block. */
+export function rememberAiRun(key: string, run: AcceptedAiRun): BuildChange {
+  return (build) => {
+    if (run.target === 'block') {
+      const runs = new Map(build.acceptedLibraryBlockRuns).set(key, run)
+      return { ...build, acceptedLibraryBlockRuns: runs }
+    }
+    const runs = new Map(build.acceptedAiRuns)
+    runs.delete(key) // it becomes the latest
+    return { ...build, acceptedAiRuns: runs.set(key, run) }
+  }
+}
+
+/** Goes on with what was saved. */
+export function seedFromPrompt(prompt: Prompt, notice = ''): BuildChange {
+  return ({ canvasView }) => ({ ...buildOf(prompt), canvasView, notice })
+}
+
+function holdDraft(instanceId: string, draft: NewBlockDraft): BuildChange {
+  return (build) => ({
+    ...build,
+    newBlockDrafts: new Map(build.newBlockDrafts).set(instanceId, draft),
+  })
+}
+
+function changeEntry(instanceId: string, change: (entry: CanvasEntry) => CanvasEntry): BuildChange {
+  return changeEntries((entries) =>
+    entries.map((entry) => (entry.instanceId === instanceId ? change(entry) : entry)),
+  )
+}
+
+function changeEntries(
+  change: (entries: readonly CanvasEntry[]) => readonly CanvasEntry[],
+): BuildChange {
+  return changeComposition(({ entries, tags }) => ({ entries: change(entries), tags }))
+}
+
+/** Each is one step of the history. */
+function changeComposition(change: (composition: Composition) => Composition): BuildChange {
+  return (build) => ({
+    ...build,
+    composition: nextStep(build.composition, change(build.composition.state)),
+  })
+}

@@ -1,0 +1,113 @@
+import { Check, X } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useId } from 'react'
+import { MarkdownRichEditor } from '../../editors/MarkdownRichEditor.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { isComposing } from '../../foundation/controls/openLayers.ts'
+import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import { useStill } from '../../foundation/useStill.ts'
+import { useLibraryVariables } from '../text/useLibraryVariables.ts'
+
+interface ItemFormProps {
+  name: string
+  namePlaceholder: string
+  onChangeName: (name: string) => void
+  text: string
+  textPlaceholder: string
+  onChangeText: (text: string) => void
+  /** Whose variables the text may use. */
+  libraryId: string
+  /** Where writing begins. */
+  focus: 'name' | 'text'
+  canSave: boolean
+  /** Meanwhile the form takes no input. */
+  saving: boolean
+  /** Why the last save failed. */
+  problem: string
+  onSave: () => void
+  onCancel: () => void
+  noteFocus: LeaveGuard['noteFocus']
+  /** Under the text: how long it is, and what is amiss. */
+  notes: ReactNode
+  /** Below them: the docks of the pane and the item's properties. */
+  children: ReactNode
+}
+
+/** The pane in which a block or a prompt is written. */
+export function ItemForm({
+  name,
+  namePlaceholder,
+  onChangeName,
+  text,
+  textPlaceholder,
+  onChangeText,
+  libraryId,
+  focus,
+  canSave,
+  saving,
+  problem,
+  onSave,
+  onCancel,
+  noteFocus,
+  notes,
+  children,
+}: ItemFormProps) {
+  const { variableNames } = useLibraryVariables(libraryId)
+  const form = useStill<HTMLDivElement>(saving)
+  const textId = useId()
+
+  function goOnToText(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    document.getElementById(textId)?.focus()
+  }
+
+  return (
+    <div ref={form} onFocusCapture={noteFocus} className="relative flex h-full flex-col">
+      <div className="shrink-0 pt-3 pr-24 pl-4">
+        <Input
+          autoFocus={focus === 'name'}
+          aria-label="Name"
+          placeholder={namePlaceholder}
+          value={name}
+          onChange={(event) => onChangeName(event.target.value)}
+          onKeyDown={goOnToText}
+          className="h-8 font-semibold"
+        />
+      </div>
+      <FieldError className="px-4 pt-1.5">{problem}</FieldError>
+      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
+        {/* The text takes the room there is, and scrolls in it. */}
+        <div className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]">
+          <MarkdownRichEditor
+            id={textId}
+            value={text}
+            onChange={onChangeText}
+            placeholder={textPlaceholder}
+            autoFocus={focus === 'text'}
+            minHeightClassName="min-h-48"
+            variableNames={variableNames}
+          />
+        </div>
+        {notes}
+      </div>
+      {/* Beside the name, but the keyboard goes from there to the text. */}
+      <div className="absolute top-3 right-4 flex gap-1.5">
+        <IconButton label="Cancel" disabled={saving} onClick={onCancel}>
+          <X aria-hidden />
+        </IconButton>
+        <IconButton
+          label="Save"
+          variant="default"
+          busy={saving}
+          disabled={!canSave}
+          onClick={onSave}
+        >
+          <Check aria-hidden />
+        </IconButton>
+      </div>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,71 @@
+/** The SKILL.md of a Skill that is being written. */
+import type { SkillFields } from '../../../shared/items.ts'
+import {
+  buildSkillMd,
+  type SkillBuild,
+  type SkillBuildInput,
+  type SkillFill,
+  skillBlockNotes,
+} from '../../../shared/skills/writeSkill.ts'
+import { FilledTextTooLongError } from '../../../shared/text/variables.ts'
+
+/** What stands at one place of the canvas. */
+export type SkillCanvasEntry =
+  | {
+      kind: 'block'
+      name: string
+      content: string
+      /** Puts its name above it as a heading. */
+      includeName: boolean
+      /** The block's name, if it is archived. */
+      archivedName?: string
+    }
+  /** A block that is gone; null: nobody knows its name any more. */
+  | { kind: 'removed'; id: string; name: string | null }
+
+interface CanvasSkill {
+  /** As typed. */
+  itemName: string
+  fields: SkillFields
+  description: string
+  entries: readonly SkillCanvasEntry[]
+  fill?: SkillFill
+  maxDescription: number | null
+}
+
+export function buildCanvasSkill({ entries, ...input }: CanvasSkill): SkillBuild {
+  return buildFilledSkill({ ...input, form: 'dynamic', ...skillBuildBlocks(entries) })
+}
+
+/** With variables that hold each other too often, the Skill is shown with their names. */
+export function buildFilledSkill({ fill, ...input }: SkillBuildInput): SkillBuild {
+  try {
+    return buildSkillMd({ ...input, ...(fill && { fill }) })
+  } catch (error) {
+    if (!(error instanceof FilledTextTooLongError)) throw error
+    const build = buildSkillMd(input)
+    const problem = { code: 'text-too-long', message: error.message }
+    return { ...build, problems: [...build.problems, problem] }
+  }
+}
+
+export function skillBuildBlocks(entries: readonly SkillCanvasEntry[]) {
+  const removed = new Map<string, { name: string | null }>()
+  for (const entry of entries) {
+    if (entry.kind === 'removed' && !removed.has(entry.id)) removed.set(entry.id, entry)
+  }
+  return {
+    blocks: entries.map((entry) => (entry.kind === 'block' ? entry : placeholder(entry))),
+    notes: skillBlockNotes({
+      archivedNames: entries.flatMap((entry) =>
+        entry.kind === 'block' ? (entry.archivedName ?? []) : [],
+      ),
+      removed: [...removed.values()],
+    }),
+  }
+}
+
+function placeholder({ name }: { name: string | null }) {
+  const content = name === null ? '[Block removed]' : `[Block removed: ${name}]`
+  return { name: '', content, includeName: false }
+}

@@ -1,0 +1,133 @@
+/** The supporting files of a Skill while they are edited, and the list of them that a save sends. */
+import { AppError } from '../../../shared/errors.ts'
+import type { SkillFileKind } from '../../../shared/items.ts'
+import type { SkillFileInput, SkillFileSummary } from '../../../shared/schemas/skills.ts'
+
+export interface SkillFileDraft {
+  /** Names it on screen; never saved. */
+  key: string
+  /** Null: added since the last save. */
+  id: string | null
+  path: string
+  kind: SkillFileKind
+  /** Of its text; a link has none of its own. */
+  bytes: number
+  /** Null: a stored text that hasn't been read. */
+  text: string | null
+  /** Written here since the last save. */
+  textChanged: boolean
+  documentId: string | null
+  /** Null: the document is gone. */
+  linkedName: string | null
+  /** Of a link: there is no such document in this library any more. */
+  missing: boolean
+  /** Of a link: its document is archived, and still used. */
+  archived: boolean
+}
+
+let files = 0
+
+function newFileKey(): string {
+  files += 1
+  return `skill-file-${files}`
+}
+
+export function draftsFromSummaries(summaries: readonly SkillFileSummary[]): SkillFileDraft[] {
+  return summaries.map(({ id, path, kind, bytes, ...link }) => ({
+    key: newFileKey(),
+    id,
+    path,
+    kind,
+    bytes,
+    text: null,
+    textChanged: false,
+    documentId: link.linkedPromptId,
+    linkedName: link.linkedName,
+    missing: link.missing ?? false,
+    archived: link.archived ?? false,
+  }))
+}
+
+export function newTextFile(path: string, text: string): SkillFileDraft {
+  return {
+    ...newFile(path),
+    kind: 'text',
+    bytes: textBytes(text),
+    text,
+    textChanged: true,
+  }
+}
+
+export function newLinkedFile(
+  path: string,
+  document: { id: string; name: string },
+): SkillFileDraft {
+  return { ...newFile(path), kind: 'link', documentId: document.id, linkedName: document.name }
+}
+
+function newFile(path: string) {
+  return {
+    key: newFileKey(),
+    id: null,
+    path,
+    bytes: 0,
+    text: null,
+    textChanged: false,
+    documentId: null,
+    linkedName: null,
+    missing: false,
+    archived: false,
+  }
+}
+
+/** The size of a text in UTF-8. */
+export function textBytes(text: string): number {
+  return new Blob([text]).size
+}
+
+export function formatBytes(bytes: number): string {
+  if (bytes < 1024) return `${bytes} ${bytes === 1 ? 'byte' : 'bytes'}`
+  return bytes < 1024 ** 2
+    ? `${(bytes / 1024).toFixed(1)} KB`
+    : `${(bytes / 1024 ** 2).toFixed(1)} MB`
+}
+
+/** Whether a save has files to send. Their order counts for nothing. */
+export function filesDiffer(
+  saved: readonly SkillFileSummary[],
+  drafts: readonly SkillFileDraft[],
+): boolean {
+  const savedById = new Map(saved.map((file) => [file.id, file]))
+  return (
+    saved.length !== drafts.length ||
+    drafts.some(({ id, path, kind, textChanged, documentId }) => {
+      const file = id === null ? undefined : savedById.get(id)
+      if (file?.path !== path || file.kind !== kind) return true
+      return kind === 'text' ? textChanged : documentId !== file.linkedPromptId
+    })
+  )
+}
+
+/**
+ * Always all files that the Skill is to have: the back end removes the others. `storedTexts` has
+ * those that haven't been read here, by the ids of their files.
+ */
+export function filesToInput(
+  drafts: readonly SkillFileDraft[],
+  storedTexts: ReadonlyMap<string, string>,
+): SkillFileInput[] {
+  return drafts.map(({ id, path, kind, text, documentId }) => {
+    const current = id === null ? {} : { id }
+    if (kind === 'link') return { ...current, path, documentId: documentId ?? '' }
+    const wholeText = text ?? (id === null ? undefined : storedTexts.get(id))
+    if (wholeText === undefined) throw new UnreadFileError(path)
+    return { ...current, path, text: wholeText }
+  })
+}
+
+/** Sent without its text, the file would lose it. */
+class UnreadFileError extends AppError {
+  constructor(path: string) {
+    super(400, `The text of ‘${path}’ was not read.`)
+  }
+}

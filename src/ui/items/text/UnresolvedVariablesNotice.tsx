@@ -1,0 +1,51 @@
+import { Plus } from 'lucide-react'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+
+interface UnresolvedVariablesNoticeProps {
+  names: readonly string[]
+  /** Whose variables the text uses. */
+  libraryId: string
+}
+
+/** Names the variables of a text that can't be filled in; nothing when all can. */
+export function UnresolvedVariablesNotice(props: UnresolvedVariablesNoticeProps) {
+  return props.names.length > 0 && <Notice {...props} />
+}
+
+function Notice({ names, libraryId }: UnresolvedVariablesNoticeProps) {
+  const { guardCurrentScreen, goToScreen } = useNavigation()
+  const creatable = useCreatable(names, libraryId)
+  const create = (name: string) =>
+    guardCurrentScreen(() => goToScreen('variables', { create: { name, libraryId } }))
+  return (
+    <Message
+      kind="warning"
+      action={
+        creatable.length > 0 &&
+        creatable.map((name) => (
+          <Button key={name} variant="outline" size="row" onClick={() => create(name)}>
+            <Plus aria-hidden />
+            Create variable “{name}”
+          </Button>
+        ))
+      }
+    >
+      Unresolved {names.length === 1 ? 'variable' : 'variables'}: {names.join(', ')}. Undefined
+      names render literally as <code>{'{{name}}'}</code>; circular references show a placeholder
+      instead.
+    </Message>
+  )
+}
+
+/** Those that aren't there; a variable that only goes round in a circle is. */
+function useCreatable(names: readonly string[], libraryId: string): readonly string[] {
+  const { variables } = useAppData()
+  const { screens } = useNavigation()
+  if (!screens.some(({ id }) => id === 'variables')) return []
+  const own = variables.filter((variable) => variable.libraryId === libraryId)
+  const known = new Set(own.map(({ name }) => name.toLowerCase()))
+  return names.filter((name) => !known.has(name.toLowerCase()))
+}

@@ -1,0 +1,99 @@
+import { FolderPlus } from 'lucide-react'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { LineRun } from '../../foundation/longLists/LineRun.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { type DropPlace, type Fileable, FilingArea } from '../../library/folders/FilingArea.tsx'
+import { FolderActionDialogs } from '../../library/folders/FolderActionDialogs.tsx'
+import { folderMenuActions } from '../../library/folders/folderMenuActions.ts'
+import { useFolderActions } from '../../library/folders/useFolderActions.ts'
+import { FolderNavRow, NAV_ROW_HEIGHT, TopNavRow } from './FolderNavRow.tsx'
+import { type FolderTreeRow, folderTreeRows } from './folderTreeRows.ts'
+import { useOpenRows } from './useOpenRows.ts'
+
+/** The folders of every library; `onPicked` follows once the filters are set. */
+export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
+  const { folders } = useAppData()
+  const { entries: libraries } = useLibraries()
+  const { activeFolderId, activeLibraryId, selectFolder, changeFilters } = useAppFilters()
+  const { isRowOpen, toggleRow } = useOpenRows()
+  const actions = useFolderActions()
+
+  const rows = folderTreeRows(folders, libraries, isRowOpen)
+
+  function showLibrary(libraryId: string | null) {
+    changeFilters({ activeFolderId: null, activeLibraryId: libraryId })
+    onPicked()
+  }
+
+  function drop(dragged: Fileable, { folderId, libraryId }: DropPlace) {
+    if (dragged.type !== 'folder' || dragged.folder.libraryId !== libraryId) return
+    // When it is refused, the folder stays where it was.
+    actions.reparentFolder(dragged.folder.id, folderId).catch(() => {})
+  }
+
+  function drawRow(row: FolderTreeRow) {
+    const onToggle = () => toggleRow(row.key)
+    if (row.shows === 'folder') {
+      const { folder } = row
+      return (
+        <FolderNavRow
+          key={row.key}
+          row={row}
+          isActive={folder.id === activeFolderId}
+          onToggle={onToggle}
+          onSelect={() => {
+            selectFolder(folder.id)
+            onPicked()
+          }}
+          menu={folderMenuActions(folder, {
+            ...actions,
+            openCreateFolder(parentId) {
+              if (!row.isOpen) onToggle() // or nobody would see the new folder
+              actions.openCreateFolder(parentId)
+            },
+          })}
+        />
+      )
+    }
+    const libraryId = row.library?.library.id ?? null
+    return (
+      <TopNavRow
+        key={row.key}
+        library={row.library}
+        isOpen={row.isOpen}
+        isActive={activeFolderId === null && activeLibraryId === libraryId}
+        onToggle={onToggle}
+        onSelect={() => showLibrary(libraryId)}
+        menu={[
+          {
+            label: 'New folder',
+            icon: FolderPlus,
+            onSelect: () => actions.openCreateFolder(null, libraryId ?? PERSONAL_LIBRARY_ID),
+          },
+        ]}
+      />
+    )
+  }
+
+  return (
+    <section aria-label="Folders" className="p-2">
+      {libraries.length > 1 && (
+        <button
+          type="button"
+          onClick={() => showLibrary(null)}
+          className="mb-0.5 flex h-6.5 w-full items-center rounded-row px-2 text-caption font-medium text-text-3 hover:text-text"
+        >
+          Libraries
+        </button>
+      )}
+      <FilingArea onDrop={drop}>
+        <LineRun lines={rows} lineHeight={NAV_ROW_HEIGHT}>
+          {drawRow}
+        </LineRun>
+      </FilingArea>
+      <FolderActionDialogs actions={actions} />
+    </section>
+  )
+}

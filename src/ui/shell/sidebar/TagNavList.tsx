@@ -1,0 +1,94 @@
+import { Trash2 } from 'lucide-react'
+import { type MouseEvent, useMemo, useState } from 'react'
+import { cn } from '../../foundation/controls/cn.ts'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { TagDot } from '../../foundation/controls/TagDot.tsx'
+import { LineRun } from '../../foundation/longLists/LineRun.tsx'
+import { isMac } from '../../foundation/platform.ts'
+import { clickTag } from '../../foundation/state/appFilters.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { collectTags } from '../../library/entries/tags.ts'
+import { DeleteTagDialog } from './DeleteTagDialog.tsx'
+import { NAV_ROW_HEIGHT } from './FolderNavRow.tsx'
+import { SidebarSection } from './SidebarSection.tsx'
+
+/**
+ * The tags in use; what only archived items carry isn't listed. `onPicked` follows once the lists
+ * are filtered to one.
+ */
+export function TagNavList({ onPicked }: { onPicked: () => void }) {
+  const { blocks, prompts, reloadArchived } = useAppData()
+  const { activeTags, handleTagClick } = useAppFilters()
+  const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
+  const [tagToDelete, setTagToDelete] = useState<string | null>(null)
+
+  function pick(tag: string, compound: boolean) {
+    handleTagClick(tag, compound)
+    if (clickTag(activeTags, tag, compound).has(tag)) onPicked()
+  }
+  async function askToDelete(tag: string) {
+    // The archived items lose the tag too, and may not have been read yet.
+    await reloadArchived().catch(() => {})
+    setTagToDelete(tag)
+  }
+  if (tags.length === 0) return null
+
+  return (
+    <>
+      <SidebarSection title="Tags" storageKey="sidebar-tags-expanded">
+        <LineRun lines={tags} lineHeight={NAV_ROW_HEIGHT}>
+          {(tag) => (
+            <TagRow
+              key={tag}
+              tag={tag}
+              isActive={activeTags.has(tag)}
+              onClick={(event) => pick(tag, isMac ? event.metaKey : event.ctrlKey)}
+              onDelete={() => askToDelete(tag)}
+            />
+          )}
+        </LineRun>
+      </SidebarSection>
+      <DeleteTagDialog tag={tagToDelete} onClose={() => setTagToDelete(null)} />
+    </>
+  )
+}
+
+interface TagRowProps {
+  tag: string
+  isActive: boolean
+  onClick: (event: MouseEvent) => void
+  onDelete: () => void
+}
+
+function TagRow({ tag, isActive, onClick, onDelete }: TagRowProps) {
+  return (
+    <div
+      style={{ height: NAV_ROW_HEIGHT }}
+      className={cn(
+        'group/tag flex items-center rounded-row text-text-2 hover:bg-hover hover:text-text',
+        isActive && 'bg-press font-medium text-text hover:bg-press',
+      )}
+    >
+      <button
+        type="button"
+        title={tag}
+        aria-pressed={isActive}
+        onClick={onClick}
+        className="flex h-full min-w-0 flex-1 items-center gap-2.5 px-2.5"
+      >
+        <TagDot tag={tag} />
+        <span className="truncate">{tag}</span>
+      </button>
+      <IconButton
+        label={`Delete tag ${tag}`}
+        hint="Delete tag"
+        size="icon-row"
+        onClick={onDelete}
+        className="size-6.5 opacity-0 group-hover/tag:opacity-100 focus-visible:opacity-100 pointer-coarse:opacity-100 [&_.lucide]:size-3.5"
+      >
+        <Trash2 aria-hidden />
+      </IconButton>
+    </div>
+  )
+}

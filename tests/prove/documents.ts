@@ -1,0 +1,65 @@
+// Real documents, those that installed packages bring along, in the block editor.
+
+import assert from 'node:assert/strict'
+import { globSync, readFileSync } from 'node:fs'
+import { getSchema } from '@tiptap/core'
+import { EditorState } from '@tiptap/pm/state'
+import { readText } from '../../src/ui/editors/readText.ts'
+import { richTextExtensions } from '../../src/ui/editors/richTextExtensions.ts'
+import { plainNode } from '../../src/ui/editors/textDocument.ts'
+import { writeText } from '../../src/ui/editors/writeText.ts'
+import { markdownToPlainText } from '../../src/ui/markdown/plainText.ts'
+
+const LONGEST = 100_000
+
+/** Gives how many there were. */
+export function proveDocuments(most: number): number {
+  const schema = getSchema(richTextExtensions)
+  const documents = new Set<string>()
+  for (const file of globSync('node_modules/**/*.md')) {
+    const text = readFileSync(file, 'utf8').replaceAll('\r\n', '\n')
+    if (text.trim() === '' || text.length > LONGEST || documents.has(text)) continue
+    documents.add(text)
+    checkLetter(EditorState.create({ doc: schema.nodeFromJSON(readText(text)) }), text, file)
+    assert.equal(letters(markdownToPlainText(text)), letters(text), `the copy of ${file}`)
+    if (documents.size === most) break
+  }
+  return documents.size
+}
+
+/** Types a letter somewhere, and takes it back. */
+function checkLetter(state: EditorState, text: string, file: string) {
+  const places: number[] = []
+  state.doc.descendants(({ isTextblock, content }, position) => {
+    if (isTextblock) places.push(position + 1 + Math.floor(Math.random() * (content.size + 1)))
+    return !isTextblock
+  })
+  const place = places[Math.floor(Math.random() * places.length)]
+  const typed = state.apply(state.tr.insertText('x', place))
+  const takenBack = typed.apply(typed.tr.delete(place, place + 1))
+  assert.equal(withoutBlanks(writeText(plainNode(takenBack.doc))), withoutBlanks(text), file)
+
+  // Lines of the same list entry may be indented anew.
+  const lines = text.split('\n').map((line) => line.trim())
+  const others = writeText(plainNode(typed.doc))
+    .split('\n')
+    .map((line) => line.trim())
+  const first = lines.findIndex((line, index) => line !== others[index])
+  const last = lines.findLastIndex((line, index) => line !== others.at(index - lines.length))
+  const { parent } = state.doc.resolve(place)
+  const own = parent.textBetween(0, parent.content.size, undefined, '\n').split('\n')
+  assert.ok(last - first < own.length, `${file}, beside ${JSON.stringify(own[0].slice(0, 60))}`)
+}
+
+/** Spaces in an empty line are nobody's text. */
+function withoutBlanks(text: string): string {
+  return text.replace(/^[ \t]+$/gm, '')
+}
+
+/** The letters of a text, but for those that belong to a list's marker or stand for a sign. */
+function letters(text: string): string {
+  return text
+    .replace(/^[ \t>]*(?:[-+*]|\d+[.)])[ \t]+(?:\[[ xX]\])?/gm, '')
+    .replace(/&#?\w+;/g, '')
+    .replace(/[^\p{L}\p{N}]+/gu, '')
+}

@@ -1,0 +1,204 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findDevice } from '../../../src/main/sync/members/record.ts'
+import { Computer, SwitchedOff } from '../../support/computer.ts'
+import { Random } from '../../support/random.ts'
+import { Cloud } from './cloud.ts'
+import { assertSame, type PcState } from './same.ts'
+import { shorten } from './shorten.ts'
+
+type Pc = Computer<typeof import('./folderTasks.ts')>
+
+const TASKS = new URL('./folderTasks.ts', import.meta.url)
+const BEGIN = Date.parse('2031-01-01T00:00:00.000Z')
+const SECOND = 1000
+const HOUR = 3600 * SECOND
+const PC_COUNT = 4
+const STEP_COUNT = 60
+/** More passes in a row than any computer needs to have nothing more to say. */
+const MOST_ROUNDS = 20
+
+/** As often as they stand here. */
+const DOES = [
+  ...['work', 'work', 'work', 'work', 'pass', 'pass', 'deliver', 'deliver'],
+  ...['set clock', 'go off'],
+] as const
+/** Each with a seed of its own: when some are left out, the others stay as they were. */
+type Step = { pc: number; does: string; seed: number }
+
+/**
+ * People work on shared libraries from several computers, which may go off at any moment. Between
+ * them lies a cloud that brings files late, in any order, by half or in an old state. When everything
+ * has arrived everywhere, all hold the same, and no text is gone.
+ */
+export async function proveFolders(histories: number, firstSeed = 1) {
+  const pcs = Array.from({ length: PC_COUNT }, (): Pc => new Computer(TASKS))
+  try {
+    for (let seed = firstSeed; seed < firstSeed + histories; seed++) await proveHistory(pcs, seed)
+  } finally {
+    await Promise.all(pcs.map((pc) => pc.stop()))
+  }
+}
+
+async function proveHistory(pcs: readonly Pc[], seed: number) {
+  const random = new Random(seed)
+  const below = (limit: number) => Math.floor(random.next() * limit)
+  const steps = Array.from(
+    { length: STEP_COUNT },
+    (): Step => ({ pc: below(pcs.length), does: random.pick(DOES), seed: below(2 ** 31) }),
+  )
+  const failure = await failureOf(pcs, steps)
+  if (!failure) return
+  const { log, error } = (await shorten(steps, failure, (fewer) => failureOf(pcs, fewer))).failure
+  throw new Error(`History ${seed} fails.\n${log.join('\n')}`, { cause: error })
+}
+
+async function failureOf(pcs: readonly Pc[], steps: readonly Step[]) {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
+  const history = new History(pcs, folder)
+  try {
+    await history.begin()
+    for (const step of steps) await history.take(step)
+    await history.settle()
+    await history.compare()
+    return null
+  } catch (error) {
+    return { error, log: history.log }
+  } finally {
+    for (const path of [folder, ...history.dataFolders]) rmSync(path, { recursive: true })
+  }
+}
+
+class History {
+  readonly log: string[] = []
+  readonly dataFolders: string[] = []
+  readonly #pcs: readonly Pc[]
+  readonly #folder: string
+  readonly #clouds = new Map<string, Cloud>()
+  /** Of each computer: its member, the libraries that it has, and the texts that it saved. */
+  readonly #memberIds: string[] = []
+  readonly #libraries: string[][] = []
+  readonly #texts: Set<string>[] = []
+  #now = BEGIN
+
+  constructor(pcs: readonly Pc[], folder: string) {
+    this.#pcs = pcs
+    this.#folder = folder
+  }
+
+  async begin() {
+    const { pcs: keys, libraries } = await this.#pcs[0].run(this.#now, 'found', 1)
+    for (const { id } of libraries) {
+      this.#clouds.set(id, new Cloud(keys.map((_, pc) => join(this.#folder, `${pc}`, id))))
+    }
+    for (const [index, pc] of this.#pcs.entries()) {
+      const { deviceId } = keys[index]
+      const own = libraries.filter(({ chain }) => findDevice(chain.at(-1)!, deviceId))
+      const { member } = findDevice(own[0].chain.at(-1)!, deviceId)!
+      this.#memberIds.push(member.memberId)
+      this.#libraries.push(own.map(({ id }) => id))
+      this.#texts.push(new Set())
+
+      pc.clockAhead = 0
+      const data = await pc.run(this.#now, 'begin', index)
+      this.dataFolders.push(data)
+      const rootOf = (id: string) => this.#clouds.get(id)!.roots[index]
+      const shared = own.map((library) => ({ ...library, root: rootOf(library.id) }))
+      await pc.run(this.#now, 'joinLibraries', data, keys[index], shared)
+    }
+  }
+
+  async take({ pc, does, seed }: Step) {
+    const random = new Random(seed)
+    this.#now += Math.floor(random.next() * 2 * HOUR)
+    const library = random.pick(this.#libraries[pc])
+    switch (does) {
+      case 'work':
+        return this.#work(pc, seed)
+      case 'pass':
+        return this.#pass(pc, library, seed)
+      case 'deliver':
+        this.log.push(`${pc} gets ${this.#clouds.get(library)!.deliver(pc, random)}`)
+        return
+      case 'set clock':
+        this.#pcs[pc].clockAhead = Math.floor((random.next() - 0.5) * 6 * HOUR)
+        this.log.push(`${pc} is ${this.#pcs[pc].clockAhead / HOUR} hours ahead`)
+        return
+      case 'go off':
+        return this.#goOff(pc, library, random)
+    }
+  }
+
+  async #work(pc: number, seed: number) {
+    const libraries = this.#libraries[pc]
+    const { work, text } = await this.#pcs[pc].run(this.#now, 'work', libraries, seed)
+    if (text) this.#texts[pc].add(text)
+    this.log.push(`${pc} ${text ?? ''} ${work}`)
+  }
+
+  /** Tells whether the computer wrote anything. */
+  async #pass(pc: number, library: string, seed: number): Promise<boolean> {
+    this.#now += SECOND
+    const issues = await this.#pcs[pc].run(this.#now, 'pass', library, seed)
+    const isNew = this.#clouds.get(library)!.upload(pc)
+    this.log.push(`${pc} syncs ${library}${isNew ? ', writes' : ''} ${issues.join('; ')}`)
+    return isNew
+  }
+
+  /** In the middle of a pass or a save. */
+  async #goOff(pc: number, library: string, random: Random) {
+    const computer = this.#pcs[pc]
+    const seed = Math.floor(random.next() * 2 ** 31)
+    const death = {
+      after: Math.floor(random.next() ** 2 * 40),
+      keepsUnflushed: random.chance(0.5) ? random.next() : 1,
+    }
+    try {
+      if (random.chance(0.8)) await computer.run(this.#now, 'pass', library, seed, death)
+      else await computer.run(this.#now, 'work', [library], seed, death)
+    } catch (error) {
+      if (!(error instanceof SwitchedOff)) throw error
+      await computer.run(this.#now, 'reopen', this.dataFolders[pc], seed)
+    }
+    this.log.push(`${pc} goes off in ${library} ${JSON.stringify(death)}`)
+    this.#clouds.get(library)!.upload(pc)
+    if (death.keepsUnflushed === 1) return
+    const kept = await computer.run(this.#now, 'textsOf')
+    for (const text of this.#texts[pc]) if (!kept.includes(text)) this.#texts[pc].delete(text)
+  }
+
+  /** Brings everybody everything, until nobody has anything more to say. */
+  async settle() {
+    for (let round = 1, isQuiet = false; !isQuiet; round++) {
+      assert.ok(round < MOST_ROUNDS, 'the computers never come to rest')
+      isQuiet = true
+      for (const [pc, libraries] of this.#libraries.entries()) {
+        for (const library of libraries) {
+          this.#clouds.get(library)!.deliverAll(pc)
+          if (await this.#pass(pc, library, round)) isQuiet = false
+        }
+      }
+    }
+  }
+
+  async compare() {
+    const states: PcState[] = []
+    const texts: string[] = []
+    for (const [index, pc] of this.#pcs.entries()) {
+      const member = this.#memberIds[index]
+      const libraries = new Map<string, Record<string, unknown>>()
+      for (const id of this.#libraries[index]) {
+        libraries.set(id, await pc.run(this.#now, 'libraryState', id, member))
+      }
+      states.push({ member, libraries })
+      texts.push(await pc.run(this.#now, 'textsOf'))
+    }
+    assertSame(states)
+    const kept = texts.join('\n')
+    for (const text of this.#texts.flatMap((saved) => [...saved])) {
+      assert.ok(kept.includes(text), `"${text}" is gone`)
+    }
+  }
+}

@@ -1,0 +1,65 @@
+import { getDb } from '../../../src/main/storage/database.ts'
+import { readText } from '../../../src/main/storage/encryption.ts'
+import { capturePayload } from '../../../src/main/sync/changes/capture.ts'
+import { KINDS, VERSIONS } from '../../../src/main/sync/changes/kinds.ts'
+import { allItems } from '../../../src/main/sync/changes/outbox.ts'
+import { SYNCED_PREFERENCE_KEYS } from '../../../src/main/sync/changes/preferences.ts'
+
+/**
+ * All that a library holds for this member, by a name for each thing. Deleted items aren't part of
+ * it: where one never arrived, there is nothing to delete.
+ */
+export function libraryState(libraryId: string, memberId: string): Record<string, unknown> {
+  const db = getDb()
+  const state: Record<string, unknown> = {}
+  for (const { kind, id } of allItems(db, libraryId)) {
+    const payload = capturePayload(db, libraryId, kind, id, 'upsert')
+    if (payload === null || typeof payload === 'symbol') throw new Error(`No ${kind} ${id}`)
+    const { op, via, row, attachments } = payload
+    if (kind === 'rating') state[`rating ${id} ${memberId}`] = row.value
+    else if (op !== 'delete') state[`${kind} ${id}`] = { via, row, attachments }
+  }
+  for (const table of ['blocks', 'prompts']) {
+    const rows = db
+      .prepare(`SELECT * FROM ${table} WHERE workspace_id = ? AND deleted_at IS NULL`)
+      .all(libraryId)
+    for (const row of rows) {
+      state[`place ${row.id}`] = row.folder_id
+      state[`favorite ${row.id} ${memberId}`] = row.favorite
+    }
+  }
+  for (const row of db.prepare('SELECT * FROM folders WHERE workspace_id = ?').all(libraryId)) {
+    state[`place ${row.id}`] = row.parent_id
+  }
+  // Those that others gave before an item came into the personal library mean nothing there.
+  const ratings = db
+    .prepare("SELECT * FROM item_ratings WHERE library_id = ? AND library_id <> 'local'")
+    .all(libraryId)
+  for (const row of ratings) state[`rating ${row.entity_id} ${row.member_id}`] = row.rating
+  for (const key of Object.keys(state)) {
+    const [kind, id] = key.split(' ')
+    if (kind === 'rating' && !(`place ${id}` in state)) delete state[key]
+  }
+  if (libraryId !== 'local') return state
+  for (const key of SYNCED_PREFERENCE_KEYS) {
+    const payload = capturePayload(db, libraryId, 'preference', key, 'upsert')
+    if (payload === null || typeof payload === 'symbol') throw new Error(`No ${key}`)
+    state[`preference ${key}`] = payload.row.value
+  }
+  return state
+}
+
+/** Every text that stands in an item or in its history. */
+export function textsOf(): string {
+  const tables = [...Object.values(KINDS), ...Object.values(VERSIONS)]
+  return tables
+    .flatMap(({ table, encrypted }) =>
+      encrypted.flatMap((column) =>
+        getDb()
+          .prepare(`SELECT ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
+          .all()
+          .map(({ text }) => String(readText(String(text)))),
+      ),
+    )
+    .join('\n')
+}
