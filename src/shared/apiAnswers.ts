@@ -28,12 +28,14 @@ import type {
   VersionCountsDelta,
 } from './items.ts'
 import type { AiTestResult, EvaluationItem } from './schemas/ai.ts'
+import type { ImportSummary } from './schemas/bundles.ts'
 import type { AddedMcpClient, McpClientsOverview } from './schemas/connectedApps.ts'
 import type { PurgeResult, RecentlyDeletedItem } from './schemas/deletedItems.ts'
 import type { ItemsChangeResult } from './schemas/itemChanges.ts'
 import type { LibrariesOverview } from './schemas/libraries.ts'
 import type { MovedBlock, PromptMoveResult } from './schemas/moves.ts'
 import type { NotificationItem } from './schemas/notifications.ts'
+import type { AddedPack, ListedPack } from './schemas/packs.ts'
 import type { PromptRestoreResult, PromptSetStepInfo, ResolvedPrompt } from './schemas/prompts.ts'
 import type { SearchResults } from './schemas/search.ts'
 import type { AuthorDirectory, Raters } from './schemas/sharing.ts'
@@ -158,6 +160,12 @@ export interface ApiAnswers {
   'POST /extension-token/regenerate': Token
   'GET /mcp/clients': McpClientsOverview
   'POST /mcp/clients/:client/add': AddedMcpClient
+
+  'GET /workspace/export': Blob
+  'POST /workspace/import': ImportSummary
+  'GET /packs': ListedPack[]
+  'POST /packs/:id/add': AddedPack
+  'POST /packs/add-file': AddedPack
 
   'GET /libraries': Library[]
   'POST /libraries': Library

@@ -9,6 +9,9 @@ export const MAX_PURGED_AT_ONCE = 10_000
 /** How many items one request can move, archive or delete. */
 export const MAX_CHANGED_AT_ONCE = 10_000
 
+/** How many items one request can ask for by their ids. */
+export const MAX_READ_AT_ONCE = 100
+
 /** The largest attachment of an expected output in any library: 25 MiB. */
 export const MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES = 25 * 1024 * 1024
 

@@ -53,9 +53,9 @@ export const PACK_ID_PATTERN = /^[a-z][a-z0-9-]{0,39}$/
 const MAX_MAPPED_ITEMS = 1000
 
 /** From the id of an item in the pack to the id of the item that was made from it. */
-type PackIdMap = Record<string, string>
+export type PackIdMap = Record<string, string>
 
-type PackRecord = {
+export type PackRecord = {
   /** The version last added; 0 when only the older list of added packs knows of it. */
   version: number
   folders: PackIdMap
@@ -93,7 +93,7 @@ export function normalizePackItems(stored: unknown, olderPackIds: unknown): Pack
   return items
 }
 
-function readPackRecord(stored: Record<string, unknown>): PackRecord {
+export function readPackRecord(stored: Record<string, unknown>): PackRecord {
   const { version } = stored
   const isVersion = typeof version === 'number' && Number.isInteger(version) && version >= 0
   return {
@@ -113,3 +113,28 @@ function readIdMap(stored: unknown): PackIdMap {
   }
   return ids
 }
+
+/** What a pack's file says of itself. */
+export type PackMeta = { id: string; name: string; description: string; version: number }
+
+/** Null for a document that is no pack. */
+export function readPackMeta(document: unknown): PackMeta | null {
+  const pack = isPlainObject(document) ? document.pack : null
+  if (!isPlainObject(pack)) return null
+  const { id, name, description, version } = pack
+  const isPack =
+    typeof id === 'string' &&
+    PACK_ID_PATTERN.test(id) &&
+    typeof name === 'string' &&
+    name.trim() !== '' &&
+    name.length <= 120 &&
+    typeof description === 'string' &&
+    description.length <= 1000 &&
+    typeof version === 'number' &&
+    Number.isInteger(version) &&
+    version >= 1
+  return isPack ? { id, name: name.trim(), description, version } : null
+}
+
+export const NOT_A_PACK =
+  'This file isn’t a block pack. To bring in a backup or your own export, use Import… instead.'

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import type { Response } from 'express'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { MAX_READ_AT_ONCE } from '../../shared/libraries.ts'
 import { type ItemKind, libraryOfItem } from '../library/moves.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, visibleScope } from '../storage/libraries.ts'
 import { currentClient } from '../storage/requestContext.ts'
@@ -43,13 +44,13 @@ export function newsParam({ query: { news } }: Asked): string | null {
   return typeof news === 'string' && currentClient() === 'renderer' ? news : null
 }
 
-const MOST_IDS = 100
-
 /** The ids by which the window asks for items, whatever their state; null when it asks for a list. */
 export function idsParam({ query: { ids } }: Asked): string[] | null {
   if (ids === undefined || currentClient() !== 'renderer') return null
   const wanted = [ids].flat().map(String)
-  if (wanted.length > MOST_IDS) throw new HttpError(400, `ids: up to ${MOST_IDS} at once`)
+  if (wanted.length > MAX_READ_AT_ONCE) {
+    throw new HttpError(400, `ids: up to ${MAX_READ_AT_ONCE} at once`)
+  }
   return wanted
 }
 

@@ -35,6 +35,10 @@ const WINDOW_ONLY = [
   'DELETE /libraries/:id',
   'POST /recently-deleted/purge',
   'POST /items/change',
+  'POST /workspace/import',
+  'GET /packs',
+  'POST /packs/:id/add',
+  'POST /packs/add-file',
   'PATCH /profile',
   'POST /identity/kit-confirmed',
   'GET /notifications',
@@ -83,6 +87,7 @@ const READS = [
 ]
 
 const WRITES = [
+  'GET /workspace/export', // the whole library at once is more than a read
   'PATCH /config',
   'POST /blocks',
   'PATCH /blocks/:id',

@@ -9,11 +9,13 @@ import { folderRoutes } from './folders.ts'
 import { healthRoutes } from './health.ts'
 import { libraryRoutes } from './libraries.ts'
 import { overviewRoutes } from './overview.ts'
+import { packRoutes } from './packs.ts'
 import { promptRoutes } from './prompts.ts'
 import { searchRoutes } from './search.ts'
 import { settingsRoutes } from './settings.ts'
 import { skillRoutes } from './skills.ts'
 import { variableRoutes } from './variables.ts'
+import { workspaceRoutes } from './workspace.ts'
 
 /** Every route of the API; paths are matched in this order. */
 export const ROUTES: readonly Route[] = [
@@ -30,6 +32,8 @@ export const ROUTES: readonly Route[] = [
   ...settingsRoutes,
   ...appLockRoutes,
   ...aiRoutes,
+  ...workspaceRoutes,
+  ...packRoutes,
   ...libraryRoutes,
   ...overviewRoutes,
 ]
