@@ -29,6 +29,7 @@ import {
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
 import { resolveApiPort } from './apiPort.ts'
 import { APP_FOLDER } from './appFolder.ts'
+import { startBackupScheduler, stopBackupScheduler } from './backup/schedule.ts'
 import { dataFolder } from './dataFolder.ts'
 import { installDiagnostics } from './diagnostics/diagnosticsFile.ts'
 import { logLibraryOpened } from './diagnostics/libraryOpened.ts'
@@ -164,6 +165,7 @@ async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer
     followSpellingSetting(spelling)
     noteAppStart(APP_VERSION, getSettings().featureSetupComplete)
     onSettingsSynced(() => getMainWindow()?.push(SETTINGS_SYNCED_IPC_CHANNEL))
+    startBackupScheduler()
     logLibraryOpened()
     const ready = 'Ready: the library is open and the local server is running'
     logDiagnosticsEvent('info', 'app', `${ready}, ${sinceLaunch()}`)
@@ -228,6 +230,7 @@ async function quit({ restart = false } = {}) {
   const browserEnded = desktop?.close()
   await runStep(() => updates?.stop())
   await runStep(stopLiveAnswers)
+  await runStep(stopBackupScheduler)
   await runStep(closeDb)
   await runStep(() => browserEnded)
   await runStep(() => updates?.installIfWanted())

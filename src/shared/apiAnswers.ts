@@ -8,6 +8,12 @@ import type { AiAssistReply } from './ai/assistEvents.ts'
 import type { AiActivitySummary, AiRun } from './ai/runs.ts'
 import type { AiStatus } from './ai/status.ts'
 import type {
+  BackupContentsInfo,
+  BackupFileInfo,
+  BackupStatus,
+  RestoredLibrary,
+} from './backups.ts'
+import type {
   Block,
   BlockVersion,
   ExpectedOutput,
@@ -163,6 +169,12 @@ export interface ApiAnswers {
 
   'GET /workspace/export': Blob
   'POST /workspace/import': ImportSummary
+  'GET /backup': BackupStatus
+  'PATCH /backup': BackupStatus
+  'POST /backup/now': { fileName: string | null; status: BackupStatus }
+  'GET /backup/files': BackupFileInfo[]
+  'POST /backup/contents': BackupContentsInfo
+  'POST /backup/restore': RestoredLibrary
   'GET /packs': ListedPack[]
   'POST /packs/:id/add': AddedPack
   'POST /packs/add-file': AddedPack

@@ -2,7 +2,7 @@ import type { Response } from 'express'
 import { listNews, type WindowList, wholeList } from '../library/listNews.ts'
 import { readAside } from '../reading/readers.ts'
 import type { ReadAnswer, ReadArguments, ReadName } from '../reading/reads.ts'
-import { writeOrWait } from './requestHelpers.ts'
+import { writeOrWait } from '../writeOrWait.ts'
 import { ANSWERED } from './route.ts'
 
 /**

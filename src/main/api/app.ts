@@ -9,6 +9,7 @@ import express, {
 import { isPackaged } from '../../platform/packaged.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
+import { installBackupNotifications } from '../backup/notice.ts'
 import { installAppNotices } from '../notices/appNotices.ts'
 import { currentClient, runAsClient } from '../storage/requestContext.ts'
 import { accessGate } from './accessGate.ts'
@@ -29,6 +30,7 @@ const MAX_OUTSIDE_BODY_BYTES =
 /** The whole API as one request handler; the order of the steps is part of its safety. */
 export function createApp(): Express {
   installAppNotices()
+  installBackupNotifications()
   const app = express()
   app.disable('x-powered-by')
   app.disable('etag')

@@ -1,5 +1,3 @@
-import { once } from 'node:events'
-import type { Response } from 'express'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { MAX_READ_AT_ONCE } from '../../shared/libraries.ts'
 import { type ItemKind, libraryOfItem } from '../library/moves.ts'
@@ -82,19 +80,3 @@ export const NOT_FOUND: Record<EntityType, string> = {
 export function isEntityType(word: string): word is EntityType {
   return word === 'block' || word === 'prompt'
 }
-
-/** Writes one piece of a long answer and waits while the reader is slower than we are. */
-export async function writeOrWait(response: Response, piece: string | Uint8Array) {
-  if (response.closed || response.destroyed || response.writableEnded) throw readerGone()
-  if (response.write(piece)) return
-  const listening = new AbortController()
-  try {
-    const { signal } = listening
-    const closed = once(response, 'close', { signal }).then(() => Promise.reject(readerGone()))
-    await Promise.race([once(response, 'drain', { signal }), closed])
-  } finally {
-    listening.abort()
-  }
-}
-
-const readerGone = () => new Error('The reader went away.')

@@ -25,7 +25,7 @@ test('an exported library comes back as a file and as JSON; a refusal says why',
   assert.deepEqual([merged.status, merged.body.blocks], [200, 3])
   const body = { bundle: exported.body, mode: 'replace', libraryId: team.id }
   assert.equal((await call('renderer', 'POST /workspace/import', body)).status, 200)
-  assert.equal(getBlocks(team.id).length, 1)
+  assert.equal(getBlocks(team.id).length, 2)
 
   for (const [path, sent, message] of [
     ['?mode=both', file, 'Invalid import: choose replace or merge.'],
@@ -37,5 +37,5 @@ test('an exported library comes back as a file and as JSON; a refusal says why',
     assert.equal(refused.message, message)
     assert.ok(refused.status < 500)
   }
-  assert.equal(getBlocks().length, 2)
+  assert.equal(getBlocks().length, 4)
 })

@@ -1,6 +1,7 @@
 import type { Route } from '../route.ts'
 import { aiRoutes } from './ai.ts'
 import { appLockRoutes } from './appLock.ts'
+import { backupRoutes } from './backups.ts'
 import { blockRoutes } from './blocks.ts'
 import { commentRoutes } from './comments.ts'
 import { configRoutes } from './config.ts'
@@ -34,6 +35,7 @@ export const ROUTES: readonly Route[] = [
   ...aiRoutes,
   ...workspaceRoutes,
   ...packRoutes,
+  ...backupRoutes,
   ...libraryRoutes,
   ...overviewRoutes,
 ]

@@ -13,8 +13,9 @@ import { streamWorkspaceBundle } from '../../bundles/write/streamWorkspaceBundle
 import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../../log/log.ts'
 import { getDb } from '../../storage/database.ts'
 import { assertOwner } from '../../storage/writeRules.ts'
+import { writeOrWait } from '../../writeOrWait.ts'
 import { HttpError } from '../errors.ts'
-import { requestedLibrary, writeOrWait } from '../requestHelpers.ts'
+import { requestedLibrary } from '../requestHelpers.ts'
 import { ANSWERED, firstProblem, route } from '../route.ts'
 
 type Wanted = { mode: 'replace' | 'merge'; libraryId?: string | undefined }

@@ -3,8 +3,7 @@ import { once } from 'node:events'
 import { createServer, get, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
-import type { Response } from 'express'
-import { writeOrWait } from './requestHelpers.ts'
+import { writeOrWait } from './writeOrWait.ts'
 
 test('a long answer waits for its reader and ends when the reader goes', async (t) => {
   const piece = 'x'.repeat(100_000)
@@ -13,7 +12,7 @@ test('a long answer waits for its reader and ends when the reader goes', async (
   const server = createServer(async (_request, response) => {
     try {
       for (;;) {
-        await writeOrWait(response as Response, piece)
+        await writeOrWait(response, piece)
         mostWaiting = Math.max(mostWaiting, response.writableLength)
       }
     } catch (error) {

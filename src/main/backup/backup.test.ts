@@ -1,0 +1,220 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { exportText, fillLibrary } from '../bundles/testBundles.ts'
+import { getBlocks } from '../library/blocks/blocks.ts'
+import { getDb } from '../storage/database.ts'
+import { createLibrary } from '../storage/libraries.ts'
+import { fromB64, na } from '../sync/format/crypto.ts'
+import { installSyncIdentitySetup } from '../sync/store/identity.ts'
+import { takePendingKit } from '../sync/store/pendingKit.ts'
+import { loadPersonKeys } from '../sync/store/personKeys.ts'
+import { openTestSync } from '../sync/testHost.ts'
+import { BACKUP_MESSAGES } from './backupError.ts'
+import { type BackupConfig, readBackupConfig, writeBackupConfig } from './config.ts'
+import { openBackupContents } from './contents.ts'
+import { backupFileName, parseBackupFileName } from './fileNames.ts'
+import { listBackups } from './listing.ts'
+import { backupNotifications } from './notice.ts'
+import { restoreFromBackup } from './restore.ts'
+import { getBackupStatus, runBackup } from './run.ts'
+import { backupIsDue } from './schedule.ts'
+import { updateBackupSettings } from './settings.ts'
+import { forgetBackupChanges, hasBackupChanges, noteBackupChange } from './work.ts'
+
+test('a backup opens on a computer that has only the folder and the kit', async (t) => {
+  const folder = await openWithFolder(t)
+  fillLibrary()
+  const team = createLibrary({ name: 'Team' })
+  fillLibrary(team.id)
+  const personal = await exportText()
+  const { fileName } = await runBackup()
+  const kit = takePendingKit()!
+
+  await openComputer(t)
+  const [listed] = await listBackups(folder)
+  assert.deepEqual(
+    [listed?.fileName, listed?.thisDevice, listed?.needsKit],
+    [fileName, false, true],
+  )
+  const place = { folder, fileName: String(fileName) }
+  await assert.rejects(openBackupContents(place), { code: 'KIT_NEEDED' })
+  const contents = await openBackupContents({ ...place, kit })
+  assert.deepEqual(
+    contents.libraries.map(({ name, counts }) => [name, counts]),
+    [
+      ['Personal library', { blocks: 2, prompts: 4 }],
+      ['Team', { blocks: 2, prompts: 4 }],
+    ],
+  )
+  // From then on this computer has the person's keys.
+  const restored = await restoreFromBackup({ ...place, libraryId: team.id })
+  assert.deepEqual([restored.name, restored.counts.prompts], ['Team (restored)', 4])
+  await restoreFromBackup({ ...place, libraryId: 'local' })
+  assert.equal(getBlocks().length, 2)
+  const itemsOf = (text: string) => JSON.parse(text).prompts
+  assert.deepEqual(itemsOf(await exportText()), itemsOf(personal))
+  await assert.rejects(restoreFromBackup({ ...place, libraryId: 'x' }), {
+    code: 'LIBRARY_NOT_IN_BACKUP',
+  })
+})
+
+test('the file is what the format says, and any change of it is noticed', async (t) => {
+  const folder = await openWithFolder(t)
+  fillLibrary()
+  const fileName = String((await runBackup()).fileName)
+  const path = join(folder, fileName)
+  const bytes = readFileSync(path)
+  const length = bytes.readUInt32BE(9)
+  const header = bytes.subarray(13, 13 + length)
+  const nonce = bytes.subarray(13 + length, 37 + length)
+  const person = loadPersonKeys()!
+  const { sealedKey } = JSON.parse(header.toString())
+  const key = na().crypto_box_seal_open(
+    fromB64(sealedKey),
+    person.boxPublicKey,
+    person.boxPrivateKey,
+  )
+  const packed = na().crypto_aead_xchacha20poly1305_ietf_decrypt(
+    null,
+    bytes.subarray(37 + length),
+    header,
+    nonce,
+    key,
+  )
+  assert.deepEqual([...packed.subarray(0, 2)], [0x1f, 0x8b])
+
+  const place = { folder, fileName: backupFileName('Other', new Date(0)) }
+  for (const [at, code] of [
+    [0, 'NOT_A_BACKUP'],
+    [8, 'NOT_A_BACKUP'],
+    [13 + length - 30, 'UNREADABLE'], // inside the sealed key
+    [14 + length, 'UNREADABLE'],
+    [bytes.length - 1, 'UNREADABLE'],
+  ] as const) {
+    const changed = Buffer.from(bytes)
+    changed[at] = changed[at] === 65 ? 66 : 65
+    writeFileSync(join(folder, place.fileName), changed)
+    await assert.rejects(openBackupContents(place), { code })
+  }
+  writeFileSync(join(folder, place.fileName), bytes.subarray(0, -5))
+  await assert.rejects(openBackupContents(place), { code: 'UNREADABLE' })
+  await assert.rejects(openBackupContents({ folder, fileName: `../${fileName}` }), {
+    code: 'NOT_A_BACKUP',
+  })
+})
+
+test('only this computer’s oldest backups go, never the new one nor the last whole one', async (t) => {
+  const folder = await openWithFolder(t)
+  const { block } = fillLibrary()
+  await updateBackupSettings({ keep: 2 })
+  const at = (day: number) => () => new Date(Date.UTC(2026, 0, day))
+  const whole = (await runBackup(at(3))).fileName
+  getDb().prepare("UPDATE blocks SET content = 'enc:v1:AAAA' WHERE id = ?").run(block.id)
+  for (const day of [4, 5, 6]) await runBackup(at(day))
+  assert.equal(getBackupStatus().missing, 1)
+  const draft = '.Brindlewick backup.old.tmp'
+  writeFileSync(join(folder, draft), '')
+  utimesSync(join(folder, draft), 0, 0)
+  // A clock that is behind writes what looks like the oldest.
+  const last = (await runBackup(at(1))).fileName
+  assert.deepEqual(
+    new Set(readdirSync(folder)),
+    new Set([whole, last, ...[5, 6].map((day) => backupFileName(nameHere(), at(day)()))]),
+  )
+})
+
+test('a folder that takes no file is told, and the changes go on waiting', async (t) => {
+  const folder = await openWithFolder(t)
+  noteBackupChange()
+  rmSync(folder, { recursive: true })
+  const { fileName, status } = await runBackup()
+  assert.deepEqual([fileName, status.lastError], [null, BACKUP_MESSAGES.couldntWrite])
+  assert.ok(hasBackupChanges())
+  const [notice] = backupNotifications()
+  assert.match(notice!.message, /^Couldn't write to the backup folder\. Check that/)
+
+  await updateBackupSettings({ folder, createFolder: true })
+  assert.deepEqual(backupNotifications(), [])
+  const first = runBackup()
+  await assert.rejects(runBackup(), { code: 'BACKUP_RUNNING' })
+  assert.ok((await first).fileName)
+  assert.ok(!hasBackupChanges() && !readBackupConfig().dirty)
+})
+
+test('changes during a backup, or before the program ends in one, wait for the next', async (t) => {
+  await openWithFolder(t)
+  noteBackupChange()
+  const running = runBackup()
+  assert.ok(readBackupConfig().dirty, 'stored until the file has its name')
+  noteBackupChange()
+  await running
+  assert.ok(hasBackupChanges() && readBackupConfig().dirty)
+})
+
+const NOW = new Date('2026-01-10T12:00:00.000Z')
+const ago = (minutes: number) => new Date(NOW.getTime() - minutes * 60_000).toISOString()
+for (const [what, config, changes, due] of [
+  ['no backup yet', {}, false, true],
+  ['no folder', { folder: null }, true, false],
+  ['daily, after 23 hours', { lastBackupAt: ago(23 * 60) }, true, false],
+  ['daily, after 24 hours', { lastBackupAt: ago(24 * 60) }, false, true],
+  ['a last backup in the future', { lastBackupAt: ago(-99_999) }, false, true],
+  ['no changes', { frequency: 'changes' }, false, false],
+  ['changes half an hour later', { frequency: 'changes', lastBackupAt: ago(30) }, true, false],
+  ['changes an hour later', { frequency: 'changes', lastBackupAt: ago(60) }, true, true],
+  ['a failure just now', { lastError: 'x', lastAttemptAt: ago(4) }, true, false],
+  ['a failure a while ago', { lastError: 'x', lastAttemptAt: ago(5) }, true, true],
+  ['switched off', { frequency: 'off' }, true, false],
+] as [string, Partial<BackupConfig>, boolean, boolean][]) {
+  test(`is a backup due? ${what}`, async (t) => {
+    await openWithFolder(t)
+    assert.equal(backupIsDue(writeBackupConfig(config), changes, NOW), due)
+  })
+}
+
+for (const [name, at] of [
+  [backupFileName('My: PC / ', NOW), NOW.toISOString()],
+  [backupFileName(': /', NOW, 2), NOW.toISOString()],
+  ['Brindlewick backup - A - 2026-01-10 1200Z.bwbackup', NOW.toISOString()],
+  ['Brindlewick backup - A - 2025-02-29 120000Z.bwbackup', undefined],
+  ['Brindlewick backup - A - 2025-02-28 240000Z.bwbackup', undefined],
+  ['.Brindlewick backup.x.tmp', undefined],
+] as const) {
+  test(`the time in the name ${name}`, () => assert.equal(parseBackupFileName(name)?.at, at))
+}
+
+test('a name that no system takes becomes one that all take', () => {
+  assert.match(backupFileName(`${'x'.repeat(59)}😀.`, NOW), /^Brindlewick backup - x{59} - /)
+  assert.match(backupFileName(':/ ', NOW), / - This computer - 2026-01-10 120000Z\.bwbackup$/)
+})
+
+async function openComputer(t: TestContext) {
+  await openTestSync(t)
+  installSyncIdentitySetup()
+  forgetBackupChanges()
+  // Test libraries are copies of one.
+  getDb().prepare('UPDATE this_device SET device_id = ?').run(randomBytes(16).toString('hex'))
+}
+
+async function openWithFolder(t: TestContext): Promise<string> {
+  await openComputer(t)
+  const folder = mkdtempSync(join(tmpdir(), 'backups-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  await updateBackupSettings({ folder })
+  assert.ok(statSync(folder).isDirectory())
+  return folder
+}
+
+const nameHere = () => getBackupStatus().deviceName

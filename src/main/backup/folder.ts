@@ -1,0 +1,80 @@
+// The folder that the person chose. It may lie in a cloud or on a drive that has gone, so nothing
+// here blocks the program.
+
+import { link, lstat, open, rename, rm, stat, unlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Bytes } from '../bundles/json/parseJsonChunks.ts'
+import { makeOwnFolder } from '../ownFolders.ts'
+import { BackupError } from './backupError.ts'
+import { backupFileName, temporaryName } from './fileNames.ts'
+
+const MOST_COPIES = 999
+
+/** True when the folder had to be made. */
+export async function makeOrReuseBackupFolder(path: string): Promise<boolean> {
+  const isThere = await stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
+  if (!isThere) await makeOwnFolder(path)
+  return !isThere
+}
+
+export async function assertWritableFolder(path: string) {
+  try {
+    const probe = join(path, temporaryName())
+    await (await open(probe, 'wx')).close()
+    await unlink(probe)
+  } catch {
+    throw new BackupError('couldntWrite')
+  }
+}
+
+/** The folder can't take the file; anything else that fails is no fault of the folder. */
+export class FolderWriteError extends Error {}
+
+/** Writes a file under a hidden name and gives it its own once it is whole; returns that name. */
+export async function writeBackupFile(
+  folder: string,
+  bytes: Bytes,
+  { deviceName, startedAt }: { deviceName: string; startedAt: Date },
+): Promise<string> {
+  const draft = join(folder, temporaryName())
+  const file = await inFolder(open(draft, 'wx'))
+  try {
+    try {
+      for await (const piece of bytes) await inFolder(file.appendFile(piece))
+      await inFolder(file.sync())
+    } finally {
+      await file.close()
+    }
+    for (let copy = 1; copy <= MOST_COPIES; copy++) {
+      const name = backupFileName(deviceName, startedAt, copy)
+      if (await inFolder(giveNewName(draft, join(folder, name)))) return name
+    }
+    throw new FolderWriteError('Every name is taken.')
+  } finally {
+    await rm(draft, { force: true }).catch(() => {})
+  }
+}
+
+/** False when somebody has the name. */
+async function giveNewName(draft: string, path: string): Promise<boolean> {
+  try {
+    await link(draft, path)
+    return true
+  } catch {
+    if (await lstat(path).catch(() => null)) return false
+    // Some drives have no links.
+    await rename(draft, path)
+    return true
+  }
+}
+
+async function inFolder<Result>(step: Promise<Result>): Promise<Result> {
+  try {
+    return await step
+  } catch (cause) {
+    throw new FolderWriteError('The folder takes no file.', { cause })
+  }
+}

@@ -1,0 +1,59 @@
+import { open, readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
+import { isTemporaryName, parseBackupFileName } from './fileNames.ts'
+import { type BackupFileHeader, readHeader } from './format.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+
+/** Backups never change, and some cloud programs fetch a whole file for its first bytes. */
+const knownHeaders = new Map<string, BackupFileHeader>()
+
+/** Null for a file that can't be read, or is no backup. */
+export async function readFileHeader(path: string): Promise<BackupFileHeader | null> {
+  const known = knownHeaders.get(path)
+  if (known) return known
+  try {
+    const file = await open(path)
+    try {
+      const header = await readHeader(file)
+      knownHeaders.set(path, header)
+      return header
+    } finally {
+      await file.close()
+    }
+  } catch {
+    return null
+  }
+}
+
+type Kept = {
+  keep: number
+  deviceId: string
+  /** Names that stay whatever their age: a clock may have been wrong. */
+  spared: readonly (string | null)[]
+}
+
+/** Deletes this computer's oldest backups. What isn't surely its own stays. */
+export async function applyRetention(folder: string, { keep, deviceId, spared }: Kept) {
+  const own: { name: string; createdAt: string }[] = []
+  for (const name of await readdir(folder)) {
+    if (!parseBackupFileName(name)) continue
+    const header = await readFileHeader(join(folder, name))
+    if (header?.deviceId === deviceId) own.push({ name, createdAt: header.createdAt })
+  }
+  own.sort((a, b) => compareCodeUnits(b.createdAt, a.createdAt) || compareCodeUnits(b.name, a.name))
+  for (const { name } of own.slice(keep)) {
+    if (!spared.includes(name)) await rm(join(folder, name), { force: true }).catch(() => {})
+  }
+}
+
+/** What a killed backup left. A younger one may be another computer's, at work right now. */
+export async function removeOldDrafts(folder: string, now: Date) {
+  for (const name of await readdir(folder)) {
+    if (!isTemporaryName(name)) continue
+    const path = join(folder, name)
+    const modifiedAt = (await stat(path).catch(() => null))?.mtimeMs ?? now.getTime()
+    if (now.getTime() - modifiedAt > DAY_MS) await rm(path, { force: true }).catch(() => {})
+  }
+}
