@@ -14,7 +14,8 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { exportText, fillLibrary } from '../bundles/testBundles.ts'
 import { getBlocks } from '../library/blocks/blocks.ts'
-import { getDb } from '../storage/database.ts'
+import { closeDb, getDb } from '../storage/database.ts'
+import { forgetContentKey } from '../storage/encryption.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { fromB64, na } from '../sync/format/crypto.ts'
 import { installSyncIdentitySetup } from '../sync/store/identity.ts'
@@ -201,6 +202,9 @@ test('a name that no system takes becomes one that all take', () => {
 })
 
 async function openComputer(t: TestContext) {
+  // The one before, if there was one, is switched off.
+  closeDb()
+  forgetContentKey()
   await openTestSync(t)
   installSyncIdentitySetup()
   forgetBackupChanges()
