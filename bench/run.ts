@@ -10,7 +10,9 @@ import { benchInterface } from './interface.ts'
 import { benchLargeLibrary } from './largeLibrary.ts'
 import { benchLibrary } from './library.ts'
 import { benchStart } from './start.ts'
+import { benchSync } from './sync.ts'
 import { benchText } from './text.ts'
+import { benchTyping } from './typing.ts'
 import { benchWaits } from './waits.ts'
 
 const MEASURE_MS = 500
@@ -47,5 +49,6 @@ if (sizes.length === 0) {
   await benchApi(report)
   await benchBrowsing(report)
   await benchInterface(report)
+  await benchTyping(report)
   await benchLargeLibrary(report)
 }

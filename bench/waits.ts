@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
+import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import type { ListedBlock, ListedPrompt } from '../src/shared/items.ts'
 import { type App, openApp } from '../tests/support/app.ts'
 import type { BackEnd } from '../tests/support/backEnd.ts'
@@ -151,10 +152,8 @@ async function comeBack(text: string): Promise<number> {
 /** How long a small request waits at most while other clients read everything. */
 async function timeBesideReads(backEnd: BackEnd): Promise<number> {
   let isReading = true
-  const reads = ['/blocks', '/variables', '/unresolved-variables', '/search?query=a'].map((path) =>
-    backEnd.request('extension', 'GET', path),
-  )
-  const done = Promise.all(reads).finally(() => {
+  const paths = ['/blocks', '/variables', '/unresolved-variables', '/search?query=a']
+  const done = Promise.all(paths.map((path) => readAway(backEnd, path))).finally(() => {
     isReading = false
   })
   let longest = 0
@@ -165,6 +164,13 @@ async function timeBesideReads(backEnd: BackEnd): Promise<number> {
   }
   await done
   return longest
+}
+
+/** Takes an answer without a look at it, which would hold up this process. */
+async function readAway({ port, tokens }: BackEnd, path: string) {
+  const headers = { Authorization: `Bearer ${tokens.extension}` }
+  const response = await fetch(`http://127.0.0.1:${port}${API_BASE_PATH}${path}`, { headers })
+  await response.body?.pipeTo(new WritableStream())
 }
 
 async function median(measureOnce: () => Promise<number>): Promise<number> {

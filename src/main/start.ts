@@ -13,6 +13,13 @@ import { openKeystore } from '../platform/keystore.ts'
 import { isPackaged } from '../platform/packaged.ts'
 import type { SingleInstance } from '../platform/singleInstance.ts'
 import { Spelling } from '../platform/spelling.ts'
+import {
+  localModels,
+  prepareLocalModel,
+  readModelsOnOffer,
+  stopLocalModel,
+} from './ai/local/localModels.ts'
+import { setLocalModel } from './ai/localModel.ts'
 import { startLocalModelIfDefault } from './ai/status.ts'
 import { flushAccessSummary } from './api/accessLog.ts'
 import { allowWindowOrigin } from './api/accessRules.ts'
@@ -38,7 +45,7 @@ import { noteApiServer, noteStartupProblem } from './diagnostics/startupRecord.t
 import { removeWaitingAttachments } from './library/attachments.ts'
 import { purgeExpiredDeletions } from './library/recentlyDeleted.ts'
 import { errorKind, logDiagnosticsEvent } from './log/log.ts'
-import { noteAppStart } from './notices/appNotices.ts'
+import { noteAppStart, startLocalModelChecks } from './notices/appNotices.ts'
 import { noteSecondProfile } from './notices/secondProfile.ts'
 import { prepareReaders } from './reading/readers.ts'
 import { findDeepLinkArg, registerLinks } from './shell/deepLinks.ts'
@@ -46,17 +53,22 @@ import type { EarlyBrowser } from './shell/earlyBrowser.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
 import { endForPort } from './shell/portRefused.ts'
+import { updatesIncludePrereleases } from './shell/updates/channel.ts'
 import { Updates, updateSource } from './shell/updates/updates.ts'
 import { ensureConfig } from './storage/config.ts'
 import { closeDb, getDb } from './storage/database.ts'
 import { diskProblem } from './storage/diskProblems.ts'
 import { initContentKey } from './storage/encryption.ts'
 import { getSettings, onSettingsSaved, onSettingsSynced } from './storage/settings.ts'
+import { initSodium } from './sync/format/crypto.ts'
+import { installSync } from './sync/install.ts'
+import { startSyncScheduler, stopSyncScheduler } from './sync/scheduler.ts'
 import { testSetting } from './testSetting.ts'
 import { USER_DATA_DIR_ENV } from './userData.ts'
 import { APP_VERSION } from './version.ts'
 import { startWebHistoryHousekeeping } from './web/webHistory.ts'
 
+const CATALOG_WAIT_MS = 30_000
 const processStartedAt = Date.now() - Math.round(process.uptime() * 1000)
 
 /** What quitting has to end; it fills up while the application starts. */
@@ -149,11 +161,20 @@ async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer
   let api: ApiServer | null = null
   try {
     initApiToken()
-    initContentKey(openKeystore())
+    const keystore = openKeystore()
+    initContentKey(keystore)
+    await initSodium()
+    await unlessQuitting()
+    installSync({
+      keystore,
+      takesPreReleases: (version) => updatesIncludePrereleases(dataFolder(), version),
+    })
     getDb()
     ensureConfig()
     purgeExpiredDeletions()
     removeWaitingAttachments()
+    setLocalModel(localModels)
+    await prepareLocalModel()
     startWebHistoryHousekeeping(() => getSettings().webHistoryDays)
     noteApiServer(port, { kind: 'starting' })
     api = await startApiServer(port)
@@ -164,7 +185,9 @@ async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer
     startLocalModelIfDefault()
     followSpellingSetting(spelling)
     noteAppStart(APP_VERSION, getSettings().featureSetupComplete)
+    startLocalModelChecks(() => readModelsOnOffer(CATALOG_WAIT_MS))
     onSettingsSynced(() => getMainWindow()?.push(SETTINGS_SYNCED_IPC_CHANNEL))
+    startSyncScheduler()
     startBackupScheduler()
     logLibraryOpened()
     const ready = 'Ready: the library is open and the local server is running'
@@ -228,8 +251,10 @@ async function quit({ restart = false } = {}) {
   api?.answerProblem('Brindlewick is closing.')
   // One that is still starting ends with this process.
   const browserEnded = desktop?.close()
+  await runStep(stopSyncScheduler)
   await runStep(() => updates?.stop())
   await runStep(stopLiveAnswers)
+  await runStep(stopLocalModel)
   await runStep(stopBackupScheduler)
   await runStep(closeDb)
   await runStep(() => browserEnded)

@@ -5,6 +5,7 @@
  */
 
 import type { AiAssistReply } from './ai/assistEvents.ts'
+import type { HardwareReport, LocalModelInfo } from './ai/localModel.ts'
 import type { AiActivitySummary, AiRun } from './ai/runs.ts'
 import type { AiStatus } from './ai/status.ts'
 import type {
@@ -155,6 +156,12 @@ export interface ApiAnswers {
   'PUT /ai/keys/:provider': AiStatus
   'DELETE /ai/keys/:provider': AiStatus
   'POST /ai/test/:provider': AiTestResult
+  'GET /ai/local/manifest': LocalModelInfo
+  'GET /ai/local/hardware': HardwareReport
+  'POST /ai/local/licence/accept': LocalModelInfo
+  'POST /ai/local/download': AiStatus
+  'POST /ai/local/download/cancel': AiStatus
+  'DELETE /ai/local/model': AiStatus
   'POST /ai/assist': AiAssistReply
   'POST /ai/runs/:id/outcome': AiRun
   'GET /ai/activity': AiActivitySummary
@@ -194,6 +201,8 @@ export interface ApiAnswers {
   'POST /identity/kit-confirmed': IdentityStatus
   'GET /authors': AuthorDirectory
   'GET /raters/:entityType/:id': Raters
+
+  'POST /sync/now': undefined
 
   'GET /notifications': { items: NotificationItem[] }
   'POST /notices/whats-new/seen': undefined

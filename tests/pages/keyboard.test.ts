@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Page } from 'playwright-core'
 import type { Block, Folder } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { goTo, reaches } from '../support/keyboard.ts'
 
 test('a block is found, copied, edited and left by keyboard alone', async (t) => {
   const { page } = await openApp(t, {
@@ -144,37 +144,6 @@ test('a library is put in order by keyboard alone', async (t) => {
   await page.getByText('Deleted 2 items forever.').waitFor()
   assert.deepEqual(await storedBlocks(), ['Draft 2 (filed)', 'Draft 4', 'Finished'])
 })
-
-/** The name of what has the focus. */
-function focusedName(page: Page): Promise<string> {
-  return page.evaluate(() => {
-    const { activeElement: control } = document
-    const label = control?.closest('label') ?? control
-    return control?.getAttribute('aria-label') ?? label?.textContent ?? ''
-  })
-}
-
-/** Waits until the keyboard is there. */
-async function reaches(page: Page, name: string) {
-  const isThere = (wanted: string) =>
-    (document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent) ===
-    wanted
-  await page.waitForFunction(isThere, name).catch(async () => {
-    assert.fail(`The keyboard is on "${await focusedName(page)}", not on "${name}"`)
-  })
-}
-
-/** Goes from control to control, with Tab or back with Shift+Tab, until it reaches this one. */
-async function goTo(page: Page, name: string, direction: 'on' | 'back' = 'on') {
-  const passed: string[] = []
-  while (passed.length < 99) {
-    await page.keyboard.press(direction === 'on' ? 'Tab' : 'Shift+Tab')
-    const reached = await focusedName(page)
-    if (reached === name) return
-    passed.push(reached.slice(0, 50))
-  }
-  assert.fail(`The keyboard does not reach "${name}", only: ${passed.join(', ')}`)
-}
 
 async function fillLibrary(backEnd: BackEnd) {
   await backEnd.request<Folder>('renderer', 'POST', '/folders', { name: 'Attic', parentId: null })

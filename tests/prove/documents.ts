@@ -1,13 +1,16 @@
-// Real documents, those that installed packages bring along, in the block editor.
+// Real documents, those that installed packages bring along: edited, copied and drawn.
 
 import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { getSchema } from '@tiptap/core'
 import { EditorState } from '@tiptap/pm/state'
-import { readText } from '../../src/ui/editors/readText.ts'
 import { richTextExtensions } from '../../src/ui/editors/richTextExtensions.ts'
-import { plainNode } from '../../src/ui/editors/textDocument.ts'
-import { writeText } from '../../src/ui/editors/writeText.ts'
+import { readText } from '../../src/ui/editors/text/readText.ts'
+import { plainNode } from '../../src/ui/editors/text/textDocument.ts'
+import { writeText } from '../../src/ui/editors/text/writeText.ts'
+import { blockHtml } from '../../src/ui/markdown/blockMarkdown.ts'
+import { blockParts } from '../../src/ui/markdown/blockTokens.ts'
+import { documentHtml, documentParts } from '../../src/ui/markdown/documentMarkdown.ts'
 import { markdownToPlainText } from '../../src/ui/markdown/plainText.ts'
 
 const LONGEST = 100_000
@@ -22,6 +25,9 @@ export function proveDocuments(most: number): number {
     documents.add(text)
     checkLetter(EditorState.create({ doc: schema.nodeFromJSON(readText(text)) }), text, file)
     assert.equal(letters(markdownToPlainText(text)), letters(text), `the copy of ${file}`)
+    // Drawn part by part, it looks as if it were drawn at once.
+    assert.equal(documentParts(text).map(documentHtml).join(''), documentHtml(text), file)
+    assert.equal(blockParts(text).map(blockHtml).join(''), blockHtml(text), file)
     if (documents.size === most) break
   }
   return documents.size
@@ -30,10 +36,14 @@ export function proveDocuments(most: number): number {
 /** Types a letter somewhere, and takes it back. */
 function checkLetter(state: EditorState, text: string, file: string) {
   const places: number[] = []
-  state.doc.descendants(({ isTextblock, content }, position) => {
-    if (isTextblock) places.push(position + 1 + Math.floor(Math.random() * (content.size + 1)))
+  state.doc.descendants(({ isTextblock, content, textContent }, position) => {
+    // Code whose first line is broken begins with its last one.
+    if (isTextblock && !/```|~~~/.test(textContent)) {
+      places.push(position + 1 + Math.floor(Math.random() * (content.size + 1)))
+    }
     return !isTextblock
   })
+  if (places.length === 0) return
   const place = places[Math.floor(Math.random() * places.length)]
   const typed = state.apply(state.tr.insertText('x', place))
   const takenBack = typed.apply(typed.tr.delete(place, place + 1))

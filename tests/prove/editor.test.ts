@@ -5,5 +5,5 @@ import { proveEditor } from './editor.ts'
 
 test('the block editor writes random prompts as it has read them', () => proveEditor(300))
 
-test('a letter typed into a real document and taken back changes nothing', () =>
+test('real documents are edited, copied and drawn without losing a letter', () =>
   assert.equal(proveDocuments(30), 30))

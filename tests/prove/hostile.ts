@@ -74,8 +74,10 @@ export async function proveHostile(requests: number) {
   }
 }
 
-/** Wrong app-lock passwords would only make everybody wait. */
-const WINDOW_ROUTES = ROUTES.filter(({ path }) => !/^\/(app-lock|mcp)\//.test(path))
+/** Wrong app-lock passwords would make everybody wait, and no proof calls servers elsewhere. */
+const WINDOW_ROUTES = ROUTES.filter(
+  ({ path }) => !/^\/(app-lock|mcp|ai\/(local|test|assist))\b/.test(path),
+)
 
 type Round = {
   access: 'read-only' | 'full'
@@ -211,7 +213,8 @@ async function sendBrokenHttp(port: number, bytes: string) {
 
 /** A digest of the guarded rows of each table. */
 function libraryContent(isGuarded: (row: Row) => boolean): Map<string, string> {
-  const free = ['settings', 'runtime_variable_history', 'sqlite_sequence']
+  // The list feed also notes a block anew when a prompt of another library names its id.
+  const free = ['settings', 'runtime_variable_history', 'sqlite_sequence', 'list_changes']
   const tables = getDb().prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
   const names = tables.map(({ name }) => String(name)).filter((name) => !free.includes(name))
   return new Map(

@@ -9,7 +9,7 @@ import { proveMemberLists } from './memberLists.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
-console.log(`passed  ${proveDocuments(1000)} real documents through the block editor`)
+console.log(`passed  ${proveDocuments(1000)} real documents, edited, copied and drawn`)
 await proveKills(1000)
 console.log('passed  1,000 kills of a library at work')
 await proveHostile(100_000)

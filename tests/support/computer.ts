@@ -33,22 +33,21 @@ export class Computer<Module extends Tasks> {
     })
     const thread = this.#thread
     return new Promise((resolve, reject) => {
-      thread.once('message', ({ error, result }) => {
-        thread.removeAllListeners()
-        if (error) reject(error)
-        else resolve(result)
-      })
-      thread.once('error', reject)
-      thread.once('exit', () => {
+      const switchOff = () => {
         this.#thread = null
         reject(new SwitchedOff())
+      }
+      thread.once('exit', switchOff)
+      thread.once('message', ({ error, result }) => {
+        thread.off('exit', switchOff)
+        if (error) reject(error)
+        else resolve(result)
       })
       thread.postMessage({ name, args, now: now + this.clockAhead })
     })
   }
 
   async stop() {
-    this.#thread?.removeAllListeners()
     await this.#thread?.terminate()
   }
 }

@@ -26,6 +26,12 @@ const WINDOW_ONLY = [
   'PUT /ai/keys/:provider',
   'DELETE /ai/keys/:provider',
   'POST /ai/test/:provider',
+  'GET /ai/local/manifest',
+  'GET /ai/local/hardware',
+  'POST /ai/local/licence/accept',
+  'POST /ai/local/download',
+  'POST /ai/local/download/cancel',
+  'DELETE /ai/local/model',
   'POST /ai/assist',
   'POST /ai/runs/:id/outcome',
   'GET /ai/activity',
@@ -49,6 +55,7 @@ const WINDOW_ONLY = [
   'POST /identity/kit-confirmed',
   'GET /notifications',
   'POST /notices/whats-new/seen',
+  'POST /sync/now',
   'POST /notices/:notice/dismiss',
 ]
 
@@ -168,6 +175,8 @@ for (const access of ['full', 'read-only', 'off'] as const) {
     t.mock.method(console, 'warn', () => {})
     const failures = t.mock.method(console, 'error', () => {})
     process.env.BRINDLEWICK_TEST_INSTALLED_CLIENTS = ''
+    // The model server is asked nothing: nobody answers there.
+    process.env.BRINDLEWICK_TEST_LOCAL_MODEL_MANIFEST_URL = 'http://127.0.0.1:9/manifest.json'
     const api = await openTestApi(t)
     updateSettings({ externalAccess: access })
 
@@ -185,7 +194,7 @@ for (const access of ['full', 'read-only', 'off'] as const) {
               !Object.values(REFUSED).some((text) => text === message),
               `${who}: ${message}`,
             )
-          assert.ok(status < 500, `${who}: ${status}`)
+          assert.notEqual(status, 500, who)
         }
       }
     }

@@ -16,7 +16,7 @@ import { type ReadArguments, type ReadName, writeRead } from './reads.ts'
 const MOST_FOR_ONE_CLIENT = 2
 /** Some hundred items: read in a few milliseconds, they need no thread with its 40 MB of memory. */
 const SMALL_LIBRARY_BYTES = 6 * 1024 * 1024
-const IDLE_MS = 60_000
+const IDLE_MS = 20_000
 
 type Client = ApiClientKind | null
 

@@ -7,6 +7,7 @@ import type { Desktop } from '../../platform/desktop.ts'
 import type { ConsoleMessage } from '../../platform/pageConsole.ts'
 import type { Spelling } from '../../platform/spelling.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
+import { setAppFocused } from '../sync/scheduler.ts'
 import { buildContextMenu } from './contextMenu.ts'
 import { findDeepLinkArg, parseDeepLink } from './deepLinks.ts'
 import { openExternalLink } from './links.ts'
@@ -45,6 +46,8 @@ export async function createWindow(options: MainWindowOptions) {
     window.on('crashed', () =>
       logDiagnosticsEvent('error', 'app', 'The app window stopped (crashed)'),
     )
+    window.on('focus', () => setAppFocused(true))
+    window.on('blur', () => setAppFocused(false))
     window.on('closed', onClosed)
     mainWindow = window
     openedWith = options

@@ -1,9 +1,29 @@
-import { setImmediate as letOthersIn } from 'node:timers/promises'
+/**
+ * Long work stops every 25 ms, so that waiting requests and timers get their turn. When the program
+ * closes, it ends at the next of these pauses.
+ */
 
-/** How long the program may be busy before waiting requests and timers get their turn. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
 export const SLICE_MS = 25
 
-/** Long work awaits this between its steps. */
+/** Ends a pass in the middle. What it was at is done again by the next one. */
+export class StoppedError extends Error {
+  override name = 'StoppedError'
+}
+
+let isStopped = false
+
+export function stopLongWork(stop: boolean) {
+  isStopped = stop
+}
+
+export async function letOthersIn() {
+  await nextTurn()
+  if (isStopped) throw new StoppedError()
+}
+
+/** Gives a function to await between the steps of long work. */
 export function inSlices(): () => Promise<void> {
   let end = performance.now() + SLICE_MS
   return async () => {

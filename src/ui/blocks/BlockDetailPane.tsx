@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { ListedBlock, SavedBlock } from '../../shared/items.ts'
-import { keepFocus } from '../foundation/controls/keepFocus.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
 import { BlockCreateForm } from './BlockCreateForm.tsx'
 import { BlockEditForm } from './BlockEditForm.tsx'
@@ -50,22 +50,11 @@ export function BlockDetailPane({
   }
 
   if (!shown && !creating) {
-    return (
-      <p className="flex h-full items-center justify-center px-5 pb-[12%] text-center text-text-3">
-        Select a block to view it here.
-      </p>
-    )
+    return <EmptyDetailPane>Select a block to view it here.</EmptyDetailPane>
   }
   return (
-    <section
-      key={String(editing)}
-      ref={keepFocus}
-      tabIndex={-1}
-      data-detail-pane
-      aria-label={shown?.name ?? 'New block'}
-      className="relative h-full outline-none after:pointer-events-none after:absolute after:inset-0 after:z-20 after:border after:border-accent after:opacity-0 focus-visible:after:opacity-100"
-    >
+    <DetailPane key={String(editing)} label={shown?.name ?? 'New block'}>
       {content()}
-    </section>
+    </DetailPane>
   )
 }

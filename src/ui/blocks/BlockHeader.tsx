@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { ListedBlock } from '../../shared/items.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
-import { BlockVersionHistoryDialog } from '../items/BlockVersionHistoryDialog.tsx'
 import { ItemHeader } from '../items/form/ItemHeader.tsx'
+import { BlockVersionHistoryDialog } from '../items/versions/BlockVersionHistoryDialog.tsx'
 import { blockToEntry } from '../library/entries/entries.ts'
 
 interface BlockHeaderProps {

@@ -3,9 +3,9 @@ import { Label } from '../foundation/controls/Label.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { CollapsibleProperties } from '../items/CollapsibleProperties.tsx'
+import { BlockTypeSelect } from '../items/form/BlockTypeSelect.tsx'
 import { TagsInput } from '../items/TagsInput.tsx'
 import { FolderSelect } from '../library/folders/FolderSelect.tsx'
-import { BlockTypeSelect } from './BlockTypeSelect.tsx'
 import type { BlockDraft } from './blockDraft.ts'
 
 interface BlockPropertiesProps extends Pick<BlockDraft, 'type' | 'tags' | 'folderId'> {

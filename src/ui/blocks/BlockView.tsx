@@ -8,6 +8,7 @@ import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useCopied } from '../foundation/useCopied.ts'
 import { useRequest } from '../foundation/useRequest.ts'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { ItemView } from '../items/form/ItemView.tsx'
 import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
 import { TextStats } from '../items/text/TextStats.tsx'
 import { UnresolvedVariablesNotice } from '../items/text/UnresolvedVariablesNotice.tsx'
@@ -37,8 +38,7 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
 
   return (
     <div className="flex h-full flex-col">
-      <BlockHeader block={block} onEdit={onEdit} onClose={onClose} />
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
+      <ItemView header={<BlockHeader block={block} onEdit={onEdit} onClose={onClose} />}>
         {resolved ? (
           <>
             <PreviewCard text={preview} onCopy={copy} copied={copied} />
@@ -50,7 +50,7 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
         ) : (
           <Message kind="problem">{problem}</Message>
         )}
-      </div>
+      </ItemView>
       <ExpectedOutputSection entityType="block" entityId={block.id} />
       <div className="flex shrink-0 flex-col gap-1.5 border-t px-4 py-2">
         <FieldError>{copying.problem}</FieldError>

@@ -1,50 +1,28 @@
 import { Boxes, Plus } from 'lucide-react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
-import {
-  ResizableHandle,
-  ResizablePanel,
-  ResizablePanelGroup,
-} from '../foundation/controls/Resizable.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
-import { focusedRowKey } from '../foundation/table/RovingRows.tsx'
-import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
-import { type ArtifactEntry, blockToEntry } from '../library/entries/entries.ts'
-import { selectionKey } from '../library/entries/selection.ts'
-import { useRemoveEntries } from '../library/removing/useRemoveEntries.ts'
+import { ListWithPane } from '../items/ListWithPane.tsx'
+import { blockToEntry } from '../library/entries/entries.ts'
+import { useRemoveInScreen } from '../library/removing/useRemoveInScreen.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { BlockDetailPane } from './BlockDetailPane.tsx'
 import { BlockList } from './BlockList.tsx'
-
-/** In pixels: a text can still be written in it. */
-const NARROWEST_PANE = 280
 
 /** The blocks of the library beside the one that is open. */
 export function BlocksScreen() {
   const { blocks, loading } = useAppData()
   const pane = useDetailPaneState(useScreenRequest('blocks'))
-  const { removeEntries, removeDialog } = useRemoveEntries()
+  const blockOf = (blockId: string | null) => blocks.find(({ id }) => id === blockId)
   // Filters may hide it from the list; it stays open.
-  const openBlock = blocks.find(({ id }) => id === pane.selectedId) ?? null
-
-  function remove(entries: readonly ArtifactEntry[], onRemoved?: () => void) {
-    removeEntries(entries, () => {
-      if (entries.some(({ id }) => id === pane.selectedId)) pane.clearPane()
-      onRemoved?.()
-    })
-  }
-  /** The block of the row that the keyboard is on, or else the open one. */
-  function removeCurrent() {
-    const rowKey = focusedRowKey()
-    const block = blocks.find(({ id }) => selectionKey('block', id) === rowKey) ?? openBlock
-    if (block) remove([blockToEntry(block)])
-  }
-  useScreenHandle({
-    createNew: pane.startCreate,
-    deleteCurrent: removeCurrent,
+  const openBlock = blockOf(pane.selectedId) ?? null
+  const { remove, removeDialog } = useRemoveInScreen(pane, (id) => {
+    const block = blockOf(id)
+    return block && blockToEntry(block)
   })
+  useScreenHandle({ createNew: pane.startCreate })
 
   function list() {
     if (loading) return <p className="px-5 pt-3 text-text-3">Loading blocks…</p>
@@ -82,14 +60,12 @@ export function BlocksScreen() {
           New block
         </Button>
       </ScreenHeader>
-      <ResizablePanelGroup autoSaveId="blocks-panes" className="min-h-0 flex-1">
-        <ResizablePanel id="list" defaultSize="70%" minSize="40%" maxSize="80%">
-          <PaneWithNotes entityType="block" item={openBlock}>
-            {list()}
-          </PaneWithNotes>
-        </ResizablePanel>
-        <ResizableHandle />
-        <ResizablePanel id="pane" defaultSize="30%" minSize={NARROWEST_PANE}>
+      <ListWithPane
+        name="blocks-panes"
+        entityType="block"
+        item={openBlock}
+        list={list()}
+        pane={
           <BlockDetailPane
             key={pane.paneKey}
             block={openBlock}
@@ -98,8 +74,8 @@ export function BlocksScreen() {
             onClose={pane.clearPane}
             onCreated={({ id }) => pane.handleCreated(id)}
           />
-        </ResizablePanel>
-      </ResizablePanelGroup>
+        }
+      />
       {removeDialog}
     </>
   )

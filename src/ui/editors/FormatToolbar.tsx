@@ -9,7 +9,7 @@ import {
   type LucideIcon,
   TextQuote,
 } from 'lucide-react'
-import { Fragment } from 'react'
+import { Fragment, memo } from 'react'
 import { displayCombo, effectiveCombo, type ShortcutId } from '../../shared/settings/shortcuts.ts'
 import { Toolbar, ToolbarButton, ToolbarSeparator } from '../foundation/controls/Toolbar.tsx'
 import { isMac } from '../foundation/platform.ts'
@@ -40,7 +40,13 @@ const FORMAT_GROUPS: FormatButton[][] = [
   ],
 ]
 
-export function FormatToolbar({ onFormat }: { onFormat: (action: FormatAction) => void }) {
+interface FormatToolbarProps {
+  /** Always the same function. */
+  onFormat: (action: FormatAction) => void
+}
+
+/** Not drawn anew while the text is typed. */
+export const FormatToolbar = memo(({ onFormat }: FormatToolbarProps) => {
   const { customShortcuts } = useSettings().settings
   return (
     <Toolbar aria-label="Formatting">
@@ -66,4 +72,4 @@ export function FormatToolbar({ onFormat }: { onFormat: (action: FormatAction) =
       ))}
     </Toolbar>
   )
-}
+})

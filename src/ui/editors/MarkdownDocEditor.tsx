@@ -1,13 +1,15 @@
 import { Check, Copy, Download } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
 import { Segments } from '../foundation/controls/Segments.tsx'
-import { Textarea } from '../foundation/controls/Textarea.tsx'
 import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import { FormatToolbar } from './FormatToolbar.tsx'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
 import { SkillMdFileText } from './SkillMdFileText.tsx'
+import { SourceText } from './SourceText.tsx'
 import { useMarkdownDocumentActions } from './useMarkdownDocumentActions.ts'
 
 export type MarkdownDocMode = 'edit' | 'preview' | 'file'
@@ -26,7 +28,7 @@ export const SKILL_NOTE =
 const DOCUMENT_NOTE =
   'Markdown editor for drafting .md documents. Saved exactly as written: no blocks, no variables.'
 
-const TEXT_NAMES = { document: 'Markdown', skill: 'Instructions', file: 'File text' }
+const TEXT_NAMES = { document: 'Markdown', skill: 'Instructions' }
 
 interface MarkdownDocEditorProps {
   text: string
@@ -35,14 +37,17 @@ interface MarkdownDocEditorProps {
   onModeChange: (mode: MarkdownDocMode) => void
   /** Of the document; a download is named after it. */
   name: string
-  /** `file`: one of a Skill's files, always edited, and with nothing above the text. */
-  variant?: 'document' | 'skill' | 'file'
+  variant?: 'document' | 'skill'
   /** The finished SKILL.md, for a Skill that has one. */
   fileText?: string | undefined
   /** A Skill's own buttons. */
   actions?: ReactNode
   note?: string | null
 }
+
+const FILLS_PANE = 'min-h-0 flex-1'
+/** Other things stand in the same pane, which scrolls and is a container for sizes. */
+const GROWS_IN_PANE = 'field-sizing-content max-h-[100cqh] min-h-80'
 
 /** The editor of markdown source: the text is stored exactly as it is written. */
 export function MarkdownDocEditor({
@@ -58,8 +63,9 @@ export function MarkdownDocEditor({
 }: MarkdownDocEditorProps) {
   const area = useRef<HTMLTextAreaElement>(null)
   const hasFile = variant === 'skill' && fileText !== undefined
-  const mode = shownMode(wantedMode, variant, hasFile)
-  const canFormat = mode === 'edit' && variant !== 'file'
+  const mode = shownMode(wantedMode, hasFile)
+  const canFormat = mode === 'edit'
+  const height = variant === 'skill' ? GROWS_IN_PANE : FILLS_PANE
   const editor = useFormatEvents(canFormat, format)
 
   const focusesText = useRef(false)
@@ -77,44 +83,42 @@ export function MarkdownDocEditor({
     if (area.current) applyFormat(area.current, action, onChangeText)
   }
 
+  const formatText = useLatestCallback(format)
   return (
     <div
       ref={editor}
       data-markdown-format-editor={canFormat ? '' : undefined}
-      className="flex min-h-0 flex-1 flex-col gap-2"
+      className={cn('flex flex-col gap-2', variant === 'document' && FILLS_PANE)}
     >
-      {variant !== 'file' && (
-        <>
-          <div className="flex flex-wrap items-center gap-2">
-            <Segments
-              label="Markdown view"
-              segments={hasFile ? SKILL_MODE_OPTIONS : MODE_OPTIONS}
-              value={mode}
-              onChange={changeMode}
-            />
-            <div className="ml-auto flex flex-wrap items-center gap-2">
-              {variant === 'skill' ? actions : <DocumentActions text={text} name={name} />}
-            </div>
-          </div>
-          <Note>{variant === 'skill' ? note : DOCUMENT_NOTE}</Note>
-        </>
-      )}
-      {canFormat && <FormatToolbar onFormat={format} />}
+      <div className="flex flex-wrap items-center gap-2">
+        <Segments
+          label="Markdown view"
+          segments={hasFile ? SKILL_MODE_OPTIONS : MODE_OPTIONS}
+          value={mode}
+          onChange={changeMode}
+        />
+        <div className="ml-auto flex flex-wrap items-center gap-2">
+          {variant === 'skill' ? actions : <DocumentActions text={text} name={name} />}
+        </div>
+      </div>
+      <Note>{variant === 'skill' ? note : DOCUMENT_NOTE}</Note>
+      {canFormat && <FormatToolbar onFormat={formatText} />}
       {mode === 'edit' && (
-        <SourceText area={area} label={TEXT_NAMES[variant]} text={text} onChange={onChangeText} />
+        <SourceText
+          ref={area}
+          label={TEXT_NAMES[variant]}
+          text={text}
+          onChange={onChangeText}
+          className={height}
+        />
       )}
-      {mode === 'file' && <SkillMdFileText text={fileText ?? ''} />}
+      {mode === 'file' && <SkillMdFileText text={fileText ?? ''} className={height} />}
       {mode === 'preview' && <Preview text={text} />}
     </div>
   )
 }
 
-function shownMode(
-  wanted: MarkdownDocMode,
-  variant: 'document' | 'skill' | 'file',
-  hasFile: boolean,
-): MarkdownDocMode {
-  if (variant === 'file') return 'edit'
+function shownMode(wanted: MarkdownDocMode, hasFile: boolean): MarkdownDocMode {
   if (hasFile) return wanted === 'file' ? 'file' : 'edit'
   return wanted === 'file' ? 'preview' : wanted
 }
@@ -158,30 +162,6 @@ function applyFormat(
     onChangeText(result.text)
     requestAnimationFrame(select)
   }
-}
-
-interface SourceTextProps {
-  area: RefObject<HTMLTextAreaElement | null>
-  label: string
-  text: string
-  onChange: (text: string) => void
-}
-
-function SourceText({ area, label, text, onChange }: SourceTextProps) {
-  return (
-    <Textarea
-      ref={area}
-      aria-label={label}
-      value={text}
-      onChange={(event) => onChange(event.target.value)}
-      spellCheck={false}
-      autoCorrect="off"
-      autoCapitalize="off"
-      autoComplete="off"
-      wrap="soft"
-      className="min-h-0 flex-1 resize-none font-mono text-small focus:shadow-none"
-    />
-  )
 }
 
 function Preview({ text }: { text: string }) {

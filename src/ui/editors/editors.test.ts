@@ -236,14 +236,14 @@ test('a list has an entry for each selected line', async (t) => {
 })
 
 test('a copy has a rich and a plain form, or the plain one alone', async (t) => {
-  const text = '<rules>\n**Short**\n\n\n\n- `a_b`\n</rules>'
-  const plain = '<rules>\nShort\n\n\n\n- `a_b`\n\n</rules>'
+  const text = '<rules>\n  **Short**\n\n\n\n- `a_b`\n</rules>'
+  const plain = '<rules>\n  Short\n\n\n\n- `a_b`\n\n</rules>'
   const page = await open(t, text, 'preview')
   const card = page.getByRole('button', { name: 'Copy' })
   await card.click()
   await page.getByText('Copied').waitFor()
   assert.deepEqual(await clipboard(page), {
-    html: '<p>&lt;rules&gt;<br><strong>Short</strong></p>\n<p>&nbsp;</p><p>&nbsp;</p><ul>\n<li><code>a_b</code></li>\n</ul>\n<p>&lt;/rules&gt;</p>\n',
+    html: '<p>&lt;rules&gt;<br>&nbsp; <strong>Short</strong></p>\n<p>&nbsp;</p><p>&nbsp;</p><ul>\n<li><code>a_b</code></li>\n</ul>\n<p>&lt;/rules&gt;</p>\n',
     plain,
   })
 

@@ -2,7 +2,7 @@
 
 import { Extension } from '@tiptap/core'
 import type { Command, Selection, Transaction } from '@tiptap/pm/state'
-import { openFences } from '../markdown/fences.ts'
+import { hasOpenFence } from '../markdown/fences.ts'
 
 const CODE_INDENT = '  '
 const TABLE_ROW = /^ {0,3}\|/
@@ -44,7 +44,7 @@ const continueLines: Command = (state, dispatch) => {
   const { text, lineStart, lineEnd, caret } = paragraphAround(state.selection)
   const line = text.slice(lineStart, lineEnd)
   const isRow = TABLE_ROW.test(line) || (line.includes('|') && TABLE_BORDER.test(text))
-  return (isRow || openFences(text.slice(0, caret)).length > 0) && insertBreak(state, dispatch)
+  return (isRow || hasOpenFence(text.slice(0, caret))) && insertBreak(state, dispatch)
 }
 
 /** In an empty line below its rows, Enter goes on with a paragraph. */
@@ -80,7 +80,7 @@ const outdentCode: Command = ({ tr, selection }, dispatch) => {
 function codeLines(selection: Selection): { start: number; text: string }[] {
   const { $from, $to } = selection
   const { start, text, lineStart } = paragraphAround(selection)
-  if (!$from.sameParent($to) || openFences(text.slice(0, lineStart)).length === 0) return []
+  if (!$from.sameParent($to) || !hasOpenFence(text.slice(0, lineStart))) return []
   const lines = [{ start: start + lineStart, text: text.slice(lineStart) }]
   for (let index = lineStart; index < $to.parentOffset; index += 1) {
     if (text[index] === '\n') lines.push({ start: start + index + 1, text: text.slice(index + 1) })

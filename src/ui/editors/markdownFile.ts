@@ -1,9 +1,10 @@
+import { downloadFile } from '../foundation/downloadFile.ts'
+
 const MAX_NAME_LENGTH = 100
 const FALLBACK_NAME = 'document'
 const FORBIDDEN = /[\\/:*?"<>|\0-\x1f\x7f-\x9f]/g
 /** Windows knows these as devices, whatever ending they have. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
-const RELEASE_AFTER_MS = 1000
 
 /** A file name that every system takes. */
 export function markdownFilename(name: string): string {
@@ -18,10 +19,6 @@ function cleanEnd(name: string): string {
 }
 
 export function downloadMarkdown(text: string, name: string): void {
-  const address = URL.createObjectURL(new Blob([text], { type: 'text/markdown;charset=utf-8' }))
-  const link = document.createElement('a')
-  link.href = address
-  link.download = markdownFilename(name)
-  link.click()
-  setTimeout(() => URL.revokeObjectURL(address), RELEASE_AFTER_MS)
+  const file = new Blob([text], { type: 'text/markdown;charset=utf-8' })
+  downloadFile(markdownFilename(name), file)
 }

@@ -6,9 +6,9 @@ import type { Node as PmNode } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { LineKeys } from './lineKeys.ts'
-import { Pasting } from './pasting.ts'
-import { plainNode } from './textDocument.ts'
-import { writeText } from './writeText.ts'
+import { Pasting } from './pasting/pasting.ts'
+import { plainNode } from './text/textDocument.ts'
+import { writeText } from './text/writeText.ts'
 
 export function getMarkdown(editor: Editor): string {
   return writeText(plainNode(editor.state.doc))
@@ -39,15 +39,7 @@ const GrammarHardBreak = Node.create({
 
 const Bold = Mark.create({
   name: 'bold',
-  parseHTML: () => [
-    { tag: 'strong' },
-    // Some programs wrap all that they copy in a <b> that isn't bold.
-    { tag: 'b', getAttrs: (element) => element.style.fontWeight !== 'normal' && null },
-    {
-      style: 'font-weight',
-      getAttrs: (weight) => /^(?:bold(?:er)?|[5-9]\d\d)$/.test(weight) && null,
-    },
-  ],
+  parseHTML: () => [{ tag: 'strong' }, { tag: 'b' }],
   renderHTML: () => ['strong', 0],
   addKeyboardShortcuts() {
     return { 'Mod-b': () => this.editor.commands.toggleMark(this.name) }
@@ -56,7 +48,7 @@ const Bold = Mark.create({
 
 const Italic = Mark.create({
   name: 'italic',
-  parseHTML: () => [{ tag: 'em' }, { tag: 'i' }, { style: 'font-style=italic' }],
+  parseHTML: () => [{ tag: 'em' }, { tag: 'i' }],
   renderHTML: () => ['em', 0],
   addKeyboardShortcuts() {
     return { 'Mod-i': () => this.editor.commands.toggleMark(this.name) }

@@ -3,10 +3,10 @@ import { downloadMarkdown } from './markdownFile.ts'
 
 /** Copies and saves a document as the markdown that it is. */
 export function useMarkdownDocumentActions() {
-  const { copied, showCopied } = useCopied()
+  const { copied, copyText } = useCopied()
   return {
     copied,
-    copy: (text: string) => navigator.clipboard.writeText(text).then(showCopied, () => {}),
+    copy: copyText,
     download: downloadMarkdown,
   }
 }

@@ -1,6 +1,5 @@
 import { FolderOpen, FolderPlus } from 'lucide-react'
 import type { Folder } from '../../shared/items.ts'
-import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
@@ -27,17 +26,22 @@ interface ExplorerListProps {
 export function ExplorerList({ place, folderActions }: ExplorerListProps) {
   const { mode, folderId, openFolder } = place
   const { list, shownFolders } = useExplorerItems(place)
-  const { openItem } = useNavigation()
+  const { openItem, openPromptForEdit } = useNavigation()
   const { afterSingleClick, cancelClick } = useSingleClick()
   const bulk = useBulkFolderActions(`${mode} ${folderId}`)
   const { removeEntries, removeDialog } = useRemoveEntries()
-  function open({ kind, id }: ArtifactEntry, mode: OpenRequest['mode']) {
+  function open({ kind, id }: ArtifactEntry) {
     cancelClick()
-    openItem(kind, id, mode)
+    openItem(kind, id)
+  }
+  function edit(entry: ArtifactEntry) {
+    cancelClick()
+    if (entry.kind === 'prompt') openPromptForEdit(entry.data)
+    else openItem('block', entry.id, 'edit')
   }
   const { contextMenuActions, rowActions, dialogs } = useEntryActions({
     bulk,
-    onEdit: (entry) => open(entry, 'edit'),
+    onEdit: edit,
     onRemove: (entry) => removeEntries([entry]),
   })
 
@@ -68,10 +72,10 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
       contextMenuActions={contextMenuActions}
       rowActions={rowActions}
       onRowClick={(entry, byKeyboard) => {
-        if (byKeyboard) open(entry, 'preview')
-        else afterSingleClick(() => open(entry, 'preview'))
+        if (byKeyboard) open(entry)
+        else afterSingleClick(() => open(entry))
       }}
-      onRowDoubleClick={(entry) => open(entry, 'edit')}
+      onRowDoubleClick={edit}
       onLocationClick={openFolder}
       shownFolderId={mode === 'browse' ? folderId : undefined}
       renderContainer={(entry, view) => <DraggableEntry entry={entry}>{view}</DraggableEntry>}

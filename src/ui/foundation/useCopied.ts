@@ -10,5 +10,11 @@ export function useCopied() {
     const timer = setTimeout(() => setCopiedAt(null), SHOWN_MS)
     return () => clearTimeout(timer)
   }, [copiedAt])
-  return { copied: copiedAt !== null, showCopied: () => setCopiedAt(Date.now()) }
+  const showCopied = () => setCopiedAt(Date.now())
+  return {
+    copied: copiedAt !== null,
+    showCopied,
+    /** Copies it as it stands; where the clipboard refuses, nothing is shown. */
+    copyText: (text: string) => navigator.clipboard.writeText(text).then(showCopied, () => {}),
+  }
 }

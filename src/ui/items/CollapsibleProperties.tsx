@@ -6,7 +6,7 @@ export function CollapsibleProperties({ children }: { children: ReactNode }) {
   const [open, setOpen] = useState(true)
   const Chevron = open ? ChevronDown : ChevronRight
   return (
-    <section className="flex max-h-1/2 shrink-0 flex-col border-t">
+    <section className="flex max-h-1/2 shrink-0 flex-col border-t low-pane:max-h-none">
       <button
         type="button"
         aria-expanded={open}

@@ -1,37 +1,57 @@
 import { ArrowRight, Copy, History, Link, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { Block } from '../../shared/items.ts'
-import { canOpenItem } from '../foundation/state/screens.ts'
+import { downloadMarkdown } from '../editors/markdownFile.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import type { MenuAction, RowAction } from '../library/contracts.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
-import { usedByLabel } from '../library/entries/usedBy.ts'
+import { canEditPrompt } from '../library/entries/promptKinds.ts'
+import { usedByLabel, usedBySetCountsFor } from '../library/entries/usedBy.ts'
 import { useMarkEntry } from '../library/entries/useMarkEntry.ts'
 import { BulkMoveDialog } from '../library/folders/BulkMoveDialog.tsx'
 import type { BulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
-import { favoriteRatingActions } from '../library/menuActions.ts'
-import { BlockUsedByDialog } from '../library/removing/BlockUsedByDialog.tsx'
-import { BlockVersionHistoryDialog } from './BlockVersionHistoryDialog.tsx'
+import {
+  favoriteRatingActions,
+  kindChangeActions,
+  markdownDownloadActions,
+  skillMenuActions,
+} from '../library/menuActions.ts'
+import { BlockUsedByDialog, PromptUsedByDialog } from '../library/removing/UsedByDialog.tsx'
+import { useSkillActions } from './skills/useSkillActions.tsx'
+import { BlockVersionHistoryDialog } from './versions/BlockVersionHistoryDialog.tsx'
+import { PromptVersionHistoryDialog } from './versions/PromptVersionHistoryDialog.tsx'
 
 interface EntryActionsOptions {
   bulk: BulkFolderActions
   onEdit: (entry: ArtifactEntry) => void
   onRemove: (entry: ArtifactEntry) => void
+  /** Also tells which prompt sets run a prompt. */
+  withSets?: boolean
 }
 
 /** What can be done with one item of a list; the list places `dialogs` among its views. */
-export function useEntryActions({ bulk, onEdit, onRemove }: EntryActionsOptions) {
-  const { toggleFavorite, setRating } = useMarkEntry()
+export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: EntryActionsOptions) {
+  const { prompts } = useAppData()
+  const { toggleFavorite, setRating, setKind } = useMarkEntry()
   const hasRatings = useFeature('favoritesRatings')
   const hasVersions = useFeature('versionHistory')
-  const [blockInHistory, setBlockInHistory] = useState<Block | null>(null)
-  const [blockInUse, setBlockInUse] = useState<Block | null>(null)
+  const hasMarkdownEditor = useFeature('markdownEditor')
+  const skills = useSkillActions()
+  const [inHistory, setInHistory] = useState<ArtifactEntry | null>(null)
+  const [inUse, setInUse] = useState<ArtifactEntry | null>(null)
+
+  const usersOf = (entry: ArtifactEntry) =>
+    entry.kind === 'block'
+      ? entry.usedByCount
+      : withSets
+        ? (usedBySetCountsFor(prompts).get(entry.id) ?? 0)
+        : 0
 
   const edit: RowAction = {
     label: 'Edit',
     icon: Pencil,
     onSelect: onEdit,
-    isVisible: ({ kind }) => canOpenItem(kind),
+    isVisible: (entry) => entry.kind === 'block' || canEditPrompt(entry.data, hasMarkdownEditor),
   }
   const copy: RowAction = {
     label: 'Copy',
@@ -46,26 +66,46 @@ export function useEntryActions({ bulk, onEdit, onRemove }: EntryActionsOptions)
   const history: RowAction = {
     label: 'History',
     icon: History,
-    onSelect: (entry) => entry.kind === 'block' && setBlockInHistory(entry.data),
-    isVisible: ({ kind }) => hasVersions && kind === 'block',
+    onSelect: setInHistory,
+    isVisible: () => hasVersions,
   }
   const usedBy: RowAction = {
     label: 'Used by',
     icon: Link,
-    onSelect: (entry) => entry.kind === 'block' && setBlockInUse(entry.data),
-    isVisible: ({ kind }) => kind === 'block',
+    onSelect: setInUse,
+    isVisible: (entry) => entry.kind === 'block' || usersOf(entry) > 0,
   }
   const usedByButton: RowAction = {
     ...usedBy,
     isVisible: (entry) => usersOf(entry) > 0,
-    labelFor: (entry) => usedByLabel(usersOf(entry), 'prompt'),
+    labelFor: (entry) =>
+      usedByLabel(usersOf(entry), entry.kind === 'block' ? 'prompt' : 'prompt set'),
+  }
+
+  function menuRows(actions: readonly RowAction[], entry: ArtifactEntry): MenuAction[] {
+    return actions
+      .filter(({ isVisible }) => isVisible?.(entry) ?? true)
+      .map(({ label, icon, onSelect }) => ({ label, icon, onSelect: () => onSelect(entry) }))
+  }
+  function promptRows(entry: ArtifactEntry): MenuAction[] {
+    if (entry.kind === 'block') return []
+    const { id, data } = entry
+    return [
+      ...markdownDownloadActions(data, () => downloadMarkdown(data.staticText ?? '', data.name)),
+      ...skillMenuActions(
+        data,
+        () => skills.download(id),
+        () => skills.copy(id),
+      ),
+      ...kindChangeActions(data, (kind) => setKind(entry, kind)),
+    ]
   }
 
   return {
     contextMenuActions: (entry: ArtifactEntry): MenuAction[] => [
-      ...[edit, copy, move, history, usedBy]
-        .filter(({ isVisible }) => isVisible?.(entry) ?? true)
-        .map(({ label, icon, onSelect }) => ({ label, icon, onSelect: () => onSelect(entry) })),
+      ...menuRows([edit, copy], entry),
+      ...promptRows(entry),
+      ...menuRows([move, history, usedBy], entry),
       ...(hasRatings
         ? favoriteRatingActions(
             entry,
@@ -90,18 +130,29 @@ export function useEntryActions({ bulk, onEdit, onRemove }: EntryActionsOptions)
       usedByButton,
       { label: 'Delete', icon: Trash2, onSelect: onRemove },
     ],
-    /** Stands only on blocks that a prompt uses. */
+    /** Stands only on what something uses. */
     usedByButton,
     dialogs: (
       <>
         <BulkMoveDialog bulk={bulk} />
-        <BlockVersionHistoryDialog block={blockInHistory} onClose={() => setBlockInHistory(null)} />
-        <BlockUsedByDialog block={blockInUse} onClose={() => setBlockInUse(null)} />
+        <BlockVersionHistoryDialog
+          block={inHistory?.kind === 'block' ? inHistory.data : null}
+          onClose={() => setInHistory(null)}
+        />
+        <PromptVersionHistoryDialog
+          prompt={inHistory?.kind === 'prompt' ? inHistory.data : null}
+          onClose={() => setInHistory(null)}
+        />
+        <BlockUsedByDialog
+          item={inUse?.kind === 'block' ? inUse : null}
+          onClose={() => setInUse(null)}
+        />
+        <PromptUsedByDialog
+          item={inUse?.kind === 'prompt' ? inUse : null}
+          onClose={() => setInUse(null)}
+        />
+        {skills.dialogs}
       </>
     ),
   }
-}
-
-function usersOf(entry: ArtifactEntry): number {
-  return entry.kind === 'block' ? entry.usedByCount : 0
 }

@@ -1,6 +1,7 @@
 import './markdown.css'
-import { memo, useEffect, useState } from 'react'
+import { memo } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
+import { useRestedText } from '../foundation/useRestedText.ts'
 import { documentParts, frontMatterHtml } from './documentMarkdown.ts'
 import { splitFrontMatter } from './frontMatter.ts'
 import { MarkdownParts } from './MarkdownParts.tsx'
@@ -35,19 +36,3 @@ export const MarkdownDocumentView = memo(
     )
   },
 )
-
-/** Too much to be read anew with every key. */
-const LONG_TEXT = 200_000
-const REST_MS = 300
-
-/** A very long text changes only once it has rested for a moment. */
-function useRestedText(text: string): string {
-  const [rested, setRested] = useState(text)
-  const isLong = text.length > LONG_TEXT
-  useEffect(() => {
-    if (!isLong) return
-    const timer = setTimeout(() => setRested(text), REST_MS)
-    return () => clearTimeout(timer)
-  }, [text, isLong])
-  return isLong && rested.length > LONG_TEXT ? rested : text
-}

@@ -26,6 +26,11 @@ for (const [what, markdown, html] of [
     '> a\n</rules>',
     '<blockquote>\n<p>a</p>\n</blockquote>\n<p>&lt;/rules&gt;</p>',
   ],
+  [
+    'the line over a block, unlike other headings',
+    '### ROLE: Agent ###\n### Rules',
+    '<h3 class="block-header">ROLE: Agent</h3>\n<h3>Rules</h3>',
+  ],
   ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],

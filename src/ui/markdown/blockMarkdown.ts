@@ -10,8 +10,15 @@ const blockMarked = new Marked({
     html: ({ text }) => escapeHtml(text),
     image: ({ tokens }) => escapeHtml(inlineToText(tokens)),
     checkbox: ({ checked }) => taskBox(checked),
+    heading({ tokens, depth, raw }) {
+      const look = BLOCK_HEADER.test(raw) ? ' class="block-header"' : ''
+      return `<h${depth}${look}>${this.parser.parseInline(tokens)}</h${depth}>\n`
+    },
   },
 })
+
+/** "### ROLE ###" stands over a block in a prompt. */
+const BLOCK_HEADER = /^(#+) .* \1\s*$/
 
 /** The HTML of block or prompt text, not yet sanitised. */
 export function blockHtml(markdown: string): string {

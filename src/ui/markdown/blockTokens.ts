@@ -2,7 +2,7 @@
 // Tags are text, in prompts they mark parts.
 
 import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
-import { openFences } from './fences.ts'
+import { findFences } from './fences.ts'
 import { joinParts } from './joinParts.ts'
 import { isTagLine } from './lineKinds.ts'
 import { sealLiterals } from './literals.ts'
@@ -52,11 +52,11 @@ export function blockParts(markdown: string): string[] {
 function sealed(markdown: string): string {
   let text = ''
   let start = 0
-  for (const fence of openFences(markdown)) {
-    text += markdown.slice(start, fence)
-    const marker = /^ *(`+|~+)/.exec(markdown.slice(fence))![0]
-    text += seal(marker)
-    start = fence + marker.length
+  for (const fence of findFences(markdown)) {
+    if (fence.isClosed) continue
+    const [marker] = /^ *(?:`+|~+)/.exec(markdown.slice(fence.start))!
+    text += markdown.slice(start, fence.start) + seal(marker)
+    start = fence.start + marker.length
   }
   return sealLiterals(text + markdown.slice(start))
 }
@@ -91,8 +91,8 @@ function untilTagLine<Block extends Tokens.Generic>(
 }
 
 /**
- * The block editor has long put backslashes into addresses, which end an address for the
- * renderer when they stand behind it.
+ * In stored addresses stand backslashes of the block editor, which end one for the renderer
+ * when they stand behind it.
  */
 function withEscapes(link: Tokens.Link, source: string): Tokens.Link {
   const endsEscaped = /\\$/.test(link.raw) && /^[*_&\\]/.test(source.slice(link.raw.length))

@@ -21,7 +21,19 @@ function markdownToClipboardHtml(text: string): string {
   return splitTextSections(text, true)
     .map(
       ({ text, blankLines }) =>
-        '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) + renderMarkdown(text),
+        '<p>&nbsp;</p>'.repeat(Math.max(blankLines - 1, 0)) + withHardSpaces(renderMarkdown(text)),
     )
     .join('')
+}
+
+/** Where HTML is pasted, several spaces would be one, and code would lose its indents. */
+function withHardSpaces(html: string): string {
+  return html.replace(
+    /<pre[\s\S]*?<\/pre>|<[^>]*>|(?<=<(?:br|p)>)[ \t]+|[ \t]{2,}|\t/g,
+    (found) => {
+      if (found.startsWith('<')) return found
+      const width = found.replaceAll('\t', '    ').length
+      return width === 1 ? '&nbsp;' : `${'&nbsp;'.repeat(width - 1)} `
+    },
+  )
 }

@@ -38,8 +38,8 @@ export function documentParts(markdown: string): string[] {
   }, [markdown])
 }
 
-const CODE_OR_COMMENT = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|<!--[\s\S]*?-->/g
-const TAG = /<(\/?)([a-z][a-z\d-]*)(?=[\s/>])[^>]*>/gi
+const CODE_OR_COMMENT = /(?<!`)(`+)(?!`)[\s\S]*?(?<!`)\1(?!`)|<!--[\s\S]*?(?:-->|$)/g
+const TAG = /<(\/?)([a-z][a-z\d-]*)(?=[\s/>])[^<>]*>/gi
 const HOLDS_NOTHING = /^(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
 
 /** How many more elements a block begins than it ends; what stands in them is one part. */

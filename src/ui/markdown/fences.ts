@@ -3,12 +3,17 @@
 
 const OPENER = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/
 
+/** The sign that a fence begins with, or undefined. */
+export function fenceMarker(line: string | null): string | undefined {
+  return OPENER.exec(line ?? '')?.[1]
+}
+
 /**
  * How many lines the closed fence has that begins with the first line; 0 without one.
  * `lineAt` gives the lines from there on, and null where the text around them ends.
  */
 export function fenceLength(lineAt: (index: number) => string | null): number {
-  const marker = OPENER.exec(lineAt(0) ?? '')?.[1]
+  const marker = fenceMarker(lineAt(0))
   if (!marker) return 0
   const closer = new RegExp(`^ {0,3}${marker[0]}{${marker.length},}[ \\t]*$`)
   for (let index = 1; ; index += 1) {
@@ -18,25 +23,43 @@ export function fenceLength(lineAt: (index: number) => string | null): number {
   }
 }
 
-/** Where fences begin that aren't closed. */
-export function openFences(text: string): number[] {
-  const found: number[] = []
-  if (!/```|~~~/.test(text)) return found
-  const lines = text.split('\n')
+interface Fence {
+  start: number
+  /** Of its last line, or of its first where it isn't closed. */
+  end: number
+  isClosed: boolean
+}
+
+/** The fences of a text; `lines` are its lines as far as they may hold any. */
+export function findFences(
+  text: string,
+  lines: readonly (string | null)[] = text.split('\n'),
+): Fence[] {
+  const fences: Fence[] = []
+  if (!/```|~~~/.test(text)) return fences
   // What isn't closed once has no closing line below, and neither has a longer one.
-  const unclosed: Record<string, number> = { '`': Infinity, '~': Infinity }
-  let start = 0
-  for (let index = 0; index < lines.length; ) {
-    const marker = OPENER.exec(lines[index])?.[1]
+  let unclosed: Record<string, number> = {}
+  for (let index = 0, start = 0; index < lines.length; ) {
+    const marker = fenceMarker(lines[index])
+    if (lines[index] === null) unclosed = {}
     const isHopeless = marker !== undefined && marker.length >= unclosed[marker[0]]
     const length = isHopeless ? 0 : fenceLength((offset) => lines[index + offset] ?? null)
-    if (marker && length === 0) {
-      unclosed[marker[0]] = marker.length
-      found.push(start)
-    }
+    let end = start
     for (const next = index + Math.max(length, 1); index < next; index += 1) {
-      start += lines[index].length + 1
+      const lineEnd = text.indexOf('\n', end)
+      end = lineEnd < 0 ? text.length : lineEnd
+      if (index < next - 1) end += 1
     }
+    if (marker) {
+      fences.push({ start, end, isClosed: length > 0 })
+      if (length === 0) unclosed[marker[0]] = marker.length
+    }
+    start = end + 1
   }
-  return found
+  return fences
+}
+
+/** Whether a text ends inside a fence that isn't closed yet. */
+export function hasOpenFence(text: string): boolean {
+  return findFences(text).some(({ isClosed }) => !isClosed)
 }

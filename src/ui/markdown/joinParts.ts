@@ -14,7 +14,7 @@ export function joinParts(blocks: readonly Token[], isOpen: (block: Token) => bo
   let isWhole = true
   for (const block of blocks) {
     const isFull = part.length >= (block.type === 'heading' ? SHORTEST : LONGEST)
-    if (isWhole && isFull) {
+    if (isWhole && isFull && block.type !== 'space') {
       parts.push(part)
       part = ''
     }

@@ -6,7 +6,8 @@ import { seal } from './sealedText.ts'
 
 const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'
 const ATTRIBUTE = `[ \\t]+[\\w:@.-]+(?:[ \\t]*=[ \\t]*(?:"[^"\`\\n]*"|'[^'\`\\n]*'|[^\\s"'=<>\`]+))?`
-const TAG = `<!--[^\`\\n]*?-->|<${NO_BRACKETED_ADDRESS}/?[a-z][\\w:.-]*(?:${ATTRIBUTE})*[ \\t]*/?>`
+const COMMENT = '<!--(?:(?!<!--)[^`\\n])*?-->'
+const TAG = `${COMMENT}|<${NO_BRACKETED_ADDRESS}/?[a-z][\\w:.-]*(?:${ATTRIBUTE})*[ \\t]*/?>`
 
 // Without the signs at its end, which belong to the sentence around it.
 const IN_ADDRESS = '[^\\s<>()`\\\\*"|]'

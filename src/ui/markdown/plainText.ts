@@ -102,7 +102,7 @@ export function taskBox(isTicked: boolean): string {
 
 /** An escaped sign, or an escaped list marker where a line begins; and code, which has none. */
 const TYPED_SIGNS =
-  /\\([\\*_&`])|(?<=(?:^|\n) {0,3}\d{0,9})\\([-+.)])|(?<!(?<!\\)`)(`+)(?!`)[\s\S]*?(?<!`)\3(?!`)|(?<=(?:^|\n)[> ]*)(~~~+)[\s\S]*?\n[> ]*\4/g
+  /\\([\\*_&`])|(?<=(?:^|\n) {0,3}\d{0,9})\\([-+.)])|(?<!(?<!\\)`)(`+)(?!`)[\s\S]*?(?<!`)\3(?!`)|(?=~)(?<=(?:^|\n)[> ]*)(~~~+)[\s\S]*?\n[> ]*\4/g
 
 /**
  * The source of a part that keeps its signs, without the backslashes that the block editor

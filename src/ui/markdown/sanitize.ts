@@ -32,10 +32,10 @@ const DOCUMENT_RULES: Config = {
 }
 
 const blockPurifier = createPurifier()
-blockPurifier.addHook('uponSanitizeAttribute', (element, attribute) => {
+blockPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
   const { attrName: name, attrValue: value } = attribute
-  const isSlot = element.localName === 'span' && value.trim() === 'runtime-slot'
-  if (name === 'style' || (name === 'class' && !isSlot)) attribute.keepAttr = false
+  const isOurs = value === 'runtime-slot' || value === 'block-header'
+  if (name === 'style' || (name === 'class' && !isOurs)) attribute.keepAttr = false
 })
 const documentPurifier = createPurifier()
 

@@ -10,6 +10,7 @@ import { LeaveQuestion } from './LeaveQuestion.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
 import { LockScreen } from './LockScreen.tsx'
 import { NewerLibraryScreen } from './NewerLibraryScreen.tsx'
+import { RefusalDialog } from './RefusalDialog.tsx'
 import { useCloseGuard } from './useCloseGuard.ts'
 import { useDeepLinks } from './useDeepLinks.ts'
 import { useShortcuts } from './useShortcuts.ts'
@@ -50,6 +51,7 @@ export function Shell() {
           {content()}
         </div>
         <LeaveQuestion />
+        <RefusalDialog />
       </LayersWait>
       {isLocked && <LockScreen />}
     </>

@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
-import { canOpenItem } from '../foundation/state/screens.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 
 /** Opens what a link from outside names, as soon as the library is there to be seen. */
@@ -10,7 +9,7 @@ export function useDeepLinks(isOpen: boolean) {
   const follow = useEffectEvent((target: DeepLinkTarget) => {
     setLink(null)
     // An outside agent may link to what it has only just made: the list is asked for first.
-    if (canOpenItem(target.kind)) openSearchTarget(target)
+    openSearchTarget(target)
   })
 
   useEffect(() => window.brindleWick?.onDeepLink(setLink), [])

@@ -1,27 +1,19 @@
 /** What a computer with shared folders does when it is told to. */
 
-import { existsSync, renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, renameSync } from 'node:fs'
 import { setDataFolder } from '../../../src/main/dataFolder.ts'
 import { closeDb, getDb } from '../../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../../src/main/storage/encryption.ts'
 import { dbFilePath } from '../../../src/main/storage/files.ts'
-import { adoptTeamLibrary } from '../../../src/main/storage/libraries.ts'
 import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { SharedFolder } from '../../../src/main/sync/folder/sharedFolder.ts'
 import { initSodium } from '../../../src/main/sync/format/crypto.ts'
 import type { DeviceKeys } from '../../../src/main/sync/format/ids.ts'
-import { encodeKeys } from '../../../src/main/sync/format/keys.ts'
 import { installSyncHost } from '../../../src/main/sync/host.ts'
-import { openEpochKeys } from '../../../src/main/sync/members/epochKeys.ts'
-import { findDevice } from '../../../src/main/sync/members/record.ts'
 import { syncLibrary } from '../../../src/main/sync/pass.ts'
-import { ensureDeviceKeys } from '../../../src/main/sync/store/deviceKeys.ts'
-import { saveChain, saveEpochKeys } from '../../../src/main/sync/store/records.ts'
-import { insertSyncRow, updateSyncRow } from '../../../src/main/sync/store/syncRow.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
 import { type Death, dieLater, liveOn, mortal, REMAINS, watchDatabase } from './death.ts'
-import { foundLibraries, type SharedLibrary } from './founding.ts'
+import { foundLibraries, joinLibraries } from './founding.ts'
 import { type Done, doWork } from './work.ts'
 
 export { libraryState, textsOf } from './state.ts'
@@ -70,27 +62,14 @@ async function settle(seed: number) {
   })
 }
 
-/** Makes the new data folder that of a member's computer. */
-export function joinLibraries(
-  folder: string,
+export function join(
+  dataFolder: string,
   keys: DeviceKeys,
-  libraries: readonly (SharedLibrary & { root: string })[],
+  libraries: Parameters<typeof joinLibraries>[2],
 ) {
-  const db = getDb()
-  writeFileSync(
-    join(folder, 'device-keys.enc'),
-    testKeystore.wrap(JSON.stringify(encodeKeys(keys))),
-  )
-  ensureDeviceKeys(db)
-  for (const { id, file, chain, root } of libraries) {
-    const head = chain.at(-1)!
-    if (id !== 'local') adoptTeamLibrary(id, id, root)
-    db.prepare("UPDATE libraries SET location = ?, role = 'owner' WHERE id = ?").run(root, id)
-    insertSyncRow(id, file.libraryId, file)
-    saveChain(id, chain)
-    saveEpochKeys(id, openEpochKeys(head, keys.deviceId, keys)!)
-    updateSyncRow(id, { member_id: findDevice(head, keys.deviceId)!.member.memberId })
-  }
+  joinLibraries(dataFolder, keys, libraries)
+  // No power cut undoes the beginning.
+  watchDatabase(getDb())
 }
 
 export function work(libraries: readonly string[], seed: number, death?: Death): Done {

@@ -106,7 +106,7 @@ class History {
       this.dataFolders.push(data)
       const rootOf = (id: string) => this.#clouds.get(id)!.roots[index]
       const shared = own.map((library) => ({ ...library, root: rootOf(library.id) }))
-      await pc.run(this.#now, 'joinLibraries', data, keys[index], shared)
+      await pc.run(this.#now, 'join', data, keys[index], shared)
     }
   }
 
@@ -171,13 +171,14 @@ class History {
 
   /** Brings everybody everything, until nobody has anything more to say. */
   async settle() {
-    for (let round = 1, isQuiet = false; !isQuiet; round++) {
+    // What is read in one library may free an item for another one, so one quiet round isn't enough.
+    for (let round = 1, quietRounds = 0; quietRounds < 2; round++) {
       assert.ok(round < MOST_ROUNDS, 'the computers never come to rest')
-      isQuiet = true
+      quietRounds++
       for (const [pc, libraries] of this.#libraries.entries()) {
         for (const library of libraries) {
           this.#clouds.get(library)!.deliverAll(pc)
-          if (await this.#pass(pc, library, round)) isQuiet = false
+          if (await this.#pass(pc, library, round)) quietRounds = 0
         }
       }
     }

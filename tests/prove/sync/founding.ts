@@ -1,7 +1,15 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { getDb } from '../../../src/main/storage/database.ts'
+import { adoptTeamLibrary } from '../../../src/main/storage/libraries.ts'
+import { testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { signValue } from '../../../src/main/sync/format/crypto.ts'
 import { type DeviceKeys, FORMAT } from '../../../src/main/sync/format/ids.ts'
+import { encodeKeys } from '../../../src/main/sync/format/keys.ts'
 import type { LibraryFile } from '../../../src/main/sync/format/libraryFile.ts'
 import type { MemberListRecord } from '../../../src/main/sync/format/records.ts'
+import { openEpochKeys } from '../../../src/main/sync/members/epochKeys.ts'
+import { findDevice } from '../../../src/main/sync/members/record.ts'
 import {
   addMember,
   attachPc,
@@ -11,6 +19,9 @@ import {
   nextVersion,
   type TestPerson,
 } from '../../../src/main/sync/members/testTeam.ts'
+import { ensureDeviceKeys } from '../../../src/main/sync/store/deviceKeys.ts'
+import { saveChain, saveEpochKeys } from '../../../src/main/sync/store/records.ts'
+import { insertSyncRow, updateSyncRow } from '../../../src/main/sync/store/syncRow.ts'
 
 export type SharedLibrary = {
   /** As each computer names it; 'local' is the personal one. */
@@ -45,4 +56,25 @@ function share(id: string, owner: TestPerson, others: TestPerson[]): SharedLibra
     owner.keys.signPrivateKey,
   )
   return { id, file, chain: [first.record, record] }
+}
+
+/** Makes a new data folder that of a member's computer. `root` is its copy of a shared folder. */
+export function joinLibraries(
+  dataFolder: string,
+  keys: DeviceKeys,
+  libraries: readonly (SharedLibrary & { root: string })[],
+) {
+  const db = getDb()
+  const wrapped = testKeystore.wrap(JSON.stringify(encodeKeys(keys)))
+  writeFileSync(join(dataFolder, 'device-keys.enc'), wrapped)
+  ensureDeviceKeys(db)
+  for (const { id, file, chain, root } of libraries) {
+    const head = chain.at(-1)!
+    if (id !== 'local') adoptTeamLibrary(id, id, root)
+    db.prepare("UPDATE libraries SET location = ?, role = 'owner' WHERE id = ?").run(root, id)
+    insertSyncRow(id, file.libraryId, file)
+    saveChain(id, chain)
+    saveEpochKeys(id, openEpochKeys(head, keys.deviceId, keys)!)
+    updateSyncRow(id, { member_id: findDevice(head, keys.deviceId)!.member.memberId })
+  }
 }

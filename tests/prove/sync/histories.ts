@@ -34,7 +34,7 @@ const PCS = [
   { member: 'eva', libraries: ['team'] },
 ]
 const LIBRARIES = ['local', 'team']
-const STEPS = 60
+const STEPS = 100
 const KINDS_OF_STEPS = ['work', 'work', 'work', 'write', 'read', 'read', 'set clock'] as const
 
 /** Each has a seed of its own: when some are left out, the others stay as they were. */

@@ -206,7 +206,7 @@ function folder(task: Task): string | null {
 
 type Table = 'blocks' | 'prompts' | 'folders' | 'variables' | 'notes' | 'expected_outputs'
 
-/** The id of one that isn't deleted; empty when there is none. */
+/** The id of one that isn't deleted, mostly of the same few; empty when there is none. */
 function any({ random, library }: Task, table: Table): string {
   const isKept = table === 'blocks' || table === 'prompts'
   const rows = getDb()
@@ -214,5 +214,6 @@ function any({ random, library }: Task, table: Table): string {
       SELECT id FROM ${table} WHERE workspace_id = ? ${isKept ? 'AND deleted_at IS NULL' : ''}
       ORDER BY id`)
     .all(library)
-  return rows.length === 0 ? '' : String(random.pick(rows).id)
+  const choice = random.chance(0.7) ? rows.slice(0, 3) : rows
+  return choice.length === 0 ? '' : String(random.pick(choice).id)
 }

@@ -9,12 +9,14 @@ import { connectedAppRoutes } from './connectedApps.ts'
 import { folderRoutes } from './folders.ts'
 import { healthRoutes } from './health.ts'
 import { libraryRoutes } from './libraries.ts'
+import { localModelRoutes } from './localModel.ts'
 import { overviewRoutes } from './overview.ts'
 import { packRoutes } from './packs.ts'
 import { promptRoutes } from './prompts.ts'
 import { searchRoutes } from './search.ts'
 import { settingsRoutes } from './settings.ts'
 import { skillRoutes } from './skills.ts'
+import { syncRoutes } from './sync.ts'
 import { variableRoutes } from './variables.ts'
 import { workspaceRoutes } from './workspace.ts'
 
@@ -33,9 +35,11 @@ export const ROUTES: readonly Route[] = [
   ...settingsRoutes,
   ...appLockRoutes,
   ...aiRoutes,
+  ...localModelRoutes,
   ...workspaceRoutes,
   ...packRoutes,
   ...backupRoutes,
   ...libraryRoutes,
   ...overviewRoutes,
+  ...syncRoutes,
 ]

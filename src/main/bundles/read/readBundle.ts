@@ -62,7 +62,7 @@ export function takeBundle(value: unknown): Bundle {
 }
 
 /** Attachments that no import has kept. */
-export function dropBundleFiles(bundle: Bundle) {
+export function dropBundleFiles(bundle: Pick<Bundle, 'attachments'>) {
   dropFiles(bundle.attachments)
 }
 

@@ -29,6 +29,8 @@ export type CodeSave = {
   /** The prompt as it will be: its folder takes the new blocks. */
   prompt: StoredPrompt
   now: string
+  /** The ids of the blocks that the prompt named before. */
+  knownIds: ReadonlySet<string>
   /** The AI rewrites behind new library blocks, by position in the document. */
   newBlockMarkers: ReadonlyMap<number, AiMarker>
 }
@@ -56,6 +58,10 @@ export function applyBlocksCode(
   }
   for (const [position, entry] of entries.entries()) {
     const { includeName = false, includeType = false } = entry
+    if (entry.kind === 'reference' && isElsewhere(db, entry.id, save)) {
+      applied.blockRefs.push({ blockId: entry.id, includeName, includeType })
+      continue
+    }
     const { block, wroteBlock, embeddedContentChanged } =
       entry.kind === 'new'
         ? addNewBlock(db, entry, save, position)
@@ -118,6 +124,15 @@ function applyReference(
   updateEmbeddedBlock(db, block, stored)
   stampRow(db, 'blocks', block.id)
   return { block, wroteBlock, embeddedContentChanged }
+}
+
+/**
+ * The prompt keeps a block that this computer never had: it may lie in a team library that only
+ * another computer of the person has joined.
+ */
+function isElsewhere(db: DatabaseSync, id: string, { prompt, knownIds }: CodeSave): boolean {
+  if (prompt.saveMode !== 'dynamic' || !knownIds.has(id)) return false
+  return db.prepare('SELECT 1 FROM blocks WHERE id = ?').get(id) === undefined
 }
 
 function findUsableBlock(db: DatabaseSync, id: string, libraryId: string): Block {

@@ -128,6 +128,19 @@ test('a save is refused as a whole', (t) => {
   assert.equal(getPrompts().length, 1)
 })
 
+test('a prompt keeps a block of a library that only another computer has', (t) => {
+  openTestLibrary(t)
+  const blockRefs = [{ blockId: 'elsewhere', includeName: true, includeType: false }]
+  const { id } = createPrompt({ name: 'Letter', description: '', tags: [], saveMode: 'dynamic' })
+  getDb().prepare('UPDATE prompts SET block_ids = ?').run(JSON.stringify(blockRefs))
+
+  const again = input([task, { id: 'elsewhere', includeName: true }])
+  assert.deepEqual(updatePromptFromCode(id, again)?.blockRefs?.[1], blockRefs[0])
+  const another = () => updatePromptFromCode(id, input([{ id: 'unheard-of' }]))
+  assert.throws(another, { message: 'No block found with id "unheard-of".' })
+  assert.deepEqual(updatePromptFromCode(id, input([]))?.blockRefs, [])
+})
+
 test('documents and sets have no composition', (t) => {
   openTestLibrary(t)
   const { code, ...rest } = input([])

@@ -7,6 +7,7 @@ import { composePromptText } from '../../../shared/text/blocks.ts'
 import { type BlocksCodeEntry, parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { getDb } from '../../storage/database.ts'
 import { readBlockFormat } from '../../storage/settings.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { assertNoCrossLibraryRefs } from '../crossLibrary.ts'
 import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
@@ -92,7 +93,7 @@ function assertHasComposition({ format }: StoredPrompt) {
 function composeFromCode(
   db: DatabaseSync,
   entries: readonly BlocksCodeEntry[],
-  save: CodeSave,
+  save: Omit<CodeSave, 'knownIds'>,
 ): AppliedCode {
   const { prompt } = save
   const isDynamic = prompt.saveMode === 'dynamic'
@@ -105,7 +106,9 @@ function composeFromCode(
     }))
     assertNoCrossLibraryRefs(db, prompt.libraryId, refs)
   }
-  const applied = applyBlocksCode(db, entries, save)
+  const before = parseBlockRefs(prompt.blocksJson) ?? []
+  const knownIds = new Set(before.map((ref) => ref.blockId))
+  const applied = applyBlocksCode(db, entries, { ...save, knownIds })
   prompt.blocksJson = isDynamic ? blockRefsJson(applied.blockRefs) : null
   prompt.staticText = isDynamic
     ? null

@@ -72,9 +72,17 @@ function enqueueUnedited(db: DatabaseSync, libraryId: string, items: readonly It
   const gone = new Set(goneItems(db, libraryId).map(keyOf))
   const rows = items.map((item) => ({
     ...item,
-    op: gone.has(keyOf(item)) ? 'resend-delete' : 'resend',
+    op: gone.has(keyOf(item)) ? ('resend-delete' as const) : ('resend' as const),
   }))
-  // An edit that waits keeps its place and its time.
+  enqueueNew(db, libraryId, rows)
+}
+
+/** Those of which nothing waits yet: an edit that does keeps its place and its time. */
+export function enqueueNew(
+  db: DatabaseSync,
+  libraryId: string,
+  rows: readonly (ItemKey & Pick<OutboxRow, 'op'>)[],
+) {
   db.prepare(`
     INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
     SELECT :libraryId, item.value ->> 'kind', item.value ->> 'id', item.value ->> 'op', :now

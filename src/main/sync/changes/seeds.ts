@@ -6,10 +6,11 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { Row } from '../../storage/records.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { KINDS, VERSIONS } from './kinds.ts'
-import { enqueue, waitingRow } from './outbox.ts'
+import { enqueueNew } from './outbox.ts'
 import type { OutboxRow, PayloadKind } from './payload.ts'
 import { SYNCED_PREFERENCE_KEYS } from './preferences.ts'
 
@@ -24,7 +25,7 @@ export function seedMirror(db: DatabaseSync, libraryId: string, otherPcs: readon
         SELECT id FROM ${KINDS[kind].table} WHERE workspace_id = ? AND favorite <> 0
         ORDER BY created_at, id`)
       .all(libraryId)
-    for (const { id } of marked) enqueueOnce(db, libraryId, 'favorite', String(id), 'seed')
+    enqueueRows(db, libraryId, 'favorite', marked, 'seed')
   }
   if (libraryId !== PERSONAL_LIBRARY_ID) return
   for (const { table, parent, itemKind } of Object.values(VERSIONS)) {
@@ -43,7 +44,7 @@ export function seedSkillFiles(db: DatabaseSync, libraryId: string, otherPcs: re
   const files = db
     .prepare('SELECT id FROM prompt_files WHERE workspace_id = ? ORDER BY created_at, id')
     .all(libraryId)
-  for (const { id } of files) enqueueOnce(db, libraryId, 'skillFile', String(id), 'resend')
+  enqueueRows(db, libraryId, 'skillFile', files, 'resend')
   if (libraryId !== PERSONAL_LIBRARY_ID) return
   const inLibrary = `workspace_id = '${PERSONAL_LIBRARY_ID}'`
   seedVersions(db, 'prompt_file_versions', otherPcs, inLibrary)
@@ -66,9 +67,8 @@ export function seedPreferences(db: DatabaseSync, syncId: string, joining: boole
   if (readSetting(SEEDED_SETTING) === syncId) return false
   withTransaction(db, () => {
     if (!joining) {
-      for (const key of SYNCED_PREFERENCE_KEYS) {
-        enqueueOnce(db, PERSONAL_LIBRARY_ID, 'preference', key, 'seed')
-      }
+      const keys = SYNCED_PREFERENCE_KEYS.map((id) => ({ id }))
+      enqueueRows(db, PERSONAL_LIBRARY_ID, 'preference', keys, 'seed')
     }
     writeSetting(SEEDED_SETTING, syncId)
   })
@@ -87,17 +87,19 @@ function seedVersions(
         AND (author_id IS NULL OR author_id NOT IN (SELECT value FROM json_each(?)))
       ORDER BY created_at, rowid`)
     .all(JSON.stringify(otherPcs))
-  for (const { id } of versions)
-    enqueueOnce(db, PERSONAL_LIBRARY_ID, 'version', String(id), 'upsert')
+  enqueueRows(db, PERSONAL_LIBRARY_ID, 'version', versions, 'upsert')
 }
 
-/** A change that waits says as much, and more. */
-function enqueueOnce(
+function enqueueRows(
   db: DatabaseSync,
   libraryId: string,
   kind: PayloadKind,
-  id: string,
+  rows: readonly Row[],
   op: OutboxRow['op'],
 ) {
-  if (!waitingRow(db, libraryId, kind, id)) enqueue(db, libraryId, kind, id, op)
+  enqueueNew(
+    db,
+    libraryId,
+    rows.map(({ id }) => ({ kind, id: String(id), op })),
+  )
 }

@@ -3,6 +3,7 @@
  * or null for anything wrong; only what makes something fails.
  */
 
+import { randomBytes as makeRandomBytes } from 'node:crypto'
 import sodium from 'libsodium-wrappers'
 import { canonicalBytes, MalformedError } from './canonical.ts'
 
@@ -38,8 +39,9 @@ export function hashHex(bytes: Uint8Array): string {
   return na().crypto_generichash(32, bytes, null, 'hex')
 }
 
+/** From the runtime: libsodium asks it for every four bytes anew, which takes longer than to encrypt. */
 export function randomBytes(count: number): Uint8Array {
-  return na().randombytes_buf(count)
+  return makeRandomBytes(count)
 }
 
 export function newSymmetricKey(): Uint8Array {

@@ -9,8 +9,8 @@ import {
   type ChangeLine,
   decodeChange,
   encodeChange,
+  hasTooManyRows,
   lineBytes,
-  lineCount,
   parsePage,
   serializePage,
   sHash,
@@ -46,7 +46,10 @@ test('the bytes of a page are fixed', () => {
   assert.equal(sHash(line.s), '418625b89581cf013fb6b94e8dda5fecfb4b6f1d1d53421b740370cf937c324b')
   assert.deepEqual(Buffer.from(serializePage(header!, lines)), EXAMPLE)
   assert.equal(lineBytes(line), EXAMPLE.length - EXAMPLE.indexOf('\n') - 1)
-  assert.equal(lineCount(EXAMPLE), 2)
+  assert.deepEqual(
+    [2, 4097, 4098].map((rows) => hasTooManyRows(Buffer.alloc(rows, '\n'))),
+    [false, false, true],
+  )
 })
 
 test('a line can be read and changed by nobody without its keys', () => {

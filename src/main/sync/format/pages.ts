@@ -9,6 +9,7 @@ import { canonical, canonicalBytes } from './canonical.ts'
 import { isInt } from './checks.ts'
 import { aeadDecrypt, aeadEncrypt, b64, fromB64, hashHex, sign, verify } from './crypto.ts'
 import { FORMAT } from './ids.ts'
+import { limits } from './layout.ts'
 import { readJsonText } from './readJson.ts'
 
 export type ChangeHeader = {
@@ -149,15 +150,14 @@ export function isChangeLine(value: unknown): value is ChangeLine {
   )
 }
 
-/** How many rows a page has, without reading them. */
-export function lineCount(bytes: Uint8Array): number {
-  let count = 0
-  let at = bytes.indexOf(LINE_FEED)
-  while (at !== -1) {
-    count++
+/** Whether a page has more rows than anybody writes, its header included: to read them might never end. */
+export function hasTooManyRows(bytes: Uint8Array): boolean {
+  let at = -1
+  for (let rows = 0; rows <= limits.pageLines + 1; rows++) {
     at = bytes.indexOf(LINE_FEED, at + 1)
+    if (at === -1) return false
   }
-  return count
+  return true
 }
 
 export function utcDay(time: Date): string {

@@ -74,13 +74,13 @@ let lastCommitMs = 0
  * One transaction of steps, of which nothing flows back to the others. Ends with a step that gives
  * false, or when others should get their turn; tells whether there may be more to do.
  */
-export function applySlice(step: () => boolean): boolean {
+export function applySlice(step: () => boolean, maxSteps = MAX_STEPS): boolean {
   const sliceMs = Math.min(Math.max(lastCommitMs, SLICE_MS), LONGEST_SLICE_MS)
   const end = performance.now() + sliceMs
   let isMore = true
   let commitBegan = 0
   withoutSyncCapture(getDb(), () => {
-    for (let steps = 0; isMore && steps < MAX_STEPS; steps++) {
+    for (let steps = 0; isMore && steps < maxSteps; steps++) {
       isMore = step()
       if (performance.now() > end) break
     }

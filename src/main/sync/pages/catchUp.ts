@@ -3,12 +3,12 @@
  * some kinds of changes.
  */
 
-import { setImmediate as letOthersIn } from 'node:timers/promises'
 import type { ChangePayload } from '../changes/payload.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { PAGE_FILE_RE } from '../format/layout.ts'
 import type { ListedFile } from '../host.ts'
 import { deviceIsActive } from '../members/record.ts'
+import { letOthersIn } from '../slices.ts'
 import { clearIssue } from '../store/issues.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
 import { authorOf, type ListView } from './listView.ts'

@@ -10,6 +10,7 @@ import { isSkillFileChange } from '../changes/skillFiles.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { activeDeviceIds } from '../members/record.ts'
+import { letOthersIn } from '../slices.ts'
 import type { ListView } from './listView.ts'
 
 type IsWanted = (payload: ChangePayload) => boolean
@@ -18,7 +19,7 @@ type IsWanted = (payload: ChangePayload) => boolean
  * Queues it, each kind once. What this computer has just begun to send, it passed over in the others'
  * lines so far: for each such kind it gives a test of what has to be read again.
  */
-export function queueFirstChanges(ctx: PassContext, { head }: ListView): IsWanted[] {
+export async function queueFirstChanges(ctx: PassContext, { head }: ListView): Promise<IsWanted[]> {
   const { libraryId, syncId, row, device } = ctx
   const db = getDb()
   const isFirst = row.seq === 0 && row.acked_epoch === 0 && row.stopped !== 'rejoin'
@@ -27,13 +28,17 @@ export function queueFirstChanges(ctx: PassContext, { head }: ListView): IsWante
     .filter((deviceId) => deviceId !== device.deviceId)
   const missed: IsWanted[] = []
 
-  if (isFirst) enqueueEverything(db, libraryId)
+  if (isFirst) {
+    enqueueEverything(db, libraryId)
+    await letOthersIn()
+  }
   if (!row.mirror_sent) {
     withTransaction(db, () => {
       seedMirror(db, libraryId, others)
       patchRow(ctx, { mirror_sent: 1 })
     })
     missed.push(({ kind }) => kind === 'favorite' || kind === 'version')
+    await letOthersIn()
   }
   if (!row.skill_files_seen) {
     withTransaction(db, () => {

@@ -30,10 +30,8 @@ export function saveOwnPage(
   page: string,
   bytes: Uint8Array,
 ) {
-  db.prepare('INSERT OR REPLACE INTO sync_own_pages (library_id, page, bytes) VALUES (?, ?, ?)').run(
-    libraryId,
-    page,
-    bytes,
-  )
+  db.prepare(
+    'INSERT OR REPLACE INTO sync_own_pages (library_id, page, bytes) VALUES (?, ?, ?)',
+  ).run(libraryId, page, bytes)
   forgetTag(libraryId, pagePath(deviceId, page), db)
 }

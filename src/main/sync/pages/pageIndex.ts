@@ -12,9 +12,9 @@ import { FORMAT } from '../format/ids.ts'
 import { limits } from '../format/layout.ts'
 import {
   type ChangeLine,
+  hasTooManyRows,
   isChangeLine,
   isPageHeader,
-  lineCount,
   pageRows,
   sHash,
   verifyChange,
@@ -24,6 +24,7 @@ import type { ListedFile } from '../host.ts'
 import { inSlices } from '../slices.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { cacheTag } from './pageTags.ts'
 
 /** A line that its computer has signed. */
 export type IndexedLine = {
@@ -69,9 +70,9 @@ export async function indexPages(
     const bytes = await readCapped(ctx.location!, path, limits.pageBytes)
     if (bytes === 'not-available') notes.notAvailable.add(path)
     if (bytes === 'missing' || bytes === 'not-available') continue
-    // Reading the rows of one with millions of them would never end.
-    if (bytes === 'too-large' || lineCount(bytes) > limits.pageLines + 1) {
+    if (bytes === 'too-large' || hasTooManyRows(bytes)) {
       noteOversized(libraryId, path)
+      cacheTag(libraryId, path, file.tag)
       continue
     }
     clearIssue(libraryId, 'oversized', path)
@@ -89,9 +90,10 @@ export function forgetIndex({ syncId }: PassContext, path: string) {
   growing.delete(`${syncId}:${path}`)
 }
 
-/** The bytes of some pages, as far as memory allows. */
+/** How much of the pages is kept in memory at the same time. */
+export const memory = { maxBytes: 16 * 1024 * 1024 }
+
 export class PageBytes {
-  static readonly MAX_BYTES = 16 * 1024 * 1024
   readonly #ctx: PassContext
   readonly #pages = new Map<string, PageIndex>()
   readonly #kept = new Map<string, Uint8Array>()
@@ -104,7 +106,7 @@ export class PageBytes {
   add(page: PageIndex, bytes: Uint8Array) {
     this.#pages.set(page.file.path, page)
     // The first ones are needed first.
-    if (this.#size > 0 && this.#size + bytes.length > PageBytes.MAX_BYTES) return
+    if (this.#size > 0 && this.#size + bytes.length > memory.maxBytes) return
     this.#kept.set(page.file.path, bytes)
     this.#size += bytes.length
   }

@@ -35,7 +35,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   // While the folder can't be written to, changes wait in the outbox.
   const canWrite = mayWrite && ctx.writable
   if (canWrite) {
-    const missed = queueFirstChanges(ctx, view)
+    const missed = await queueFirstChanges(ctx, view)
     acknowledge(ctx)
     await writeOutbox(ctx, me)
     if (missed.length > 0) {

@@ -4,7 +4,6 @@
  * when it wasn't applied; where one is missing or can't be told yet, reading waits.
  */
 
-import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { getDb } from '../../storage/database.ts'
 import { diskProblem } from '../../storage/diskProblems.ts'
 import { withTransaction } from '../../storage/transactions.ts'
@@ -17,12 +16,19 @@ import type { VerifiedBoundary } from '../format/records.ts'
 import type { ListedFile } from '../host.ts'
 import { boundaryFor } from '../members/authority.ts'
 import { deviceIsActive } from '../members/record.ts'
+import { letOthersIn } from '../slices.ts'
 import { offPinnedChain } from '../store/boundaries.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, noteRejected, readLine } from './applyLine.ts'
 import type { Author, ListView } from './listView.ts'
-import { forgetIndex, type IndexedLine, indexPages, type PageBytes, type PageIndex } from './pageIndex.ts'
+import {
+  forgetIndex,
+  type IndexedLine,
+  indexPages,
+  type PageBytes,
+  type PageIndex,
+} from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
 import { isOnPinnedChain, pinnedSegment } from './pinnedChain.ts'
 import {
@@ -127,8 +133,7 @@ function forkInTaken(reading: Reading): number | null {
   const { ctx, author, lines, state, abandonedThrough } = reading
   const { libraryId, chain } = ctx
   const { deviceId } = author.device
-  const taken = (seq: number) =>
-    seq > state.lastSeq ? null : takenHash(libraryId, deviceId, seq)
+  const taken = (seq: number) => (seq > state.lastSeq ? null : takenHash(libraryId, deviceId, seq))
   for (const [seq, candidates] of lines) {
     if (seq <= abandonedThrough) continue
     const hash = taken(seq)
@@ -143,6 +148,7 @@ function forkInTaken(reading: Reading): number | null {
 async function takeLines(reading: Reading): Promise<boolean> {
   const { ctx, author, bytes } = reading
   const { deviceId } = author.device
+  let isOneByOne = false
   while (nextLine(reading)) {
     let unloaded = ''
     const step = () => {
@@ -153,12 +159,17 @@ async function takeLines(reading: Reading): Promise<boolean> {
     }
     let isMore: boolean
     try {
-      isMore = applySlice(step)
+      isMore = applySlice(step, isOneByOne ? 1 : undefined)
     } catch (error) {
       if (diskProblem(error)) throw error
       reading.state = readStateOf(ctx.libraryId, deviceId)
-      noteStuck(ctx.libraryId, deviceId, reading.state.lastSeq + 1, author.pc, error)
-      return false
+      if (isOneByOne) {
+        noteStuck(ctx.libraryId, deviceId, reading.state.lastSeq + 1, author.pc, error)
+        return false
+      }
+      // The lines before the one that failed were undone with it.
+      isOneByOne = true
+      isMore = true
     }
     if (unloaded) isMore = await bytes.load(unloaded)
     if (!isMore) break
@@ -178,9 +189,7 @@ function nextLine(reading: Reading): IndexedLine | null {
     if ((isActive || pin) && reading.highestSeq > seq) waitFor(reading, seq)
     return null
   }
-  const linked = candidates.filter(
-    ({ prev }) => state.lastHash === null || prev === state.lastHash,
-  )
+  const linked = candidates.filter(({ prev }) => state.lastHash === null || prev === state.lastHash)
   if (linked.length === 0) {
     if (skipAbandoned(reading)) return nextLine(reading)
     if (isActive || pin) noteFork(reading, seq)

@@ -3,7 +3,6 @@
  * their item lay in another library here. Only their places are kept; the lines stay in their pages.
  */
 
-import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { getDb } from '../../storage/database.ts'
 import { isInOtherLibrary, itemsOf } from '../changes/collisions.ts'
 import { isItemKind } from '../changes/kinds.ts'
@@ -14,6 +13,7 @@ import { type ChangeLine, isChangeLine, sHash } from '../format/pages.ts'
 import { readJsonText } from '../format/readJson.ts'
 import { versionHash } from '../format/records.ts'
 import { boundaryFor } from '../members/authority.ts'
+import { letOthersIn } from '../slices.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'

@@ -3,13 +3,13 @@
  * its own signature that it never wrote means that its keys are in use twice: then it writes no more.
  */
 
+import { getDb } from '../../storage/database.ts'
 import { patchRow } from '../folder/context.ts'
 import { noteOversized, readCapped, type Unread, writeToFolder } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { limits, PAGE_FILE_RE, pagePath } from '../format/layout.ts'
-import { type ChangeLine, lineCount, parsePage, verifyChange } from '../format/pages.ts'
+import { type ChangeLine, hasTooManyRows, parsePage, verifyChange } from '../format/pages.ts'
 import { type ListedFile, LocationError } from '../host.ts'
-import { getDb } from '../../storage/database.ts'
 import { inSlices } from '../slices.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -68,7 +68,7 @@ async function compare(
   const bytes = await readCapped(ctx.location!, path, limits.pageBytes)
   if (typeof bytes === 'string') return bytes
   if (copy && Buffer.compare(bytes, copy) === 0) return 'same'
-  if (lineCount(bytes) > limits.pageLines + 1) return 'too-large'
+  if (hasTooManyRows(bytes)) return 'too-large'
   return (await hasForeignLine(ctx, parsePage(bytes).lines)) ? 'written twice' : 'other'
 }
 

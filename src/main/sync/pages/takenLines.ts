@@ -4,7 +4,7 @@ import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { fromB64 } from '../format/crypto.ts'
 import { limits } from '../format/layout.ts'
-import { type ChangeLine, lineCount, parsePage, sHash, verifyChange } from '../format/pages.ts'
+import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from '../format/pages.ts'
 import type { Author } from './listView.ts'
 import { takenHash } from './readState.ts'
 
@@ -14,7 +14,7 @@ export async function linesOfPage(
   path: string,
 ): Promise<ChangeLine[] | null> {
   const bytes = await readCapped(location!, path, limits.pageBytes)
-  if (typeof bytes === 'string' || lineCount(bytes) > limits.pageLines + 1) return null
+  if (typeof bytes === 'string' || hasTooManyRows(bytes)) return null
   return parsePage(bytes).lines
 }
 

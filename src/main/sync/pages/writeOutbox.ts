@@ -3,7 +3,6 @@
  * durably: a computer that forgot a line which others have read would take itself for a second copy.
  */
 
-import { setImmediate as letOthersIn } from 'node:timers/promises'
 import type { LibraryRole } from '../../../shared/items.ts'
 import { getDb } from '../../storage/database.ts'
 import { withDurableTransaction } from '../../storage/transactions.ts'
@@ -27,7 +26,7 @@ import type { MemberListRecord } from '../format/records.ts'
 import { LocationError } from '../host.ts'
 import { roleAllows } from '../members/authority.ts'
 import { approvingDeviceOf, type ListedDevice } from '../members/record.ts'
-import { SLICE_MS } from '../slices.ts'
+import { letOthersIn, SLICE_MS } from '../slices.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'

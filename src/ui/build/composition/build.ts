@@ -77,6 +77,8 @@ export interface Build {
   skill: SkillDraft
   /** What the person should read before going on; the next save takes it away. */
   notice: string
+  /** Since then, it is told what is missing or why it failed. */
+  hasTriedSave: boolean
 }
 
 /** Whatever a person does to it. */
@@ -91,6 +93,7 @@ const NOTHING_HELD = {
   codeEditText: null,
   codeEditSnapshot: '',
   notice: '',
+  hasTriedSave: false,
 } satisfies Partial<Build>
 
 interface NewItem {

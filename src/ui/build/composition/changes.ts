@@ -15,7 +15,18 @@ import {
   newInstanceId,
   type StepIncludes,
 } from './build.ts'
-import { nextStep, startHistory } from './history.ts'
+import { nextStep, redo, startHistory, undo } from './history.ts'
+
+/** Undo and redo go through cards and tags, not through what is typed. */
+export const undoCanvas: BuildChange = (build) => ({
+  ...build,
+  composition: undo(build.composition),
+})
+
+export const redoCanvas: BuildChange = (build) => ({
+  ...build,
+  composition: redo(build.composition),
+})
 
 /** Without an index, it goes to the end. */
 export function addReference(
@@ -153,8 +164,11 @@ export function switchAcrossPromptSet(buildKind: BuildKind): BuildChange {
     embeddedEdits: new Map(),
     maxCharCount: null,
     notice: '',
+    hasTriedSave: false,
   })
 }
+
+export const beginSave: BuildChange = (build) => ({ ...build, notice: '', hasTriedSave: true })
 
 /** Typed code never becomes cards: it is saved, or goes when its view is left. */
 export function showView(canvasView: CanvasView): BuildChange {

@@ -70,6 +70,9 @@ const expectedOutputs = {
   attachment: (id: string) => askForFile('GET /expected-outputs/:id/attachment', { id }),
 }
 
+/** Answers when every library with a shared folder has what lies there. */
+const sync = { now: () => ask('POST /sync/now') }
+
 /** Every call of the interface to the back end, in groups named after what they act on. */
 export const apiClient = {
   health,
@@ -98,4 +101,5 @@ export const apiClient = {
   authors,
   raters,
   notifications,
+  sync,
 }

@@ -15,14 +15,22 @@ interface MessageProps {
   children: ReactNode
   /** Buttons under the text. */
   action?: ReactNode
+  /** An alert is read out at once. */
+  role?: 'alert' | 'status'
   className?: string
 }
 
 /** A tinted note in a pane, beside what it is about. A problem is read out when it appears. */
-export function Message({ kind, children, action, className }: MessageProps) {
+export function Message({
+  kind,
+  children,
+  action,
+  role = kind === 'problem' ? 'alert' : 'status',
+  className,
+}: MessageProps) {
   return (
     <div
-      role={kind === 'problem' ? 'alert' : 'status'}
+      role={role}
       className={cn('flex gap-2 rounded-card px-2.5 py-2 text-small', KINDS[kind].look, className)}
     >
       <span className="mt-0.5">{KINDS[kind].icon}</span>

@@ -4,7 +4,7 @@ import { cn } from './cn.ts'
 interface ScreenHeaderProps {
   title: string
   /** One muted line beside the title. */
-  line?: string | undefined
+  line?: ReactNode
   /** Fills the room between the title and what stands at the right. */
   middle?: ReactNode
   /** What stands at the right: buttons, 32 px high. */

@@ -2,9 +2,11 @@ import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 
 /** A large one, whose ring would be in the way, takes `focus:shadow-none`. */
-export function Textarea({ className, ...props }: ComponentProps<'textarea'>) {
+export function Textarea({ className, value, ...props }: ComponentProps<'textarea'>) {
   return (
     <textarea
+      // It knows no other line ends: given some, it would be filled anew at each drawing.
+      value={typeof value === 'string' ? value.replace(/\r\n?/g, '\n') : value}
       className={cn('field block min-h-16 w-full min-w-0 px-2.25 py-1.5', className)}
       {...props}
     />

@@ -14,3 +14,13 @@ export function keepFocusInScreen(): void {
   const row = document.querySelector<HTMLElement>('main [data-row][tabindex="0"]:not([inert] *)')
   keepFocus(row ?? document.querySelector('main'))
 }
+
+const CONTROLS = 'input, textarea, button'
+
+/** For a part of a form that is about to go: the keyboard goes on at the control before it. */
+export function focusBefore(part: Element | null): void {
+  const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)]
+  const isBefore = (control: HTMLElement) =>
+    part?.compareDocumentPosition(control) === Node.DOCUMENT_POSITION_PRECEDING
+  controls.findLast((it) => isBefore(it) && it.tabIndex === 0 && !it.matches(':disabled'))?.focus()
+}

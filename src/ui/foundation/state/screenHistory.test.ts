@@ -20,6 +20,11 @@ test('a request for the current screen adds no history, and counts as new each t
   assert.notEqual(second.request, first.request)
 })
 
+test('nobody goes back to the form of an item', () => {
+  const form = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'document', { create: 'document' })
+  assert.deepEqual(placeAfter(form, 'explorer').history, ['home', 'blocks'])
+})
+
 test('a screen whose feature goes off is left, and nobody comes back to it', () => {
   const isVisible = (screen: ScreenId) => screen !== 'home'
   const archive = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'archive')
@@ -27,5 +32,5 @@ test('a screen whose feature goes off is left, and nobody comes back to it', () 
 
   const home = placeAfter(placeAfter(archive, 'home'), 'explorer')
   const back = dropHiddenScreens(placeBefore(home), isVisible)
-  assert.deepEqual(back, { screen: 'blocks', history: ['blocks', 'archive'], request: undefined })
+  assert.deepEqual(back, { screen: 'prompts', history: ['blocks', 'archive'], request: undefined })
 })

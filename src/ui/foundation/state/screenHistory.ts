@@ -10,13 +10,17 @@ export interface ScreenPlace {
 
 export const FIRST_PLACE: ScreenPlace = { screen: 'home', history: [], request: undefined }
 
+/** Without the item that it was opened for it has nothing to show: nobody goes back to it. */
+const FORM_SCREEN: ScreenId = 'document'
+
 /** Asking for the current screen only hands it the new request. */
 export function placeAfter(
   { screen, history }: ScreenPlace,
   next: ScreenId,
   request?: ScreenRequests[ScreenId],
 ): ScreenPlace {
-  return { screen: next, history: next === screen ? history : [...history, screen], request }
+  const staysInHistory = screen !== next && screen !== FORM_SCREEN
+  return { screen: next, history: staysInHistory ? [...history, screen] : history, request }
 }
 
 /** There is no way forward again: the screen that is left doesn't join the history. */
@@ -33,7 +37,7 @@ export function dropHiddenScreens(
 ): ScreenPlace {
   if (isVisible(place.screen)) return place
   return {
-    screen: isVisible('home') ? 'home' : 'blocks',
+    screen: isVisible('home') ? 'home' : 'prompts',
     history: place.history.filter(isVisible),
     request: undefined,
   }

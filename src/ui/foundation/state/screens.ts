@@ -16,6 +16,7 @@
  */
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
+import type { Prompt } from '../../../shared/items.ts'
 import type { FeatureId } from '../../../shared/settings/features.ts'
 import type { ShortcutId } from '../../../shared/settings/shortcuts.ts'
 
@@ -23,8 +24,12 @@ import type { ShortcutId } from '../../../shared/settings/shortcuts.ts'
 export interface ScreenRequests {
   home: undefined
   blocks: OpenRequest | CreateRequest
+  /** To edit a prompt, or to begin with blocks code or an empty prompt set. */
+  canvas: { prompt: Prompt } | { code: string } | { create: 'set' }
   explorer: CreateRequest // a folder
   archive: { search: string }
+  prompts: OpenRequest | CreateRequest // a static prompt
+  document: { prompt: Prompt } | { create: 'document' | 'skill' }
   variables: OpenRequest | CreateRequest | { create: NewVariable }
 }
 
@@ -42,28 +47,26 @@ export interface CreateRequest {
 }
 
 /** A variable that a text uses, but its library doesn't have. */
-interface NewVariable {
+export interface NewVariable {
   name: string
   libraryId: string
 }
 
 export type ItemKind = 'block' | 'prompt' | 'variable'
 
-/** The screen that shows the items of a kind. Items without one are nowhere offered to be opened. */
-export const ITEM_SCREENS: { [Kind in ItemKind]?: 'blocks' } = { block: 'blocks' }
-
-export function canOpenItem(kind: ItemKind): boolean {
-  return ITEM_SCREENS[kind] !== undefined
-}
+/** The screen that shows the items of a kind. */
+export const ITEM_SCREENS = { block: 'blocks', prompt: 'prompts', variable: 'variables' } as const
 
 export interface Screen {
   id: ScreenId
   title: string
   icon: LucideIcon
   /** Where in the sidebar its link stands. */
-  place: 'top' | 'bottom'
+  place?: 'top' | 'bottom'
+  /** It has no link, and counts as a part of this screen. */
+  partOf?: ScreenId
   /** Leads to it from anywhere. */
-  shortcut: ShortcutId
+  shortcut?: ShortcutId
   /** The screen is there while this feature is on. */
   feature?: FeatureId
   /** Once opened it stays mounted, hidden and inert while another screen is the current one. */

@@ -90,7 +90,12 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
   }, [round])
 
   // A refresh that fails leaves what is shown; the next one catches up.
-  useWindowFocus(() => reloadAll().catch(() => {}))
+  useWindowFocus(() => {
+    const reload = () => reloadAll().catch(() => {})
+    reload()
+    // What others have changed meanwhile takes as long as their folders do.
+    apiClient.sync.now().then(reload, reload)
+  })
   useSettingsSynced(() => apiClient.config.get().then(setConfig, () => {}))
 
   const keepsVersions = useFeature('versionHistory')

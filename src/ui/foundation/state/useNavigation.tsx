@@ -1,5 +1,7 @@
 import { createContext, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import type { Prompt } from '../../../shared/items.ts'
 import { isFeatureOn } from '../../../shared/settings/features.ts'
+import { promptKindLabelId } from '../../../shared/text/categories.ts'
 import { guardScreen } from '../unsavedForms.ts'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
 import {
@@ -44,8 +46,10 @@ interface Navigation {
    * the current screen again, with a request, opens that item in it.
    */
   goToScreen<Id extends ScreenId>(next: Id, request?: ScreenRequests[Id]): void
-  /** The same for an item, of a kind that `canOpenItem` allows. */
+  /** The same for an item. */
   openItem(kind: ItemKind, id: string, mode?: OpenRequest['mode']): void
+  /** Opens a prompt where its kind is edited. Without asking, too. */
+  openPromptForEdit(prompt: Prompt): void
   /** Asks about unsaved work before it goes there. */
   openSearchTarget(target: SearchTarget): Promise<void>
 }
@@ -108,9 +112,25 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
     else if (previous) guardCurrentScreen(() => setPlace(placeBefore))
   }
 
-  const openItem: Navigation['openItem'] = (kind, id, mode = 'preview') => {
-    const itsScreen = ITEM_SCREENS[kind]
-    if (itsScreen) goToScreen(itsScreen, { id, mode })
+  const openItem: Navigation['openItem'] = (kind, id, mode = 'preview') =>
+    goToScreen(ITEM_SCREENS[kind], { id, mode })
+
+  function openPromptForEdit(prompt: Prompt) {
+    const { id, format, saveMode, promptType } = prompt
+    // A damaged text can't be edited, only restored.
+    if (prompt.unreadable) return openItem('prompt', id)
+    switch (promptKindLabelId(format, saveMode, promptType)) {
+      case 'dynamic':
+      case 'dynamicSkill':
+      case 'set':
+        return goToScreen('canvas', { prompt })
+      case 'static':
+        return openItem('prompt', id, 'edit')
+      case 'markdown':
+        // Without their editor, documents can only be read.
+        if (!isFeatureOn(settings.features, 'markdownEditor')) return openItem('prompt', id)
+    }
+    goToScreen('document', { prompt })
   }
 
   const lists = { block: data.blocks, prompt: data.prompts, variable: data.variables }
@@ -155,6 +175,7 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
         guardCurrentScreen,
         goToScreen,
         openItem,
+        openPromptForEdit,
         openSearchTarget,
       }}
     >

@@ -34,39 +34,43 @@ export function Pagination({
   const end = Math.min(totalItems, page * pageSize)
 
   return (
-    <div className="flex h-10 shrink-0 items-center gap-2 border-t px-5 text-caption text-text-2 tabular-nums">
-      <span className="mr-auto">{`${start}–${end} of ${totalItems}`}</span>
-      <span id={labelId}>Show</span>
-      <Select value={String(pageSize)} onValueChange={(size) => onPageSizeChange(Number(size))}>
-        <SelectTrigger aria-labelledby={labelId} className="h-7 w-auto">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          {PAGE_SIZE_OPTIONS.map((size) => (
-            <SelectItem key={size} value={String(size)}>
-              {size}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
-      <IconButton
-        label="Previous page"
-        size="icon-row"
-        className="ml-2"
-        disabled={page <= 1}
-        onClick={() => onPageChange(page - 1)}
-      >
-        <ChevronLeft aria-hidden />
-      </IconButton>
-      <span>{`Page ${page} of ${lastPage}`}</span>
-      <IconButton
-        label="Next page"
-        size="icon-row"
-        disabled={page >= lastPage}
-        onClick={() => onPageChange(page + 1)}
-      >
-        <ChevronRight aria-hidden />
-      </IconButton>
+    <div className="@container shrink-0 border-t">
+      <div className="flex h-10 items-center gap-2 px-5 text-caption text-text-2 tabular-nums @max-[340px]:gap-1 @max-[340px]:px-3">
+        <span className="mr-auto whitespace-nowrap">{`${start}–${end} of ${totalItems}`}</span>
+        <span id={labelId} className="@max-[340px]:sr-only">
+          Show
+        </span>
+        <Select value={String(pageSize)} onValueChange={(size) => onPageSizeChange(Number(size))}>
+          <SelectTrigger aria-labelledby={labelId} className="h-7 w-auto @max-[210px]:hidden">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {PAGE_SIZE_OPTIONS.map((size) => (
+              <SelectItem key={size} value={String(size)}>
+                {size}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+        <IconButton
+          label="Previous page"
+          size="icon-row"
+          className="ml-2"
+          disabled={page <= 1}
+          onClick={() => onPageChange(page - 1)}
+        >
+          <ChevronLeft aria-hidden />
+        </IconButton>
+        <span className="@max-[340px]:sr-only">{`Page ${page} of ${lastPage}`}</span>
+        <IconButton
+          label="Next page"
+          size="icon-row"
+          disabled={page >= lastPage}
+          onClick={() => onPageChange(page + 1)}
+        >
+          <ChevronRight aria-hidden />
+        </IconButton>
+      </div>
     </div>
   )
 }

@@ -70,7 +70,8 @@ export function HeaderCell({ isName, takesRoom, width, className, ...props }: He
       className={cn(
         'relative px-3 text-left text-caption font-medium whitespace-nowrap text-text-2',
         isName && [STAYS, RIGHT_EDGE, 'left-(--name-left) first:pl-5'],
-        takesRoom && width === undefined && 'w-full min-w-[min(18rem,55cqw)]',
+        takesRoom &&
+          width === undefined && ['w-full', isName ? 'min-w-[min(18rem,55cqw)]' : 'min-w-36'],
         className,
       )}
       {...props}

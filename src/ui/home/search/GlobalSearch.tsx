@@ -9,7 +9,7 @@ import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { prepareLocalSearch } from './localHits.ts'
 import { hitId, SearchResults } from './SearchResults.tsx'
 import { buildSearchGroups, flattenGroups } from './searchGroups.ts'
-import { canOpenGroup, hitTarget, type SearchHit } from './searchHits.ts'
+import { hitTarget, type SearchHit } from './searchHits.ts'
 import { useLibrarySearch } from './useLibrarySearch.ts'
 
 /** Looks through the whole library at once: the lists at each key press, the back end after a pause. */
@@ -32,10 +32,7 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
   useEffect(() => prepareLocalSearch(lists), [lists])
   const results = answer?.results
   const groups = useMemo(
-    () =>
-      query === ''
-        ? []
-        : buildSearchGroups(query, results ?? [], lists).filter(({ id }) => canOpenGroup(id)),
+    () => (query === '' ? [] : buildSearchGroups(query, results ?? [], lists)),
     [query, results, lists],
   )
   const hits = flattenGroups(groups)

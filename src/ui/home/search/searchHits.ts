@@ -6,7 +6,6 @@ import {
   isFeatureOn,
 } from '../../../shared/settings/features.ts'
 import { counted } from '../../foundation/counted.ts'
-import { canOpenItem, type ItemKind } from '../../foundation/state/screens.ts'
 import type { SearchTarget } from '../../foundation/state/useNavigation.tsx'
 import { kindIdOf, PROMPT_KIND_BADGE_LABELS } from '../../library/entries/promptKinds.ts'
 
@@ -21,18 +20,6 @@ export const GROUPS = [
 ] as const
 
 export type GroupId = (typeof GROUPS)[number]['id']
-
-const GROUP_ITEMS: Partial<Record<GroupId, ItemKind>> = {
-  blocks: 'block',
-  prompts: 'prompt',
-  variables: 'variable',
-}
-
-/** Whether there is a screen for the hits of a group; tags, folders and the archive have theirs. */
-export function canOpenGroup(id: GroupId): boolean {
-  const kind = GROUP_ITEMS[id]
-  return kind === undefined || canOpenItem(kind)
-}
 
 /** Where in an item the search text was found: by the back end, or in the interface's own lists. */
 export type MatchField =

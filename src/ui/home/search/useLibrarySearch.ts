@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { canOpenItem } from '../../foundation/state/screens.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
 
@@ -17,7 +16,7 @@ interface SearchAnswer {
 
 /** What the back end finds for this very text; null while that isn't known. */
 export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer | null {
-  const hasVariables = useFeature('variables') && canOpenItem('variable')
+  const hasVariables = useFeature('variables')
   const [held, setHeld] = useState<SearchAnswer | null>(null)
 
   useEffect(() => {

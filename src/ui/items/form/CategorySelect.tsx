@@ -8,7 +8,7 @@ import {
   SelectValue,
 } from '../../foundation/controls/Select.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { categoryChoices } from './categoryChoices.ts'
+import { configuredChoices } from './configuredChoices.ts'
 
 /** A select has no item without a value. */
 const NONE = '__no-category__'
@@ -31,7 +31,7 @@ export function CategorySelect({ value, onChange }: CategorySelectProps) {
         </SelectTrigger>
         <SelectContent>
           <SelectItem value={NONE}>No category</SelectItem>
-          {categoryChoices(promptTypes, value).map((category) => (
+          {configuredChoices(promptTypes, value).map((category) => (
             <SelectItem key={category} value={category}>
               {category}
             </SelectItem>

@@ -65,49 +65,52 @@ export function ItemForm({
 
   return (
     <div ref={form} onFocusCapture={noteFocus} className="relative flex h-full flex-col">
-      <div className="shrink-0 pt-3 pr-24 pl-4">
-        <Input
-          autoFocus={focus === 'name'}
-          aria-label="Name"
-          placeholder={namePlaceholder}
-          value={name}
-          onChange={(event) => onChangeName(event.target.value)}
-          onKeyDown={goOnToText}
-          className="h-8 font-semibold"
-        />
-      </div>
-      <FieldError className="px-4 pt-1.5">{problem}</FieldError>
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
-        {/* The text takes the room there is, and scrolls in it. */}
-        <div className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]">
-          <MarkdownRichEditor
-            id={textId}
-            value={text}
-            onChange={onChangeText}
-            placeholder={textPlaceholder}
-            autoFocus={focus === 'text'}
-            minHeightClassName="min-h-48"
-            variableNames={variableNames}
+      {/* In a low pane the properties would leave no room for the text. */}
+      <div className="flex min-h-0 flex-1 flex-col low-pane:overflow-y-auto">
+        <div className="sticky top-0 z-1 shrink-0 bg-surface pt-3 pr-24 pl-4">
+          <Input
+            autoFocus={focus === 'name'}
+            aria-label="Name"
+            placeholder={namePlaceholder}
+            value={name}
+            onChange={(event) => onChangeName(event.target.value)}
+            onKeyDown={goOnToText}
+            className="h-8 font-semibold"
           />
         </div>
-        {notes}
+        <FieldError className="px-4 pt-1.5">{problem}</FieldError>
+        <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3 low-pane:flex-none low-pane:overflow-visible">
+          {/* The text takes the room there is, and scrolls in it. */}
+          <div className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]">
+            <MarkdownRichEditor
+              id={textId}
+              value={text}
+              onChange={onChangeText}
+              placeholder={textPlaceholder}
+              autoFocus={focus === 'text'}
+              minHeightClassName="min-h-48"
+              variableNames={variableNames}
+            />
+          </div>
+          {notes}
+        </div>
+        {/* Beside the name, but the keyboard goes from there to the text. */}
+        <div className="absolute top-3 right-4 z-1 flex gap-1.5">
+          <IconButton label="Cancel" disabled={saving} onClick={onCancel}>
+            <X aria-hidden />
+          </IconButton>
+          <IconButton
+            label="Save"
+            variant="default"
+            busy={saving}
+            disabled={!canSave}
+            onClick={onSave}
+          >
+            <Check aria-hidden />
+          </IconButton>
+        </div>
+        {children}
       </div>
-      {/* Beside the name, but the keyboard goes from there to the text. */}
-      <div className="absolute top-3 right-4 flex gap-1.5">
-        <IconButton label="Cancel" disabled={saving} onClick={onCancel}>
-          <X aria-hidden />
-        </IconButton>
-        <IconButton
-          label="Save"
-          variant="default"
-          busy={saving}
-          disabled={!canSave}
-          onClick={onSave}
-        >
-          <Check aria-hidden />
-        </IconButton>
-      </div>
-      {children}
     </div>
   )
 }

@@ -45,8 +45,8 @@ export function ItemHeader({
   const { libraryName } = useLibraries()
   const { name, tags, data } = entry
   return (
-    <header className="flex shrink-0 flex-col gap-2 px-4 pt-3">
-      <div className="flex h-8 items-center gap-0.5">
+    <>
+      <div className="sticky top-0 z-1 flex shrink-0 items-center gap-0.5 bg-surface px-4 pt-3">
         <h2 title={name} className="mr-auto truncate text-title font-semibold">
           {name}
         </h2>
@@ -64,24 +64,26 @@ export function ItemHeader({
           <X aria-hidden />
         </IconButton>
       </div>
-      {description}
-      <ItemMarks entry={entry}>{marks}</ItemMarks>
-      {/* However many tags there are, they leave room for the text. */}
-      <div className="flex max-h-23 flex-wrap items-center gap-1.5 overflow-y-auto">
-        {badges}
-        {data.libraryId !== PERSONAL_LIBRARY_ID && (
-          <LibraryBadge name={libraryName(data.libraryId)} />
-        )}
-        {hasTags &&
-          tags.map((tag) => (
-            <Badge key={tag} variant="secondary">
-              <TagLabel tag={tag} />
-            </Badge>
-          ))}
-        {links}
+      <div className="flex shrink-0 flex-col gap-2 px-4 pt-1.5">
+        {description}
+        <ItemMarks entry={entry}>{marks}</ItemMarks>
+        {/* However many tags there are, they leave room for the text. */}
+        <div className="flex max-h-23 flex-wrap items-center gap-1.5 overflow-y-auto">
+          {badges}
+          {data.libraryId !== PERSONAL_LIBRARY_ID && (
+            <LibraryBadge name={libraryName(data.libraryId)} />
+          )}
+          {hasTags &&
+            tags.map((tag) => (
+              <Badge key={tag} variant="secondary">
+                <TagLabel tag={tag} />
+              </Badge>
+            ))}
+          {links}
+        </div>
+        <ItemAuthors item={data} />
+        {children}
       </div>
-      <ItemAuthors item={data} />
-      {children}
-    </header>
+    </>
   )
 }

@@ -12,17 +12,44 @@ interface ItemMarksProps {
   children?: ReactNode
 }
 
-/** What the person thinks of an item, and others do; each change counts at once. */
+/** What is thought of an item; the person's own heart and stars count at once. */
 export function ItemMarks({ entry, children }: ItemMarksProps) {
-  const { toggleFavorite, setRating } = useMarkEntry()
-  if (!useFeature('favoritesRatings')) return null
+  const { heart, stars } = useOwnMarks(entry)
   return (
-    <div className="flex flex-wrap items-center gap-2">
-      <FavoriteHeart size="md" favorite={entry.favorite} onToggle={() => toggleFavorite(entry)} />
-      <span className="h-4 w-px bg-line-2" />
-      <StarRating size="md" value={entry.rating} onChange={(rating) => setRating(entry, rating)} />
-      <TeamRatingSummary entityType={entry.kind} item={entry.data} />
-      {children}
-    </div>
+    useFeature('favoritesRatings') && (
+      <div className="flex flex-wrap items-center gap-2">
+        {heart}
+        <span className="h-4 w-px bg-line-2" />
+        {stars}
+        <TeamRatingSummary entityType={entry.kind} item={entry.data} />
+        {children}
+      </div>
+    )
   )
+}
+
+/** Heart and stars beside the name, in the header of a screen that edits the item. */
+export function HeaderMarks({ entry }: { entry: ArtifactEntry }) {
+  const { heart, stars } = useOwnMarks(entry)
+  return (
+    useFeature('favoritesRatings') && (
+      <div className="flex shrink-0 items-center gap-2.5">
+        <span className="h-4 w-px bg-line-2" />
+        {heart}
+        {stars}
+      </div>
+    )
+  )
+}
+
+function useOwnMarks(entry: ArtifactEntry) {
+  const { toggleFavorite, setRating } = useMarkEntry()
+  return {
+    heart: (
+      <FavoriteHeart size="md" favorite={entry.favorite} onToggle={() => toggleFavorite(entry)} />
+    ),
+    stars: (
+      <StarRating size="md" value={entry.rating} onChange={(rating) => setRating(entry, rating)} />
+    ),
+  }
 }

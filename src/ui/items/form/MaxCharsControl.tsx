@@ -1,5 +1,5 @@
 import { useId, useState } from 'react'
-import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
+import { CheckField } from '../../foundation/controls/CheckField.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { readLimit } from './readLimit.ts'
@@ -44,23 +44,13 @@ export function MaxCharsControl({
 
   return (
     <div className="flex flex-col gap-2">
-      <div className="flex items-start gap-2.5">
-        <Checkbox
-          id={`${id}-enabled`}
-          aria-describedby={help && `${id}-help`}
-          checked={value !== null}
-          onCheckedChange={switchLimit}
-          className="mt-0.75"
-        />
-        <div>
-          <label htmlFor={`${id}-enabled`}>Enforce a character limit</label>
-          {help && (
-            <p id={`${id}-help`} className="text-caption text-text-3">
-              {help}
-            </p>
-          )}
-        </div>
-      </div>
+      <CheckField
+        id={`${id}-enabled`}
+        label="Enforce a character limit"
+        help={help}
+        checked={value !== null}
+        onChange={switchLimit}
+      />
       {value !== null && (
         <div className="flex items-center gap-2.5 pl-6.25">
           <Label htmlFor={`${id}-value`}>Max characters</Label>

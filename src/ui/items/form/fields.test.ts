@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { categoryChoices } from './categoryChoices.ts'
+import { configuredChoices } from './configuredChoices.ts'
 import { readLimit } from './readLimit.ts'
 
-test('a category that has left the list stands first', () => {
-  assert.deepEqual(categoryChoices(['Task', 'Role'], 'Old'), ['Old', 'Role', 'Task'])
-  assert.deepEqual(categoryChoices(['Task', 'Role'], 'Task'), ['Role', 'Task'])
-  assert.deepEqual(categoryChoices(['Task', 'Role'], ''), ['Role', 'Task'])
+test('a category or type that has left the list stands first', () => {
+  assert.deepEqual(configuredChoices(['Task', 'Role'], 'Old'), ['Old', 'Role', 'Task'])
+  assert.deepEqual(configuredChoices(['Task', 'Role'], 'Task'), ['Role', 'Task'])
+  assert.deepEqual(configuredChoices(['Task', 'Role'], ''), ['Role', 'Task'])
 })
 
 for (const [text, limit] of [

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { formatHeldSaveFailureMessage } from '../expectedOutputs/displayEntries.ts'
@@ -11,14 +12,28 @@ interface ItemSave<Saved extends { id: string }> {
   /** The results that were added before the item was there. */
   held?: HeldExpectedOutputs
   /** What is saved, for the warning. */
-  word: 'block' | 'prompt' | 'prompt set' | 'Skill' | 'document'
-  /** Leaves the form, or begins anew with the answer. A warning is to be read before that. */
+  word: 'block' | 'prompt' | 'prompt set' | 'Skill' | 'document' | 'variable'
+  /**
+   * Leaves the form, or begins anew with the answer. A warning is to be read before that. Not
+   * called when the person has left the form meanwhile.
+   */
   finish: (saved: Saved, warning: string) => void
 }
 
 /** How every form saves its item: once, and never together with a half-written comment or result. */
-export function useItemSave({ guardOthers, settle }: LeaveGuard) {
-  const { run, running, problem } = useRequest()
+export function useItemSave(
+  { guardOthers, settle }: LeaveGuard,
+  /** The problem where the back end has no sentence of its own. */
+  otherwise?: string,
+) {
+  const { run, running, problem } = useRequest(otherwise)
+  const isGone = useRef(false)
+  useEffect(
+    () => () => {
+      isGone.current = true
+    },
+    [],
+  )
 
   function save<Saved extends { id: string }>({
     send,
@@ -29,10 +44,11 @@ export function useItemSave({ guardOthers, settle }: LeaveGuard) {
   }: ItemSave<Saved>) {
     const saveAll = async () => {
       const saved = await send()
-      // From here on it exists: another try would make a second one.
+      // It exists: whatever fails from here on, another try would make a second one.
+      const failedCount = (await held?.saveHeld(saved.id)) ?? 0
       settle()
       await reload().catch(() => {})
-      const failedCount = (await held?.saveHeld(saved.id)) ?? 0
+      if (isGone.current) return
       finish(saved, failedCount > 0 ? formatHeldSaveFailureMessage(failedCount, word) : '')
     }
     if (!running) guardOthers(() => run(saveAll))

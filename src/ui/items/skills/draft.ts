@@ -1,6 +1,7 @@
 /** A Skill's own part of a form: its front matter and its files. */
 import type { Prompt, SkillFields } from '../../../shared/items.ts'
 import type { SkillFileSummary } from '../../../shared/schemas/skills.ts'
+import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
 import { draftsFromSummaries, filesDiffer, type SkillFileDraft } from './files.ts'
 import {
   emptyFrontMatter,
@@ -59,3 +60,8 @@ export function skillSaveTitle(title: string, { name }: FrontMatterState): strin
 }
 
 export const SKILL_TITLE_MESSAGE = 'Give this Skill a title to save it.'
+
+/** The most characters of a Skill's description: its own limit counts where it is lower. */
+export function skillDescriptionLimit(maxCharCount: number | null): number {
+  return Math.min(maxCharCount || SKILL_DESCRIPTION_LIMIT, SKILL_DESCRIPTION_LIMIT)
+}

@@ -5,9 +5,9 @@ import {
   checkSkillFiles,
   skillLinkedPaths,
 } from '../../../shared/skills/skillFiles.ts'
-import { formatBytes, type SkillFileDraft } from './files.ts'
+import { formatBytes, linkedDocumentName, type SkillFileDraft } from './files.ts'
 
-interface SkillFileRow {
+export interface SkillFileRow {
   key: string
   path: string
   kind: SkillFileKind
@@ -27,7 +27,8 @@ export function fileRows(drafts: readonly SkillFileDraft[], skillMd: string): Sk
     drafts.map(({ path }) => path),
   )
   const { byKey } = checkDraftFiles(drafts)
-  return drafts.map(({ key, path, kind, bytes, linkedName, missing, archived }) => {
+  return drafts.map((draft) => {
+    const { key, path, kind, missing, archived } = draft
     const isLink = kind === 'link'
     const linked = linkedPaths.has(path)
     const problems = byKey.get(key) ?? []
@@ -36,9 +37,7 @@ export function fileRows(drafts: readonly SkillFileDraft[], skillMd: string): Sk
       path,
       kind,
       badge: isLink ? 'Linked document' : 'Kept in this Skill',
-      detail: isLink
-        ? (linkedName ?? 'A document that is no longer in your library')
-        : formatBytes(bytes),
+      detail: isLink ? linkedDocumentName(draft) : formatBytes(draft.bytes),
       linked,
       linkedLine: linked ? 'Linked from SKILL.md' : 'Not linked from SKILL.md yet',
       problems: missing

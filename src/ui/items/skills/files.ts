@@ -58,11 +58,35 @@ export function newTextFile(path: string, text: string): SkillFileDraft {
   }
 }
 
-export function newLinkedFile(
-  path: string,
-  document: { id: string; name: string },
-): SkillFileDraft {
+interface LinkedDocument {
+  id: string
+  name: string
+}
+
+export function newLinkedFile(path: string, document: LinkedDocument): SkillFileDraft {
   return { ...newFile(path), kind: 'link', documentId: document.id, linkedName: document.name }
+}
+
+export function withText(
+  file: SkillFileDraft,
+  path: string,
+  text: string,
+  /** As the file had it before. */
+  lastText: string,
+): SkillFileDraft {
+  const textChanged = file.textChanged || text !== lastText
+  return { ...file, path, text, textChanged, bytes: textBytes(text) }
+}
+
+/** `document`: the one that the file now links to; without it, the file keeps the one that it has. */
+export function withLink(
+  file: SkillFileDraft,
+  path: string,
+  document: LinkedDocument | undefined,
+): SkillFileDraft {
+  if (!document) return { ...file, path }
+  const { id, name } = document
+  return { ...file, path, documentId: id, linkedName: name, missing: false, archived: false }
 }
 
 function newFile(path: string) {
@@ -78,6 +102,10 @@ function newFile(path: string) {
     missing: false,
     archived: false,
   }
+}
+
+export function linkedDocumentName({ linkedName }: SkillFileDraft): string {
+  return linkedName ?? 'A document that is no longer in your library'
 }
 
 /** The size of a text in UTF-8. */

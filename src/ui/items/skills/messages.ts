@@ -61,6 +61,11 @@ export function counterMessages(
   return general.filter(({ code }) => code !== 'variable-unresolved')
 }
 
+/** A name that would do, if one of the messages has one. */
+export function nameSuggestion(messages: readonly SkillCardMessage[]): string | undefined {
+  return messages.find(({ suggestion }) => suggestion)?.suggestion
+}
+
 /** Whether there is something to see behind "More fields", and something to mend. */
 export function moreFieldsUse(state: FrontMatterState, { byField }: GroupedSkillMessages) {
   const messages = MORE_FIELDS.flatMap((field) => byField[field])

@@ -2,6 +2,7 @@ import { memo, useDeferredValue } from 'react'
 import { stripComments } from '../../../shared/text/comments.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { useRestedText } from '../../foundation/useRestedText.ts'
 import { TextStats } from './TextStats.tsx'
 import { UnresolvedVariablesNotice } from './UnresolvedVariablesNotice.tsx'
 import { useFinishedText } from './useFinishedText.ts'
@@ -17,7 +18,7 @@ interface TypedTextNotesProps {
 /** What stands under a text that is being written: its length once it is copied, and what is amiss. */
 export function TypedTextNotes({ text, ...props }: TypedTextNotesProps) {
   // Typing never waits for it.
-  return <Notes text={useDeferredValue(text)} {...props} />
+  return <Notes text={useDeferredValue(useRestedText(text))} {...props} />
 }
 
 const Notes = memo(({ text, libraryId, limit = null }: TypedTextNotesProps) => {

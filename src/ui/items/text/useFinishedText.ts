@@ -15,13 +15,15 @@ export type FinishedText =
 /** A text without comments, filled with the variables of its library, and how it is shown. */
 export function useFinishedText(text: string, libraryId: string): FinishedText {
   const { variableMap } = useLibraryVariables(libraryId)
-  return useMemo(() => {
-    try {
-      const resolved = resolveVariables(text, variableMap)
-      return { resolved, preview: previewMarkdown(resolved) }
-    } catch (error) {
-      if (!(error instanceof FilledTextTooLongError)) throw error
-      return { resolved: null, preview: '', problem: error.message }
-    }
-  }, [text, variableMap])
+  return useMemo(() => finishText(() => resolveVariables(text, variableMap)), [text, variableMap])
+}
+
+export function finishText(resolve: () => ResolvedText): FinishedText {
+  try {
+    const resolved = resolve()
+    return { resolved, preview: previewMarkdown(resolved) }
+  } catch (error) {
+    if (!(error instanceof FilledTextTooLongError)) throw error
+    return { resolved: null, preview: '', problem: error.message }
+  }
 }

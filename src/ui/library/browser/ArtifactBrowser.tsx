@@ -4,6 +4,7 @@ import { cn } from '../../foundation/controls/cn.ts'
 import { Pagination } from '../../foundation/table/Pagination.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { TABLE_SCROLLER } from '../../foundation/table/Table.tsx'
+import { usePaneRowInView } from '../../foundation/table/usePaneRowInView.ts'
 import { ActiveMarkFilterBar } from '../ActiveFilterBars.tsx'
 import { BulkActionBar } from '../BulkActionBar.tsx'
 import type {
@@ -21,7 +22,6 @@ import { ListToolbar } from './ListToolbar.tsx'
 import { LatestActs, useLatest } from './latestActs.ts'
 import { TileView } from './TileView.tsx'
 import type { ArtifactListState } from './useArtifactListState.ts'
-import { usePaneEntryInView } from './usePaneEntryInView.ts'
 
 interface ArtifactBrowserProps {
   list: ArtifactListState
@@ -72,7 +72,7 @@ export function ArtifactBrowser({
   emptyState,
 }: ArtifactBrowserProps) {
   const root = useRef<HTMLDivElement>(null)
-  usePaneEntryInView(root, list, isPaneActive)
+  usePaneRowInView(root, list, isPaneActive)
   const isSelecting = selection.totalCount > 0
   const acts = useLatest({
     contextMenuActions,
@@ -141,7 +141,7 @@ export function ArtifactBrowser({
           </div>
         )}
         <div
-          key={list.page} // each page is read from its top
+          key={`${list.view} ${list.page}`} // each page is read from its top
           // The last row can be scrolled above the bar.
           className={cn('h-full pb-18 select-none', TABLE_SCROLLER)}
         >

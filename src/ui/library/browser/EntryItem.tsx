@@ -1,5 +1,4 @@
 import { type MouseEvent, memo, type ReactNode } from 'react'
-import { canOpenItem } from '../../foundation/state/screens.ts'
 import { ActionContextMenu } from '../ActionContextMenu.tsx'
 import type { EntryContainer, RowAction } from '../contracts.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
@@ -39,11 +38,9 @@ export const EntryItem = memo(function EntryItem({
     ...look,
     entry,
     onToggleSelect: () => acts.current.onToggleSelect(entry),
-    ...(canOpenItem(entry.kind) && {
-      // The pointer counts its clicks.
-      onClick: ({ detail }: MouseEvent) => acts.current.onRowClick(entry, detail === 0),
-      onDoubleClick: () => acts.current.onRowDoubleClick(entry),
-    }),
+    // The pointer counts its clicks.
+    onClick: ({ detail }: MouseEvent) => acts.current.onRowClick(entry, detail === 0),
+    onDoubleClick: () => acts.current.onRowDoubleClick(entry),
   }
   const view = columns ? (
     <ArtifactRow columns={columns} {...shared} />

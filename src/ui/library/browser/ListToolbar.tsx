@@ -1,8 +1,6 @@
-import { ArrowDownWideNarrow, ArrowUpNarrowWide, FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
-import { type ReactNode, startTransition, useOptimistic } from 'react'
+import { FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { IconButton } from '../../foundation/controls/IconButton.tsx'
-import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
 import {
   Select,
@@ -12,11 +10,11 @@ import {
   SelectValue,
 } from '../../foundation/controls/Select.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
-import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/state/screens.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
-import { goToFirstRow } from '../../foundation/table/RovingRows.tsx'
 import { ColumnVisibilityDropdown } from './ColumnVisibilityDropdown.tsx'
 import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
+import { ListSearch } from './ListSearch.tsx'
+import { SortDirectionButton } from './SortDirectionButton.tsx'
 import type { ArtifactListState } from './useArtifactListState.ts'
 
 const VIEW_SEGMENTS = [
@@ -33,7 +31,7 @@ interface ListToolbarProps {
 export function ListToolbar({ list, extraContent }: ListToolbarProps) {
   return (
     <div className="flex flex-wrap items-center gap-2">
-      <ListSearch list={list} />
+      <ListSearch {...list} className="max-w-55 grow basis-50" />
       <Segments
         label="View"
         segments={VIEW_SEGMENTS}
@@ -53,32 +51,7 @@ export function ListToolbar({ list, extraContent }: ListToolbarProps) {
   )
 }
 
-/** Shows what is typed at once, while the list follows as fast as it can. */
-function ListSearch({ list }: { list: ArtifactListState }) {
-  const [text, showText] = useOptimistic(list.query)
-
-  function search(next: string) {
-    startTransition(() => {
-      showText(next)
-      list.setQuery(next)
-    })
-  }
-  return (
-    <SearchInput
-      id={FOCUS_SEARCH_INPUT_ID}
-      placeholder="Search…"
-      aria-label="Search"
-      value={text}
-      onChange={search}
-      onKeyDown={goToFirstRow}
-      containerClassName="max-w-55 grow basis-50"
-      className="h-8"
-    />
-  )
-}
-
 function SortControls({ list }: { list: ArtifactListState }) {
-  const isAscending = list.sortDir === 'asc'
   return (
     <div className="flex items-center gap-1">
       <Select value={list.sortKey} onValueChange={(key) => list.updateSortKey(key as ColumnKey)}>
@@ -93,13 +66,7 @@ function SortControls({ list }: { list: ArtifactListState }) {
           ))}
         </SelectContent>
       </Select>
-      <IconButton
-        label={isAscending ? 'Sort ascending' : 'Sort descending'}
-        hint={isAscending ? 'Ascending' : 'Descending'}
-        onClick={list.toggleSortDir}
-      >
-        {isAscending ? <ArrowUpNarrowWide aria-hidden /> : <ArrowDownWideNarrow aria-hidden />}
-      </IconButton>
+      <SortDirectionButton {...list} />
     </div>
   )
 }

@@ -1,14 +1,12 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
+import { useMemo } from 'react'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
-import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useTable } from '../../foundation/table/useTable.ts'
 import type { SortDefaults } from '../../foundation/table/useTableSort.ts'
 import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
-import { blocksToSearch, matchesQuery, prepareSearchText } from '../entries/entrySearch.ts'
+import { useEntrySearch } from '../entries/useEntrySearch.ts'
 import {
   ARTIFACT_COLUMNS,
   artifactColumns,
@@ -16,6 +14,7 @@ import {
   HIDEABLE_ARTIFACT_COLUMNS,
 } from './columns.ts'
 import { narrowEntries } from './narrowEntries.ts'
+import { useBestFirst } from './useBestFirst.ts'
 import { useHiddenColumns } from './useHiddenColumns.ts'
 
 const LIST_VIEWS = ['tile', 'list'] as const
@@ -63,7 +62,7 @@ export function useArtifactListState({
     columns: artifactColumns(folders),
     sortKeys: options.sortKeys.filter(isOffered),
     defaults,
-    matches: useSearch(rows),
+    matches: useEntrySearch(rows),
     resetDeps: [
       activeFolderId,
       activeLibraryId,
@@ -75,14 +74,7 @@ export function useArtifactListState({
     ],
   })
 
-  // Whoever starts to filter by stars wants to see the best first.
-  const lastMinRating = useRef(minRating)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when that filter changes
-  useLayoutEffect(() => {
-    const isNew = lastMinRating.current === null && minRating !== null
-    if (isNew && !hiddenColumns.has('rating')) table.sortBy('rating', 'desc')
-    lastMinRating.current = minRating
-  }, [minRating])
+  useBestFirst(!hiddenColumns.has('rating'), table.sortBy)
 
   const isNarrowed =
     table.hasColumnFilters ||
@@ -122,23 +114,5 @@ function useNarrowedEntries(entries: readonly ArtifactEntry[]): readonly Artifac
   return useMemo(
     () => narrowed.map((entry) => ({ ...entry, libraryName: libraryName(entry.data.libraryId) })),
     [narrowed, libraryName],
-  )
-}
-
-/** Looks through the texts of the entries, which it puts together beforehand. */
-function useSearch(entries: readonly ArtifactEntry[]) {
-  const { blocks, archivedBlocks, folders } = useAppData()
-  const withTags = useFeature('tags')
-  const sources = useMemo(
-    () => ({ folders, blocks: blocksToSearch(blocks, archivedBlocks), withTags }),
-    [folders, blocks, archivedBlocks, withTags],
-  )
-  useEffect(
-    () => workThroughWhenIdle(entries, (entry) => prepareSearchText(entry, sources)),
-    [entries, sources],
-  )
-  return useCallback(
-    (entry: ArtifactEntry, query: string) => matchesQuery(entry, query, sources),
-    [sources],
   )
 }

@@ -1,26 +1,38 @@
+import type { PromptPatch } from '../../../shared/schemas/prompts.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { tellRefusal } from '../../foundation/refusal.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import type { ArtifactEntry } from './entries.ts'
 import { toggleFavorite } from './toggleFavorite.ts'
 
-/** Sets an entry's heart and stars. When that fails, the list goes on showing the old ones. */
+/** Changes an entry with one click, without a form: its heart, its stars, or what it is. */
 export function useMarkEntry() {
   const { reloadBlocks, reloadPrompts } = useAppData()
 
-  const mark = (
+  async function mark(
     { kind, id }: ArtifactEntry,
     patch: { favorite: boolean } | { rating: number | null },
-  ) =>
-    kind === 'block'
-      ? apiClient.blocks.update(id, patch).then(reloadBlocks)
-      : apiClient.prompts.update(id, patch).then(reloadPrompts)
+  ) {
+    if (kind === 'block') await apiClient.blocks.update(id, patch)
+    else await apiClient.prompts.update(id, patch)
+    const reload = kind === 'block' ? reloadBlocks : reloadPrompts
+    await reload().catch(() => {}) // it is changed all the same
+  }
 
   return {
     toggleFavorite(entry: ArtifactEntry) {
-      toggleFavorite(entry, (favorite) => mark(entry, { favorite })).catch(() => {})
+      toggleFavorite(entry, (favorite) => mark(entry, { favorite })).catch(tellRefusal)
     },
     setRating(entry: ArtifactEntry, rating: number | null) {
-      mark(entry, { rating }).catch(() => {})
+      mark(entry, { rating }).catch(tellRefusal)
+    },
+    /** Turns a prompt into a Skill, or back. */
+    setKind({ id }: ArtifactEntry, kind: NonNullable<PromptPatch['kind']>) {
+      const change = async () => {
+        await apiClient.prompts.update(id, { kind })
+        await reloadPrompts().catch(() => {})
+      }
+      change().catch(tellRefusal)
     },
   }
 }

@@ -23,6 +23,22 @@ export function usedByCountsFor(prompts: readonly ListedPrompt[]): ReadonlyMap<s
   return new Map([...promptsOfBlocks(prompts)].map(([id, users]) => [id, users.length]))
 }
 
+/** The prompt sets that run a prompt, in the order of the list. */
+export function setsReferencingPrompt(
+  promptId: string,
+  prompts: readonly ListedPrompt[],
+): readonly ListedPrompt[] {
+  return prompts.filter(
+    ({ format, promptIds }) => format === 'set' && promptIds?.includes(promptId),
+  )
+}
+
+/** How many prompt sets run each prompt; a prompt that none runs has no entry. */
+export const usedBySetCountsFor = cachedPer(
+  (prompts: readonly ListedPrompt[]): ReadonlyMap<string, number> =>
+    new Map([...promptSetsUsing(prompts)].map(([id, sets]) => [id, sets.length])),
+)
+
 /** The names of the prompt sets that use any of these prompts and aren't among them. */
 export function setsUsingPrompts(
   promptIds: readonly string[],

@@ -1,11 +1,8 @@
-import { ChevronDown } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
-import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { compareText } from '../../foundation/textOrder.ts'
 import { folderPathLabel } from '../entries/folderTree.ts'
-import { FolderChoices } from './FolderChoices.tsx'
+import { SearchSelect } from '../SearchSelect.tsx'
 
 interface FolderSelectProps {
   id: string
@@ -18,7 +15,6 @@ interface FolderSelectProps {
   rootLabel?: string
 }
 
-/** A select that stays quick with thousands of folders, and finds one by its name. */
 export function FolderSelect({
   id,
   folders,
@@ -27,47 +23,18 @@ export function FolderSelect({
   libraryId = null,
   rootLabel = 'My Files (no folder)',
 }: FolderSelectProps) {
-  const [open, setOpen] = useState(false)
-  const label = value === null ? rootLabel : folderPathLabel(folders, value)
-  const choices = () => [
-    { id: null, label: rootLabel },
-    ...sortedChoices(folders).filter((it) => libraryId === null || it.libraryId === libraryId),
-  ]
-
-  function openWithArrow(event: KeyboardEvent) {
-    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
-    event.preventDefault()
-    setOpen(true)
-  }
-
   return (
-    // Modal, or in a dialog the wheel would not scroll it.
-    <Popover modal open={open} onOpenChange={setOpen}>
-      <PopoverTrigger
-        id={id}
-        role="combobox"
-        title={label}
-        onKeyDown={openWithArrow}
-        className="field flex h-9 w-full min-w-0 items-center justify-between gap-2 px-2.25 text-left"
-      >
-        <span className="truncate">{label}</span>
-        <ChevronDown aria-hidden className="size-3.5 text-text-3" />
-      </PopoverTrigger>
-      <PopoverContent
-        aria-label="Folders"
-        align="start"
-        className="w-(--radix-popover-trigger-width) p-1"
-      >
-        <FolderChoices
-          choices={choices}
-          value={value}
-          onChoose={(folderId) => {
-            onChange(folderId)
-            setOpen(false)
-          }}
-        />
-      </PopoverContent>
-    </Popover>
+    <SearchSelect
+      id={id}
+      noun="Folders"
+      value={value}
+      label={value === null ? rootLabel : folderPathLabel(folders, value)}
+      choices={() => [
+        { id: null, label: rootLabel },
+        ...sortedChoices(folders).filter((it) => libraryId === null || it.libraryId === libraryId),
+      ]}
+      onChange={onChange}
+    />
   )
 }
 

@@ -1,6 +1,5 @@
 import type { NotificationAction, NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { canOpenItem } from '../../foundation/state/screens.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 
@@ -23,7 +22,6 @@ export function useNotificationActions() {
       case 'open-item': {
         const { entityType, id } = item.data
         if (entityType !== 'block' && entityType !== 'prompt') return
-        if (!canOpenItem(entityType)) return
         return async () => {
           await openSearchTarget({ kind: entityType, id: String(id) })
           await refresh()

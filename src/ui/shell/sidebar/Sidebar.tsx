@@ -20,11 +20,17 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
   const hasRatings = useFeature('favoritesRatings')
   const hasTags = useFeature('tags')
 
+  const { partOf } = screens.find(({ id }) => id === screen) ?? {}
   const linksAt = (place: Screen['place']) =>
     screens
       .filter((it) => it.place === place)
       .map((it) => (
-        <NavButton key={it.id} {...it} isActive={it.id === screen} onNavigate={handleNavigate} />
+        <NavButton
+          key={it.id}
+          {...it}
+          isActive={it.id === (partOf ?? screen)}
+          onNavigate={handleNavigate}
+        />
       ))
 
   /** What was picked where it can't act shows on another screen. */

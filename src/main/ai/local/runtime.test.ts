@@ -1,0 +1,171 @@
+// Needs a process of its own: it starts others and reads what they leave.
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { loopbackFetch } from '../../http.ts'
+import { LOCAL_RUNTIME_MESSAGES } from '../localModel.ts'
+import { LocalRuntime } from './LocalRuntime.ts'
+import { modelsDir } from './modelsFolder.ts'
+import { processPath } from './processes.ts'
+
+const SERVER = fileURLToPath(new URL('../../../../tests/support/localServer.ts', import.meta.url))
+const WATCHDOG = fileURLToPath(new URL('./watchdog.ts', import.meta.url))
+
+type Options = ConstructorParameters<typeof LocalRuntime>[0]
+
+test('requests share one server, which ends a while after the last', async (t) => {
+  let minutes: number | null = 10
+  const runtime = openRuntime(t, 'Hello', { idleMs: 400, idleMinutes: () => minutes })
+  const [first, second] = await Promise.all([runtime.acquire(), runtime.acquire()])
+  assert.equal(first.baseUrl, second.baseUrl)
+  const answer = await fetch(`${first.baseUrl}/chat/completions`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${first.token}` },
+    body: JSON.stringify({ model: 'm', messages: [] }),
+  })
+  assert.match(await answer.text(), /Hello/)
+
+  first.release()
+  first.release()
+  await sleep(500)
+  assert.ok(runtime.status().running, 'one lease holds it')
+  second.release()
+  await sleep(200)
+  minutes = 5
+  runtime.idleSettingChanged()
+  await until(() => !runtime.status().running)
+  await until(() => !existsSync(first.recordPath))
+  assert.equal(second.stoppedUnexpectedly(), false)
+})
+
+for (const [what, behaviour, message] of [
+  ['no memory', 'prints failed to allocate buffer', LOCAL_RUNTIME_MESSAGES.noMemory],
+  ['a port that stays taken', "prints couldn't bind to port", LOCAL_RUNTIME_MESSAGES.startFailed],
+  ['a server that never answers', 'silent', LOCAL_RUNTIME_MESSAGES.timedOut],
+] as const) {
+  test(`${what} is told to the request, and shown in the settings when it happens again`, async (t) => {
+    const runtime = openRuntime(t, behaviour, { healthTimeoutMs: 1500 })
+    await assert.rejects(runtime.acquire(), { message })
+    assert.equal(runtime.status().lastError, undefined)
+    await assert.rejects(runtime.acquire(), { message })
+    assert.equal(runtime.status().lastError, message)
+    assert.equal(runtime.status().running, false)
+  })
+}
+
+test('what can be known is refused before anything starts', async (t) => {
+  const empty = openRuntime(t, null)
+  await assert.rejects(empty.acquire(), { message: LOCAL_RUNTIME_MESSAGES.notInstalled })
+  const missing = openRuntime(t, 'x', { resolveCommand: () => null })
+  await assert.rejects(missing.acquire(), { message: LOCAL_RUNTIME_MESSAGES.runtimeMissing })
+  const small = openRuntime(t, 'x', { hardwareRefusal: async () => 'Too small.' })
+  await assert.rejects(small.acquire(), { message: 'Too small.' })
+  const damaged = openRuntime(t, 'x', {}, { contextSize: 1 })
+  await assert.rejects(damaged.acquire(), { message: LOCAL_RUNTIME_MESSAGES.modelDamaged })
+})
+
+test('a server that is killed is noticed, and the next request gets another', async (t) => {
+  const runtime = openRuntime(t, 'Hello')
+  const lease = await runtime.acquire()
+  process.kill(serverPid(lease), 'SIGKILL')
+  await until(() => lease.stoppedUnexpectedly())
+  const next = await runtime.acquire()
+  assert.notEqual(next.token, lease.token)
+})
+
+test('no server outlives a back end that is killed, and a left one is ended at the next start', async (t) => {
+  const folder = makeModel(t, 'Hello')
+  const script = join(folder, 'backEnd.ts')
+  const runtimeFile = new URL('./LocalRuntime.ts', import.meta.url).href
+  writeFileSync(
+    script,
+    `import { LocalRuntime } from ${JSON.stringify(runtimeFile)}
+     const program = process.execPath
+     await new LocalRuntime({
+       dataFolder: () => ${JSON.stringify(folder)},
+       resolveCommand: () => ({ command: program, args: [${JSON.stringify(SERVER)}], exePath: program }),
+       watchdog: { program, script: ${JSON.stringify(WATCHDOG)} },
+       fetch, threads: async () => 1, hardwareRefusal: async () => null, idleMinutes: () => null,
+     }).acquire()
+     process.send('up')
+     setInterval(() => {}, 1000)`,
+  )
+  const backEnd = spawn(process.execPath, [script], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  })
+  await once(backEnd, 'message')
+  const pid = serverPid({ recordPath: join(folder, 'local-runtime.json') })
+  backEnd.kill('SIGKILL')
+  await until(async () => (await processPath(pid)) === null)
+
+  const left = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
+  const record = join(folder, 'local-runtime.json')
+  const runtime = new LocalRuntime(depsFor(folder, {}))
+  writeFileSync(record, JSON.stringify({ pid: left.pid, exePath: '/bin/other' }))
+  await runtime.cleanupStale()
+  assert.ok(await processPath(Number(left.pid)), 'a process of somebody else stays')
+  writeFileSync(record, JSON.stringify({ pid: left.pid, exePath: process.execPath }))
+  await runtime.cleanupStale()
+  await once(left, 'exit')
+  assert.ok(!existsSync(record))
+})
+
+function openRuntime(
+  t: TestContext,
+  behaviour: string | null,
+  options: Partial<Options> = {},
+  manifest = {},
+) {
+  const folder = makeModel(t, behaviour, manifest)
+  const runtime = new LocalRuntime(depsFor(folder, options))
+  t.after(() => runtime.stop())
+  const recordPath = join(folder, 'local-runtime.json')
+  const acquire = async () => Object.assign(await runtime.acquire(), { recordPath })
+  return {
+    acquire,
+    status: () => runtime.status(),
+    idleSettingChanged: () => runtime.idleSettingChanged(),
+  }
+}
+
+function depsFor(folder: string, options: Partial<Options>): Options {
+  const program = process.execPath
+  return {
+    dataFolder: () => folder,
+    resolveCommand: () => ({ command: program, args: [SERVER], exePath: program }),
+    watchdog: { program, script: WATCHDOG },
+    fetch: loopbackFetch,
+    threads: async () => 1,
+    hardwareRefusal: async () => null,
+    idleMinutes: () => null,
+    ...options,
+  }
+}
+
+function makeModel(t: TestContext, behaviour: string | null, manifest = {}): string {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  mkdirSync(modelsDir(folder))
+  if (behaviour !== null) {
+    writeFileSync(join(modelsDir(folder), 'm-1.json'), JSON.stringify(manifest))
+    writeFileSync(join(modelsDir(folder), 'm-1.gguf'), behaviour)
+  }
+  return folder
+}
+
+function serverPid({ recordPath }: { recordPath: string }): number {
+  return JSON.parse(readFileSync(recordPath, 'utf8')).pid
+}
+
+async function until(isTrue: () => boolean | Promise<boolean>) {
+  for (let tries = 0; !(await isTrue()); tries++) {
+    assert.ok(tries < 500, 'it never came')
+    await sleep(20)
+  }
+}

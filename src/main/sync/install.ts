@@ -1,0 +1,45 @@
+/** Everything that the rest of the program calls of sync without knowing it. */
+
+import { setDeviceNameListener, setWriteListener } from '../storage/syncHooks.ts'
+import { onCommit, onRollback } from '../storage/transactions.ts'
+import { setLocationListener } from './folder/locations.ts'
+import { SharedFolder } from './folder/sharedFolder.ts'
+import { hasHangingCall } from './folder/turns.ts'
+import { installSyncHost, type SyncHost } from './host.ts'
+import { announcePcName } from './pages/acks.ts'
+import { localChange, watchLibraryFolders } from './scheduler.ts'
+import { installSyncIdentitySetup } from './store/identity.ts'
+
+/** Once, before the database opens. */
+export function installSync(host: Pick<SyncHost, 'keystore' | 'takesPreReleases'>) {
+  installSyncHost({
+    ...host,
+    now: () => new Date(),
+    openFolder: (root) => new SharedFolder(root),
+  })
+  installSyncIdentitySetup()
+  setWriteListener(noteWrite)
+  setDeviceNameListener(() => {
+    for (const libraryId of announcePcName()) localChange(libraryId)
+  })
+  setLocationListener(watchLibraryFolders)
+  process.on('exit', endInSpiteOfFolders)
+}
+
+/** The libraries that the open transaction has changed. */
+const changing = new Set<string>()
+
+function noteWrite(libraryId: string) {
+  if (changing.has(libraryId)) return
+  changing.add(libraryId)
+  onRollback(() => changing.delete(libraryId))
+  onCommit(() => {
+    changing.delete(libraryId)
+    localChange(libraryId)
+  })
+}
+
+/** A thread that waits for a drive which has gone would keep the process for ever. */
+function endInSpiteOfFolders() {
+  if (hasHangingCall()) process.kill(process.pid, 'SIGKILL')
+}

@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { createFolder, getFolders } from '../library/folders.ts'
+import { getDb } from '../storage/database.ts'
+import { updateProfile } from '../storage/identity.ts'
+import { adoptTeamLibrary } from '../storage/libraries.ts'
+import { testKeystore } from '../storage/testLibrary.ts'
+import { withTransaction } from '../storage/transactions.ts'
+import { SharedFolder } from './folder/sharedFolder.ts'
+import { installSync } from './install.ts'
+import { folderChange, openTestFolder, TEAM } from './pages/testFolder.ts'
+import { setAppFocused, startSyncScheduler, stopSyncScheduler, syncAll } from './scheduler.ts'
+import { getSyncRow, insertSyncRow, libraryFileOf } from './store/syncRow.ts'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+/** The scheduler runs, and the first passes are over. */
+async function startScheduler(t: TestContext) {
+  t.after(stopSyncScheduler)
+  const folder = await openTestFolder(t)
+  installSync({ keystore: testKeystore, takesPreReleases: () => false })
+  const { mock } = t.mock.method(SharedFolder.prototype, 'probe')
+  startSyncScheduler()
+  await syncAll()
+  mock.resetCalls()
+  /** How many passes have begun since. */
+  const passes = async () => {
+    await nextTurn()
+    return mock.callCount()
+  }
+  return { ...folder, passes }
+}
+
+test('a pass follows when a burst of edits is over, and none a write that was undone', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const { passes, written } = await startScheduler(t)
+  for (const name of ['a', 'b', 'c']) {
+    createFolder({ name, parentId: null }, TEAM)
+    t.mock.timers.tick(149)
+  }
+  assert.equal(await passes(), 0)
+  t.mock.timers.tick(1)
+  assert.equal(await passes(), 1)
+  await syncAll()
+  assert.equal(written()[0].lines.length, 4)
+
+  const before = await passes()
+  const undone = () => {
+    createFolder({ name: 'd', parentId: null }, TEAM)
+    throw new Error('undone')
+  }
+  assert.throws(() => withTransaction(getDb(), undone), /undone/)
+  t.mock.timers.tick(150)
+  assert.equal(await passes(), before)
+  updateProfile({ deviceName: 'Desk' })
+  t.mock.timers.tick(150)
+  assert.equal(await passes(), before + 1)
+})
+
+test('whoever looks at the window sees what others do sooner', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const { passes } = await startScheduler(t)
+  t.mock.timers.tick(30 * SECOND)
+  assert.equal(await passes(), 1)
+  await syncAll()
+  const before = await passes()
+  setAppFocused(false)
+  t.mock.timers.tick(5 * MINUTE - 1)
+  assert.equal(await passes(), before)
+  t.mock.timers.tick(1)
+  assert.equal(await passes(), before + 1)
+  await syncAll()
+  setAppFocused(true)
+  assert.equal(await passes(), before + 3)
+})
+
+test('a page that arrives is read soon', { timeout: 20 * SECOND }, async (t) => {
+  const { danPc } = await startScheduler(t)
+  danPc.add(folderChange('a', 'a'))
+  danPc.send()
+  while (getFolders(TEAM).length === 0) await wait(20)
+})
+
+test('a folder that hangs holds up no other library, and takes one call', async (t) => {
+  const { danPc } = await startScheduler(t)
+  const hung = mkdtempSync(join(tmpdir(), 'brindlewick-hung-'))
+  t.after(() => rmSync(hung, { recursive: true }))
+  adoptTeamLibrary('hung', 'Hung', hung)
+  insertSyncRow('hung', 'another', libraryFileOf(getSyncRow(TEAM)!))
+  const probed: string[] = []
+  const { probe } = SharedFolder.prototype
+  t.mock.method(SharedFolder.prototype, 'probe', function (this: SharedFolder) {
+    probed.push(this.root)
+    return this.root === hung ? new Promise(() => {}) : probe.call(this)
+  })
+  danPc.add(folderChange('a', 'a'))
+  danPc.send()
+  for (let pass = 0; pass < 3; pass++) syncAll()
+  while (getFolders(TEAM).length === 0) await wait(20)
+  assert.equal(probed.filter((root) => root === hung).length, 1)
+})

@@ -1,0 +1,149 @@
+import { GripVertical } from 'lucide-react'
+import { useDeferredValue, useRef, useState } from 'react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import {
+  ResizableHandle,
+  ResizablePanel,
+  ResizablePanelGroup,
+} from '../foundation/controls/Resizable.tsx'
+import { DragArea, type Point } from '../foundation/dragging/DragArea.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useStill } from '../foundation/useStill.ts'
+import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
+import { BuildHeader } from './BuildHeader.tsx'
+import { CompositionPane } from './CompositionPane.tsx'
+import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
+import { EditedBlock } from './canvas/EditedBlock.tsx'
+import { moveEntryTo, redoCanvas, undoCanvas } from './composition/changes.ts'
+import { Palette } from './palette/Palette.tsx'
+import { SidePane } from './SidePane.tsx'
+import { StepsPane } from './StepsPane.tsx'
+import { useSaveBuild } from './saving/useSaveBuild.ts'
+import { useSteps } from './steps/useSteps.ts'
+import { useAddCard } from './useAddCard.ts'
+import { type BuildRequest, useBuild } from './useBuild.ts'
+import { useBuiltSkill } from './useBuiltSkill.ts'
+import { useSwitches } from './useSwitches.tsx'
+
+/** In pixels: a name can still be told from another. */
+const NARROWEST_PALETTE = 176
+
+/** The palette, the canvas and what they make: from the first card to the saved item. */
+export function BuildForm({ request }: { request: BuildRequest }) {
+  const data = useBuild(request)
+  const { build, change, blocks, libraryId, livePrompt } = data
+  const { entries } = build.composition.state
+  const saving = useSaveBuild(data)
+  const { addCard, addNewBlock } = useAddCard(change)
+  const { leaveCode, switchToView, switchToKind, questions } = useSwitches(build, change)
+  const [editedCard, setEditedCard] = useState<string | null>(null)
+  const canvas = useRef<HTMLDivElement>(null)
+  const form = useStill<HTMLDivElement>(saving.isStill)
+
+  const { goToScreen } = useNavigation()
+  const guardScreen = useScreenGuard()
+  const isOpened = request !== null && 'prompt' in request
+  const cancel = () => saving.isStill || guardScreen(() => goToScreen('prompts'))
+  useScreenHandle({
+    save: () => saving.saveBuild('dynamic', true),
+    undo: () => saving.isStill || change(undoCanvas),
+    redo: () => saving.isStill || change(redoCanvas),
+    ...(isOpened && { cancelEdit: cancel }),
+  })
+
+  // Typing never waits for what is made of the text.
+  const shownBuild = useDeferredValue(build)
+  const skillMd = useBuiltSkill(shownBuild, blocks, libraryId)
+  const steps = useSteps(entries, build.activePrompt, libraryId)
+
+  function drop(dragged: DraggedCard, point: Point) {
+    const index = landingIndex(canvas.current, dragged, point)
+    if (index === null) return
+    if (dragged.from === 'palette') addCard(dragged.kind, dragged.id, index)
+    else change(moveEntryTo(dragged.instanceId, index))
+  }
+
+  if (saving.lastWarning) {
+    return (
+      <div className="flex h-full flex-col items-center justify-center gap-4 px-5 text-center">
+        <p>{saving.lastWarning}</p>
+        <Button onClick={saving.goOn}>Continue</Button>
+      </div>
+    )
+  }
+  return (
+    <DragArea<DraggedCard>
+      preview={({ name }) => ({ name, icon: GripVertical })}
+      markLanding={(dragged, point) => markLanding(canvas.current, dragged, point)}
+      onDrop={drop}
+    >
+      <div ref={form} onFocusCapture={saving.guard.noteFocus} className="flex h-full flex-col">
+        <BuildHeader
+          build={build}
+          change={change}
+          livePrompt={livePrompt}
+          canSave={saving.canSave}
+          saving={saving.saving}
+          onSave={saving.saveBuild}
+          onChangeKind={switchToKind}
+          onCancel={isOpened ? cancel : null}
+        />
+        <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
+        <ResizablePanelGroup autoSaveId="canvas-panes" className="min-h-0 flex-1">
+          <ResizablePanel
+            id="canvas-palette"
+            defaultSize="22%"
+            minSize={NARROWEST_PALETTE}
+            maxSize="35%"
+          >
+            <Palette isSet={data.isSet} libraryId={libraryId} change={change} />
+          </ResizablePanel>
+          <ResizableHandle />
+          <ResizablePanel id="canvas-main" defaultSize="48%" minSize="25%">
+            <PaneWithNotes entityType="prompt" item={livePrompt ?? build.activePrompt}>
+              <div className="@container/canvas flex h-full flex-col gap-2.5 overflow-y-auto bg-chrome px-4 py-3">
+                {data.isSet ? (
+                  <StepsPane build={build} change={change} steps={steps.steps} canvas={canvas} />
+                ) : (
+                  <CompositionPane
+                    {...data}
+                    canvas={canvas}
+                    skillMd={skillMd}
+                    onShowView={switchToView}
+                    onAddNewBlock={(type) => leaveCode(() => addNewBlock(type))}
+                    onEditBlock={setEditedCard}
+                  />
+                )}
+              </div>
+            </PaneWithNotes>
+          </ResizablePanel>
+          <ResizableHandle />
+          <ResizablePanel id="canvas-side" defaultSize="30%" minSize="18%" maxSize="45%">
+            <SidePane
+              build={build}
+              shownBuild={shownBuild}
+              change={change}
+              blocks={blocks}
+              libraryId={libraryId}
+              savedFiles={data.savedFiles}
+              steps={steps}
+              skillMd={skillMd}
+              held={saving.held}
+              hasChanged={data.hasChanged}
+            />
+          </ResizablePanel>
+        </ResizablePanelGroup>
+        {questions}
+        <EditedBlock
+          instanceId={editedCard}
+          build={build}
+          change={change}
+          blocks={blocks}
+          onClose={() => setEditedCard(null)}
+        />
+      </div>
+    </DragArea>
+  )
+}

@@ -1,0 +1,149 @@
+import { Blocks, CodeXml, Plus } from 'lucide-react'
+import { type Ref, useCallback } from 'react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
+import { Message } from '../foundation/controls/Message.tsx'
+import { Segments } from '../foundation/controls/Segments.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { MissingBlockWarning } from '../items/prompts/MissingBlockWarning.tsx'
+import { FrontMatterCard } from '../items/skills/FrontMatterCard.tsx'
+import type { FrontMatterState } from '../items/skills/frontMatter.ts'
+import { BlockCards } from './canvas/BlockCards.tsx'
+import { CanvasDropzone } from './canvas/CanvasDropzone.tsx'
+import { CodeView } from './code/CodeView.tsx'
+import type { CanvasView } from './composition/build.ts'
+import { removeReferences, startCodeEdit } from './composition/changes.ts'
+import { codeToShow } from './saving/blocksCode.ts'
+import type { BuildData } from './useBuild.ts'
+import type { BuiltSkill } from './useBuiltSkill.ts'
+
+const VIEWS = [
+  { value: 'visual', label: 'Visual', icon: <Blocks aria-hidden /> },
+  { value: 'code', label: 'Code', icon: <CodeXml aria-hidden /> },
+] as const
+
+interface CompositionPaneProps extends BuildData {
+  canvas: Ref<HTMLDivElement>
+  /** Null unless a Skill is built. */
+  skillMd: BuiltSkill | null
+  onShowView: (view: CanvasView) => void
+  onAddNewBlock: (type: string) => void
+  /** Always the same function. */
+  onEditBlock: (instanceId: string) => void
+}
+
+/** The blocks of a prompt or a Skill, as cards or as code. */
+export function CompositionPane({
+  canvas,
+  skillMd,
+  onShowView,
+  onAddNewBlock,
+  onEditBlock,
+  ...data
+}: CompositionPaneProps) {
+  const { config, loading } = useAppData()
+  const { build, change, blocks, gone, libraryId, areBlocksKnown } = data
+  const { canvasView, composition, codeEditText, activePrompt, skill } = build
+  const isVisual = canvasView === 'visual'
+  const cannotAdd = loading || config.blockTypes.length === 0
+
+  const changeFrontMatter = useCallback(
+    (frontMatter: FrontMatterState) =>
+      change((held) => ({ ...held, skill: { ...held.skill, frontMatter } })),
+    [change],
+  )
+  const changeDescription = useCallback(
+    (description: string) => change((held) => ({ ...held, description })),
+    [change],
+  )
+
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+        <Segments label="Canvas view" segments={VIEWS} value={canvasView} onChange={onShowView} />
+        <p
+          className={cn(
+            'min-w-0 flex-1 text-text-3',
+            isVisual
+              ? '@max-[640px]/canvas:sr-only'
+              : '@max-[640px]/canvas:order-last @max-[640px]/canvas:basis-full',
+          )}
+        >
+          {viewDescription(canvasView, skillMd !== null)}
+        </p>
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={cannotAdd}
+          title={cannotAdd ? 'Loading block types…' : undefined}
+          onClick={() => onAddNewBlock(config.blockTypes[0])}
+          className="ml-auto"
+        >
+          <Plus aria-hidden />
+          Embedded Block
+        </Button>
+      </div>
+      {data.haveBlocksFailed && (
+        <Message kind="warning">
+          Some blocks of this prompt couldn’t be read, so it can’t be saved yet. Trying again…
+        </Message>
+      )}
+      <MissingBlockWarning
+        removed={gone.map((id) => ({ id, name: blocks.removedNames.get(id) ?? null }))}
+        action={
+          <Button
+            variant="outline"
+            size="row"
+            onClick={() => change(removeReferences(new Set(gone)))}
+          >
+            Take {gone.length === 1 ? 'it' : 'them'} out
+          </Button>
+        }
+      />
+      {isVisual ? (
+        <>
+          {skillMd && (
+            <FrontMatterCard
+              state={skill.frontMatter}
+              onChange={changeFrontMatter}
+              description={build.description}
+              onChangeDescription={changeDescription}
+              maxCharCount={build.maxCharCount}
+              messages={skillMd.messages}
+            />
+          )}
+          <CanvasDropzone
+            ref={canvas}
+            isEmpty={composition.state.entries.length === 0}
+            emptyMessage="Drag blocks here to build your prompt"
+          >
+            <BlockCards
+              build={build}
+              change={change}
+              blocks={blocks}
+              libraryId={libraryId}
+              onEdit={onEditBlock}
+            />
+          </CanvasDropzone>
+        </>
+      ) : (
+        <CodeView
+          shown={codeToShow(build, blocks)}
+          typed={codeEditText}
+          canEdit={areBlocksKnown}
+          onStartEdit={() => change(startCodeEdit(codeToShow(build, blocks)))}
+          onChange={(code) => change((held) => ({ ...held, codeEditText: code }))}
+          ownerPromptId={activePrompt?.id ?? null}
+        />
+      )}
+    </>
+  )
+}
+
+function viewDescription(view: CanvasView, isSkill: boolean): string {
+  if (view === 'visual') {
+    return `Build a ${isSkill ? 'Skill' : 'prompt'} by dragging blocks into the canvas.`
+  }
+  const line = "Your prompt's blocks as code. Changes here become the prompt when you save."
+  return isSkill ? `${line} The Skill's fields are edited on the Visual view.` : line
+}

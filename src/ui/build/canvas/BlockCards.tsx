@@ -1,0 +1,54 @@
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
+import type { Build, BuildChange } from '../composition/build.ts'
+import type { CanvasBlocks } from '../composition/canvasBlocks.ts'
+import { CanvasBlockCard } from './CanvasBlockCard.tsx'
+import { NewBlockCard } from './NewBlockCard.tsx'
+
+interface BlockCardsProps {
+  build: Build
+  change: (change: BuildChange) => void
+  blocks: CanvasBlocks
+  /** Whose variables new blocks may use. */
+  libraryId: string
+  /** Always the same function. */
+  onEdit: (instanceId: string) => void
+}
+
+/** The blocks of a prompt or Skill, in order. */
+export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCardsProps) {
+  const { hasTeamLibraries, libraryName } = useLibraries()
+  const { variableNames } = useLibraryVariables(libraryId)
+  const { activePrompt, buildKind, composition, newBlockDrafts } = build
+  const { entries } = composition.state
+  const isSkill = buildKind === 'skill'
+
+  return entries.map((entry, index) => {
+    const { instanceId } = entry
+    const place = { instanceId, index, isLast: index === entries.length - 1, change, isSkill }
+    if (entry.kind === 'new') {
+      const draft = newBlockDrafts.get(instanceId)
+      return (
+        draft && (
+          <NewBlockCard key={instanceId} {...place} draft={draft} variableNames={variableNames} />
+        )
+      )
+    }
+    const found = entry.kind === 'reference' && blocks.lookup.get(entry.blockId)
+    if (!found) return null
+    const { scopedToPromptId, libraryId: itsLibrary } = found.block
+    const isElsewhere = hasTeamLibraries && itsLibrary !== PERSONAL_LIBRARY_ID
+    return (
+      <CanvasBlockCard
+        key={instanceId}
+        {...place}
+        entry={entry}
+        found={found}
+        isEmbedded={activePrompt !== null && scopedToPromptId === activePrompt.id}
+        libraryName={isElsewhere ? libraryName(itsLibrary) : null}
+        onEdit={onEdit}
+      />
+    )
+  })
+}

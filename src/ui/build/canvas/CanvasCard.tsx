@@ -1,0 +1,115 @@
+import { ChevronDown, ChevronUp, GripVertical, X } from 'lucide-react'
+import type { PointerEvent, ReactNode } from 'react'
+import { cn } from '../../foundation/controls/cn.ts'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { useTakeHold } from '../../foundation/dragging/DragArea.tsx'
+import type { BuildChange } from '../composition/build.ts'
+import { moveEntry, removeEntry } from '../composition/changes.ts'
+import type { DraggedCard } from './dragOntoCanvas.ts'
+
+/** What every card gets from the canvas. */
+export interface CardPlace {
+  instanceId: string
+  /** From 0, among all cards. */
+  index: number
+  isLast: boolean
+  /** Always the same function. */
+  change: (change: BuildChange) => void
+}
+
+interface CanvasCardProps extends CardPlace {
+  /** What stands on it. */
+  noun: 'block' | 'step'
+  name: string
+  remove: { label: string; hint: string }
+  /** The first line: the name and what goes with it. */
+  head: ReactNode
+  /** Before the button that removes the card. */
+  actions?: ReactNode
+  className?: string
+  children: ReactNode
+}
+
+/** A card of the canvas, with all that moves it or takes it away. */
+export function CanvasCard({
+  instanceId,
+  index,
+  isLast,
+  change,
+  noun,
+  name,
+  remove,
+  head,
+  actions,
+  className,
+  children,
+}: CanvasCardProps) {
+  const takeHold = useTakeHold<DraggedCard>()
+  function takeByGrip(event: PointerEvent) {
+    const isOnGrip = event.target instanceof Element && event.target.closest('[data-grip]')
+    if (isOnGrip) takeHold(event, { name, from: 'canvas', instanceId })
+  }
+  const arrow =
+    'flex h-5 w-5 items-center justify-center rounded-chip text-text-2 enabled:hover:bg-hover disabled:opacity-30'
+  return (
+    <li
+      aria-label={name}
+      data-canvas-entry={instanceId}
+      onPointerDown={takeByGrip}
+      className={cn(
+        'relative flex gap-2 rounded-card border bg-card py-2.5 pr-2.5 pl-1.5 data-dragging:opacity-40',
+        className,
+      )}
+    >
+      <div className="flex w-5 shrink-0 flex-col items-center">
+        <span
+          data-grip
+          title="Drag to move"
+          className="flex h-6 w-5 cursor-grab touch-none items-center justify-center text-control"
+        >
+          <GripVertical aria-hidden className="size-3.5" />
+        </span>
+        <button
+          type="button"
+          aria-label={`Move ${noun} up`}
+          disabled={index === 0}
+          onClick={() => change(moveEntry(instanceId, -1))}
+          className={arrow}
+        >
+          <ChevronUp aria-hidden className="size-3.5" />
+        </button>
+        <button
+          type="button"
+          aria-label={`Move ${noun} down`}
+          disabled={isLast}
+          onClick={() => change(moveEntry(instanceId, 1))}
+          className={arrow}
+        >
+          <ChevronDown aria-hidden className="size-3.5" />
+        </button>
+      </div>
+      <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+        <div className="flex min-h-7 items-start gap-2">
+          <span className="mt-1 flex size-5 shrink-0 items-center justify-center rounded-full border border-line-2 text-caps text-text-2 tabular-nums">
+            {index + 1}
+          </span>
+          <div className="flex min-h-7 min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1.5">
+            {head}
+          </div>
+          <div className="flex shrink-0">
+            {actions}
+            <IconButton
+              size="icon-row"
+              label={remove.label}
+              hint={remove.hint}
+              onClick={() => change(removeEntry(instanceId))}
+            >
+              <X aria-hidden />
+            </IconButton>
+          </div>
+        </div>
+        {children}
+      </div>
+    </li>
+  )
+}

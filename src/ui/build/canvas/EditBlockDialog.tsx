@@ -1,0 +1,156 @@
+import { useId, useState } from 'react'
+import type { Block } from '../../../shared/items.ts'
+import { MarkdownRichEditor } from '../../editors/MarkdownRichEditor.tsx'
+import { Button } from '../../foundation/controls/Button.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../foundation/controls/Dialog.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { Label } from '../../foundation/controls/Label.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import { useRequest } from '../../foundation/useRequest.ts'
+import { useStill } from '../../foundation/useStill.ts'
+import { sameTags } from '../../items/editTags.ts'
+import { BlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
+import { TagsInput } from '../../items/TagsInput.tsx'
+import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
+import { promptsUsingBlock } from '../../library/entries/usedBy.ts'
+import type { EmbeddedEdit } from '../composition/build.ts'
+
+interface EditBlockDialogProps {
+  open: boolean
+  block: Block
+  /** It belongs to this prompt alone, and is saved with it. */
+  isEmbedded: boolean
+  onSave: (edit: EmbeddedEdit) => Promise<void>
+  onClose: () => void
+}
+
+/** Edits the block behind a card. Give it another `key` with each opening. */
+export function EditBlockDialog({
+  open,
+  block,
+  isEmbedded,
+  onSave,
+  onClose,
+}: EditBlockDialogProps) {
+  const hasTags = useFeature('tags')
+  const { variableNames } = useLibraryVariables(block.libraryId)
+  const [draft, setDraft] = useState<EmbeddedEdit>(block)
+  const { run, running, problem } = useRequest('Failed to save the block.')
+  const form = useStill<HTMLDivElement>(running)
+  const id = useId()
+  const change = (fields: Partial<EmbeddedEdit>) => setDraft((held) => ({ ...held, ...fields }))
+
+  const hasEdits =
+    draft.name !== block.name ||
+    draft.content !== block.content ||
+    draft.type !== block.type ||
+    !sameTags(draft.tags, block.tags)
+  // Closing it drops what was typed; whatever else would take it away asks first.
+  const question = {
+    title: 'Discard your changes?',
+    text: "You'll lose the edits you've made to this block. Keep editing to go back and save.",
+    discardLabel: 'Discard Changes',
+  }
+  const { settle, noteFocus } = useLeaveGuard(open && hasEdits, question, onClose)
+
+  const { name, type, content, tags } = draft
+  const canSave = name.trim() !== '' && content.trim() !== '' && type !== ''
+  const save = () =>
+    run(async () => {
+      await onSave({ name: name.trim(), type, content, tags })
+      settle()
+      onClose()
+    })
+
+  return (
+    <Dialog open={open} onOpenChange={() => running || onClose()}>
+      <DialogContent className="max-w-150">
+        <DialogHeader>
+          <DialogTitle>Edit block</DialogTitle>
+          <DialogDescription>
+            {isEmbedded
+              ? 'This block is embedded in this prompt only. Your changes are saved when you save the prompt.'
+              : 'This block is saved in your Block Library.'}
+          </DialogDescription>
+        </DialogHeader>
+        <div ref={form} onFocusCapture={noteFocus} className="flex flex-col gap-4">
+          {!isEmbedded && <SharedBlockWarning blockId={block.id} />}
+          <div className="flex gap-3">
+            <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+              <Label htmlFor={`${id}-name`}>Name</Label>
+              <Input
+                id={`${id}-name`}
+                value={name}
+                onChange={(event) => change({ name: event.target.value })}
+              />
+            </div>
+            <div className="w-40">
+              <BlockTypeSelect value={type} onChange={(type) => change({ type })} />
+            </div>
+          </div>
+          <MarkdownRichEditor
+            value={content}
+            onChange={(content) => change({ content })}
+            placeholder="Write the block's text…"
+            autoFocus
+            minHeightClassName="min-h-40"
+            variableNames={variableNames}
+          />
+          {!isEmbedded && hasTags && (
+            <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => change({ tags })} />
+          )}
+        </div>
+        <FieldError>{problem}</FieldError>
+        <DialogFooter>
+          <Button variant="outline" disabled={running} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button disabled={!canSave} busy={running} onClick={save}>
+            {isEmbedded ? 'Done' : 'Save block'}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const MAX_PROMPTS_LISTED = 5
+
+/** A library block changes wherever it is used. */
+function SharedBlockWarning({ blockId }: { blockId: string }) {
+  const names = promptsUsingBlock(blockId, useAppData().prompts)
+  const others = names.length - MAX_PROMPTS_LISTED
+  return (
+    <Message kind="warning" role="alert">
+      <p>
+        Saving changes this block everywhere it's used
+        {names.length === 0
+          ? '.'
+          : `, including ${names.length} saved ${names.length === 1 ? 'prompt' : 'prompts'}:`}
+      </p>
+      {names.length > 0 && (
+        <ul className="my-1 list-disc pl-5">
+          {names.slice(0, MAX_PROMPTS_LISTED).map((name, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two prompts may have one name
+            <li key={index}>{name}</li>
+          ))}
+          {others > 0 && <li>and {others} more</li>}
+        </ul>
+      )}
+      <p>
+        To change it for this prompt only, close this and use Convert to embedded block instead.
+      </p>
+    </Message>
+  )
+}

@@ -1,0 +1,47 @@
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { useLastShown } from '../../foundation/useLastShown.ts'
+import { tagsToSave } from '../../items/editTags.ts'
+import type { Build, BuildChange, EmbeddedEdit } from '../composition/build.ts'
+import type { CanvasBlocks } from '../composition/canvasBlocks.ts'
+import { editEmbeddedBlock } from '../composition/changes.ts'
+import { EditBlockDialog } from './EditBlockDialog.tsx'
+
+interface EditedBlockProps {
+  /** The card whose block is edited; null: none is. */
+  instanceId: string | null
+  build: Build
+  change: (change: BuildChange) => void
+  blocks: CanvasBlocks
+  onClose: () => void
+}
+
+/** The dialog for the block behind a card, while one is open. */
+export function EditedBlock({ instanceId, build, change, blocks, onClose }: EditedBlockProps) {
+  const { reloadBlocks } = useAppData()
+  const hasTags = useFeature('tags')
+  const { shown, round } = useLastShown(instanceId)
+  const entry = build.composition.state.entries.find((it) => it.instanceId === shown)
+  const found = entry?.kind === 'reference' && blocks.lookup.get(entry.blockId)
+  if (!found) return null
+  const { block } = found
+  const isEmbedded = block.scopedToPromptId !== null
+
+  async function save(edit: EmbeddedEdit) {
+    if (isEmbedded) return change(editEmbeddedBlock(block.id, edit))
+    const tags = tagsToSave(hasTags, block.tags, edit.tags)
+    await apiClient.blocks.update(block.id, { ...edit, tags })
+    await reloadBlocks().catch(() => {}) // it is saved
+  }
+  return (
+    <EditBlockDialog
+      key={round}
+      open={instanceId !== null}
+      block={block}
+      isEmbedded={isEmbedded}
+      onSave={save}
+      onClose={onClose}
+    />
+  )
+}

@@ -1,0 +1,77 @@
+import { memo, useId } from 'react'
+import { MarkdownRichEditor } from '../../editors/MarkdownRichEditor.tsx'
+import { Badge } from '../../foundation/controls/Badge.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { BareBlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
+import { TagsInput } from '../../items/TagsInput.tsx'
+import type { NewBlockDraft } from '../composition/build.ts'
+import { changeNewBlock } from '../composition/changes.ts'
+import { BlockIncludeChoices } from './BlockIncludeChoices.tsx'
+import { CanvasCard, type CardPlace } from './CanvasCard.tsx'
+import { CardChoice } from './CardChoice.tsx'
+
+interface NewBlockCardProps extends CardPlace {
+  draft: NewBlockDraft
+  isSkill: boolean
+  /** Offered in its text. */
+  variableNames: readonly string[]
+}
+
+/** A block that is written on the canvas, and made when the prompt is saved. */
+export const NewBlockCard = memo(
+  ({ draft, isSkill, variableNames, ...place }: NewBlockCardProps) => {
+    const hasTags = useFeature('tags')
+    const tagsId = useId()
+    const { instanceId, change } = place
+    const changeDraft = (fields: Partial<NewBlockDraft>) =>
+      change(changeNewBlock(instanceId, fields))
+    return (
+      <CanvasCard
+        {...place}
+        noun="block"
+        name={draft.name || 'New block'}
+        remove={{ label: 'Remove block from canvas', hint: 'Remove from prompt' }}
+        className="border-accent border-dashed"
+        head={
+          <>
+            <Badge>New</Badge>
+            <Input
+              // A block that was converted has its name.
+              autoFocus={draft.name === '' && draft.content === ''}
+              aria-label="New block name"
+              placeholder="Name this block…"
+              value={draft.name}
+              onChange={(event) => changeDraft({ name: event.target.value })}
+              className="h-8 min-w-32 flex-1"
+            />
+            <BareBlockTypeSelect
+              aria-label="New block type"
+              value={draft.type}
+              onChange={(type) => changeDraft({ type })}
+              className="h-8 @min-[560px]/canvas:w-32"
+            />
+          </>
+        }
+      >
+        <MarkdownRichEditor
+          value={draft.content}
+          onChange={(content) => changeDraft({ content })}
+          placeholder="Write the block's text…"
+          variableNames={variableNames}
+        />
+        {draft.saveToLibrary && hasTags && (
+          <TagsInput id={tagsId} value={draft.tags} onChange={(tags) => changeDraft({ tags })} />
+        )}
+        <div className="flex flex-wrap items-center gap-x-4 gap-y-1">
+          <BlockIncludeChoices includes={draft} isSkill={isSkill} onChange={changeDraft} />
+          <CardChoice
+            label="Save to Block Library"
+            checked={draft.saveToLibrary}
+            onChange={(saveToLibrary) => changeDraft({ saveToLibrary })}
+          />
+        </div>
+      </CanvasCard>
+    )
+  },
+)

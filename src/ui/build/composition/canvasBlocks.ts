@@ -1,0 +1,75 @@
+/** What the cards stand for, as preview, Code view and save see it. */
+import type { ComposeBlock } from '../../../shared/text/blocks.ts'
+import type { BlockLookup } from '../../items/prompts/useBlocksById.ts'
+import type { SkillCanvasEntry } from '../../items/skills/buildCanvasSkill.ts'
+import type { Build, CanvasEntry } from './build.ts'
+
+export interface CanvasBlocks {
+  /** With the edits that are held for blocks of this prompt. */
+  lookup: BlockLookup
+  /** The last names of blocks that are gone; null where this computer never knew the block. */
+  removedNames: ReadonlyMap<string, string | null>
+}
+
+export function withEdits(lookup: BlockLookup, edits: Build['embeddedEdits']): BlockLookup {
+  if (edits.size === 0) return lookup
+  const edited = new Map(lookup)
+  for (const [id, edit] of edits) {
+    const found = lookup.get(id)
+    if (found) {
+      const block = { ...found.block, ...edit, tags: [...edit.tags] }
+      edited.set(id, { ...found, block })
+    }
+  }
+  return edited
+}
+
+/** The saved blocks on the canvas, each once. */
+export function referencedIds(entries: readonly CanvasEntry[]): string[] {
+  const ids = entries.flatMap((entry) => (entry.kind === 'reference' ? entry.blockId : []))
+  return [...new Set(ids)]
+}
+
+export function goneBlockIds(entries: readonly CanvasEntry[], lookup: BlockLookup): string[] {
+  return referencedIds(entries).filter((id) => lookup.get(id) === null)
+}
+
+/** Those that can be shown, in the order of the cards. */
+export function orderedBlocks(build: Build, { lookup }: CanvasBlocks): ComposeBlock[] {
+  return build.composition.state.entries.flatMap((entry) => {
+    if (entry.kind === 'new') return build.newBlockDrafts.get(entry.instanceId) ?? []
+    const found = entry.kind === 'reference' && lookup.get(entry.blockId)
+    if (!found) return []
+    const { content, type, name } = found.block
+    return { content, type, name, includeName: entry.includeName, includeType: entry.includeType }
+  })
+}
+
+/** The same for a Skill, where a block that is gone leaves a note in its place. */
+export function skillEntries(
+  build: Build,
+  { lookup, removedNames }: CanvasBlocks,
+): SkillCanvasEntry[] {
+  return build.composition.state.entries.flatMap((entry): SkillCanvasEntry | never[] => {
+    if (entry.kind === 'step') return []
+    if (entry.kind === 'new') {
+      const draft = build.newBlockDrafts.get(entry.instanceId)
+      if (!draft) return []
+      const { name, content, includeName } = draft
+      return { kind: 'block', name, content, includeName }
+    }
+    const found = lookup.get(entry.blockId)
+    if (found === undefined) return [] // not read yet
+    const id = entry.blockId
+    if (found === null) return { kind: 'removed', id, name: removedNames.get(id) ?? null }
+    const { name, content } = found.block
+    const { includeName } = entry
+    return {
+      kind: 'block',
+      name,
+      content,
+      includeName,
+      ...(found.archived && { archivedName: name }),
+    }
+  })
+}

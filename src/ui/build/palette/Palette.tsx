@@ -1,0 +1,100 @@
+import { memo } from 'react'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { Pagination } from '../../foundation/table/Pagination.tsx'
+import { RovingRows } from '../../foundation/table/RovingRows.tsx'
+import { ListSearch } from '../../library/browser/ListSearch.tsx'
+import { SortDirectionButton } from '../../library/browser/SortDirectionButton.tsx'
+import type { BuildChange } from '../composition/build.ts'
+import { useAddCard } from '../useAddCard.ts'
+import { PaletteCard } from './PaletteCard.tsx'
+import { PaletteSortField } from './PaletteSortField.tsx'
+import { PaletteTypeFilter } from './PaletteTypeFilter.tsx'
+import { usePalette } from './usePalette.ts'
+
+interface PaletteProps {
+  /** A set is built of prompts. */
+  isSet: boolean
+  /** That of the set. */
+  libraryId: string
+  /** Always the same function. */
+  change: (change: BuildChange) => void
+}
+
+/** What can be put on the canvas; not drawn anew while something is written there. */
+export const Palette = memo(({ isSet, ...props }: PaletteProps) => {
+  const { blocks, loading } = useAppData()
+  function content() {
+    if (loading) return <p className="px-4 text-text-3">Loading…</p>
+    if (!isSet && blocks.length === 0) {
+      return <p className="px-4 text-text-3">No blocks yet. Create some on the Blocks screen.</p>
+    }
+    return <PaletteList isSet={isSet} {...props} />
+  }
+  return (
+    <section aria-labelledby="palette-title" className="@container/palette flex h-full flex-col">
+      <h2 id="palette-title" className="px-4 pt-3 pb-2.5 font-medium">
+        {isSet ? 'Prompts' : 'Blocks'}
+      </h2>
+      {content()}
+    </section>
+  )
+})
+
+function PaletteList({ isSet, libraryId, change }: PaletteProps) {
+  const { blockTypes } = useAppData().config
+  const { addCard } = useAddCard(change)
+  const palette = usePalette(isSet ? 'prompt' : 'block', libraryId)
+
+  const sorting = (
+    <>
+      <PaletteSortField
+        keys={palette.sortKeys}
+        value={palette.sortKey}
+        onChange={palette.updateSortKey}
+      />
+      <SortDirectionButton {...palette} />
+    </>
+  )
+
+  return (
+    <>
+      <div className="flex flex-col gap-2 px-4 pb-2">
+        <div className="flex gap-1">
+          <ListSearch {...palette} className="min-w-0 flex-1" />
+          {isSet && sorting}
+        </div>
+        {!isSet && (
+          <div className="flex gap-1">
+            <PaletteTypeFilter
+              types={blockTypes}
+              selected={palette.types}
+              onChange={palette.chooseTypes}
+            />
+            {sorting}
+          </div>
+        )}
+      </div>
+      <RovingRows className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+        {palette.pageRows.map((entry) => (
+          <PaletteCard key={entry.key} entry={entry} onAdd={() => addCard(entry.kind, entry.id)} />
+        ))}
+        {palette.sortedRows.length === 0 && (
+          <p className="px-2 pt-1 text-text-3">{emptyMessage(isSet, palette.query)}</p>
+        )}
+      </RovingRows>
+      <Pagination
+        {...palette}
+        totalItems={palette.sortedRows.length}
+        onPageChange={palette.setPage}
+        onPageSizeChange={palette.handlePageSizeChange}
+      />
+    </>
+  )
+}
+
+function emptyMessage(isSet: boolean, query: string): string {
+  if (!isSet) return 'No blocks match the current filters.'
+  return query.trim() === ''
+    ? 'No prompts to add here yet. A prompt set uses the prompts of its own library, but not Skills, documents or other sets.'
+    : 'No prompts match the current filters.'
+}

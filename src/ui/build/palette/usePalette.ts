@@ -1,0 +1,70 @@
+import { useMemo, useState } from 'react'
+import type { EntityType } from '../../../shared/items.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
+import { useTable } from '../../foundation/table/useTable.ts'
+import { artifactColumns } from '../../library/browser/columns.ts'
+import { narrowEntries } from '../../library/browser/narrowEntries.ts'
+import { useBestFirst } from '../../library/browser/useBestFirst.ts'
+import { toEntries } from '../../library/entries/entries.ts'
+import { useEntrySearch } from '../../library/entries/useEntrySearch.ts'
+import { promptSetCandidates } from './candidates.ts'
+import { parseTypeSelection, storedTypeSelection, type TypeSelection } from './typeSelection.ts'
+
+const SORT_KEYS = ['name', 'rating', 'createdAt', 'updatedAt'] as const
+export type PaletteSortKey = (typeof SORT_KEYS)[number]
+
+const TYPE_FILTER_KEY = 'canvas-palette-type-filter'
+
+/** What can be put on the canvas: blocks, or for a set the prompts of its library. */
+export function usePalette(kind: EntityType, libraryId: string) {
+  const { blocks, prompts, folders } = useAppData()
+  const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = useAppFilters()
+  const hasRatings = useFeature('favoritesRatings')
+  const [types, setTypes] = useState(() => parseTypeSelection(readStoredText(TYPE_FILTER_KEY)))
+
+  const rows = useMemo(() => {
+    const entries =
+      kind === 'block'
+        ? toEntries(types ? blocks.filter(({ type }) => types.has(type)) : blocks, [])
+        : toEntries([], promptSetCandidates(prompts, libraryId))
+    const inFolder = activeFolderId
+      ? entries.filter(({ folderId }) => folderId === activeFolderId)
+      : entries
+    const filters = { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly: false }
+    return narrowEntries(inFolder, filters, { blocks: {}, prompts: {} })
+  }, [
+    kind,
+    blocks,
+    types,
+    prompts,
+    libraryId,
+    activeFolderId,
+    activeLibraryId,
+    activeTags,
+    favoriteOnly,
+    minRating,
+  ])
+
+  const table = useTable({
+    storageKey: 'canvas-palette',
+    rows,
+    columns: artifactColumns(folders),
+    sortKeys: SORT_KEYS.filter((key) => hasRatings || key !== 'rating'),
+    defaults: { sortKey: 'name', sortDir: 'asc' },
+    matches: useEntrySearch(rows),
+    resetDeps: [activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating, types],
+  })
+  useBestFirst(hasRatings, table.sortBy)
+
+  return {
+    ...table,
+    types,
+    chooseTypes(next: TypeSelection) {
+      setTypes(next)
+      writeStored(TYPE_FILTER_KEY, storedTypeSelection(next))
+    },
+  }
+}

@@ -1,0 +1,119 @@
+import { useState } from 'react'
+import type { Prompt, SaveMode } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import { useHeldExpectedOutputs } from '../../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { useItemSave } from '../../items/form/useItemSave.ts'
+import { SKILL_TITLE_MESSAGE } from '../../items/skills/draft.ts'
+import { skillForSave } from '../../items/skills/skillForSave.ts'
+import { type Build, type BuildKind, canSave, isSet, titleToSave } from '../composition/build.ts'
+import { beginSave, seedFromPrompt } from '../composition/changes.ts'
+import type { BuildData } from '../useBuild.ts'
+import { aiRunForSave, newLibraryBlockRuns } from './aiRuns.ts'
+import { codeToSave, savedEntries } from './blocksCode.ts'
+import { promptFields, setFields } from './requests.ts'
+
+export const KIND_WORDS = { prompt: 'prompt', skill: 'Skill', set: 'prompt set' } as const
+
+const NAME_MESSAGES: Readonly<Record<BuildKind, string>> = {
+  prompt: 'Give this prompt a name to save it.',
+  skill: SKILL_TITLE_MESSAGE,
+  set: 'Give this prompt set a name to save it.',
+}
+
+/** Saves what is on the canvas, and asks before anything takes it away. */
+export function useSaveBuild({
+  build,
+  change,
+  hasChanged,
+  blocks,
+  areBlocksKnown,
+  readBlocksAhead,
+}: BuildData) {
+  const { config, reloadPrompts, reloadBlocks } = useAppData()
+  const { openItem } = useNavigation()
+  const settings = { categories: config.promptTypes, hasTags: useFeature('tags') }
+  const held = useHeldExpectedOutputs('prompt')
+  const guard = useLeaveGuard(hasChanged || held.entries.length > 0, leaveQuestion(build))
+  const { save, saving, problem } = useItemSave(guard, 'Failed to save.')
+  /** It is saved as a text, so the canvas has nothing more to say about it. */
+  const [left, setLeft] = useState<{ prompt: Prompt; warning: string } | null>(null)
+  const { activePrompt, buildKind, codeEditText } = build
+  const lacksName = titleToSave(build) === ''
+  const canSaveNow = areBlocksKnown && canSave(build) && !left
+
+  async function sendPrompt(saveMode: SaveMode): Promise<Prompt> {
+    const input = {
+      ...promptFields(build, saveMode, settings),
+      ...(await skillForSave(build.skill, activePrompt)),
+      code: codeEditText ?? codeToSave(build, blocks),
+    }
+    const saved = savedEntries(build, blocks)
+    const blockRuns = codeEditText === null ? newLibraryBlockRuns(build, saved) : []
+    const run = aiRunForSave(build)
+    return activePrompt
+      ? apiClient.prompts.updateFromCode(activePrompt.id, input, blockRuns, run)
+      : apiClient.prompts.createFromCode(input, blockRuns, run)
+  }
+
+  async function sendSet(): Promise<Prompt> {
+    const fields = setFields(build, settings)
+    if (activePrompt) return apiClient.prompts.update(activePrompt.id, fields)
+    const { promptFolderId: folderId } = build
+    return apiClient.prompts.create({ ...fields, saveMode: 'dynamic', format: 'set', folderId })
+  }
+
+  function saveBuild(saveMode: SaveMode, leaves: boolean) {
+    if (!canSaveNow || saving) return
+    change(beginSave)
+    if (lacksName) return
+
+    let blockIds: string[] = []
+    save({
+      async send() {
+        if (isSet(build)) return sendSet()
+        const prompt = await sendPrompt(saveMode)
+        blockIds = prompt.blockRefs?.map(({ blockId }) => blockId) ?? []
+        return prompt
+      },
+      // The cards of blocks that were new stay in sight.
+      reload: () => Promise.all([reloadPrompts(), reloadBlocks(), readBlocksAhead(blockIds)]),
+      held,
+      word: KIND_WORDS[buildKind],
+      finish(prompt, warning) {
+        if (saveMode === 'static' || (leaves && !warning)) setLeft({ prompt, warning })
+        else change(seedFromPrompt(prompt, warning))
+        if (leaves && !warning) openItem('prompt', prompt.id)
+      },
+    })
+  }
+
+  return {
+    guard,
+    held,
+    saveBuild,
+    canSave: canSaveNow,
+    /** Also when it is saved, and the next screen isn't there yet. */
+    isStill: saving || left !== null,
+    saving,
+    message:
+      build.notice || (build.hasTriedSave ? (lacksName ? NAME_MESSAGES[buildKind] : problem) : ''),
+    /** What the person should read before going on to the saved prompt. */
+    lastWarning: left?.warning ?? '',
+    goOn: () => left && openItem('prompt', left.prompt.id),
+  }
+}
+
+export function leaveQuestion(build: Build) {
+  const lost = build.activePrompt
+    ? `your unsaved changes to this ${KIND_WORDS[build.buildKind]}`
+    : `the ${isSet(build) ? 'prompts' : 'blocks'} and tags you've added here`
+  return {
+    title: 'Discard your changes?',
+    text: `You'll lose ${lost}. Keep editing to go back and save.`,
+    discardLabel: 'Discard Changes',
+  }
+}

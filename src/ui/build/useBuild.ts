@@ -1,0 +1,87 @@
+import { useMemo, useState } from 'react'
+import type { Prompt } from '../../shared/items.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import type { ScreenRequests } from '../foundation/state/screens.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { useBlocksById } from '../items/prompts/useBlocksById.ts'
+import { withSavedFiles } from '../items/skills/draft.ts'
+import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
+import { useItemLibrary } from '../items/text/useItemLibrary.ts'
+import { type Build, buildOf, isSet, newBuild } from './composition/build.ts'
+import { goneBlockIds, referencedIds, withEdits } from './composition/canvasBlocks.ts'
+import { compositionChanged } from './composition/compositionChanged.ts'
+
+export type BuildRequest = ScreenRequests['canvas'] | null
+
+export type BuildData = ReturnType<typeof useBuild>
+
+/** What the Build screen holds, with all that is read for it. */
+export function useBuild(request: BuildRequest) {
+  const { prompts, config, loading } = useAppData()
+  const { activeFolderId } = useAppFilters()
+  const [build, change] = useState(() => openBuild(request, activeFolderId))
+  const { activePrompt, buildKind, composition, embeddedEdits, skill } = build
+  const { entries } = composition.state
+
+  /** As the lists have it, which others may have changed. */
+  const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null
+  const libraryId = useItemLibrary(livePrompt ?? activePrompt, build.promptFolderId)
+
+  const found = useBlocksById(useMemo(() => referencedIds(entries), [entries]))
+  const gone = goneBlockIds(entries, found.lookup)
+  const removedNames = useRemovedNames(activePrompt, gone)
+  const lookup = useMemo(
+    () => withEdits(found.lookup, embeddedEdits),
+    [found.lookup, embeddedEdits],
+  )
+  const blocks = useMemo(
+    () => ({ lookup, removedNames: removedNames ?? new Map() }),
+    [lookup, removedNames],
+  )
+
+  const skillId = buildKind === 'skill' ? (activePrompt?.id ?? null) : null
+  const savedFiles = useSavedFiles(skillId, skill.filesSaved !== null, (files) =>
+    change((build) => ({ ...build, skill: withSavedFiles(build.skill, files) })),
+  )
+
+  return {
+    build,
+    /** Always the same function: `change(addStep(promptId))`. */
+    change,
+    isSet: isSet(build),
+    hasChanged: compositionChanged(build, config.promptTypes),
+    livePrompt,
+    /** Whose variables and prompts it may use. */
+    libraryId,
+    blocks,
+    gone,
+    /** Nothing would fall out of the prompt if it were saved now. */
+    areBlocksKnown: !loading && found.ready && removedNames !== null,
+    haveBlocksFailed: found.failed,
+    readBlocksAhead: found.readAhead,
+    savedFiles,
+  }
+}
+
+function openBuild(request: BuildRequest, folderId: string | null): Build {
+  if (!request) return newBuild({ folderId })
+  if ('prompt' in request) return buildOf(request.prompt)
+  return newBuild({ folderId, ...('code' in request ? request : { kind: request.create }) })
+}
+
+/** The last names of the blocks that a stored prompt has lost; null until they are known. */
+function useRemovedNames(prompt: Prompt | null, gone: readonly string[]) {
+  const stored = new Set(prompt?.blockRefs?.map(({ blockId }) => blockId))
+  const lost = gone.filter((id) => stored.has(id))
+  const lostKey = lost.join('\n')
+  const { answer, loading } = useAnswer(async () => {
+    const resolved = prompt && lost.length > 0 ? await apiClient.prompts.resolve(prompt.id) : null
+    const names = new Map(resolved?.removed?.map(({ id, name }) => [id, name]))
+    return new Map(lost.map((id) => [id, names.get(id) ?? null]))
+  }, [prompt?.id, lostKey])
+  return loading && lost.length > 0 ? null : (answer ?? NO_NAMES)
+}
+
+const NO_NAMES: ReadonlyMap<string, string | null> = new Map()

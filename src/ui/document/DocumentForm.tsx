@@ -1,0 +1,123 @@
+import { useReducer, useState } from 'react'
+import type { Prompt } from '../../shared/items.ts'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useFeature } from '../foundation/state/useSettings.tsx'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
+import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
+import { useStill } from '../foundation/useStill.ts'
+import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { useItemSave } from '../items/form/useItemSave.ts'
+import { DocumentHeader } from './DocumentHeader.tsx'
+import {
+  canSave,
+  changeDraft,
+  contentChanged,
+  type DocumentDraft,
+  draftOf,
+  titleMessage,
+  titleToSave,
+} from './documentDraft.ts'
+import { MarkdownPanes } from './MarkdownPanes.tsx'
+import { SkillPanes } from './SkillPanes.tsx'
+import { saveDocument } from './saveDocument.ts'
+
+interface DocumentFormProps {
+  /** Null: a new item. */
+  opened: Prompt | null
+  start: DocumentDraft
+}
+
+export function DocumentForm({ opened, start }: DocumentFormProps) {
+  const { prompts, loading, reloadPrompts } = useAppData()
+  const { openItem } = useNavigation()
+  const hasTags = useFeature('tags')
+  const [draft, change] = useReducer(changeDraft, start)
+  const [saved, setSaved] = useState(opened)
+  const held = useHeldExpectedOutputs('prompt')
+  /** The item is saved, but not all that was to go with it. */
+  const [warning, setWarning] = useState('')
+  /** What the last save came to nothing for; told as long as it holds. */
+  const [lackedTitle, setLackedTitle] = useState(false)
+
+  const { skill } = draft
+  const lacksTitle = titleToSave(draft) === ''
+  const word = skill ? 'Skill' : 'document'
+  const hasChanges = contentChanged(draft, saved)
+  const guard = useLeaveGuard(hasChanges || held.entries.length > 0, {
+    title: 'Discard your changes?',
+    text: `${whatIsLost()} Keep editing to go back and save.`,
+    discardLabel: 'Discard Changes',
+  })
+  const { save, saving, problem } = useItemSave(guard, 'Failed to save.')
+  const form = useStill<HTMLDivElement>(saving)
+
+  function whatIsLost() {
+    if (saved) return `You'll lose your unsaved changes to this ${word}.`
+    return skill
+      ? "You'll lose what you've written here."
+      : "You'll lose the text you've written here."
+  }
+
+  function saveItem(leaves: boolean) {
+    if (loading || !canSave(draft)) return
+    setWarning('')
+    setLackedTitle(lacksTitle)
+    if (lacksTitle) return
+    save({
+      send: () => saveDocument(draft, saved, hasTags),
+      reload: reloadPrompts,
+      held,
+      word,
+      finish(prompt, warning) {
+        if (leaves && !warning) return openItem('prompt', prompt.id)
+        setSaved(prompt)
+        setWarning(warning)
+        change(draftOf(prompt))
+      },
+    })
+  }
+  const guardScreen = useScreenGuard()
+  function cancel() {
+    if (opened && !saving) guardScreen(() => openItem('prompt', opened.id))
+  }
+  useScreenHandle({ save: () => saveItem(true), cancelEdit: cancel })
+
+  const changeName = useLatestCallback((name: string) => change({ name }))
+  const goOn = useLatestCallback(() => {
+    const [, next] = form.current?.querySelectorAll<HTMLElement>('input, textarea') ?? []
+    next?.focus()
+  })
+  const onSave = useLatestCallback(saveItem)
+  const onCancel = useLatestCallback(cancel)
+
+  // Its marks and its library may change while it is edited.
+  const listed = prompts.find(({ id }) => id === saved?.id)
+  const panes = { draft, change, item: listed ?? saved, held }
+  return (
+    <div ref={form} onFocusCapture={guard.noteFocus} className="flex h-full flex-col">
+      <DocumentHeader
+        name={draft.name}
+        onChangeName={changeName}
+        onGoOn={goOn}
+        isSkill={skill !== null}
+        isSaved={saved !== null}
+        listed={listed}
+        canSave={canSave(draft) && !loading}
+        saving={saving}
+        onSave={onSave}
+        onCancel={opened ? onCancel : undefined}
+      />
+      <FieldError className="border-b px-5 py-2">
+        {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem}
+      </FieldError>
+      {skill ? (
+        <SkillPanes {...panes} skill={skill} hasChanges={hasChanges} />
+      ) : (
+        <MarkdownPanes {...panes} />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,101 @@
+/** A document or a static Skill as it stands in its form. */
+import type { AcceptedAiRun } from '../../shared/ai/runs.ts'
+import type { Prompt } from '../../shared/items.ts'
+import { promptCategory } from '../../shared/text/categories.ts'
+import {
+  newSkillDraft,
+  SKILL_TITLE_MESSAGE,
+  type SkillDraft,
+  skillDraftOf,
+  skillSaveTitle,
+  skillValuesDirty,
+} from '../items/skills/draft.ts'
+
+export interface DocumentDraft {
+  /** A Skill's title. */
+  name: string
+  /** Kept letter by letter. */
+  text: string
+  description: string
+  /** Empty: none. */
+  category: string
+  tags: readonly string[]
+  /** Only a new item gets its place here. */
+  folderId: string | null
+  /** Of a Skill's description. */
+  maxCharCount: number | null
+  /** Null: it is a document. */
+  skill: SkillDraft | null
+  /** The last rewrite that was taken over. */
+  aiRun: AcceptedAiRun | null
+}
+
+export function changeDraft(draft: DocumentDraft, change: Partial<DocumentDraft>): DocumentDraft {
+  return { ...draft, ...change }
+}
+
+export function newDraft(kind: 'document' | 'skill', folderId: string | null): DocumentDraft {
+  return {
+    name: '',
+    text: '',
+    description: '',
+    category: '',
+    tags: [],
+    folderId,
+    maxCharCount: null,
+    skill: kind === 'skill' ? newSkillDraft : null,
+    aiRun: null,
+  }
+}
+
+export function draftOf(prompt: Prompt): DocumentDraft {
+  return {
+    name: prompt.name,
+    text: prompt.staticText ?? '',
+    description: prompt.description,
+    category: promptCategory(prompt),
+    tags: prompt.tags,
+    folderId: prompt.folderId,
+    maxCharCount: prompt.maxCharCount,
+    skill: prompt.format === 'markdown' ? null : skillDraftOf(prompt),
+    aiRun: null,
+  }
+}
+
+/** Whether there is anything that the person would miss. Spaces around a name count too. */
+export function contentChanged(draft: DocumentDraft, saved: Prompt | null): boolean {
+  if (!saved) return isStarted(draft)
+  const { skill } = draft
+  return (
+    draft.text !== (saved.staticText ?? '') ||
+    draft.name !== saved.name ||
+    draft.category !== promptCategory(saved) ||
+    draft.description !== saved.description ||
+    draft.tags.length !== saved.tags.length ||
+    draft.tags.some((tag) => !saved.tags.includes(tag)) ||
+    (skill !== null &&
+      (draft.maxCharCount !== saved.maxCharCount || skillValuesDirty(skill, saved.skill)))
+  )
+}
+
+function isStarted({ text, tags, name, description, maxCharCount, skill }: DocumentDraft) {
+  if (text !== '' || tags.length > 0 || name.trim() !== '') return true
+  return (
+    skill !== null &&
+    (description.trim() !== '' || maxCharCount !== null || skillValuesDirty(skill, undefined))
+  )
+}
+
+/** A Skill may be saved without instructions, a document not without a text. */
+export function canSave({ skill, text }: DocumentDraft): boolean {
+  return skill !== null || /\S/.test(text)
+}
+
+/** The name that it is saved under; empty while there is none. */
+export function titleToSave({ name, skill }: DocumentDraft): string {
+  return skill ? skillSaveTitle(name, skill.frontMatter) : name.trim()
+}
+
+export function titleMessage({ skill }: DocumentDraft): string {
+  return skill ? SKILL_TITLE_MESSAGE : 'Give this document a name to save it.'
+}

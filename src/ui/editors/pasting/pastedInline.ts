@@ -1,0 +1,107 @@
+// The text of pasted HTML: words with their marks, and signs for what has no mark.
+
+import { inlineNodes } from '../text/textDocument.ts'
+import { BOLD, ITALIC } from '../text/textGrammar.ts'
+import { writeText } from '../text/writeText.ts'
+
+export const SKIPPED = 'button, head, noscript, script, style, svg, template, title, [hidden]'
+
+export interface InlineText {
+  text: string
+  /** Of each character, as in `MarkedText`. */
+  marks: number[]
+}
+
+export function inlineMarkdown({ text, marks }: InlineText): string {
+  const content = inlineNodes({ text: text.trimEnd(), marks: Uint8Array.from(marks) })
+  return writeText({ content: [{ type: 'paragraph', content }] })
+}
+
+export function addInline(inline: InlineText, node: Node, marks = 0, keepsSpaces = false): void {
+  if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces)
+  if (!(node instanceof HTMLElement) || node.matches(SKIPPED)) return
+  if (node.localName === 'br') {
+    inline.text += '\n'
+    inline.marks.push(marks)
+    return
+  }
+  const start = inline.text.length
+  const space = node.style.whiteSpace
+  for (const child of node.childNodes) {
+    addInline(inline, child, marksOf(node, marks), space ? space.startsWith('pre') : keepsSpaces)
+  }
+  const signs = signsOf(node, inline.text.slice(start).trim(), inline.text.slice(0, start))
+  if (signs) putSigns(inline, start, signs, marks)
+}
+
+function addText(inline: InlineText, text: string, marks: number, keepsSpaces: boolean) {
+  let added = text.replaceAll('\u00A0', ' ')
+  if (!keepsSpaces) {
+    added = text.replace(/[ \t\r\n\f]+/g, ' ').replaceAll('\u00A0', ' ')
+    if (/(?:^|\s)$/.test(inline.text)) added = added.replace(/^ /, '')
+  }
+  inline.text += added
+  for (let count = 0; count < added.length; count += 1) inline.marks.push(marks)
+}
+
+function marksOf({ localName, style }: HTMLElement, marks: number): number {
+  const isBold = /^(?:bold(?:er)?|[5-9]\d\d)$/.test(style.fontWeight)
+  // Some programs wrap all that they copy in a <b> that isn't bold.
+  if (style.fontWeight && !isBold) return marks & ~BOLD
+  const bold = isBold || /^(?:b|strong)$/.test(localName) ? BOLD : 0
+  const italic = style.fontStyle === 'italic' || /^(?:em|i)$/.test(localName) ? ITALIC : 0
+  return marks | bold | italic
+}
+
+/** What stands before and behind an element's text; null for what needs no signs. */
+function signsOf(element: HTMLElement, text: string, before: string): [string, string] | null {
+  const { localName, style } = element
+  if (localName === 'img') {
+    const address = openable(element.getAttribute('src'))
+    const description = element.getAttribute('alt')
+    if (description === '' || (!description && !address)) return null // it only decorates
+    return address ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
+  }
+  if (!text) return null
+  if (localName === 'a') {
+    const address = openable(element.getAttribute('href'))
+    const saysAll = address === null || address.replace(/^mailto:/, '') === text
+    return saysAll ? null : ['[', `](${address})`]
+  }
+  if (/^(?:code|kbd|samp|tt)$/.test(localName)) {
+    return text.includes('`') ? ['`` ', ' ``'] : ['`', '`']
+  }
+  if (/^(?:del|s|strike)$/.test(localName) || style.textDecoration.includes('line-through')) {
+    return ['~~', '~~']
+  }
+  // Without a sign, a power would be another number.
+  const isPower = localName === 'sup' && /^[+\-−]?(?:\d+|n)$/.test(text) && /[\w)]$/.test(before)
+  return isPower ? ['^', ''] : null
+}
+
+function openable(address: string | null): string | null {
+  const isOpenable = /^(?:https?:|mailto:)/i.test(address ?? '')
+  return isOpenable ? address!.trim().replace(/\s/g, '%20') : null
+}
+
+/** Puts signs around the text from `start` on, but not around the spaces at its ends. */
+function putSigns(
+  inline: InlineText,
+  start: number,
+  [before, after]: [string, string],
+  marks: number,
+) {
+  const added = inline.text.slice(start)
+  const first = start + added.length - added.trimStart().length
+  const end = start + added.trimEnd().length
+  const sign = (text: string) => new Array<number>(text.length).fill(marks)
+  const { text } = inline
+  inline.text = text.slice(0, first) + before + text.slice(first, end) + after + text.slice(end)
+  inline.marks = [
+    ...inline.marks.slice(0, first),
+    ...sign(before),
+    ...inline.marks.slice(first, end),
+    ...sign(after),
+    ...inline.marks.slice(end),
+  ]
+}

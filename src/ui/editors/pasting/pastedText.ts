@@ -1,0 +1,113 @@
+// How plain text is read that comes from elsewhere. Lists and bold words are taken for what they
+// are. But people paste code, paths and formulas much more often than markdown: other signs are
+// text, and so are stars that don't clearly stand around words.
+
+import type { JSONContent } from '@tiptap/core'
+import { SEPARATOR } from '../../markdown/lineKinds.ts'
+import { seal, unseal } from '../../markdown/sealedText.ts'
+import { readText } from '../text/readText.ts'
+import { isInside, type Span } from '../text/verbatim.ts'
+
+const BOLD_WORDS =
+  /(?<![\w*\\/])(\*\*\*?)(?=[^\s*/.,;])(?:[^*\n]|(?<!\*)\*(?!\*))*[^\s*\\/]\1(?![\w*/])/g
+const ITALIC_WORDS =
+  /(?<=^|[\s("'“‘«—–*])\*(?=[\p{L}\p{N}"“(])[^*\n;={}<>|\\/]*[\p{L}\p{N}.!?,:"”)]\*(?![\p{L}\p{N}*/])/gu
+
+export function readPastedText(text: string): JSONContent[] {
+  return unsealNodes(readText(sealPlainSigns(text)).content!)
+}
+
+function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
+  return nodes.map(({ text, content, ...node }) => ({
+    ...node,
+    ...(text !== undefined && { text: unseal(text) }),
+    ...(content && { content: unsealNodes(content) }),
+  }))
+}
+
+/** What stays markdown is left as it is; of all else, nothing is taken for more than text. */
+function sealPlainSigns(text: string): string {
+  const formats = isCode(text) ? new Set() : formatPositions(text)
+  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (sign, index) =>
+    formats.has(index) ? sign : seal(sign),
+  )
+}
+
+const FENCED = /^ {0,3}(`{3,}|~{3,})(?![`~])[\s\S]*?^ {0,3}\1/gm
+const CODE_LINE =
+  /[;{}([]$|^[ \t]*[}\])]|["'\d\]})],$|=>$|\\$|^[ \t]*(?:#include|import|from|def|class|if|elif|else|for|while|with|try|except|return)\b.*[:;)'"]$/
+
+/** Whether a third of its lines, but for those in fences, are code. */
+function isCode(text: string): boolean {
+  const lines = text
+    .replace(FENCED, '')
+    .split('\n')
+    .map((line) => line.trimEnd())
+    .filter(Boolean)
+  return lines.filter((line) => CODE_LINE.test(line)).length > Math.max(lines.length / 3, 1)
+}
+
+/** Where the signs stand that are meant as formats. */
+function formatPositions(text: string): Set<number> {
+  const found = new Set(listMarkers(text))
+  for (const words of [BOLD_WORDS, ITALIC_WORDS]) {
+    for (const { index, 0: part } of text.matchAll(words)) {
+      found.add(index).add(index + part.length - /\*+$/.exec(part)![0].length)
+    }
+  }
+  return found
+}
+
+/** A copy counts every list from 1: with other numbers, it is text. */
+interface NumberedList {
+  markers: number[]
+  last: number
+  countsFrom1: boolean
+}
+
+function listMarkers(text: string): number[] {
+  const comments = codeComments(text)
+  const isComparison = /^-/m.test(text) && /^\+/m.test(text)
+  const bullets: number[] = []
+  const numbered: NumberedList[] = []
+  const open = new Map<string, NumberedList>() // by indent
+  let start = 0
+  let isBelowBlank = false
+  for (const line of text.split('\n')) {
+    const [marker, indent, number] = /^([ \t]*)(?:[-+*]|(\d{1,9})[.)])(?=[ \t])/.exec(line) ?? []
+    const position = start + (marker?.length ?? 0) - 1
+    if (marker === undefined) {
+      if (isBelowBlank && /^\S/.test(line)) open.clear()
+    } else if (SEPARATOR.test(line)) {
+      for (let index = start; index < start + line.length; index += 1) bullets.push(index)
+    } else if (number === undefined) {
+      if (!isComparison && !isInside(comments, start)) bullets.push(position)
+    } else {
+      const list = open.get(indent) ?? { markers: [], last: 0, countsFrom1: true }
+      if (list.markers.length === 0) numbered.push(list)
+      list.countsFrom1 &&= number === '1' || Number(number) === list.last + 1
+      list.last = Number(number)
+      list.markers.push(position)
+      open.set(indent, list)
+    }
+    isBelowBlank = line.trim() === ''
+    start += line.length + 1
+  }
+  return [
+    ...bullets,
+    ...numbered.filter((list) => list.countsFrom1).flatMap((list) => list.markers),
+  ]
+}
+
+/** In code, the lines of a long comment begin like those of a list. */
+function codeComments(text: string): Span[] {
+  const comments: Span[] = []
+  let start = text.search(/\/\*[*!\s]/)
+  while (start >= 0) {
+    const end = text.indexOf('*/', start)
+    if (end < 0) break
+    comments.push({ start, end })
+    start = text.indexOf('/*', end)
+  }
+  return comments
+}

@@ -1,0 +1,103 @@
+// How text comes into the block editor, and leaves it, by the clipboard or by dragging.
+
+import { Extension, type JSONContent } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import {
+  DOMParser,
+  Fragment,
+  type Node,
+  type ParseOptions,
+  type ResolvedPos,
+  type Schema,
+  Slice,
+} from '@tiptap/pm/model'
+import { Plugin, type Selection } from '@tiptap/pm/state'
+import { hasOpenFence } from '../../markdown/fences.ts'
+import { markdownToPlainText } from '../../markdown/plainText.ts'
+import { readText } from '../text/readText.ts'
+import { inlineNodes } from '../text/textDocument.ts'
+import { writeText } from '../text/writeText.ts'
+import { htmlToMarkdown, isSourceText } from './pastedHtml.ts'
+import { readPastedText } from './pastedText.ts'
+
+export const Pasting = Extension.create({
+  name: 'pasting',
+  priority: 1000, // before the plain text that the core would copy
+  addProseMirrorPlugins() {
+    const { schema } = this.editor
+    return [
+      new Plugin({
+        props: {
+          clipboardParser: new PastedHtmlParser(schema),
+          clipboardTextParser: (text, $context, isPlain) => readPlainText(text, $context, isPlain),
+          transformPasted: (slice, { state }) => keepBlocksApart(slice, state.selection),
+          handlePaste(view, { clipboardData }, slice) {
+            view.dispatch(closeHistory(view.state.tr)) // undone without what was typed before
+            const text = clipboardData?.getData('text/plain')
+            const html = clipboardData?.getData('text/html')
+            const { $from } = view.state.selection
+            if (!text || !html) return false
+            if (slice.size > 0 && !isInCode($from) && !isSourceText(html)) return false
+            const pasted = keepBlocksApart(readPlainText(text, $from, false), view.state.selection)
+            view.dispatch(view.state.tr.replaceSelection(pasted).scrollIntoView())
+            return true
+          },
+          clipboardTextSerializer({ content }) {
+            const isPart = content.childCount === 1 && content.firstChild!.type.name === 'paragraph'
+            if (isPart) return content.textBetween(0, content.size, undefined, '\n')
+            return markdownToPlainText(writeText({ content: content.toJSON() }))
+          },
+        },
+      }),
+    ]
+  },
+})
+
+/** For the HTML of other programs. */
+class PastedHtmlParser extends DOMParser {
+  constructor(schema: Schema) {
+    super(schema, DOMParser.fromSchema(schema).rules)
+  }
+
+  override parseSlice(html: HTMLElement, options?: ParseOptions): Slice {
+    const isOwn = options?.preserveWhitespace
+    return isOwn
+      ? super.parseSlice(html, options)
+      : toSlice(this.schema, readText(htmlToMarkdown(html)).content!)
+  }
+}
+
+function readPlainText(text: string, $context: ResolvedPos, isPlain: boolean): Slice {
+  const { schema } = $context.doc.type
+  if (!isPlain && text.trim() !== '' && !isInCode($context)) {
+    return toSlice(schema, readPastedText(text.replace(/\r\n?/g, '\n')))
+  }
+  const lines = text.replace(/\r\n?/g, '\n')
+  const nodes = inlineNodes({ text: lines, marks: new Uint8Array(lines.length) })
+  return new Slice(Fragment.fromJSON(schema, nodes), 0, 0)
+}
+
+function toSlice(schema: Schema, blocks: JSONContent[]): Slice {
+  return Slice.maxOpen(Fragment.fromJSON(schema, blocks))
+}
+
+function isInCode({ parent, parentOffset }: ResolvedPos): boolean {
+  return hasOpenFence(parent.textBetween(0, parentOffset, undefined, '\n'))
+}
+
+const BLOCK = /^ {0,3}(?:```|~~~|\||#{1,6} )/
+
+/** Code, a table or a heading doesn't become a part of the text that it is pasted into. */
+function keepBlocksApart({ content, openStart, openEnd }: Slice, { $from, $to }: Selection): Slice {
+  const isBlock = (node: Node | null) =>
+    node?.type.name === 'paragraph' &&
+    BLOCK.test(node.textContent) &&
+    (content.childCount > 1 || node.childCount > 1)
+  const isInText = $from.parentOffset > 0
+  const isBeforeText = $to.parentOffset < $to.parent.content.size
+  return new Slice(
+    content,
+    isInText && isBlock(content.firstChild) ? 0 : openStart,
+    isBeforeText && isBlock(content.lastChild) ? 0 : openEnd,
+  )
+}

@@ -1,0 +1,89 @@
+import { memo, useId } from 'react'
+import type { PromptKind } from '../../../shared/items.ts'
+import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
+import { Label } from '../../foundation/controls/Label.tsx'
+import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { FolderSelect } from '../../library/folders/FolderSelect.tsx'
+import { CollapsibleProperties } from '../CollapsibleProperties.tsx'
+import { TagsInput } from '../TagsInput.tsx'
+import { CategorySelect } from './CategorySelect.tsx'
+import { MaxCharsControl } from './MaxCharsControl.tsx'
+
+interface Properties {
+  category: string
+  tags: readonly string[]
+  // Each of these only where it is edited here.
+  folderId?: string | null
+  description?: string
+  maxCharCount?: number | null
+}
+
+interface PromptPropertiesProps extends Properties {
+  kind: PromptKind
+  /** Always the same function. */
+  onChange: (change: Partial<Properties>) => void
+}
+
+/** What a prompt has besides its name and text; not drawn anew while these are typed. */
+export const PromptProperties = memo(
+  ({
+    kind,
+    category,
+    tags,
+    folderId,
+    description,
+    maxCharCount,
+    onChange,
+  }: PromptPropertiesProps) => {
+    const { folders } = useAppData()
+    const hasTags = useFeature('tags')
+    const id = useId()
+    return (
+      <CollapsibleProperties>
+        <CategorySelect value={category} onChange={(category) => onChange({ category })} />
+        {folderId !== undefined && (
+          <div className="flex flex-col gap-1.5">
+            <Label htmlFor={`${id}-location`}>Location</Label>
+            <FolderSelect
+              id={`${id}-location`}
+              folders={folders}
+              value={folderId}
+              onChange={(folderId) => onChange({ folderId })}
+            />
+          </div>
+        )}
+        {description !== undefined && (
+          <div className="flex flex-col gap-1.5">
+            <Label htmlFor={`${id}-description`}>Description</Label>
+            <Textarea
+              id={`${id}-description`}
+              rows={2}
+              placeholder={kind === 'prompt' ? 'What is this prompt for?' : undefined}
+              value={description}
+              onChange={(event) => onChange({ description: event.target.value })}
+            />
+          </div>
+        )}
+        {hasTags && (
+          <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => onChange({ tags })} />
+        )}
+        {maxCharCount !== undefined && (
+          <MaxCharsControl
+            key={String(kind === 'skill')}
+            value={maxCharCount}
+            onChange={(maxCharCount) => onChange({ maxCharCount })}
+            {...(kind === 'skill' && SKILL_LIMIT)}
+          />
+        )}
+      </CollapsibleProperties>
+    )
+  },
+)
+
+const SKILL_LIMIT = {
+  defaultValue: SKILL_DESCRIPTION_LIMIT,
+  max: SKILL_DESCRIPTION_LIMIT,
+  help: 'Applies to the description of this Skill.',
+}

@@ -1,0 +1,67 @@
+import type { ReactNode } from 'react'
+import type { ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+
+interface MissingBlockWarningProps {
+  removed?: ResolvedPrompt['removed']
+  unavailable?: ResolvedPrompt['unavailable']
+  /** Buttons under the text. */
+  action?: ReactNode
+}
+
+/** Says what stands in the place of blocks that a prompt can't use; nothing when it can use all. */
+export function MissingBlockWarning({
+  removed = [],
+  unavailable = [],
+  action,
+}: MissingBlockWarningProps) {
+  const { getLibrary } = useLibraries()
+  // In a library that is within reach, it is the text that can't be read.
+  const isDamaged = ({ libraryId }: { libraryId: string }) => getLibrary(libraryId)?.connected
+  const damaged = unavailable.filter(isDamaged)
+  const unreachable = unavailable.filter((block) => !isDamaged(block))
+  if (removed.length === 0 && unavailable.length === 0) return null
+  return (
+    <Message kind="problem" action={action}>
+      <div className="flex flex-col gap-1.5">
+        {removed.length > 0 && <RemovedBlocks blocks={removed} />}
+        {unreachable.length > 0 && (
+          <p>
+            {unreachable.length === 1
+              ? 'A block in this prompt is in a library this PC can’t reach right now. It shows as '
+              : `${unreachable.length} blocks in this prompt are in a library this PC can’t reach right now. They show as `}
+            <code>[Block unavailable]</code> until the library’s folder is back.
+          </p>
+        )}
+        {damaged.length > 0 && (
+          <p>
+            {damaged.length === 1
+              ? 'The text of a block in this prompt is damaged and can’t be read. It shows as '
+              : `The texts of ${damaged.length} blocks in this prompt are damaged and can’t be read. They show as `}
+            <code>[Block unavailable]</code> until an earlier version is restored.
+          </p>
+        )}
+      </div>
+    </Message>
+  )
+}
+
+function RemovedBlocks({ blocks }: { blocks: NonNullable<ResolvedPrompt['removed']> }) {
+  const names = blocks.flatMap(({ name }) => name || [])
+  const named = names.length > 0 ? `: ${names.join(', ')}` : ''
+  const first = blocks[0].name
+  const placeholder = <code>{first ? `[Block removed: ${first}]` : '[Block removed]'}</code>
+  return blocks.length === 1 ? (
+    <p>
+      A block in this prompt was deleted{named}. It shows as {placeholder} until you take it out of
+      the prompt, or a library owner restores it from Recently deleted.
+    </p>
+  ) : (
+    <p>
+      {blocks.length} blocks in this prompt were deleted{named}. They show as {placeholder} and so
+      on until you take them out of the prompt, or a library owner restores them from Recently
+      deleted.
+    </p>
+  )
+}

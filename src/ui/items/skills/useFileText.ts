@@ -1,0 +1,30 @@
+import { useState } from 'react'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import type { SkillFileDraft } from './files.ts'
+
+/** The text of a file in its dialog, read from the library when the form doesn't have it yet. */
+export function useFileText(
+  /** Null: a new one. */
+  file: SkillFileDraft | null,
+  skillId: string | null,
+) {
+  const [typed, setText] = useState<string | null>(null)
+  const unreadId = file?.text === null ? file.id : null
+  const { answer, problem } = useAnswer(
+    async () => (skillId && unreadId ? apiClient.prompts.files.get(skillId, unreadId) : null),
+    [skillId, unreadId],
+  )
+  const stored = answer && !answer.unreadable ? answer.text : null
+  const lastText = unreadId ? stored : (file?.text ?? '')
+  return {
+    /** Null while it isn't there. */
+    text: typed ?? lastText,
+    /** As the file had it before. */
+    lastText: lastText ?? '',
+    setText,
+    problem: answer?.unreadable
+      ? 'This file is damaged and can’t be read.'
+      : problem && "This file couldn't be opened. Try again in a moment.",
+  }
+}

@@ -1,0 +1,121 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { skillZipFileName } from '../../../shared/skills/zip.ts'
+import type { RuntimeVariable } from '../../../shared/text/variables.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { downloadFile } from '../../foundation/downloadFile.ts'
+import { useCopied } from '../../foundation/useCopied.ts'
+import { useLastShown } from '../../foundation/useLastShown.ts'
+import { RuntimeValuesDialog } from '../runtime/RuntimeValuesDialog.tsx'
+import {
+  type FilledValues,
+  runSkillAction,
+  SKILL_ACTION_WORDS,
+  type SkillActionMode,
+  type SkillActionSteps,
+} from './runSkillAction.ts'
+import { SkillMessageDialog, type SkillMessageRequest } from './SkillMessageDialog.tsx'
+
+interface ValuesRequest {
+  mode: SkillActionMode
+  runtime: readonly RuntimeVariable[]
+  answer: (filled: FilledValues | null) => void
+}
+
+export interface SkillActions {
+  /** One of them is running. */
+  busy: boolean
+  copied: boolean
+  /** Both take the Skill as it is stored. */
+  copy: (id: string) => Promise<void>
+  download: (id: string) => Promise<void>
+  /** For the host to place among its views. */
+  dialogs: ReactNode
+}
+
+export function useSkillActions(): SkillActions {
+  const [ask, setAsk] = useState<ValuesRequest | null>(null)
+  const [message, setMessage] = useState<SkillMessageRequest | null>(null)
+  const [busy, setBusy] = useState(false)
+  const isRunning = useRef(false)
+  const { copied, showCopied } = useCopied()
+
+  const showMessage = (title: string, messages: readonly string[], confirmLabel: string | null) =>
+    new Promise<boolean>((resolve) => {
+      const answer = (goesOn: boolean) => {
+        setMessage(null)
+        resolve(goesOn)
+      }
+      setMessage({ title, messages, confirmLabel, answer })
+    })
+  const steps: SkillActionSteps = {
+    resolve: apiClient.prompts.resolve,
+    askValues: (mode, runtime) =>
+      new Promise((resolve) => {
+        const answer = (filled: FilledValues | null) => {
+          setAsk(null)
+          resolve(filled)
+        }
+        setAsk({ mode, runtime, answer })
+      }),
+    showProblems: (title, messages) => showMessage(title, messages, null),
+    confirmNotes: (title, confirmLabel, messages) => showMessage(title, messages, confirmLabel),
+    writeText: (text) => navigator.clipboard.writeText(text),
+    download: downloadSkillZip,
+    remember: apiClient.rememberedValues.remember,
+  }
+
+  async function run(mode: SkillActionMode, id: string) {
+    if (isRunning.current) return
+    isRunning.current = true
+    setBusy(true)
+    try {
+      const outcome = await runSkillAction(mode, id, steps)
+      if (outcome === 'done' && mode === 'copy') showCopied()
+    } finally {
+      isRunning.current = false
+      setBusy(false)
+    }
+  }
+
+  return {
+    busy,
+    copied,
+    copy: (id) => run('copy', id),
+    download: (id) => run('download', id),
+    dialogs: <SkillDialogs ask={ask} message={message} />,
+  }
+}
+
+interface SkillDialogsProps {
+  ask: ValuesRequest | null
+  message: SkillMessageRequest | null
+}
+
+function SkillDialogs({ ask, message }: SkillDialogsProps) {
+  const { shown: lastAsk, round } = useLastShown(ask)
+  const { shown: lastMessage } = useLastShown(message)
+  const submitLabel = lastAsk && SKILL_ACTION_WORDS[lastAsk.mode].submit
+  return (
+    <>
+      {lastAsk && submitLabel && (
+        <RuntimeValuesDialog
+          key={round}
+          open={ask !== null}
+          then={`choose ${submitLabel}`}
+          runtime={lastAsk.runtime}
+          submitLabel={submitLabel}
+          keepsAsWritten
+          onCopy={async (filled) => lastAsk.answer(filled)}
+          onCancel={() => lastAsk.answer(null)}
+        />
+      )}
+      {lastMessage && <SkillMessageDialog open={message !== null} {...lastMessage} />}
+    </>
+  )
+}
+
+async function downloadSkillZip(id: string, folderName: string, values?: FilledValues['values']) {
+  const bytes = await apiClient.skills.zip(id, values)
+  const file = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: 'application/zip' })
+  downloadFile(skillZipFileName(folderName), file)
+}

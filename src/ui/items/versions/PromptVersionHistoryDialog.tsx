@@ -1,0 +1,115 @@
+import { useMemo } from 'react'
+import { cutText } from '../../../shared/cutText.ts'
+import type { Prompt, PromptVersion } from '../../../shared/items.ts'
+import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import { MarkdownView } from '../../markdown/MarkdownView.tsx'
+import { useBlocksById } from '../prompts/useBlocksById.ts'
+import {
+  blocksLine,
+  namedBlockIds,
+  restoreNotice,
+  stepsLine,
+  versionKindLabel,
+} from './promptVersionTexts.ts'
+import { useVersionHistory } from './useVersionHistory.ts'
+import { VersionHistoryDialog } from './VersionHistoryDialog.tsx'
+import { VersionList } from './VersionList.tsx'
+
+interface PromptVersionHistoryDialogProps {
+  /** Null while the dialog is closed. */
+  prompt: Prompt | null
+  onClose: () => void
+}
+
+export function PromptVersionHistoryDialog({ prompt, onClose }: PromptVersionHistoryDialogProps) {
+  return (
+    <VersionHistoryDialog
+      item={prompt}
+      onClose={onClose}
+      description="A new version is captured every time this prompt's name, type, content, or tags are saved. Restoring a version saves it as the current content (and captures a new version too)."
+    >
+      {(prompt) => <PromptVersions prompt={prompt} />}
+    </VersionHistoryDialog>
+  )
+}
+
+function PromptVersions({ prompt }: { prompt: Prompt }) {
+  const { reloadPrompts } = useAppData()
+  const history = useVersionHistory(
+    prompt.id,
+    () => apiClient.prompts.versions(prompt.id),
+    async ({ promptId, id }) => {
+      const result = await apiClient.prompts.restoreVersion(promptId, id)
+      await reloadPrompts().catch(() => {}) // it is restored all the same
+      return restoreNotice(result, await deletedAmong(result.skippedEmbeddedBlocks))
+    },
+  )
+  const linesOf = useContentLines(prompt, history.versions)
+  return (
+    <VersionList
+      history={history}
+      kind="prompt"
+      item={prompt}
+      labelOf={(version) => versionKindLabel(version, prompt)}
+      contentOf={(version) =>
+        linesOf(version) ?? (
+          <StaticText version={version} asWritten={prompt.format === 'markdown'} />
+        )
+      }
+    />
+  )
+}
+
+/** Gives the blocks or steps of a version; null for one with a text. */
+function useContentLines({ format }: Prompt, versions: readonly PromptVersion[] = []) {
+  const { lookup } = useBlocksById(useMemo(() => namedBlockIds(versions), [versions]))
+  const promptNames = usePromptNames(format === 'set')
+  return (version: PromptVersion) => {
+    const line =
+      format === 'set'
+        ? stepsLine(version, promptNames)
+        : version.saveMode === 'dynamic' && blocksLine(version, lookup)
+    return line ? <p className="line-clamp-3">{line}</p> : null
+  }
+}
+
+/** Of every prompt, archived or not; null until they are read. */
+function usePromptNames(areNeeded: boolean): ReadonlyMap<string, string> | null {
+  const { prompts, archivedPrompts, reloadArchived } = useAppData()
+  const { loading, problem } = useAnswer(
+    async () => areNeeded && (await reloadArchived()),
+    [areNeeded],
+  )
+  return useMemo(
+    () =>
+      loading || problem
+        ? null
+        : new Map([...prompts, ...archivedPrompts].map(({ id, name }) => [id, name])),
+    [prompts, archivedPrompts, loading, problem],
+  )
+}
+
+/** More than three lines show. */
+const BEGINNING_LENGTH = 500
+
+function StaticText({ version, asWritten }: { version: PromptVersion; asWritten: boolean }) {
+  const text = cutText(version.staticText ?? '', BEGINNING_LENGTH)
+  return asWritten ? (
+    <p className="line-clamp-3 whitespace-pre-wrap">{text}</p>
+  ) : (
+    <MarkdownView compact text={text} className="line-clamp-3" />
+  )
+}
+
+/** Those that are nowhere to be seen any more; if that can't be told, none. */
+async function deletedAmong(
+  blocks: PromptRestoreResult['skippedEmbeddedBlocks'],
+): Promise<ReadonlySet<string>> {
+  const ids = new Set(blocks.map(({ id }) => id))
+  if (ids.size === 0) return ids
+  const left = await apiClient.blocks.getSome([...ids]).catch(() => blocks)
+  return ids.difference(new Set(left.map(({ id }) => id)))
+}

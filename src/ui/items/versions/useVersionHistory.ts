@@ -1,0 +1,35 @@
+import { useState } from 'react'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import { useRequest } from '../../foundation/useRequest.ts'
+import type { AnyVersion } from './VersionCard.tsx'
+
+/** The versions of an item, the newest first, each of which can become the current one again. */
+export function useVersionHistory<Version extends AnyVersion>(
+  itemId: string,
+  load: () => Promise<readonly Version[]>,
+  /** Gives what is to be told about it; the lists may still show the old state. */
+  restoreVersion: (version: Version) => Promise<string>,
+) {
+  const { answer, problem, reload } = useAnswer(load, [itemId], 'Could not load version history.')
+  const restoring = useRequest('Restore failed — try again.')
+  const [lastRestored, setLastRestored] = useState<Version | null>(null)
+  const [notice, setNotice] = useState('')
+
+  function restore(version: Version) {
+    if (restoring.running) return
+    setLastRestored(version)
+    setNotice('')
+    restoring.run(async () => {
+      setNotice(await restoreVersion(version))
+      reload()
+    })
+  }
+  return {
+    versions: answer,
+    problem: problem || restoring.problem,
+    notice,
+    restore,
+    /** The version that is being restored. */
+    restoring: restoring.running ? lastRestored : null,
+  }
+}

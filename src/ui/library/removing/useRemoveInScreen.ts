@@ -1,0 +1,33 @@
+import { useScreenHandle } from '../../foundation/state/useScreen.ts'
+import { focusedRowKey } from '../../foundation/table/RovingRows.tsx'
+import type { ArtifactEntry } from '../entries/entries.ts'
+import { useRemoveEntries } from './useRemoveEntries.ts'
+
+interface Pane {
+  selectedId: string | null
+  clearPane: () => void
+}
+
+/**
+ * Removes items of a list that has a detail pane beside it. The "Delete" shortcut takes the item
+ * that the keyboard is on, or else the open one.
+ */
+export function useRemoveInScreen(pane: Pane, entryOf: (id: string) => ArtifactEntry | undefined) {
+  const { removeEntries, removeDialog } = useRemoveEntries()
+
+  function remove(entries: readonly ArtifactEntry[], onRemoved?: () => void) {
+    removeEntries(entries, () => {
+      if (entries.some(({ id }) => id === pane.selectedId)) pane.clearPane()
+      onRemoved?.()
+    })
+  }
+  useScreenHandle({
+    deleteCurrent() {
+      // "block:<id>"
+      const rowId = focusedRowKey()?.replace(/^\w+:/, '')
+      const entry = (rowId && entryOf(rowId)) || (pane.selectedId && entryOf(pane.selectedId))
+      if (entry) remove([entry])
+    },
+  })
+  return { remove, removeDialog }
+}

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { documentHtml, documentParts } from './documentMarkdown.ts'
+
+const WORDS = 'One sentence of a long answer, with [a link][docs]. '.repeat(20)
+const SECTIONS = Array.from({ length: 20 }, (_, index) => `## ${index}\n\n${WORDS}`)
+const text = SECTIONS.join('\n\n')
+
+test('of a growing text, only the last part changes', () => {
+  const parts = documentParts(text)
+  assert.ok(parts.length > 10)
+  const grown = documentParts(`${text}And more.`)
+  assert.deepEqual(grown.slice(0, -1), parts.slice(0, -1))
+  assert.notEqual(grown.at(-1), parts.at(-1))
+})
+
+test('each part knows the links that are defined elsewhere', () => {
+  const parts = documentParts(`${text}\n\n[docs]: https://a.b/(c) "Its \\"title\\""`)
+  for (const html of parts.map(documentHtml)) {
+    assert.match(html, /<a href="https:\/\/a.b\/\(c\)" title="Its &quot;title&quot;">a link<\/a>/)
+  }
+})
+
+test('what stands in an element stays one part', () => {
+  const parts = documentParts(`<details>\n\n${text}\n\n</details>\n\n${text}`)
+  assert.ok(parts[0]!.endsWith('</details>\n\n'))
+  assert.ok(parts.length > 10)
+})

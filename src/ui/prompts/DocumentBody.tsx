@@ -1,0 +1,67 @@
+import { Check, Copy, Download } from 'lucide-react'
+import { useMarkdownDocumentActions } from '../editors/useMarkdownDocumentActions.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useFeature } from '../foundation/state/useSettings.tsx'
+import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { ItemView } from '../items/form/ItemView.tsx'
+import { TextStats } from '../items/text/TextStats.tsx'
+import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
+import type { PromptViewProps } from './PromptBody.tsx'
+import { PromptHeader } from './PromptHeader.tsx'
+import { UnreadText } from './UnreadText.tsx'
+
+/** A Markdown document, to read and to take along. */
+export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
+  const hasEditor = useFeature('markdownEditor')
+  const { copied, copy, download } = useMarkdownDocumentActions()
+  const text = prompt.staticText ?? ''
+  const copyText = () => prompt.unreadable || copy(text)
+  useScreenHandle({ cancelEdit: onClose, copyCurrent: copyText })
+
+  return (
+    <div className="flex h-full flex-col">
+      <ItemView
+        header={
+          <PromptHeader
+            prompt={prompt}
+            edit={
+              hasEditor ? { label: 'Edit document', hint: 'Edit', onSelect: onEdit } : undefined
+            }
+            onClose={onClose}
+          />
+        }
+      >
+        {prompt.unreadable ? (
+          <UnreadText what="document" />
+        ) : (
+          <>
+            <div className="rounded-card border bg-chrome p-3.5">
+              {text.trim() === '' ? (
+                <p className="text-text-3">This document is empty.</p>
+              ) : (
+                <MarkdownDocumentView text={text} />
+              )}
+            </div>
+            <TextStats text={text} />
+          </>
+        )}
+      </ItemView>
+      <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
+      <div className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-2">
+        <Button disabled={prompt.unreadable} onClick={copyText} className="flex-1">
+          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+          {copied ? 'Copied' : 'Copy to Clipboard'}
+        </Button>
+        <Button
+          variant="outline"
+          disabled={prompt.unreadable}
+          onClick={() => download(text, prompt.name)}
+        >
+          <Download aria-hidden />
+          Download .md
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,38 @@
+import { type ComponentProps, useState } from 'react'
+import type { ListedPrompt } from '../../shared/items.ts'
+import { Badge } from '../foundation/controls/Badge.tsx'
+import { ItemHeader } from '../items/form/ItemHeader.tsx'
+import { DetailDescription } from '../items/prompts/DetailDescription.tsx'
+import { PromptVersionHistoryDialog } from '../items/versions/PromptVersionHistoryDialog.tsx'
+import { promptToEntry } from '../library/entries/entries.ts'
+import { isSkill, kindIdOf, PROMPT_KIND_BADGE_LABELS } from '../library/entries/promptKinds.ts'
+
+interface PromptHeaderProps
+  extends Pick<ComponentProps<typeof ItemHeader>, 'edit' | 'onClose' | 'marks' | 'links'> {
+  prompt: ListedPrompt
+}
+
+/** The head of a pane that shows a prompt, whatever its kind. */
+export function PromptHeader({ prompt, ...header }: PromptHeaderProps) {
+  const [showsHistory, setShowsHistory] = useState(false)
+  const entry = promptToEntry(prompt)
+  return (
+    <ItemHeader
+      {...header}
+      entry={entry}
+      onShowHistory={() => setShowsHistory(true)}
+      description={prompt.description && <DetailDescription text={prompt.description} />}
+      badges={
+        <>
+          <Badge>{PROMPT_KIND_BADGE_LABELS[kindIdOf(prompt)]}</Badge>
+          {entry.type && !isSkill(prompt) && <Badge variant="secondary">{entry.type}</Badge>}
+        </>
+      }
+    >
+      <PromptVersionHistoryDialog
+        prompt={showsHistory ? prompt : null}
+        onClose={() => setShowsHistory(false)}
+      />
+    </ItemHeader>
+  )
+}

@@ -1,0 +1,113 @@
+import { ChevronDown } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ListedPrompt } from '../../shared/items.ts'
+import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useFeature } from '../foundation/state/useSettings.tsx'
+import { ItemView } from '../items/form/ItemView.tsx'
+import { BlockPicker, type BlockPickerState } from '../items/prompts/BlockPicker.tsx'
+import { MissingBlockWarning } from '../items/prompts/MissingBlockWarning.tsx'
+import { PromptSetStepsList } from '../items/prompts/PromptSetStepsList.tsx'
+import type { FoundBlock } from '../items/prompts/useBlocksById.ts'
+import { previewMarkdown } from '../items/text/previewMarkdown.ts'
+import { TextStats } from '../items/text/TextStats.tsx'
+import { UnresolvedVariablesNotice } from '../items/text/UnresolvedVariablesNotice.tsx'
+import { PreviewCard } from '../markdown/PreviewCard.tsx'
+import { UnreadText } from './UnreadText.tsx'
+import type { usePromptCopy } from './usePromptCopy.ts'
+import type { useResolvedPrompt } from './useResolvedPrompt.ts'
+
+interface PromptPreviewProps {
+  header: ReactNode
+  prompt: ListedPrompt
+  blocks: readonly FoundBlock[]
+  reading: ReturnType<typeof useResolvedPrompt>
+  copying: ReturnType<typeof usePromptCopy>
+  /** Null: there are no blocks to choose from. */
+  picker: BlockPickerState | null
+}
+
+/** The finished text of a prompt, with what there is to know about it. */
+export function PromptPreview({
+  header,
+  prompt,
+  blocks,
+  reading,
+  copying,
+  picker,
+}: PromptPreviewProps) {
+  const { resolved, read } = reading
+  const { guardCurrentScreen, openItem } = useNavigation()
+  const hasVariables = useFeature('variables')
+
+  function content() {
+    if (prompt.unreadable || resolved === null) {
+      return <UnreadText what="prompt" onRetry={prompt.unreadable ? undefined : read} />
+    }
+    if (!resolved)
+      return <p className="rounded-card border bg-chrome p-3.5 text-text-3">Loading…</p>
+    const { text, steps, unresolved, removed, unavailable } = resolved
+    return (
+      <>
+        {steps && steps.length > 0 && (
+          <>
+            <h3 className="text-caption font-medium text-text-3">Steps</h3>
+            <PromptSetStepsList
+              steps={steps}
+              onOpen={(id) => guardCurrentScreen(() => openItem('prompt', id))}
+            />
+          </>
+        )}
+        <PreviewCard
+          text={previewOf(resolved)}
+          onCopy={copying.copyAll}
+          copied={copying.copied}
+          overlayForcedVisible={picker?.open}
+          trailingOverlay={
+            picker && (
+              <BlockPicker {...picker}>
+                <IconButton label="Choose which blocks to copy" size="icon-row" className="size-5">
+                  <ChevronDown aria-hidden />
+                </IconButton>
+              </BlockPicker>
+            )
+          }
+        />
+        <TextStats text={text} limit={prompt.maxCharCount} />
+        {hasVariables && (
+          <UnresolvedVariablesNotice names={unresolved} libraryId={prompt.libraryId} />
+        )}
+        <MissingBlockWarning removed={removed} unavailable={unavailable} />
+        <ArchivedBlocksNote ids={resolved.archived ?? []} blocks={blocks} />
+      </>
+    )
+  }
+  return <ItemView header={header}>{content()}</ItemView>
+}
+
+/** The blocks of a dynamic prompt stand apart in its preview. */
+function previewOf({ preview, ...resolved }: ResolvedPrompt): string {
+  if (!preview) return previewMarkdown(resolved)
+  const { template: _, ...rest } = resolved
+  return previewMarkdown({ ...rest, ...preview })
+}
+
+interface ArchivedBlocksNoteProps {
+  ids: readonly string[]
+  /** They know the names. */
+  blocks: readonly FoundBlock[]
+}
+
+function ArchivedBlocksNote({ ids, blocks }: ArchivedBlocksNoteProps) {
+  if (ids.length === 0) return null
+  const names = [...new Set(ids)].map(
+    (id) => blocks.find(({ block }) => block.id === id)?.block.name ?? id,
+  )
+  return (
+    <p className="text-caption wrap-anywhere text-text-3">
+      Includes archived {names.length === 1 ? 'block' : 'blocks'}: {names.join(', ')}. Its content
+      still composes into this prompt — restore or remove from Canvas to change.
+    </p>
+  )
+}

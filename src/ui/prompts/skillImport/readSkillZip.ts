@@ -1,0 +1,108 @@
+/** Finds the Skill in a zip file, however its packer has laid it out. */
+import { AppError } from '../../../shared/errors.ts'
+import { SKILL_FILE_NAME } from '../../../shared/skills/limits.ts'
+import { readZip, ZipReadError } from '../../../shared/skills/readZip.ts'
+
+interface SkillZip {
+  skillMd: string
+  /** Their paths begin in the Skill's folder. */
+  files: { path: string; text: string }[]
+  /** What was left behind, and why: sentences for the person. */
+  notImported: string[]
+}
+
+/** Why a file holds no Skill that can be imported, as the person is told. */
+export class SkillImportError extends AppError {
+  constructor(message: string) {
+    super(400, message)
+  }
+}
+
+const NOT_TEXT = "isn't a text file"
+const TOO_BIG = 'is over 1 MB'
+
+export async function readSkillZip(bytes: Uint8Array<ArrayBuffer>): Promise<SkillZip> {
+  const contents = await unpack(bytes)
+  const unpacked = contents.files.filter(({ path }) => !isJunk(path))
+  const tooBig = contents.skipped.filter((path) => !isJunk(path))
+  const folder = skillFolder([...unpacked.map(({ path }) => path), ...tooBig])
+
+  let skillMd = ''
+  const files: SkillZip['files'] = []
+  const notImported: string[] = []
+  for (const { path, data } of unpacked) {
+    if (!path.startsWith(folder)) {
+      notImported.push(`‘${path}’ is outside the Skill's folder`)
+      continue
+    }
+    const inFolder = path.slice(folder.length)
+    const text = textOf(data)
+    if (inFolder === SKILL_FILE_NAME) {
+      if (text === null) throw new SkillImportError(`The SKILL.md in this .zip ${NOT_TEXT}.`)
+      skillMd = text
+    } else if (text === null) notImported.push(`‘${inFolder}’ ${NOT_TEXT}`)
+    else files.push({ path: inFolder, text })
+  }
+  for (const path of tooBig.filter((path) => path.startsWith(folder))) {
+    const inFolder = path.slice(folder.length)
+    if (inFolder === SKILL_FILE_NAME) {
+      throw new SkillImportError(`The SKILL.md in this .zip ${TOO_BIG}.`)
+    }
+    notImported.push(`‘${inFolder}’ ${TOO_BIG}`)
+  }
+  return { skillMd, files, notImported }
+}
+
+async function unpack(bytes: Uint8Array<ArrayBuffer>) {
+  try {
+    return await readZip(bytes)
+  } catch (error) {
+    throw error instanceof ZipReadError ? new SkillImportError(error.message) : error
+  }
+}
+
+/** What systems put beside a person's files. */
+function isJunk(path: string): boolean {
+  const segments = path.split('/')
+  const name = segments.at(-1) ?? ''
+  return (
+    segments.includes('__MACOSX') ||
+    name === '.DS_Store' ||
+    name === 'Thumbs.db' ||
+    name.startsWith('._')
+  )
+}
+
+/** The beginning that all paths of the Skill share: "my-skill/", or nothing. */
+function skillFolder(paths: readonly string[]): string {
+  const names = paths.map((path) => path.split('/'))
+  const marks = names.filter((it) => it.length <= 2 && it.at(-1) === SKILL_FILE_NAME)
+  const [first, ...others] = marks
+  if (!first) throw new SkillImportError(missingMessage(names.map((it) => it.at(-1) ?? '')))
+  if (marks.some(({ length }) => length === 1)) return ''
+  if (others.length > 0) {
+    throw new SkillImportError(
+      'This .zip holds more than one Skill. Import them one at a time: zip each Skill on its own.',
+    )
+  }
+  return `${first[0]}/`
+}
+
+function missingMessage(fileNames: readonly string[]): string {
+  const misnamed = fileNames.find(
+    (name) => name !== SKILL_FILE_NAME && name.toLowerCase() === SKILL_FILE_NAME.toLowerCase(),
+  )
+  return misnamed === undefined
+    ? "This .zip has no SKILL.md in it, so it isn't a Skill. A Skill's .zip holds a SKILL.md at the top, or inside one folder."
+    : `The file in this .zip is called ‘${misnamed}’. A Skill's file must be named SKILL.md, in capital letters.`
+}
+
+/** Null for anything but UTF-8. */
+function textOf(data: Uint8Array): string | null {
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(data)
+    return text.includes('\0') ? null : text
+  } catch {
+    return null
+  }
+}

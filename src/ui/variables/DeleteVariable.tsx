@@ -1,0 +1,51 @@
+import type { LibraryVariable } from '../../shared/schemas/variables.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLastShown } from '../foundation/useLastShown.ts'
+import { useRequest } from '../foundation/useRequest.ts'
+
+interface DeleteVariableProps {
+  /** Null while nothing is asked. */
+  variable: LibraryVariable | null
+  onClose: () => void
+  onDeleted: (variable: LibraryVariable) => void
+}
+
+/** Asks before a variable is deleted: there is no way back. */
+export function DeleteVariable({ variable, ...props }: DeleteVariableProps) {
+  const { shown, round } = useLastShown(variable)
+  return shown && <Question key={round} open={variable !== null} variable={shown} {...props} />
+}
+
+function Question({
+  open,
+  variable,
+  onClose,
+  onDeleted,
+}: DeleteVariableProps & { open: boolean; variable: LibraryVariable }) {
+  const { reloadVariables } = useAppData()
+  const { run, running, problem } = useRequest()
+
+  const deleteIt = () =>
+    run(async () => {
+      await apiClient.variables.delete(variable.id)
+      onDeleted(variable)
+      await reloadVariables().catch(() => {}) // it is gone all the same
+      onClose()
+    })
+  return (
+    <QuestionDialog
+      open={open}
+      title={`Delete variable “${variable.name}”?`}
+      onCancel={onClose}
+      confirmLabel="Delete"
+      onConfirm={deleteIt}
+      busy={running}
+      problem={problem}
+    >
+      Any <code>{`{{${variable.name}}}`}</code> references left in your blocks or prompts will show
+      up as an undefined variable instead of being removed automatically.
+    </QuestionDialog>
+  )
+}

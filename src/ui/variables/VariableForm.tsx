@@ -1,0 +1,101 @@
+import { Check, X } from 'lucide-react'
+import { type ReactNode, useReducer, useState } from 'react'
+import type { Variable } from '../../shared/items.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import type { NewVariable } from '../foundation/state/screens.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useScreenGuard } from '../foundation/state/useScreen.ts'
+import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
+import { useStill } from '../foundation/useStill.ts'
+import { useItemSave } from '../items/form/useItemSave.ts'
+import { VariableFields } from './VariableFields.tsx'
+import {
+  canBeSaved,
+  changeDraft,
+  differsFromVariable,
+  isStarted,
+  newVariableDraft,
+  variableDraftOf,
+  variableInput,
+} from './variableDraft.ts'
+
+interface VariableFormProps {
+  /** As it is stored now, which may change while it is edited; null for a new one. */
+  variable: Variable | null
+  /** What a new one starts with. */
+  start: NewVariable | null
+  /** The variable is deleted: this takes the place of the form, unless that holds edits. */
+  ifGone: ReactNode
+  onClose: () => void
+  onCreated: (variable: Variable) => void
+}
+
+export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
+  const { reloadVariables } = useAppData()
+  const guardPane = useScreenGuard()
+  const [draft, change] = useReducer(changeDraft, null, () =>
+    variable ? variableDraftOf(variable) : newVariableDraft(start?.name),
+  )
+  // It is saved as soon as the back end answers; the list may only follow later.
+  const [saved, setSaved] = useState(variable)
+  const stored = saved && variable && saved.updatedAt > variable.updatedAt ? saved : variable
+  const hasEdits = stored ? differsFromVariable(draft, stored) : isStarted(draft)
+  const guard = useLeaveGuard(hasEdits, {
+    title: 'Discard your changes?',
+    text: "You'll lose the edits you've made to this variable. Keep editing to go back and save.",
+    discardLabel: 'Discard Changes',
+  })
+  const { save, saving, problem } = useItemSave(guard, 'Failed to save variable.')
+  const form = useStill<HTMLDivElement>(saving)
+
+  function saveVariable() {
+    const input = variableInput(draft)
+    save({
+      send: () =>
+        variable
+          ? apiClient.variables.update(variable.id, input)
+          : apiClient.variables.create(input, start?.libraryId),
+      reload: reloadVariables,
+      word: 'variable',
+      finish: variable ? setSaved : onCreated,
+    })
+  }
+
+  if (ifGone && !hasEdits) return ifGone
+  return (
+    <div ref={form} onFocusCapture={guard.noteFocus} className="relative flex h-full flex-col">
+      <h2 className="shrink-0 px-4 pt-4.5 pb-3 text-title font-semibold">
+        {variable ? 'Edit variable' : 'New variable'}
+      </h2>
+      <FieldError className="px-4 pb-1.5">{problem}</FieldError>
+      <VariableFields
+        draft={draft}
+        onChange={change}
+        isNew={!variable}
+        start={start}
+        updatedAt={stored?.updatedAt}
+      />
+      {/* Beside the title, but the keyboard comes to the fields first. */}
+      <div className="absolute top-3 right-4 flex gap-1.5">
+        <IconButton
+          label="Cancel"
+          disabled={saving}
+          onClick={() => (variable ? guardPane(onClose) : onClose())}
+        >
+          <X aria-hidden />
+        </IconButton>
+        <IconButton
+          label="Save"
+          variant="default"
+          busy={saving}
+          disabled={!hasEdits || !canBeSaved(draft)}
+          onClick={saveVariable}
+        >
+          <Check aria-hidden />
+        </IconButton>
+      </div>
+    </div>
+  )
+}

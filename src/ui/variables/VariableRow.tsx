@@ -1,0 +1,99 @@
+import { Link, MessageCircleQuestion, Trash2 } from 'lucide-react'
+import { cutText } from '../../shared/cutText.ts'
+import type { LibraryVariable } from '../../shared/schemas/variables.ts'
+import { Badge } from '../foundation/controls/Badge.tsx'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { dateLabel } from '../foundation/dates.ts'
+import { NameCell, TableCell } from '../foundation/table/Table.tsx'
+import { TableRow } from '../foundation/table/TableRow.tsx'
+import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
+import { usedByLabel } from '../library/entries/usedBy.ts'
+import { shownLabel, shownValue } from './variableColumns.ts'
+
+/** Each always the same function. */
+export interface VariableRowActs {
+  onOpen: (id: string, byKeyboard: boolean) => void
+  onShowUses: (variable: LibraryVariable) => void
+  onDelete: (variable: LibraryVariable) => void
+}
+
+interface VariableRowProps extends VariableRowActs {
+  variable: LibraryVariable
+  useCount: number
+  isOpen: boolean
+}
+
+export function VariableRow({
+  variable,
+  useCount,
+  isOpen,
+  onOpen,
+  onShowUses,
+  onDelete,
+}: VariableRowProps) {
+  const { id, name, runtime, updatedAt } = variable
+  const showUses = () => onShowUses(variable)
+  const label = shownLabel(variable)
+  return (
+    <ActionContextMenu actions={[{ label: 'Used by', icon: Link, onSelect: showUses }]}>
+      <TableRow
+        rowKey={id}
+        name={name}
+        paneActive={isOpen}
+        // The pointer counts its clicks.
+        onClick={({ detail }) => onOpen(id, detail === 0)}
+        actions={
+          <>
+            {useCount > 0 && (
+              <IconButton
+                label={usedByLabel(useCount, 'item')}
+                size="icon-row"
+                onClick={showUses}
+                className="size-6"
+              >
+                <Link aria-hidden />
+              </IconButton>
+            )}
+            <IconButton
+              label={`Delete ${name}`}
+              hint="Delete"
+              size="icon-row"
+              onClick={() => onDelete(variable)}
+              className="size-6"
+            >
+              <Trash2 aria-hidden />
+            </IconButton>
+          </>
+        }
+      >
+        <NameCell title={name}>
+          <span className="flex items-center gap-2">
+            <button type="button" data-for-row tabIndex={-1} className="min-w-0 truncate">
+              <code className="font-normal">{`{{${name}}}`}</code>
+            </button>
+            {runtime && <AsksEachTime />}
+          </span>
+        </NameCell>
+        <TableCell className="max-w-0">
+          <span className="flex items-center gap-2">
+            <span className="truncate">{cutText(shownValue(variable), MOST_SHOWN)}</span>
+            {label && <Badge variant="secondary">{label}</Badge>}
+          </span>
+        </TableCell>
+        <TableCell>{dateLabel(updatedAt)}</TableCell>
+      </TableRow>
+    </ActionContextMenu>
+  )
+}
+
+/** More than fits into a line. */
+const MOST_SHOWN = 300
+
+function AsksEachTime() {
+  return (
+    <Badge title="Asks each time" className="bg-ember-tint font-normal text-ember">
+      <MessageCircleQuestion aria-hidden className="@min-[560px]:hidden" />
+      <span className="@max-[560px]:sr-only">Asks each time</span>
+    </Badge>
+  )
+}

@@ -1,0 +1,45 @@
+import type { LibraryVariable } from '../../shared/schemas/variables.ts'
+import { choiceOptions } from '../../shared/text/choices.ts'
+import { dateLabel } from '../foundation/dates.ts'
+import type { Columns } from '../foundation/table/columns.ts'
+
+export const SORT_KEYS = ['name', 'value', 'updatedAt'] as const
+type VariableColumn = (typeof SORT_KEYS)[number]
+
+export const VARIABLE_COLUMNS: Columns<LibraryVariable, VariableColumn> = {
+  name: {
+    label: 'Name',
+    width: 272,
+    textOf: ({ name }) => name,
+    sortOf: ({ name }) => name,
+    inLanguageOrder: true,
+  },
+  value: {
+    label: 'Value',
+    textOf: shownValue,
+    sortOf: ({ value }) => value,
+    inLanguageOrder: true,
+  },
+  updatedAt: {
+    label: 'Updated',
+    textOf: ({ updatedAt }) => dateLabel(updatedAt),
+    sortOf: ({ updatedAt }) => updatedAt,
+    isOrdered: true,
+  },
+}
+
+export function shownValue({ runtime, hasDefault, value }: LibraryVariable): string {
+  return (runtime && !hasDefault) || value === '' ? '—' : value
+}
+
+/** What the list of a variable calls its default; empty when it has no name for it. */
+export function shownLabel(variable: LibraryVariable): string {
+  const { runtime, hasDefault, hasChoices, choices, choiceLabels, value } = variable
+  if (!runtime || !hasChoices || !hasDefault) return ''
+  return choiceOptions(choices, choiceLabels).find((option) => option.value === value)?.label ?? ''
+}
+
+export function matchesVariable({ name, value, description }: LibraryVariable, query: string) {
+  const wanted = query.trim().toLowerCase()
+  return [name, value, description].some((text) => text.toLowerCase().includes(wanted))
+}

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Variable } from '../../shared/items.ts'
+import { defaultCandidates, labelColumnWidth, moveRow, newChoiceRow } from './choiceRows.ts'
+import {
+  canBeSaved,
+  changeDraft,
+  differsFromVariable,
+  newVariableDraft,
+  switchList,
+  variableDraftOf,
+  variableInput,
+} from './variableDraft.ts'
+
+const TONE: Variable = {
+  id: 'tone',
+  name: 'tone',
+  value: 'calm',
+  description: '',
+  runtime: true,
+  hasDefault: true,
+  hasChoices: true,
+  choices: ['calm', 'brief'],
+  choiceLabels: [],
+  choicesOnly: false,
+  createdAt: '',
+  updatedAt: '',
+}
+
+test('a stored variable is unchanged in its form, and all of it is saved', () => {
+  const draft = variableDraftOf(TONE)
+  assert.equal(differsFromVariable(draft, TONE), false)
+  const off = changeDraft(draft, { runtime: false })
+  assert.deepEqual(variableInput(off).choices, ['calm', 'brief'])
+  assert.equal(differsFromVariable(off, TONE), true)
+  const [first, ...others] = draft.rows
+  const labelled = changeDraft(draft, { rows: [{ ...first!, label: 'Calm' }, ...others] })
+  assert.equal(differsFromVariable(labelled, TONE), true)
+})
+
+test('the default stays with its row, wherever that moves and whatever it says', () => {
+  const draft = variableDraftOf(TONE)
+  const valuesWith = (rows: typeof draft.rows) => {
+    const { value, hasDefault, choices } = variableInput(changeDraft(draft, { rows }))
+    return [hasDefault && value, ...choices]
+  }
+  const [calm, brief] = draft.rows as [(typeof draft.rows)[0], (typeof draft.rows)[0]]
+  assert.deepEqual(valuesWith(moveRow(draft.rows, 0, 1)), ['calm', 'brief', 'calm'])
+  assert.deepEqual(valuesWith([{ ...calm, text: ' kind ' }, brief]), ['kind', 'kind', 'brief'])
+  assert.deepEqual(valuesWith([{ ...calm, text: '' }, brief]), [false, 'brief'])
+  // A repeated value isn't saved, so it can't be the default either.
+  assert.deepEqual(valuesWith([brief, { ...calm, text: 'brief ' }]), [false, 'brief'])
+})
+
+test('a default text becomes the first value of a list, and back', () => {
+  const text = { ...newVariableDraft('tone'), runtime: true, hasDefault: true, value: ' calm ' }
+  const list = changeDraft(text, switchList(text, true))
+  assert.deepEqual(
+    [list.rows.map((row) => row.text), variableInput(list).value],
+    [['calm'], 'calm'],
+  )
+  const back = changeDraft(list, switchList({ ...list, value: 'other' }, false))
+  assert.deepEqual([back.value, back.hasDefault, back.rows], ['calm', true, list.rows])
+
+  const empty = newVariableDraft('tone')
+  const emptyList = changeDraft({ ...empty, runtime: true }, switchList(empty, true))
+  assert.deepEqual([emptyList.rows.length, emptyList.defaultKey], [1, null])
+  assert.equal(canBeSaved(emptyList), false)
+})
+
+test('blank and repeated values are no candidates', () => {
+  const rows = ['x', ' x ', '', 'y'].map((text) => newChoiceRow(text))
+  assert.deepEqual(defaultCandidates(rows), [rows[0], rows[3]])
+})
+
+for (const [label, width] of [
+  ['ab', 'calc(4 * 0.8ch + 1.75rem)'],
+  ['a'.repeat(30), 'calc(14 * 0.8ch + 1.75rem)'],
+] as const) {
+  test(`labels of ${label.length} characters`, () =>
+    assert.equal(labelColumnWidth([newChoiceRow('', label)]), width))
+}

@@ -1,0 +1,101 @@
+import type { Variable } from '../../shared/items.ts'
+import { variableChoicesProblem } from '../../shared/text/choices.ts'
+import { isValidVariableName } from '../../shared/text/variables.ts'
+import {
+  type ChoiceRow,
+  choiceListFrom,
+  choiceRowsFrom,
+  listDefaultText,
+  newChoiceRow,
+} from './choiceRows.ts'
+
+/** A variable as it stands in its form. What is switched off or out of sight is kept. */
+export interface VariableDraft {
+  name: string
+  /** The value, or the default text of a variable that asks each time. */
+  value: string
+  description: string
+  /** It asks each time. */
+  runtime: boolean
+  hasDefault: boolean
+  /** It offers a list of values. */
+  hasChoices: boolean
+  choicesOnly: boolean
+  rows: readonly ChoiceRow[]
+  /** The row with the default of the list. */
+  defaultKey: string | null
+}
+
+export function newVariableDraft(name = ''): VariableDraft {
+  return {
+    name,
+    value: '',
+    description: '',
+    runtime: false,
+    hasDefault: false,
+    hasChoices: false,
+    choicesOnly: false,
+    rows: [],
+    defaultKey: null,
+  }
+}
+
+export function variableDraftOf(variable: Variable): VariableDraft {
+  const { name, value, description, runtime, hasDefault, hasChoices, choicesOnly } = variable
+  const rows = choiceRowsFrom(variable)
+  const defaultRow = hasChoices && hasDefault && rows.find(({ text }) => text === value)
+  return {
+    ...{ name, value, description, runtime, hasDefault, hasChoices, choicesOnly },
+    rows,
+    defaultKey: defaultRow ? defaultRow.key : null,
+  }
+}
+
+export function changeDraft(draft: VariableDraft, change: Partial<VariableDraft>): VariableDraft {
+  return { ...draft, ...change }
+}
+
+/** All of the variable, as it is saved. */
+export function variableInput({ rows, defaultKey, ...draft }: VariableDraft) {
+  const input = { ...draft, name: draft.name.trim(), ...choiceListFrom(rows) }
+  if (!asksFromList(draft)) return input
+  const listDefault = listDefaultText(rows, defaultKey)
+  return { ...input, value: listDefault ?? draft.value, hasDefault: listDefault !== null }
+}
+
+export function asksFromList({ runtime, hasChoices }: Pick<Variable, 'runtime' | 'hasChoices'>) {
+  return runtime && hasChoices
+}
+
+/** Whether a new variable holds anything that the person would miss. */
+export function isStarted({ name, value, description, runtime }: VariableDraft): boolean {
+  return name.trim() !== '' || value !== '' || description !== '' || runtime
+}
+
+export function differsFromVariable(draft: VariableDraft, variable: Variable): boolean {
+  const { choices, choiceLabels, ...input } = variableInput(draft)
+  return (
+    (Object.keys(input) as (keyof typeof input)[]).some((key) => input[key] !== variable[key]) ||
+    choices.length !== variable.choices.length ||
+    choices.some((choice, index) => choice !== variable.choices[index]) ||
+    choiceLabels.some((label, index) => label !== (variable.choiceLabels[index] ?? ''))
+  )
+}
+
+export function canBeSaved(draft: VariableDraft): boolean {
+  return isValidVariableName(draft.name) && variableChoicesProblem(variableInput(draft)) === null
+}
+
+/** A default text becomes the first value of the list, and back. */
+export function switchList(draft: VariableDraft, hasChoices: boolean): Partial<VariableDraft> {
+  const { rows, defaultKey, hasDefault, value } = draft
+  if (!hasChoices) {
+    const listDefault = listDefaultText(rows, defaultKey)
+    return listDefault === null
+      ? { hasChoices }
+      : { hasChoices, value: listDefault, hasDefault: true }
+  }
+  if (rows.length > 0) return { hasChoices }
+  const first = newChoiceRow(hasDefault ? value.trim() : '')
+  return { hasChoices, rows: [first], defaultKey: first.text === '' ? null : first.key }
+}

@@ -1,0 +1,346 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import type { Block, Prompt } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
+import { goTo, reaches } from '../support/keyboard.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+const radio = (page: Page, name: string) => page.getByRole('radio', { name, exact: true })
+const card = (page: Page, name: string) => page.getByRole('listitem', { name, exact: true })
+/** In the palette. */
+const offer = (page: Page, name: string) => page.getByRole('group', { name, exact: true })
+const cards = (page: Page) => page.locator('[data-canvas-entry] h3').allTextContents()
+const asks = (page: Page) => page.getByRole('alertdialog').getByText('Discard your changes?')
+
+const clipboard = { permissions: ['clipboard-read', 'clipboard-write'] }
+const copiedText = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
+const COPIED_SET = `## Step 1: Reply
+
+You answer for Harbour Bikes.
+Be brief.
+It squeaks.`
+
+async function storedPrompts({ request }: BackEnd) {
+  return (await request<Prompt[]>('renderer', 'GET', '/prompts')).body
+}
+async function addBlocks({ request }: BackEnd, ...names: string[]) {
+  const added: Block[] = []
+  for (const name of names) {
+    const block = { name, type: 'Role', content: `${name} text`, tags: [] }
+    added.push((await request<Block>('renderer', 'POST', '/blocks', block)).body)
+  }
+  return added
+}
+/** A prompt with blocks of its own. */
+async function addPrompt({ request }: BackEnd, name: string, ...contents: string[]) {
+  const blocks = contents.map((content) => ({ name: content, type: 'Role', content }))
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const prompt = { name, description: '', tags: [], saveMode: 'dynamic', code }
+  return (await request<Prompt>('renderer', 'POST', '/prompts/from-code', prompt)).body
+}
+async function openInBuild(page: Page, name: string) {
+  await button(page, 'Prompts').click()
+  await button(page, name).dblclick()
+  await page.getByRole('heading', { name: 'Build', level: 1 }).waitFor()
+}
+
+test('from an empty library to a copied prompt set by mouse', async (t) => {
+  const { page, backEnd } = await openApp(t, { page: clipboard })
+  await button(page, 'Build').click()
+  await page.getByText('No blocks yet. Create some on the Blocks screen.').waitFor()
+  await page.getByText('Drag blocks here to build your prompt').waitFor()
+
+  for (const [index, [name, text]] of [
+    ['Role', 'You answer for Harbour Bikes.'],
+    ['Style', 'Be brief.'],
+    ['Message', '{{message}}'],
+  ].entries()) {
+    await button(page, 'Embedded Block').click()
+    await page.keyboard.type(name!)
+    assert.ok(await button(page, 'Apply').isDisabled())
+    await page.locator('.text-editor').nth(index).click()
+    await page.keyboard.type(text!)
+  }
+  await card(page, 'Style').getByRole('checkbox', { name: 'Save to Block Library' }).click()
+
+  // Without a name it isn't saved, and says so for as long as it has none.
+  await button(page, 'Save as Dynamic').click()
+  const problem = page.getByText('Give this prompt a name to save it.')
+  await problem.waitFor()
+  await field(page, 'Prompt name').fill('Reply')
+  await problem.waitFor({ state: 'detached' })
+  await button(page, 'Apply').click()
+  await card(page, 'Role').getByText('Embedded').waitFor()
+  await offer(page, 'Style').waitFor()
+
+  // Nothing is lost by now, so nothing is asked.
+  await button(page, 'Create variable “message”').click()
+  await page.getByRole('checkbox', { name: 'Ask me each time' }).click()
+  await button(page, 'Save').click()
+  await page.getByRole('row', { name: 'message' }).waitFor()
+
+  await button(page, 'Build').click()
+  await radio(page, 'Prompt set').click()
+  await offer(page, 'Reply').dblclick()
+  await card(page, 'Reply').getByRole('checkbox', { name: 'Include Step Number' }).click()
+  await card(page, 'Reply').getByRole('checkbox', { name: 'Include Name' }).click()
+  await page.getByRole('heading', { name: 'Step 1: Reply' }).waitFor()
+  await field(page, 'Prompt set name').fill('Complaint')
+  await button(page, 'Save prompt set').click()
+
+  await page.getByRole('heading', { name: 'Complaint', level: 2 }).waitFor()
+  await button(page, 'Copy to Clipboard').click()
+  await field(page, 'message').fill('It squeaks.')
+  await page.getByRole('dialog').getByRole('button', { name: 'Copy' }).click()
+  await button(page, 'Copied').waitFor()
+  assert.equal(await copiedText(page), COPIED_SET)
+  const [prompt, set] = await storedPrompts(backEnd)
+  assert.deepEqual(set?.promptSteps, [{ promptId: prompt?.id }])
+})
+
+test('from an empty library to a copied prompt set by keyboard alone', async (t) => {
+  const { page } = await openApp(t, {
+    page: clipboard,
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/variables', { name: 'message', value: '', runtime: true }),
+  })
+  const { keyboard } = page
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await keyboard.press('Control+2')
+  await reaches(page, 'Prompt name')
+  await keyboard.type('Reply')
+  for (const [name, text] of [
+    ['Role', 'You answer for Harbour Bikes.'],
+    ['Message', '{{message}}'],
+    ['Style', 'Be brief.'],
+  ]) {
+    await goTo(page, 'Embedded Block', name === 'Role' ? 'on' : 'back')
+    await keyboard.press('Enter')
+    await reaches(page, 'New block name')
+    await keyboard.type(name!)
+    await goTo(page, 'Text')
+    await keyboard.type(text!)
+  }
+
+  // The last one goes up by one place, and keeps the focus; undone, and done again.
+  await goTo(page, 'Move block up', 'back')
+  await keyboard.press('Enter')
+  await page.locator('li:nth-child(2)[aria-label=Style]').waitFor()
+  await reaches(page, 'Move block up')
+  await keyboard.press('Control+z')
+  await page.locator('li:nth-child(3)[aria-label=Style]').waitFor()
+  await keyboard.press('Control+Shift+z')
+  await page.locator('li:nth-child(2)[aria-label=Style]').waitFor()
+  await keyboard.press('Control+s')
+  await page.getByRole('heading', { name: 'Reply', level: 2 }).waitFor()
+
+  await keyboard.press('Control+2')
+  await reaches(page, 'Prompt name')
+  await goTo(page, 'Prompt', 'back')
+  await keyboard.press('ArrowLeft')
+  await page.getByText('Drag prompts here to build your prompt set').waitFor()
+  await keyboard.press('Control+f')
+  await keyboard.type('rep')
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Reply')
+  await keyboard.press('Enter')
+  await card(page, 'Reply').waitFor()
+  await goTo(page, 'Include Step Number')
+  await keyboard.press('Space')
+  await goTo(page, 'Include Name')
+  await keyboard.press('Space')
+  await goTo(page, 'Prompt set name', 'back')
+  await keyboard.type('Complaint')
+  await keyboard.press('Control+s')
+  await page.getByRole('heading', { name: 'Complaint', level: 2 }).waitFor()
+  await keyboard.press('Control+Shift+c')
+  await field(page, 'message').waitFor()
+  await keyboard.type('It squeaks.')
+  await keyboard.press('Enter')
+  await button(page, 'Copied').waitFor()
+  assert.equal(await copiedText(page), COPIED_SET)
+})
+
+test('blocks are dragged to their places', async (t) => {
+  const { page } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'A', 'B', 'C') })
+  await button(page, 'Build').click()
+  const canvas = page.getByText('Drag blocks here to build your prompt')
+
+  /** Drops something on the upper or the lower part of a card. */
+  async function drag(from: Locator, onto: Locator, part: 'upper' | 'lower') {
+    await from.hover()
+    await page.mouse.down()
+    const { x, y, width, height } = (await onto.boundingBox())!
+    await page.mouse.move(x + width / 2, y + height * (part === 'upper' ? 0.2 : 0.8), { steps: 4 })
+    await page.mouse.up()
+  }
+  await drag(offer(page, 'A'), canvas, 'upper')
+  await drag(offer(page, 'B'), card(page, 'A'), 'upper')
+  await drag(offer(page, 'C'), card(page, 'B'), 'lower')
+  assert.deepEqual(await cards(page), ['B', 'C', 'A'])
+  await drag(card(page, 'B').locator('[data-grip]'), card(page, 'A'), 'upper')
+  assert.deepEqual(await cards(page), ['C', 'A', 'B'])
+
+  // Given up, a drag changes nothing; a short one is a click, and two of these add a block.
+  await offer(page, 'A').hover()
+  await page.mouse.down()
+  await card(page, 'C').hover()
+  await page.getByText('Drop here to add at the end').waitFor()
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  await offer(page, 'C').dblclick()
+  assert.deepEqual(await cards(page), ['C', 'A', 'B', 'C'])
+  for (let step = 0; step < 2; step++) await button(page, 'Undo').click()
+  assert.deepEqual(await cards(page), ['B', 'C', 'A'])
+})
+
+test('what is typed while a prompt is saved is neither taken nor lost', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: (backEnd) => addPrompt(backEnd, 'Letter', 'First'),
+  })
+  await openInBuild(page, 'Letter')
+  await card(page, 'First').getByRole('button', { name: 'Edit block' }).click()
+  await page.getByText('This block is embedded in this prompt only.').waitFor()
+  await page.keyboard.type(' words')
+  await button(page, 'Done').click()
+  await card(page, 'First').getByText('First words').waitFor()
+  await field(page, 'Prompt name').fill('Letters')
+
+  const refused = await holdAnswers(page, 'PATCH', '/prompts/*/from-code')
+  await page.keyboard.press('Control+s')
+  await refused.asked
+  await page.keyboard.type(' lost')
+  await page.keyboard.press('Control+s')
+  refused.end('refuse')
+  await page.getByText('Refused by the test.').waitFor()
+  await page.keyboard.type(' home')
+  assert.equal(await field(page, 'Prompt name').inputValue(), 'Letters home')
+  await button(page, 'Blocks').click()
+  await asks(page).waitFor()
+  await page.keyboard.press('Escape')
+
+  // Saved, it is saved: also when the lists can't be read again.
+  await page.route('**/prompts?news*', (route) => route.fulfill({ status: 500 }), { times: 1 })
+  await button(page, 'Apply').click()
+  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]'))
+  await button(page, 'Cancel').click()
+  await page.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  const [prompt, ...others] = await storedPrompts(backEnd)
+  assert.deepEqual([prompt?.name, others], ['Letters home', []])
+  const { body } = await backEnd.request<Block>(
+    'renderer',
+    'GET',
+    `/blocks/${prompt?.blockRefs?.[0]?.blockId}`,
+  )
+  assert.equal(body.content, 'First words')
+})
+
+test('a prompt loses none of its blocks unseen', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: (backEnd) => addPrompt(backEnd, 'Letter', 'First', 'Second'),
+  })
+  // Blocks that can't be read are no reason to drop them.
+  await page.route('**/blocks?ids=*', (route) => route.fulfill({ status: 500 }), { times: 1 })
+  await openInBuild(page, 'Letter')
+  await page.getByText('Some blocks of this prompt couldn’t be read').waitFor()
+  assert.ok(await button(page, 'Update Prompt').isDisabled())
+  await radio(page, 'Code').click()
+  assert.ok(await button(page, 'Edit').isDisabled())
+  await radio(page, 'Visual').click()
+  await card(page, 'Second').waitFor()
+  assert.ok(await button(page, 'Update Prompt').isEnabled())
+
+  // One that is deleted meanwhile is named, and can be taken out.
+  const [{ blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
+  await backEnd.request('renderer', 'DELETE', `/blocks/${blockRefs![0]!.blockId}`)
+  await button(page, 'Cancel').click()
+  await openInBuild(page, 'Letter')
+  await page.getByText('A block in this prompt was deleted: First.').waitFor()
+  await button(page, 'Take it out').click()
+  await page.getByText('A block in this prompt was deleted').waitFor({ state: 'detached' })
+  assert.deepEqual(await cards(page), ['Second'])
+  await button(page, 'Blocks').click()
+  await asks(page).waitFor()
+})
+
+test('a composition is written as code', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'Tone') })
+  await button(page, 'Build').click()
+  await offer(page, 'Tone').dblclick()
+  await field(page, 'Prompt name').fill('Letter')
+  await radio(page, 'Code').click()
+  await button(page, 'Edit').click()
+  const code = field(page, 'Canvas code')
+  const shown = await code.inputValue()
+
+  // Left as it was, it asks nothing.
+  await radio(page, 'Visual').click()
+  await radio(page, 'Code').click()
+  await button(page, 'Edit').click()
+  await code.fill('[]')
+  await button(page, 'Format').click()
+  await page.getByText('Expected a JSON object with').waitFor()
+  await button(page, 'Embedded Block').click()
+  await asks(page).waitFor()
+  await page.keyboard.press('Escape')
+
+  const { id } = JSON.parse(shown).blocks[0]
+  const added = { name: 'New', type: 'Task', content: 'Write to {{who}}.' }
+  const typed = { brindlewickFormat: 'blocks/v1', blocks: [added, { id, content: 'Ignored' }] }
+  await code.fill(JSON.stringify(typed))
+  const reading = await holdAnswers(page, 'GET', '/blocks?ids=*')
+  await button(page, 'Format').click()
+  await reading.asked
+  await code.press('End')
+  await page.keyboard.type(' ')
+  reading.end('answer')
+  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]'))
+  assert.equal(await code.inputValue(), `${JSON.stringify(typed)} `)
+  await button(page, 'Format').click()
+  await page.waitForFunction(() => document.querySelector('textarea')?.value.includes('"who"'))
+  assert.equal(JSON.parse(await code.inputValue()).blocks[1].content, 'Tone text')
+
+  // It is what is saved, and then shows as cards.
+  await button(page, 'Apply').click()
+  await button(page, 'Edit').waitFor()
+  await radio(page, 'Visual').click()
+  assert.deepEqual(await cards(page), ['New', 'Tone'])
+  assert.equal((await storedPrompts(backEnd))[0]?.blockRefs?.length, 2)
+})
+
+test('a prompt set isn’t copied without one of its steps', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    page: clipboard,
+    async prepare(backEnd) {
+      for (const name of ['Read', 'Reply']) await addPrompt(backEnd, name, `${name} it.`)
+    },
+  })
+  await button(page, 'Build').click()
+  await radio(page, 'Prompt set').click()
+  await offer(page, 'Read').dblclick()
+  await card(page, 'Read').getByText('Read it.').waitFor()
+
+  await page.route('**/resolve?*', (route) => route.fulfill({ status: 500 }), { times: 1 })
+  await offer(page, 'Reply').dblclick()
+  await card(page, 'Reply').getByText('This prompt couldn’t be read. Trying again…').waitFor()
+  assert.ok(await button(page, 'Copy').isDisabled())
+  await card(page, 'Reply').getByText('Reply it.').waitFor()
+
+  // A copy takes what the prompts say now.
+  const [{ blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
+  const path = `/blocks/${blockRefs![0]!.blockId}`
+  await backEnd.request('renderer', 'PATCH', path, { content: 'Read all of it.' })
+  await button(page, 'Copy').click()
+  await button(page, 'Copied').waitFor()
+  assert.equal(await copiedText(page), 'Read all of it.\n\nReply it.')
+
+  // Another kind would take the steps away.
+  await radio(page, 'Skill').click()
+  await page.getByText('the prompts on the canvas will be cleared').waitFor()
+  await button(page, 'Cancel').click()
+  assert.deepEqual(await cards(page), ['Read', 'Reply'])
+})

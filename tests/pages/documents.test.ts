@@ -1,0 +1,253 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { Prompt } from '../../src/shared/items.ts'
+import type { SkillFileWithText } from '../../src/shared/schemas/skills.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
+
+async function startNew(page: Page, kind: 'Document' | 'Skill') {
+  await button(page, 'Prompts').click()
+  await button(page, 'New').click()
+  await page.getByRole('menuitem', { name: kind, exact: true }).click()
+}
+async function openForEdit(page: Page, name: string) {
+  await button(page, 'Prompts').click()
+  await button(page, name).dblclick()
+}
+async function storedPrompts({ request }: BackEnd) {
+  return (await request<Prompt[]>('renderer', 'GET', '/prompts')).body
+}
+
+test('a document from its first word to the list', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  const { keyboard } = page
+  await startNew(page, 'Document')
+
+  // A description alone is nothing to miss, and spaces are no text.
+  await field(page, 'Description').fill('For the shop')
+  await button(page, 'Blocks').click()
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  await startNew(page, 'Document')
+  await field(page, 'Markdown').fill(' \n')
+  assert.ok(await button(page, 'Apply').isDisabled())
+
+  await field(page, 'Markdown').fill('# Returns\n\nWithin {{days}} days. \n')
+  await keyboard.press('Control+s')
+  const problem = page.getByText('Give this document a name to save it.')
+  await problem.waitFor()
+  await field(page, 'Document name').fill(' Returns ')
+  await problem.waitFor({ state: 'detached' })
+
+  // Saved, it goes on as the same document.
+  await button(page, 'Apply').click()
+  await button(page, 'Update').waitFor()
+  assert.equal(await page.getByLabel('Location').count(), 0)
+  assert.equal(await button(page, 'Cancel').count(), 0)
+  await field(page, 'Markdown').press('Control+End')
+  await keyboard.type('Bring the receipt.')
+  await button(page, 'Blocks').click()
+  await page.getByText("You'll lose your unsaved changes to this document.").waitFor()
+  await button(page, 'Keep Editing').click()
+  await keyboard.type(' Thanks.')
+  await keyboard.press('Control+s')
+  await page.getByRole('heading', { name: 'Returns', level: 2 }).waitFor()
+
+  const [stored, ...others] = await storedPrompts(backEnd)
+  assert.equal(others.length, 0)
+  assert.deepEqual(
+    [stored?.name, stored?.staticText],
+    ['Returns', '# Returns\n\nWithin {{days}} days. \nBring the receipt. Thanks.'],
+  )
+})
+
+test('a Skill is written with its files, and copied once it is in order', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      const add = (path: string, body: object) => request('renderer', 'POST', path, body)
+      await add('/variables', { name: 'who', value: '', runtime: true })
+      const document = { format: 'markdown', saveMode: 'static', description: '', tags: [] }
+      await add('/prompts', { ...document, name: 'Sizes', staticText: '54 to 58' })
+    },
+  })
+  const { keyboard } = page
+  const filesOf = async (name: string) => {
+    const skill = (await storedPrompts(backEnd)).find((prompt) => prompt.name === name)
+    const path = `/prompts/${skill?.id}/files?withText=1`
+    const { body } = await backEnd.request<SkillFileWithText[]>('renderer', 'GET', path)
+    return body.map(({ id, path, text }) => ({ id, path, text }))
+  }
+  async function addFile(kind: string) {
+    await button(page, 'Add file').click()
+    await page.getByRole('menuitem', { name: kind }).click()
+  }
+
+  // An untouched form complains about nothing; a name comes from the title.
+  await startNew(page, 'Skill')
+  assert.equal(await page.getByRole('alert').count(), 0)
+  await keyboard.type('Bike Fitting!')
+  await button(page, 'Use it').click()
+  await keyboard.type('s')
+  await field(page, 'Description').fill('Finds the frame size.')
+  await field(page, 'Instructions').fill('Ask {{who}}. Read refs/sizes.md.')
+
+  await addFile('New file')
+  await keyboard.type('skill.md')
+  await page.getByText(/SKILL.md is made from the Skill itself/).waitFor()
+  await field(page, 'File path').fill('saddle.py')
+  await field(page, 'File text').fill('print(1)')
+  await keyboard.press('Tab')
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await addFile('Link a document')
+  await page.getByLabel('Document', { exact: true }).click()
+  await keyboard.type('siz')
+  await keyboard.press('Enter')
+  await field(page, 'File path').fill('refs/sizes.md')
+  await button(page, 'Done').click()
+  const files = page.getByRole('region', { name: 'Files' }).getByRole('listitem')
+  await files.getByText('Linked from SKILL.md', { exact: true }).waitFor()
+  assert.ok(await button(page, 'Copy SKILL.md').isDisabled())
+  await button(page, 'Save').click()
+
+  // A file that is only renamed stays the same file, with its text.
+  const [sizes, saddle] = await filesOf('Bike Fitting!')
+  assert.deepEqual([sizes?.text, saddle?.text], ['54 to 58', 'print(1)'])
+  await openForEdit(page, 'Bike Fitting!')
+  await button(page, 'Edit saddle.py').click()
+  await field(page, 'File path').fill('scripts/saddle.py')
+  await button(page, 'Done').click()
+  await button(page, 'Apply').click()
+  await button(page, 'Copy SKILL.md').click()
+  assert.deepEqual(await filesOf('Bike Fitting!'), [
+    sizes,
+    { ...saddle, path: 'scripts/saddle.py' },
+  ])
+
+  // An empty answer stays in the text, which is worth a question.
+  await keyboard.press('Enter')
+  await page.getByText('{{who}} has no value, so it was kept as written.').waitFor()
+  await button(page, 'Cancel').last().click()
+  await button(page, 'Copy SKILL.md').click()
+  await page.getByText('Fill in your values').waitFor()
+  await keyboard.type('Ann')
+  await keyboard.press('Enter')
+  await button(page, 'Copied').waitFor()
+  assert.equal(
+    await page.evaluate(() => navigator.clipboard.readText()),
+    '---\nname: bike-fittings\ndescription: Finds the frame size.\n---\n\nAsk Ann. Read refs/sizes.md.\n',
+  )
+})
+
+test('a Skill whose files can’t be read keeps them', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: addSkill })
+  const files = await holdAnswers(page, 'GET', '/prompts/*/files')
+  await openForEdit(page, 'Fitting')
+  await files.asked
+  assert.ok(await button(page, 'Add file').isDisabled())
+  files.end('refuse')
+  await page.getByText(/files couldn’t be read/).waitFor()
+  assert.ok(await button(page, 'Add file').isDisabled())
+
+  await field(page, 'Instructions').fill('Ask twice.')
+  await button(page, 'Apply').click()
+  await button(page, 'Try again').click()
+  await button(page, 'Edit a.md').waitFor()
+  const [skill] = await storedPrompts(backEnd)
+  assert.deepEqual([skill?.staticText, skill?.skillFileCount], ['Ask twice.', 1])
+})
+
+async function addSkill({ request }: BackEnd) {
+  await request('renderer', 'POST', '/prompts', {
+    ...{ name: 'Fitting', description: 'Fits.', tags: [], kind: 'skill', saveMode: 'static' },
+    ...{ staticText: 'Ask.', skill: { name: 'fitting' }, files: [{ path: 'a.md', text: 'a' }] },
+  })
+}
+
+test('a document stays open when its result could not go with it', async (t) => {
+  const { page } = await openApp(t)
+  await startNew(page, 'Document')
+  await field(page, 'Document name').fill('Returns')
+  await field(page, 'Markdown').fill('Within 30 days.')
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await page.getByLabel('AI Tool').fill('Tool')
+  await page.getByLabel('Model').fill('M1')
+  await field(page, 'Expected output').fill('Yes.')
+  await button(page, 'Save').last().click()
+  await page.getByText('Saves with this prompt.').waitFor()
+
+  const result = await holdAnswers(page, 'POST', '/prompts/*/expected-outputs')
+  await field(page, 'Markdown').press('Control+s')
+  await result.asked
+  result.end('refuse')
+  await page
+    .getByText(/^Saved\. 1 expected output couldn't .* from the saved document\.$/)
+    .waitFor()
+  await button(page, 'Update').click()
+  await page.getByRole('heading', { name: 'Returns', level: 2 }).waitFor()
+})
+
+test('nothing that is written is lost or doubled by a slow save', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  const { keyboard } = page
+  await startNew(page, 'Document')
+  await field(page, 'Document name').fill('Returns')
+  await field(page, 'Markdown').fill('Within 30 days')
+
+  // Refused, it goes on at the caret; what came meanwhile isn't taken.
+  const refused = await holdAnswers(page, 'POST', '/prompts')
+  await keyboard.press('Control+s')
+  await refused.asked
+  await keyboard.type('no')
+  await keyboard.press('Control+s')
+  refused.end('refuse')
+  await page.getByText('Refused by the test.').waitFor()
+  await keyboard.type('.')
+  assert.equal(await field(page, 'Markdown').inputValue(), 'Within 30 days.')
+
+  // Who goes elsewhere meanwhile stays there, and the document is saved once.
+  const saved = await holdAnswers(page, 'POST', '/prompts')
+  const reloaded = await holdAnswers(page, 'GET', '/prompts?news=*')
+  await keyboard.press('Control+s')
+  await saved.asked
+  await button(page, 'Blocks').click()
+  await page.getByText('Discard your changes?').waitFor()
+  saved.end('answer')
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  reloaded.end('refuse')
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  assert.equal((await storedPrompts(backEnd)).length, 1)
+
+  // A failed reload is no failed save.
+  await openForEdit(page, 'Returns')
+  await page.getByRole('radio', { name: 'Edit' }).click()
+  await keyboard.type('New: ')
+  const stale = await holdAnswers(page, 'GET', '/prompts?news=*')
+  await button(page, 'Apply').click()
+  await stale.asked
+  stale.end('refuse')
+  await button(page, 'Apply').and(page.locator(':not([aria-busy])')).waitFor()
+  assert.equal(await page.getByRole('alert').count(), 0)
+
+  // Closing the window waits for the answer, and then goes on by itself.
+  await field(page, 'Markdown').fill('At any time.')
+  const last = await holdAnswers(page, 'PATCH', '/prompts/*')
+  await keyboard.press('Control+s')
+  await last.asked
+  page.once('dialog', (dialog) => dialog.dismiss())
+  await page.close({ runBeforeUnload: true })
+  await page.getByText('Discard your changes?').waitFor()
+  const closed = page.waitForEvent('close')
+  last.end('answer')
+  await closed
+  assert.deepEqual(
+    (await storedPrompts(backEnd)).map(({ staticText }) => staticText),
+    ['At any time.'],
+  )
+})

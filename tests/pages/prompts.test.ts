@@ -1,0 +1,242 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { Prompt } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+import { goTo, reaches } from '../support/keyboard.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const clipboard = { permissions: ['clipboard-read', 'clipboard-write'] }
+const copiedText = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
+
+test('a prompt is written, found, copied, restored, archived and brought back by keyboard alone', async (t) => {
+  const { page } = await openApp(t, {
+    page: clipboard,
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/variables', { name: 'company', value: 'Harbour Bikes' }),
+  })
+  const { keyboard } = page
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await keyboard.press('Control+3')
+  await page.getByText('No prompts yet').waitFor()
+  await keyboard.press('Control+n')
+  await keyboard.type('Plain English')
+  await keyboard.press('Enter')
+  await keyboard.type('Edit this for {{company}}.')
+  await keyboard.press('Control+s')
+  await page.getByRole('heading', { name: 'Plain English', level: 2 }).waitFor()
+
+  // Another one, begun from the menu.
+  await goTo(page, 'New', 'back')
+  await keyboard.press('Enter')
+  await reaches(page, 'Static prompt')
+  await keyboard.press('Enter')
+  await reaches(page, 'Name')
+  await keyboard.type('Other')
+  await keyboard.press('Escape')
+  await page.getByText('Discard your new prompt?').waitFor()
+  await goTo(page, 'Discard Draft')
+  await keyboard.press('Enter')
+  await page.getByText('Select a prompt to view it here.').waitFor()
+
+  await keyboard.press('Control+f')
+  await keyboard.type('harbour')
+  await page.getByText('No prompts match your filter.').waitFor()
+  await keyboard.press('Escape')
+  await keyboard.type('english')
+  await page.getByRole('row', { name: 'Plain English' }).waitFor()
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Plain English')
+  await keyboard.press('Enter')
+  await keyboard.press('Control+Shift+c')
+  await button(page, 'Copied').waitFor()
+  assert.equal(await copiedText(page), 'Edit this for Harbour Bikes.')
+
+  await goTo(page, 'Edit prompt')
+  await keyboard.press('Enter')
+  await keyboard.press('Control+a')
+  await keyboard.type('Something else')
+  await keyboard.press('Control+s')
+  await button(page, 'Edit prompt').waitFor()
+  await goTo(page, 'Version history')
+  await keyboard.press('Enter')
+  await page.getByRole('article').nth(1).getByText('Edit this for').waitFor()
+  await goTo(page, 'Restore')
+  await keyboard.press('Enter')
+  await page.getByRole('article').nth(2).waitFor()
+  await keyboard.press('Escape')
+  await page.getByText('Edit this for Harbour Bikes.').waitFor()
+
+  await keyboard.press('Delete')
+  await goTo(page, 'Archive')
+  await keyboard.press('Enter')
+  await page.getByText('No prompts yet').waitFor()
+  await keyboard.press('Control+6')
+  await page.getByRole('row', { name: 'Plain English' }).waitFor()
+  await keyboard.press('Control+f')
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Plain English')
+  await goTo(page, 'Restore')
+  await keyboard.press('Enter')
+  await keyboard.press('Control+3')
+  await page.getByRole('row', { name: 'Plain English' }).waitFor()
+})
+
+interface Kind {
+  /** As the menu "New" calls it. */
+  kind: string
+  nameField: string
+  write: (page: Page) => Promise<unknown>
+  save: string
+  copy: string
+  copied: RegExp
+  edit: string
+  update: string
+}
+
+const writeText = (page: Page) =>
+  page.getByRole('textbox', { name: /^(Markdown|Instructions)$/ }).fill('Be *kind*.')
+const KINDS: readonly Kind[] = [
+  {
+    kind: 'Static prompt',
+    nameField: 'Name',
+    write: (page) => page.getByRole('textbox', { name: 'Text' }).fill('Be kind.'),
+    save: 'Save',
+    copy: 'Copy to Clipboard',
+    copied: /^Be kind\.$/,
+    edit: 'Edit prompt',
+    update: 'Save',
+  },
+  {
+    kind: 'Dynamic prompt',
+    nameField: 'Prompt name',
+    write: (page) => page.getByText('Be brief.').first().dblclick(),
+    save: 'Save as Dynamic',
+    copy: 'Copy to Clipboard',
+    copied: /^Be brief\.$/,
+    edit: 'Open in Build',
+    update: 'Update Prompt',
+  },
+  {
+    kind: 'Prompt set',
+    nameField: 'Prompt set name',
+    write: (page) => page.getByText('My Dynamic prompt').first().dblclick(),
+    save: 'Save prompt set',
+    copy: 'Copy to Clipboard',
+    copied: /Be brief\.$/,
+    edit: 'Open in Build',
+    update: 'Update prompt set',
+  },
+  {
+    kind: 'Document',
+    nameField: 'Document name',
+    write: writeText,
+    save: 'Save',
+    copy: 'Copy to Clipboard',
+    copied: /^Be \*kind\*\.$/,
+    edit: 'Edit document',
+    update: 'Update',
+  },
+  {
+    kind: 'Skill',
+    nameField: 'Skill title',
+    async write(page) {
+      await page.getByRole('textbox', { name: 'Name', exact: true }).fill('kindness')
+      await page.getByRole('textbox', { name: 'Description' }).first().fill('Says how to be.')
+      await writeText(page)
+    },
+    save: 'Save',
+    copy: 'Copy SKILL.md',
+    copied: /^---\nname: kindness\n[\s\S]*Be \*kind\*\.\n?$/,
+    edit: 'Edit Skill',
+    update: 'Update',
+  },
+]
+
+test('so is every kind by mouse', async (t) => {
+  const { page, backEnd } = await openApp(t, { page: clipboard, prepare: addBlock })
+  await button(page, 'Prompts').click()
+  for (const { kind, nameField, write, save, copy, copied, edit, update } of KINDS) {
+    const name = `My ${kind}`
+    const nameBox = page.getByRole('textbox', { name: nameField })
+    const title = (name: string) => page.getByRole('heading', { name, level: 2, exact: true })
+    await button(page, 'New').click()
+    await page.getByRole('menuitem', { name: kind, exact: true }).click()
+    await nameBox.fill(name)
+    await write(page)
+    await button(page, save).click()
+    await title(name).waitFor()
+    await button(page, copy).click()
+    await button(page, 'Copied').waitFor()
+    assert.match(await copiedText(page), copied)
+
+    await button(page, edit).click()
+    await nameBox.fill('Renamed')
+    await button(page, update).click()
+    await title('Renamed').waitFor()
+    await button(page, 'Version history').click()
+    await page.getByRole('article').last().getByRole('button', { name: 'Restore' }).click()
+    await page.getByRole('article').nth(2).waitFor()
+    await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
+    await title(name).waitFor()
+  }
+
+  const storedNames = async () => {
+    const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
+    return body.map(({ name }) => name).sort()
+  }
+  const names = await storedNames()
+  await page.getByRole('checkbox', { name: 'Select all' }).click()
+  await button(page, 'Delete').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Archive' }).click()
+  await page.getByText('No prompts yet').waitFor()
+  assert.deepEqual(await storedNames(), [])
+  await page.getByRole('navigation').getByRole('button', { name: 'Archive' }).click()
+  await page.getByRole('checkbox', { name: 'Select all on this page' }).click()
+  await button(page, 'Restore').first().click()
+  await page.getByText('Restored 5 items.').waitFor()
+  assert.deepEqual(await storedNames(), names)
+})
+
+test('what can’t be read is not copied, and what is being written stays', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    page: clipboard,
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/prompts', {
+        ...{ name: 'Tone', description: '', tags: [], saveMode: 'static', staticText: 'Be calm.' },
+      }),
+  })
+  await page.evaluate(() => navigator.clipboard.writeText('before'))
+  await button(page, 'Prompts').click()
+  await page.route('**/resolve?*', (route) => route.abort())
+  await button(page, 'Tone').click()
+  await page.getByText("This prompt couldn't be read.").waitFor()
+  assert(await button(page, 'Copy to Clipboard').isDisabled())
+  await page.keyboard.press('Control+Shift+c')
+  await page.unroute('**/resolve?*')
+  await button(page, 'Try again').click()
+  await page.getByText('Be calm.').waitFor()
+  assert.equal(await copiedText(page), 'before')
+
+  // A copy is never older than the prompt.
+  const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
+  const path = `/prompts/${body[0]!.id}`
+  await backEnd.request('renderer', 'PATCH', path, { staticText: 'Be brief.' })
+  await button(page, 'Copy to Clipboard').click()
+  await button(page, 'Copied').waitFor()
+  assert.equal(await copiedText(page), 'Be brief.')
+
+  // Another computer archives it meanwhile.
+  await button(page, 'Edit prompt').click()
+  await page.keyboard.type(' And kind.')
+  await backEnd.request('renderer', 'POST', `${path}/archive`)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByText('No prompts yet').waitFor()
+  assert.match(await page.getByRole('textbox', { name: 'Text' }).innerText(), /And kind\.$/)
+})
+
+async function addBlock({ request }: BackEnd) {
+  const block = { type: 'Role', name: 'Tone', content: 'Be brief.', tags: [] }
+  await request('renderer', 'POST', '/blocks', block)
+}

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { Prompt } from '../../src/shared/items.ts'
+import { buildZip } from '../../src/shared/skills/zip.ts'
+import { openApp } from '../support/app.ts'
+
+const SKILL_MD =
+  '---\nname: Bike Fitting\ndescription: Finds the frame size.\n---\n# Fitting\n\nAsk.'
+
+test('a Skill comes in as others pack it, or the person is told why not', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  const dialog = page.getByRole('dialog')
+  const close = () => dialog.getByRole('button', { name: 'Close' }).first().click()
+  const storedNames = async () => {
+    const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
+    return body.map(({ name }) => name)
+  }
+
+  await importZip(page, { 'a/SKILL.md': SKILL_MD, 'a/b/../../../evil.sh': 'rm' })
+  await dialog.getByText("This Skill can't be imported").waitFor()
+  await dialog.getByText("‘b/../../../evil.sh’ can't be used as a file path").waitFor()
+  assert.deepEqual(await storedNames(), [])
+  await close()
+
+  // As many files as a zip may hold, most of them of no use.
+  const junk = Array.from({ length: 1997 }, (_, index) => [`__MACOSX/${index}`, 'junk'])
+  await page.route(/prompts\?news/, (route) => route.abort(), { times: 1 })
+  await importZip(page, {
+    ...Object.fromEntries(junk),
+    'fitting/SKILL.md': SKILL_MD,
+    'fitting/docs/sizes.md': 'M',
+    'fitting/photo.png': '\0PNG',
+  })
+  // Stored is stored, whatever becomes of the list.
+  await dialog.getByText('‘Fitting’ is in your library.').waitFor()
+  await dialog.getByText("‘photo.png’ isn't a text file").waitFor()
+  await dialog.getByText('Changed to fit').waitFor()
+  assert.deepEqual(await storedNames(), ['Fitting'])
+  await close()
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByRole('heading', { name: 'Fitting', level: 2 }).waitFor()
+  await page.getByRole('button', { name: 'View docs/sizes.md' }).click()
+  await dialog.getByText('M', { exact: true }).waitFor()
+})
+
+async function importZip(page: Page, files: Record<string, string>) {
+  const entries = Object.entries(files).map(([path, text]) => ({
+    path,
+    data: new TextEncoder().encode(text),
+  }))
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'New', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Import a Skill…' }).click()
+  await (await chooser).setFiles({
+    name: 'skill.zip',
+    mimeType: 'application/zip',
+    buffer: Buffer.from(buildZip(entries)),
+  })
+}

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { ListedVariable } from '../../src/shared/schemas/variables.ts'
+import { openApp } from '../support/app.ts'
+import { goTo, reaches } from '../support/keyboard.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+test('a variable that a prompt misses is made and used by keyboard alone', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/prompts', {
+        ...{ name: 'Reply', description: '', tags: [], saveMode: 'static' },
+        staticText: 'Write in a {{tone}} tone.',
+      }),
+  })
+  const { keyboard } = page
+  const stored = async () => {
+    const { body } = await backEnd.request<ListedVariable[]>('renderer', 'GET', '/variables')
+    return body.map(({ name, value, choices, choiceLabels, usedBy }) =>
+      [name, value, choices.join(), choiceLabels.join(), usedBy.length].join(' | '),
+    )
+  }
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await keyboard.press('Control+3')
+  await page.getByRole('row', { name: 'Reply' }).waitFor()
+  await keyboard.press('Control+f')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
+  await goTo(page, 'Create variable “tone”')
+  await keyboard.press('Enter')
+
+  // A list of values, written from row to row.
+  await page.getByRole('heading', { name: 'New variable' }).waitFor()
+  await goTo(page, 'Ask me each time', 'back')
+  await keyboard.press('Space')
+  await goTo(page, 'Choose from a list')
+  await keyboard.press('Space')
+  await goTo(page, 'Label for value 1')
+  for (const text of ['Calm', 'quiet', 'Brief', 'short', 'Again', 'quiet']) {
+    await keyboard.type(text)
+    await keyboard.press('Enter')
+  }
+  await reaches(page, 'Label for value 4')
+  await page.getByText("Blank and repeated values aren't saved.").waitFor()
+  await goTo(page, 'Remove value 4')
+  await keyboard.press('Enter')
+  await reaches(page, 'Remove value 3')
+  await goTo(page, 'Move value 3 up', 'back')
+  await keyboard.press('Enter')
+  await reaches(page, 'Move value 2 up')
+  await goTo(page, 'Default value')
+  await keyboard.press('Enter')
+  await keyboard.type('Brief')
+  await keyboard.press('Enter')
+  await goTo(page, 'Save')
+  await keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Edit variable' }).waitFor()
+  assert.deepEqual(await stored(), ['tone | short | quiet,short | Calm,Brief | 1'])
+
+  // Where it is used, and what a half-written one asks.
+  await page.getByRole('row', { name: 'tone' }).focus()
+  await goTo(page, 'Used by 1 item')
+  await keyboard.press('Enter')
+  await page.getByRole('dialog').getByText('Static Prompt').waitFor()
+  await keyboard.press('Escape')
+  await keyboard.press('Control+n')
+  await keyboard.type('ton{')
+  await page.getByText("Name can't be empty or contain { or }.").waitFor()
+  await button(page, 'New variable').focus()
+  await keyboard.press('Enter')
+  await goTo(page, 'Discard Changes')
+  await keyboard.press('Enter')
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  await reaches(page, 'Name')
+  await keyboard.type('Tone')
+  await goTo(page, 'Value')
+})

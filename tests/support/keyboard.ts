@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict'
+import type { Page } from 'playwright-core'
+
+/** Waits until the keyboard is there. */
+export async function reaches(page: Page, name: string) {
+  await page.waitForFunction(focusedName, name).catch(async () => {
+    assert.fail(`The keyboard is on "${await page.evaluate(focusedName)}", not on "${name}"`)
+  })
+}
+
+/** Goes from control to control, with Tab or back with Shift+Tab, until it reaches this one. */
+export async function goTo(page: Page, name: string, direction: 'on' | 'back' = 'on') {
+  const passed: string[] = []
+  while (passed.length < 99) {
+    await page.keyboard.press(direction === 'on' ? 'Tab' : 'Shift+Tab')
+    const reached = (await page.evaluate(focusedName)) ?? ''
+    if (reached === name) return
+    passed.push(reached.slice(0, 50))
+  }
+  assert.fail(`The keyboard does not reach "${name}", only: ${passed.join(', ')}`)
+}
+
+/** Runs in the page. Null while something else has the focus than what is wanted. */
+function focusedName(wanted?: string): string | null {
+  const control = document.activeElement as HTMLInputElement | null
+  const label = control?.labels?.[0] ?? control
+  const name = control?.getAttribute('aria-label') ?? label?.textContent ?? ''
+  return wanted === undefined || name === wanted ? name : null
+}
