@@ -199,7 +199,9 @@ for (const access of ['full', 'read-only', 'off'] as const) {
         }
       }
     }
-    const bugs = failures.mock.calls.filter(([error]) => !(error instanceof LocalModelError))
+    const bugs = failures.mock.calls.filter(
+      ({ arguments: [error] }) => !(error instanceof LocalModelError),
+    )
     assert.deepEqual(bugs, [])
   })
 }

@@ -17,7 +17,7 @@ import { useSettingsSynced } from './windowEvents.ts'
 
 const RETRY_MS = 2000
 
-type SettingsChange = AppSettingsPatch | ((latest: AppSettings) => AppSettingsPatch)
+export type SettingsChange = AppSettingsPatch | ((latest: AppSettings) => AppSettingsPatch)
 
 interface SettingsHolder {
   settings: AppSettings
