@@ -46,6 +46,7 @@ if (sizes.length === 0) {
   await benchStart()
   await benchText(report)
   await benchLibrary(report)
+  await benchSync()
   await benchApi(report)
   await benchBrowsing(report)
   await benchInterface(report)

@@ -9,7 +9,12 @@ import { root } from './setup.js'
 export function runWithNode(node, file, args) {
   const child = spawn(node, [resolve(root, file), ...args], {
     stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-    env: { ...process.env, NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node') },
+    env: {
+      ...process.env,
+      NODE_COMPILE_CACHE: join(root, 'node_modules', '.cache', 'node'),
+      // Each shared folder on a drive that has gone keeps one of the threads for files.
+      UV_THREADPOOL_SIZE: '16',
+    },
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, () => child.kill(signal))

@@ -130,6 +130,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   ])
 
   // An empty answer stays in the text, which is worth a question.
+  await page.getByText('Fill in your values').waitFor()
   await keyboard.press('Enter')
   await page.getByText('{{who}} has no value, so it was kept as written.').waitFor()
   await button(page, 'Cancel').last().click()

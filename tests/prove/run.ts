@@ -6,6 +6,7 @@ import { proveHostile } from './hostile.ts'
 import { proveKills } from './kill.ts'
 import { proveLists } from './lists.ts'
 import { proveMemberLists } from './memberLists.ts'
+import { proveFolders } from './sync/folders.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
@@ -16,5 +17,7 @@ await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
+await proveFolders(1000)
+console.log('passed  1,000 histories of computers that share libraries through a lagging cloud')
 for (let seed = 1; seed <= 200; seed++) proveLists(1000, seed)
 console.log('passed  200,000 random changes, with every list put together from what was new')

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 /** Waits until the keyboard is there. */
 export async function reaches(page: Page, name: string) {
   await page.waitForFunction(focusedName, name).catch(async () => {
-    assert.fail(`The keyboard is on "${await page.evaluate(focusedName)}", not on "${name}"`)
+    assert.fail(`The keyboard is on "${await page.evaluate(focusedName, null)}", not on "${name}"`)
   })
 }
 
@@ -13,7 +13,7 @@ export async function goTo(page: Page, name: string, direction: 'on' | 'back' = 
   const passed: string[] = []
   while (passed.length < 99) {
     await page.keyboard.press(direction === 'on' ? 'Tab' : 'Shift+Tab')
-    const reached = (await page.evaluate(focusedName)) ?? ''
+    const reached = (await page.evaluate(focusedName, null)) ?? ''
     if (reached === name) return
     passed.push(reached.slice(0, 50))
   }
@@ -21,9 +21,9 @@ export async function goTo(page: Page, name: string, direction: 'on' | 'back' = 
 }
 
 /** Runs in the page. Null while something else has the focus than what is wanted. */
-function focusedName(wanted?: string): string | null {
+function focusedName(wanted: string | null): string | null {
   const control = document.activeElement as HTMLInputElement | null
   const label = control?.labels?.[0] ?? control
   const name = control?.getAttribute('aria-label') ?? label?.textContent ?? ''
-  return wanted === undefined || name === wanted ? name : null
+  return wanted === null || name === wanted ? name : null
 }

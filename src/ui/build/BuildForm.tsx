@@ -1,5 +1,5 @@
 import { GripVertical } from 'lucide-react'
-import { useDeferredValue, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import {
@@ -53,9 +53,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
     ...(isOpened && { cancelEdit: cancel }),
   })
 
-  // Typing never waits for what is made of the text.
-  const shownBuild = useDeferredValue(build)
-  const skillMd = useBuiltSkill(shownBuild, blocks, libraryId)
+  const skillMd = useBuiltSkill(build, blocks, libraryId)
   const steps = useSteps(entries, build.activePrompt, libraryId)
 
   function drop(dragged: DraggedCard, point: Point) {
@@ -123,7 +121,6 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           <ResizablePanel id="canvas-side" defaultSize="30%" minSize="18%" maxSize="45%">
             <SidePane
               build={build}
-              shownBuild={shownBuild}
               change={change}
               blocks={blocks}
               libraryId={libraryId}

@@ -13,7 +13,7 @@ import { SkillActionButtons } from '../items/skills/SkillActionButtons.tsx'
 import { SkillFilesSection } from '../items/skills/SkillFilesSection.tsx'
 import { useLinkableDocuments } from '../items/skills/useLinkableDocuments.ts'
 import { useSkillActions } from '../items/skills/useSkillActions.tsx'
-import { type Build, categoryOf } from './composition/build.ts'
+import { categoryOf } from './composition/build.ts'
 import { setTags } from './composition/changes.ts'
 import { PromptPreview } from './preview/PromptPreview.tsx'
 import { SetPreview } from './preview/SetPreview.tsx'
@@ -24,8 +24,6 @@ import type { BuiltSkill } from './useBuiltSkill.ts'
 
 interface SidePaneProps
   extends Pick<BuildData, 'build' | 'change' | 'blocks' | 'libraryId' | 'savedFiles'> {
-  /** The same a moment later: its preview may take a while. */
-  shownBuild: Build
   steps: Steps
   /** Null unless a Skill is built. */
   skillMd: BuiltSkill | null
@@ -35,7 +33,7 @@ interface SidePaneProps
 
 /** What the composition becomes, and what else is known of the item. */
 export function SidePane(props: SidePaneProps) {
-  const { build, shownBuild, change, blocks, libraryId, steps, skillMd, held } = props
+  const { build, change, blocks, libraryId, steps, skillMd, held } = props
   const { activePrompt, buildKind, composition } = build
   const { config } = useAppData()
 
@@ -69,10 +67,16 @@ export function SidePane(props: SidePaneProps) {
   function preview() {
     if (skillMd) return <SkillPreview skillMd={skillMd} libraryId={libraryId} />
     if (buildKind === 'set') {
-      const { entries } = shownBuild.composition.state
-      return <SetPreview {...steps} entries={entries} libraryId={libraryId} />
+      return (
+        <SetPreview
+          entries={composition.state.entries}
+          steps={steps.steps}
+          areRead={steps.areRead}
+          libraryId={libraryId}
+        />
+      )
     }
-    return <PromptPreview build={shownBuild} blocks={blocks} libraryId={libraryId} />
+    return <PromptPreview build={build} blocks={blocks} libraryId={libraryId} />
   }
 
   return (

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useDeferredValue, useMemo } from 'react'
 import { createSkillFiller } from '../../shared/skills/fillSkill.ts'
 import { buildCanvasSkill } from '../items/skills/buildCanvasSkill.ts'
 import { stateToFields } from '../items/skills/frontMatter.ts'
@@ -9,20 +9,24 @@ import { type CanvasBlocks, skillEntries } from './composition/canvasBlocks.ts'
 
 export type BuiltSkill = NonNullable<ReturnType<typeof useBuiltSkill>>
 
-/** The SKILL.md of the canvas, and what there is to say about it; null unless a Skill is built. */
+/**
+ * The SKILL.md of the canvas, and what there is to say about it; null unless a Skill is built.
+ * Typing doesn't wait for it.
+ */
 export function useBuiltSkill(build: Build, blocks: CanvasBlocks, libraryId: string) {
   const { variableMap } = useLibraryVariables(libraryId)
+  const shown = useDeferredValue(build.buildKind === 'skill' ? build : null)
   return useMemo(() => {
-    const { buildKind, promptName, description, maxCharCount, skill } = build
-    if (buildKind !== 'skill') return null
+    if (!shown) return null
+    const { promptName, description, maxCharCount, skill } = shown
     const built = buildCanvasSkill({
       itemName: promptName,
       fields: stateToFields(skill.frontMatter),
       description,
-      entries: skillEntries(build, blocks),
+      entries: skillEntries(shown, blocks),
       fill: createSkillFiller(variableMap, { useDefaults: true }).fill,
       maxDescription: maxCharCount,
     })
     return { ...built, messages: groupSkillMessages(built.problems, built.warnings) }
-  }, [build, blocks, variableMap])
+  }, [shown, blocks, variableMap])
 }

@@ -1,22 +1,5 @@
+import { markdownFilename } from '../../shared/text/markdownFilename.ts'
 import { downloadFile } from '../foundation/downloadFile.ts'
-
-const MAX_NAME_LENGTH = 100
-const FALLBACK_NAME = 'document'
-const FORBIDDEN = /[\\/:*?"<>|\0-\x1f\x7f-\x9f]/g
-/** Windows knows these as devices, whatever ending they have. */
-const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
-
-/** A file name that every system takes. */
-export function markdownFilename(name: string): string {
-  const cleaned = cleanEnd(name.replace(FORBIDDEN, '').trim())
-  // Counted in whole characters, so that none is cut in two.
-  const base = cleanEnd(Array.from(cleaned).slice(0, MAX_NAME_LENGTH).join('')) || FALLBACK_NAME
-  return `${base}${DEVICE_NAME.test(base) ? '_' : ''}.md`
-}
-
-function cleanEnd(name: string): string {
-  return name.replace(/(?:\.md|[. ])+$/i, '')
-}
 
 export function downloadMarkdown(text: string, name: string): void {
   const file = new Blob([text], { type: 'text/markdown;charset=utf-8' })

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { markdownFilename } from './markdownFile.ts'
+import { markdownFilename } from '../../shared/text/markdownFilename.ts'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
 
 // The selection stands between ‹ and ›, a caret is |.

@@ -5,6 +5,7 @@ import {
   FolderTree,
   House,
   LayoutPanelLeft,
+  Settings,
   Variable,
 } from 'lucide-react'
 import type { Screen } from '../foundation/state/screens.ts'
@@ -75,5 +76,13 @@ export const SCREENS: readonly Screen[] = [
     place: 'bottom',
     shortcut: 'goArchive',
     load: async () => (await import('../archive/ArchiveScreen.tsx')).ArchiveScreen,
+  },
+  {
+    id: 'settings',
+    title: 'Settings',
+    icon: Settings,
+    place: 'bottom',
+    shortcut: 'goSettings',
+    load: async () => (await import('../settings/SettingsScreen.tsx')).SettingsScreen,
   },
 ]

@@ -20,11 +20,14 @@ const STEP_COUNT = 60
 /** More passes in a row than any computer needs to have nothing more to say. */
 const MOST_ROUNDS = 20
 
-/** As often as they stand here. */
-const DOES = [
-  ...['work', 'work', 'work', 'work', 'pass', 'pass', 'deliver', 'deliver'],
-  ...['set clock', 'go off'],
-] as const
+/** What a computer does, and how often. */
+const DOES = Object.entries({
+  work: 12,
+  pass: 7,
+  deliver: 7,
+  'set clock': 2,
+  'go off': 1, // takes as long as all others together
+}).flatMap(([does, times]) => Array<string>(times).fill(does))
 /** Each with a seed of its own: when some are left out, the others stay as they were. */
 type Step = { pc: number; does: string; seed: number }
 

@@ -7,17 +7,21 @@ import { SYNCED_PREFERENCE_KEYS } from '../../../src/main/sync/changes/preferenc
 
 /**
  * All that a library holds for this member, by a name for each thing. Deleted items aren't part of
- * it: where one never arrived, there is nothing to delete.
+ * it, with all that belongs to them: where one never arrived, there is nothing to delete.
  */
 export function libraryState(libraryId: string, memberId: string): Record<string, unknown> {
   const db = getDb()
   const state: Record<string, unknown> = {}
+  /** What belongs to an item, and to which. */
+  const owned = new Map<string, string>()
   for (const { kind, id } of allItems(db, libraryId)) {
     const payload = capturePayload(db, libraryId, kind, id, 'upsert')
     if (payload === null || typeof payload === 'symbol') throw new Error(`No ${kind} ${id}`)
     const { op, via, row, attachments } = payload
     if (kind === 'rating') state[`rating ${id} ${memberId}`] = row.value
     else if (op !== 'delete') state[`${kind} ${id}`] = { via, row, attachments }
+    const owner = row.entity_id ?? row.prompt_id
+    if (owner !== undefined) owned.set(`${kind} ${id}`, String(owner))
   }
   for (const table of ['blocks', 'prompts']) {
     const rows = db
@@ -38,7 +42,8 @@ export function libraryState(libraryId: string, memberId: string): Record<string
   for (const row of ratings) state[`rating ${row.entity_id} ${row.member_id}`] = row.rating
   for (const key of Object.keys(state)) {
     const [kind, id] = key.split(' ')
-    if (kind === 'rating' && !(`place ${id}` in state)) delete state[key]
+    const owner = kind === 'rating' ? id : owned.get(key)
+    if (owner !== undefined && !(`place ${owner}` in state)) delete state[key]
   }
   if (libraryId !== 'local') return state
   for (const key of SYNCED_PREFERENCE_KEYS) {

@@ -1,4 +1,4 @@
-import { memo } from 'react'
+import { memo, useDeferredValue } from 'react'
 import { composeRenderedText, stripBlockBreakMarks } from '../../../shared/text/blocks.ts'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -17,8 +17,12 @@ interface PromptPreviewProps {
   libraryId: string
 }
 
-/** The text that the blocks on the canvas make. */
-export const PromptPreview = memo(({ build, blocks, libraryId }: PromptPreviewProps) => {
+/** The text that the blocks on the canvas make. Typing doesn't wait for it. */
+export function PromptPreview({ build, ...props }: PromptPreviewProps) {
+  return <Preview build={useDeferredValue(build)} {...props} />
+}
+
+const Preview = memo(({ build, blocks, libraryId }: PromptPreviewProps) => {
   const { blockHeaderMarker, blankLinesBetweenBlocks } = useSettings().settings
   const composed = composeRenderedText(orderedBlocks(build, blocks), {
     blockHeaderMarker,

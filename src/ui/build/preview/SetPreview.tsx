@@ -9,7 +9,7 @@ import { useRuntimeCopy } from '../../items/runtime/useRuntimeCopy.tsx'
 import { finishText } from '../../items/text/useFinishedText.ts'
 import type { CanvasEntry } from '../composition/build.ts'
 import { composeSet } from '../steps/stepView.ts'
-import type { Steps } from '../steps/useSteps.ts'
+import { readStepsAgain, type Steps } from '../steps/useSteps.ts'
 import { PreviewText } from './PreviewText.tsx'
 
 interface SetPreviewProps extends Steps {
@@ -18,42 +18,40 @@ interface SetPreviewProps extends Steps {
 }
 
 /** The texts of all steps as one, to read and to copy. */
-export const SetPreview = memo(
-  ({ entries, steps, areRead, readNow, libraryId }: SetPreviewProps) => {
-    const { copyResolved, runtimeDialog } = useRuntimeCopy()
-    const { copied, showCopied } = useCopied()
-    const copying = useRequest()
-    const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
+export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPreviewProps) => {
+  const { copyResolved, runtimeDialog } = useRuntimeCopy()
+  const { copied, showCopied } = useCopied()
+  const copying = useRequest()
+  const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
 
-    const copy = () =>
-      copying.run(async () => {
-        // A prompt may have changed since it was shown.
-        if (await copyResolved(composeSet(entries, await readNow()))) showCopied()
-      })
+  const copy = () =>
+    copying.run(async () => {
+      // A prompt may have changed since it was shown.
+      if (await copyResolved(composeSet(entries, await readStepsAgain(steps)))) showCopied()
+    })
 
-    return (
-      <>
-        <div className="flex h-8 items-center justify-between">
-          <h2 className="font-medium">Preview</h2>
-          <Button variant="outline" size="sm" disabled={!areRead || !resolved?.text} onClick={copy}>
-            {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-            {copied ? 'Copied' : 'Copy'}
-          </Button>
-        </div>
-        <FieldError>{copying.problem}</FieldError>
-        {resolved ? (
-          <PreviewText
-            preview={preview}
-            text={resolved.text}
-            unresolved={resolved.unresolved}
-            libraryId={libraryId}
-            emptyMessage="The prompt set's text will appear here as you add prompts."
-          />
-        ) : (
-          <Message kind="problem">{problem}</Message>
-        )}
-        {runtimeDialog}
-      </>
-    )
-  },
-)
+  return (
+    <>
+      <div className="flex h-8 items-center justify-between">
+        <h2 className="font-medium">Preview</h2>
+        <Button variant="outline" size="sm" disabled={!areRead || !resolved?.text} onClick={copy}>
+          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+          {copied ? 'Copied' : 'Copy'}
+        </Button>
+      </div>
+      <FieldError>{copying.problem}</FieldError>
+      {resolved ? (
+        <PreviewText
+          preview={preview}
+          text={resolved.text}
+          unresolved={resolved.unresolved}
+          libraryId={libraryId}
+          emptyMessage="The prompt set's text will appear here as you add prompts."
+        />
+      ) : (
+        <Message kind="problem">{problem}</Message>
+      )}
+      {runtimeDialog}
+    </>
+  )
+})

@@ -85,17 +85,18 @@ export function useSteps(entries: readonly CanvasEntry[], set: Prompt | null, li
     steps,
     /** Every step that has a text shows it. */
     areRead: [...steps.values()].every((step) => step.result !== null || isMissing(step)),
-    /** The steps with their texts as they are at this moment. */
-    async readNow(): Promise<ReadonlyMap<string, StepView>> {
-      const results = await readTexts(withText)
-      if ([...results.values()].includes(null)) {
-        throw new AppError(500, 'A prompt of this set couldn’t be read. Try again.')
-      }
-      return new Map(
-        [...steps].map(([id, step]) => [id, { ...step, result: results.get(id) ?? null }]),
-      )
-    },
   }
+}
+
+/** The steps with their texts as they are at this moment. */
+export async function readStepsAgain(
+  steps: ReadonlyMap<string, StepView>,
+): Promise<ReadonlyMap<string, StepView>> {
+  const results = await readTexts([...steps.keys()].filter((id) => hasText(steps.get(id)!)))
+  if ([...results.values()].includes(null)) {
+    throw new AppError(500, 'A prompt of this set couldn’t be read. Try again.')
+  }
+  return new Map([...steps].map(([id, step]) => [id, { ...step, result: results.get(id) ?? null }]))
 }
 
 type UnlistedSteps = ReadonlyMap<string, PromptSetStepInfo>

@@ -7,6 +7,7 @@ interface Segment<Value extends string> {
   value: Value
   label: string
   icon?: ReactNode
+  disabled?: boolean
 }
 
 interface SegmentsProps<Value extends string> {
@@ -20,6 +21,11 @@ interface SegmentsProps<Value extends string> {
   disabled?: boolean
   className?: string
 }
+
+/** The look, for tabs too. */
+export const SEGMENTS = 'inline-flex h-8 shrink-0 rounded-field bg-track p-0.5'
+export const SEGMENT =
+  'inline-flex items-center gap-1.5 rounded-row text-small font-medium text-text-2 transition-colors hover:text-text disabled:cursor-not-allowed disabled:opacity-50 data-[state=active]:bg-track-chosen data-[state=active]:text-text data-[state=active]:shadow-segment data-[state=checked]:bg-track-chosen data-[state=checked]:text-text data-[state=checked]:shadow-segment'
 
 /** A choice of two or three views. */
 export function Segments<Value extends string>({
@@ -37,7 +43,7 @@ export function Segments<Value extends string>({
       value={value}
       onValueChange={(next) => onChange(next as Value)}
       disabled={disabled}
-      className={cn('inline-flex h-8 shrink-0 rounded-field bg-track p-0.5', className)}
+      className={cn(SEGMENTS, className)}
     >
       {segments.map((segment) => {
         const item = (
@@ -45,11 +51,8 @@ export function Segments<Value extends string>({
             key={segment.value}
             value={segment.value}
             aria-label={segment.label}
-            className={cn(
-              'inline-flex items-center gap-1.5 rounded-row text-small font-medium text-text-2 transition-colors hover:text-text disabled:cursor-not-allowed disabled:opacity-50',
-              'aria-checked:bg-track-chosen aria-checked:text-text aria-checked:shadow-segment',
-              iconsOnly ? 'w-7.5 justify-center' : 'px-2.5',
-            )}
+            disabled={segment.disabled}
+            className={cn(SEGMENT, iconsOnly ? 'w-7.5 justify-center' : 'px-2.5')}
           >
             {segment.icon}
             {!iconsOnly && segment.label}

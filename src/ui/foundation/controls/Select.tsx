@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react'
 import { Select as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { cn } from './cn.ts'
 import { useLayerState } from './layers.ts'
 import { CHECK_MARK, CHECK_SLOT, MENU, MENU_ROW } from './menuStyle.ts'
@@ -78,5 +78,17 @@ export function SelectItem({
       </Primitive.ItemIndicator>
       <Primitive.ItemText>{children}</Primitive.ItemText>
     </Primitive.Item>
+  )
+}
+
+/** Items under a heading. */
+export function SelectGroup({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <Primitive.Group>
+      <Primitive.Label className="px-2 pt-2 pb-1 text-caption font-medium text-text-3">
+        {label}
+      </Primitive.Label>
+      {children}
+    </Primitive.Group>
   )
 }

@@ -28,9 +28,13 @@ export function isTopLayer(layer: OpenLayer): boolean {
   return layersInSight().at(-1) === layer
 }
 
+export function isLayerOpen(): boolean {
+  return layersInSight().length > 0
+}
+
 /** Whether a key press is meant for something above the screen, and not for the screen. */
 export function belongsToLayer(event: Event): boolean {
-  return layersInSight().length > 0 || event === closingEvent
+  return isLayerOpen() || event === closingEvent
 }
 
 /** Closes what gives way to Save, if that is all there is above the screen. */

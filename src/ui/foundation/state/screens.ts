@@ -19,6 +19,7 @@ import type { ComponentType } from 'react'
 import type { Prompt } from '../../../shared/items.ts'
 import type { FeatureId } from '../../../shared/settings/features.ts'
 import type { ShortcutId } from '../../../shared/settings/shortcuts.ts'
+import type { SettingsTarget } from '../settings/settingsTarget.ts'
 
 /** What each screen can be opened for, besides being shown. Each request is an object of its own. */
 export interface ScreenRequests {
@@ -31,6 +32,7 @@ export interface ScreenRequests {
   prompts: OpenRequest | CreateRequest // a static prompt
   document: { prompt: Prompt } | { create: 'document' | 'skill' }
   variables: OpenRequest | CreateRequest | { create: NewVariable }
+  settings: SettingsTarget
 }
 
 export type ScreenId = keyof ScreenRequests

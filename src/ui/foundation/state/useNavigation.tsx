@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useLayoutEffect, useRef, useState } from
 import type { Prompt } from '../../../shared/items.ts'
 import { isFeatureOn } from '../../../shared/settings/features.ts'
 import { promptKindLabelId } from '../../../shared/text/categories.ts'
+import type { SettingsTarget } from '../settings/settingsTarget.ts'
 import { guardScreen } from '../unsavedForms.ts'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
 import {
@@ -50,6 +51,8 @@ interface Navigation {
   openItem(kind: ItemKind, id: string, mode?: OpenRequest['mode']): void
   /** Opens a prompt where its kind is edited. Without asking, too. */
   openPromptForEdit(prompt: Prompt): void
+  /** Leads to a row of Settings, once the current screen has settled its edits. */
+  openSettings(target: SettingsTarget): void
   /** Asks about unsaved work before it goes there. */
   openSearchTarget(target: SearchTarget): Promise<void>
 }
@@ -176,6 +179,7 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
         goToScreen,
         openItem,
         openPromptForEdit,
+        openSettings: (target) => guardCurrentScreen(() => goToScreen('settings', { ...target })),
         openSearchTarget,
       }}
     >

@@ -62,12 +62,12 @@ export const SkillFilesSection = memo(
         <ul className="border-t text-text">
           {fileRows(files, skillMd).map((row, index) => {
             const file = files[index]!
-            const document = documents.find(({ id }) => id === file.documentId)
+            const document = file.documentId && documents.find(({ id }) => id === file.documentId)
             return (
               <SkillFileEntry
                 key={row.key}
                 row={row}
-                onOpenDocument={document && (() => onOpenDocument(document))}
+                onOpenDocument={document ? () => onOpenDocument(document) : undefined}
                 onEdit={() => setRequest({ edits: file })}
                 onRemove={() => onChange(files.filter(({ key }) => key !== row.key))}
               />

@@ -1,0 +1,92 @@
+// What belongs to a block or a prompt: versions, comments and expected outputs.
+
+import { ExpectedOutputInputObjectSchema } from '../../schemas/expectedOutputs.ts'
+import { pathSegment } from '../../schemas/ids.ts'
+import { NoteInputSchema, NotePatchSchema } from '../../schemas/notes.ts'
+import { FULL_ACCESS } from './notes.ts'
+import {
+  answerOf,
+  defineTool,
+  entityTypeParam,
+  idParam,
+  itemPath,
+  sending,
+  textResult,
+} from './tool.ts'
+
+const owner = { entityType: entityTypeParam, entityId: idParam }
+
+export const attachedTools = [
+  defineTool({
+    name: 'list_versions',
+    description:
+      'List the saved edit history of a block or prompt, newest first. Each entry has its full content at that time, so there is no separate tool for one version. Use this to review changes or recover an earlier text.',
+    input: owner,
+    access: 'read',
+    run: ({ entityType, entityId }, request) =>
+      answerOf(request(`${itemPath(entityType, entityId)}/versions`)),
+  }),
+  defineTool({
+    name: 'list_notes',
+    description: 'List timestamped notes/comments on a block or prompt, oldest first.',
+    input: owner,
+    access: 'read',
+    run: ({ entityType, entityId }, request) =>
+      answerOf(request(`${itemPath(entityType, entityId)}/notes`)),
+  }),
+  defineTool({
+    name: 'create_note',
+    description: `Add a timestamped note/comment to a block or prompt — e.g. testing results or usage notes. ${FULL_ACCESS}`,
+    input: { ...owner, ...NoteInputSchema.shape },
+    access: 'write',
+    run: ({ entityType, entityId, ...note }, request) =>
+      answerOf(request(`${itemPath(entityType, entityId)}/notes`, sending('POST', note))),
+  }),
+  defineTool({
+    name: 'update_note',
+    description: `Edit the content and/or author of an existing note by id. ${FULL_ACCESS}`,
+    input: { id: idParam, ...NotePatchSchema.shape },
+    access: 'write',
+    run: ({ id, ...patch }, request) =>
+      answerOf(request(`/notes/${pathSegment(id)}`, sending('PATCH', patch))),
+  }),
+  defineTool({
+    name: 'delete_note',
+    description: `Delete a note by id. ${FULL_ACCESS}`,
+    input: { id: idParam },
+    access: 'write',
+    async run({ id }, request) {
+      await request(`/notes/${pathSegment(id)}`, sending('DELETE'))
+      return textResult(`Note ${id} deleted.`)
+    },
+  }),
+  defineTool({
+    name: 'list_expected_outputs',
+    description:
+      'List timestamped expected-output/test-result entries on a block or prompt, newest first. Each entry is an append-only snapshot — only creation and deletion, never in-place edits.',
+    input: owner,
+    access: 'read',
+    run: ({ entityType, entityId }, request) =>
+      answerOf(request(`${itemPath(entityType, entityId)}/expected-outputs`)),
+  }),
+  defineTool({
+    name: 'create_expected_output',
+    description: `Add an expected-output or test-result entry to a block or prompt. The AI tool and model used are required, and content or an attachment (or both) must be given. Attachments are base64 data of at most 25 MB, which is impractical over the standard input and output channel for large files, so text-only entries are the common case here. ${FULL_ACCESS}`,
+    input: { ...owner, ...ExpectedOutputInputObjectSchema.shape },
+    access: 'write',
+    run: ({ entityType, entityId, ...output }, request) =>
+      answerOf(
+        request(`${itemPath(entityType, entityId)}/expected-outputs`, sending('POST', output)),
+      ),
+  }),
+  defineTool({
+    name: 'delete_expected_output',
+    description: `Delete an expected-output/test-result entry by id. ${FULL_ACCESS}`,
+    input: { id: idParam },
+    access: 'write',
+    async run({ id }, request) {
+      await request(`/expected-outputs/${pathSegment(id)}`, sending('DELETE'))
+      return textResult(`Expected output ${id} deleted.`)
+    },
+  }),
+]

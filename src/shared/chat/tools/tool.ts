@@ -1,0 +1,120 @@
+/**
+ * What a tool of the library is. Our own chat and outside AI apps use the same ones. A tool
+ * reaches the library only through the API, with the rights of AI apps.
+ */
+
+import { z } from 'zod'
+import { InvalidPathSegmentError, isSafeId, MAX_ID_LENGTH, pathSegment } from '../../schemas/ids.ts'
+import { LIBRARY_ID_TEXT } from './notes.ts'
+
+/** Takes a path below the API's base, and gives the parsed answer; nothing for an empty one. */
+export type ApiRequest = (
+  path: string,
+  init?: { method: string; body?: string },
+) => Promise<unknown>
+
+/** Only the program for AI apps has it. */
+export type ByteRequest = (
+  path: string,
+) => Promise<{ bytes: Uint8Array; header(name: string): string | null }>
+
+/** What the model gets. */
+export type ToolResult = { text: string; isError?: true }
+
+export type LibraryTool = {
+  name: string
+  description: string
+  input: z.ZodObject
+  access: 'read' | 'write'
+  run(input: unknown, request: ApiRequest, bytes?: ByteRequest): Promise<ToolResult>
+}
+
+type Fields = Record<string, z.ZodType>
+type InputOf<Input extends Fields | z.ZodObject> = Input extends z.ZodObject
+  ? z.output<Input>
+  : Input extends Fields
+    ? z.output<z.ZodObject<Input>>
+    : never
+
+type Definition<Input extends Fields | z.ZodObject> = Omit<LibraryTool, 'input' | 'run'> & {
+  /** Fields, or a whole object for a tool that looks at keys that it doesn't know. */
+  input: Input
+  run(
+    input: InputOf<Input>,
+    request: ApiRequest,
+    bytes: ByteRequest | undefined,
+  ): Promise<ToolResult>
+}
+
+export function defineTool<Input extends Fields | z.ZodObject>(
+  definition: Definition<Input>,
+): LibraryTool {
+  const { input } = definition
+  return {
+    ...definition,
+    input: input instanceof z.ZodObject ? input : z.object(input),
+    // Whoever runs a tool has checked the input by its own schema.
+    run: (value, request, bytes) => definition.run(value as InputOf<Input>, request, bytes),
+  }
+}
+
+/** The API refused, or couldn't be reached: then the status is 0. */
+export class LibraryToolError extends Error {
+  readonly status: number
+
+  constructor(status: number, message: string) {
+    super(message)
+    this.status = status
+  }
+}
+
+/** Never fails: what goes wrong is told to the model. */
+export async function runLibraryTool(
+  tool: LibraryTool,
+  input: unknown,
+  request: ApiRequest,
+  bytes?: ByteRequest,
+): Promise<ToolResult> {
+  try {
+    return await tool.run(input, request, bytes)
+  } catch (error) {
+    const isTold = error instanceof LibraryToolError || error instanceof InvalidPathSegmentError
+    return refusal(isTold ? error.message : 'Unexpected error')
+  }
+}
+
+export function textResult(value: unknown): ToolResult {
+  return { text: typeof value === 'string' ? value : JSON.stringify(value, null, 2) }
+}
+
+export function refusal(text: string): ToolResult {
+  return { text, isError: true }
+}
+
+export const idParam = z
+  .string()
+  .min(1)
+  .max(MAX_ID_LENGTH)
+  .refine((id) => isSafeId(id), 'Not a valid id')
+
+export const libraryIdParam = idParam.optional().describe(LIBRARY_ID_TEXT)
+
+export const entityTypeParam = z.enum(['block', 'prompt'])
+type EntityType = z.infer<typeof entityTypeParam>
+
+export function itemPath(entityType: EntityType, id: string): string {
+  return `/${entityType === 'block' ? 'blocks' : 'prompts'}/${pathSegment(id)}`
+}
+
+export function inLibrary(path: string, libraryId: string | undefined): string {
+  return libraryId === undefined ? path : `${path}?libraryId=${encodeURIComponent(libraryId)}`
+}
+
+export function sending(method: string, body?: unknown): { method: string; body?: string } {
+  return { method, ...(body !== undefined && { body: JSON.stringify(body) }) }
+}
+
+/** A tool that makes one request and gives its answer. */
+export async function answerOf(request: Promise<unknown>): Promise<ToolResult> {
+  return textResult(await request)
+}

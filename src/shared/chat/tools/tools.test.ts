@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { z } from 'zod'
+import { mcpToolsFor } from './outsideTools.ts'
+import { needsInputMessage } from './promptOutput.ts'
+import { SKILL_ZIP_TOOL } from './skills.ts'
+import { LIBRARY_TOOLS } from './table.ts'
+import { type ApiRequest, LibraryToolError, runLibraryTool } from './tool.ts'
+
+test('each level of access has its tools', () => {
+  const counts = (['off', 'read-only', 'full'] as const).map((level) => mcpToolsFor(level).length)
+  assert.deepEqual(counts, [2, 19, 54])
+  for (const { name, input } of mcpToolsFor('full')) {
+    const schema = z.toJSONSchema(input, { io: 'input', target: 'draft-7' })
+    assert.ok(JSON.stringify(schema).length > 20, name)
+  }
+})
+
+for (const [name, input, expected] of [
+  [
+    'create_block',
+    { type: 'T', name: 'N', content: '', libraryId: 'a b' },
+    ['POST /blocks?libraryId=a%20b {"type":"T","name":"N","content":""}'],
+  ],
+  ['delete_folder', { id: 'f', recursive: true }, ['DELETE /folders/f?recursive=true']],
+  ['search', {}, ['GET /search']],
+  [
+    'search',
+    { offset: 0, tags: ['a', 'b c'], folderId: null, includeArchived: false },
+    ['GET /search?tags=a&tags=b+c&folderId=null&includeArchived=false&offset=0'],
+  ],
+  [
+    'resolve_prompt',
+    { id: 'p', useDefaults: false },
+    ['POST /prompts/p/resolve {"useDefaults":false}'],
+  ],
+  [
+    'add_tags',
+    { itemType: 'block', id: 'b', tags: [' URGENT ', 'New', 'New'] },
+    ['GET /blocks/b', 'PATCH /blocks/b {"tags":["urgent","New"]}'],
+  ],
+  [
+    'remove_tags',
+    { itemType: 'prompt', id: 'p', tags: ['URGENT'] },
+    ['GET /prompts/p', 'PATCH /prompts/p {"tags":[]}'],
+  ],
+  ['update_prompt', { id: 'p', format: null }, []],
+  ['update_prompt', { id: 'p', name: 'N', color: 'red' }, ['PATCH /prompts/p {"name":"N"}']],
+  ['create_prompt_set', { name: 'S' }, []],
+  [
+    'create_prompt_set',
+    { name: 'S', promptIds: [] },
+    [
+      'POST /prompts {"name":"S","promptIds":[],"description":"","tags":[],"saveMode":"dynamic","format":"set"}',
+    ],
+  ],
+  ['update_prompt_set', { id: 'p', name: 'S' }, ['GET /prompts/p']],
+  ['move_to_library', { entityType: 'block', id: 'b', libraryId: 'l', includeBlocks: false }, []],
+] as [string, object, string[]][]) {
+  test(`${name} asks the API for ${expected.join(', then ') || 'nothing'}`, async () => {
+    const asked: string[] = []
+    await run(name, input, async (path, init) => {
+      asked.push([init?.method ?? 'GET', path, init?.body].filter(Boolean).join(' '))
+      return { tags: ['urgent'], format: 'standard', runtime: [], missing: [], text: '' }
+    })
+    assert.deepEqual(asked, expected)
+  })
+}
+
+test('many moves go on after a refusal, and stop at the hourly limit', async () => {
+  const move = (ids: string[], status: number) =>
+    run('move_items_to_folder', { itemType: 'block', ids, folderId: null }, async (path) => {
+      if (path === '/blocks/c') throw new LibraryToolError(status, 'No.')
+    })
+  const refused = [{ id: 'c', reason: 'No.' }]
+  assert.deepEqual(JSON.parse((await move(['a', 'a', 'c', 'd'], 404)).text), {
+    moved: 2,
+    movedIds: ['a', 'd'],
+    refused,
+  })
+  assert.deepEqual(JSON.parse((await move(['a', 'c', 'd'], 429)).text).notTried, ['d'])
+  assert.deepEqual(await move(['c'], 404), { text: 'Nothing was moved. No.', isError: true })
+})
+
+test('what a prompt still needs is asked for in sentences', () => {
+  const variable = (name: string, more = {}) => ({
+    name,
+    hasDefault: false,
+    default: null,
+    ...more,
+  })
+  assert.equal(
+    needsInputMessage([
+      variable('who'),
+      variable('tone', { hasDefault: true, default: 'x', choices: ['x'], choicesOnly: true }),
+    ]),
+    'This prompt asks for some values each time it is used. Ask the user for: "who". "tone" has a default (see `default`): confirm with the user or replace. "tone" must be one of the values in `choices`: offer those to the user. Then call resolve_prompt again with the same id and `values` (variable name to text), or `useDefaults: true` to accept the defaults.',
+  )
+})
+
+test('a Skill’s zip is only handed on when it arrived whole', async () => {
+  const bytes = new TextEncoder().encode('abc')
+  const SHA = 'BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD'
+  const zip = (headers: Record<string, string>) =>
+    runLibraryTool(
+      SKILL_ZIP_TOOL,
+      { id: 's' },
+      async () => null,
+      async () => ({
+        bytes,
+        header: (name) => headers[name] ?? null,
+      }),
+    )
+  const name = { 'Content-Disposition': 'attachment; filename="s.zip"' }
+  const whole = JSON.parse((await zip({ ...name, 'X-Content-SHA256': SHA })).text)
+  assert.deepEqual([whole.filename, whole.contentBase64, whole.size], ['s.zip', 'YWJj', 3])
+  assert.match((await zip({ ...name, 'X-Content-SHA256': 'x' })).text, /checksums differ/)
+  assert.match((await zip(name)).text, /can't be trusted/)
+})
+
+async function run(name: string, input: object, request: ApiRequest) {
+  const tool = LIBRARY_TOOLS.find((one) => one.name === name)!
+  return runLibraryTool(tool, tool.input.parse(input), request)
+}

@@ -1,0 +1,17 @@
+import type { ComponentType } from 'react'
+import type { PaneId } from '../../foundation/settings/panes.ts'
+import type { SettingsTarget } from '../../foundation/settings/settingsTarget.ts'
+import { FeaturesPane } from './features/FeaturesPane.tsx'
+import { GeneralPane } from './general/GeneralPane.tsx'
+
+export interface PaneProps {
+  /** The tab to show; null in a pane without tabs, and while their features hide all of them. */
+  tab: string | null
+  /** Leads to another place in Settings. */
+  onNavigate: (target: SettingsTarget) => void
+}
+
+export const PANES: Record<PaneId, ComponentType<PaneProps>> = {
+  general: GeneralPane,
+  features: FeaturesPane,
+}

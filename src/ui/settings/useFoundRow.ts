@@ -1,0 +1,62 @@
+import { type RefObject, useLayoutEffect } from 'react'
+import { isLayerOpen } from '../foundation/controls/openLayers.ts'
+import type { SettingsFocus } from '../foundation/settings/settingsFocus.ts'
+
+const HIGHLIGHT_MS = 2000
+/** Some rows come only once their pane has loaded what it shows: about a second and a half. */
+const FIND_ROW_FRAMES = 90
+
+const CONTROLS = 'button, input, select, textarea, a, [tabindex="0"]'
+/** What only explains the row. */
+const EXPLANATIONS = '[data-info-tip], [data-guide]'
+
+/**
+ * Brings the row that the person was led to into the middle, marks it for a moment and gives its
+ * control the keyboard.
+ */
+export function useFoundRow(content: RefObject<HTMLElement | null>, focus: SettingsFocus | null) {
+  useLayoutEffect(() => {
+    if (!focus) return
+    const startedAt = document.activeElement
+    let row: HTMLElement | null | undefined
+    let frame = 0
+    let timer = 0
+    let looks = 0
+
+    function look() {
+      if (!row) {
+        row = content.current?.querySelector<HTMLElement>(`[data-setting="${focus?.section}"]`)
+        if (row) {
+          centre(row, content.current!)
+          row.dataset.found = ''
+          timer = window.setTimeout(() => delete row?.dataset.found, HIGHLIGHT_MS)
+        }
+      }
+      // A panel that led here is only just closing, and keeps the keyboard until then.
+      if (row && !isLayerOpen()) takeKeyboard(row, startedAt)
+      else if (looks++ < FIND_ROW_FRAMES) frame = requestAnimationFrame(look)
+    }
+    look()
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      delete row?.dataset.found
+    }
+  }, [content, focus])
+}
+
+function centre(row: HTMLElement, content: HTMLElement) {
+  row.scrollIntoView({ block: row.offsetHeight < content.clientHeight ? 'center' : 'start' })
+}
+
+function takeKeyboard(row: HTMLElement, startedAt: Element | null) {
+  const focused = document.activeElement
+  // The row took its time, and the person has begun to type elsewhere.
+  if (focused !== startedAt && focused?.matches('input, textarea, [contenteditable]')) return
+  const controls = row.querySelectorAll<HTMLElement>(CONTROLS)
+  const isForKeyboard = (it: HTMLElement) =>
+    it.tabIndex === 0 && !it.matches(`:disabled, ${EXPLANATIONS}`)
+  const control = [...controls].find(isForKeyboard)
+  if (!control) row.tabIndex = -1
+  ;(control ?? row).focus()
+}
