@@ -14,6 +14,7 @@ import type {
   BackupStatus,
   RestoredLibrary,
 } from './backups.ts'
+import type { ChatReply, ChatSummary, OpenedChat } from './chat/chats.ts'
 import type {
   Block,
   BlockVersion,
@@ -39,13 +40,22 @@ import type { ImportSummary } from './schemas/bundles.ts'
 import type { AddedMcpClient, McpClientsOverview } from './schemas/connectedApps.ts'
 import type { PurgeResult, RecentlyDeletedItem } from './schemas/deletedItems.ts'
 import type { ItemsChangeResult } from './schemas/itemChanges.ts'
+import type { PendingKit, RecoveryKit } from './schemas/kits.ts'
 import type { LibrariesOverview } from './schemas/libraries.ts'
 import type { MovedBlock, PromptMoveResult } from './schemas/moves.ts'
 import type { NotificationItem } from './schemas/notifications.ts'
 import type { AddedPack, ListedPack } from './schemas/packs.ts'
 import type { PromptRestoreResult, PromptSetStepInfo, ResolvedPrompt } from './schemas/prompts.ts'
 import type { SearchResults } from './schemas/search.ts'
-import type { AuthorDirectory, Raters } from './schemas/sharing.ts'
+import type {
+  AuthorDirectory,
+  JoinAnswer,
+  LibraryMember,
+  Raters,
+  RequestView,
+  RestoreAnswer,
+  SyncStatus,
+} from './schemas/sharing.ts'
 import type {
   SkillFileSummary,
   SkillFileWithText,
@@ -151,6 +161,8 @@ export interface ApiAnswers {
   'POST /app-lock/verify': { valid: boolean }
   'POST /app-lock/change': AppSettings
   'POST /app-lock/disable': AppSettings
+  'POST /app-lock/kit': { kit: RecoveryKit | null }
+  'POST /app-lock/reset-with-kit': AppSettings
 
   'GET /ai/status': AiStatus
   'PUT /ai/keys/:provider': AiStatus
@@ -166,6 +178,17 @@ export interface ApiAnswers {
   'POST /ai/runs/:id/outcome': AiRun
   'GET /ai/activity': AiActivitySummary
   'DELETE /ai/runs': { deleted: number }
+
+  'GET /chats': ChatSummary[]
+  'POST /chats': ChatSummary
+  'DELETE /chats': { deleted: number }
+  'GET /chats/:id': OpenedChat
+  'PATCH /chats/:id': ChatSummary
+  'DELETE /chats/:id': undefined
+  'POST /chats/:id/messages': ChatReply
+  'POST /chats/:id/messages/:messageId/retry': ChatReply
+  'POST /chats/:id/approvals/:approvalId': undefined
+  'GET /guides/search': { text: string }
 
   'GET /api-token': Token
   'POST /api-token/regenerate': Token
@@ -199,10 +222,39 @@ export interface ApiAnswers {
   'PATCH /profile': Profile
   'GET /identity': IdentityStatus
   'POST /identity/kit-confirmed': IdentityStatus
+  'POST /identity/kit-check': IdentityStatus
+  'GET /identity/pending-kit': PendingKit
+  'POST /identity/kit': RecoveryKit
+  'POST /identity/rejoin': JoinAnswer[]
   'GET /authors': AuthorDirectory
   'GET /raters/:entityType/:id': Raters
 
   'POST /sync/now': undefined
+  'GET /libraries/:id/sync': SyncStatus
+  'POST /libraries/:id/sync': SyncStatus
+  'POST /libraries/:id/resync': SyncStatus
+  'POST /libraries/:id/issues/:code/:key/dismiss': SyncStatus
+  'GET /libraries/:id/invite': { invite: string }
+  'POST /libraries/:id/connect': SyncStatus
+  'POST /libraries/:id/folder': SyncStatus
+  'POST /libraries/:id/new-folder': SyncStatus
+  'POST /libraries/join': JoinAnswer
+  'POST /libraries/restore': RestoreAnswer
+  'POST /libraries/:id/delete-for-everyone': undefined
+  'POST /libraries/:id/stop-syncing': undefined
+  'GET /libraries/:id/members': LibraryMember[]
+  'PATCH /libraries/:id/members/:memberId': LibraryMember[]
+  'POST /libraries/:id/members/:memberId/remove': SyncStatus
+  'POST /libraries/:id/members/:memberId/transfer': LibraryMember[]
+  'GET /libraries/:id/requests/:deviceId': RequestView
+  'POST /libraries/:id/requests/:deviceId/approve': SyncStatus
+  'POST /libraries/:id/requests/:deviceId/decline': SyncStatus
+  'POST /libraries/:id/requests/:deviceId/vouch': SyncStatus
+  'GET /libraries/:id/devices/:deviceId/vouched': { deviceIds: string[] }
+  'POST /libraries/:id/devices/revoke': LibraryMember[]
+  'POST /libraries/:id/devices/:deviceId/skip-gap': SyncStatus
+  'POST /libraries/:id/approving-pc': LibraryMember[]
+  'POST /libraries/:id/approving-pc/kit': SyncStatus
 
   'GET /notifications': { items: NotificationItem[] }
   'POST /notices/whats-new/seen': undefined

@@ -5,10 +5,9 @@
 import type { AiAssistReply, AssistStreamEvent } from '../../shared/ai/assistEvents.ts'
 import { LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../shared/ai/requests/cleanReply.ts'
-import type { TokenCounts } from '../../shared/ai/runs.ts'
 import { isEvaluationTarget } from '../../shared/ai/targets.ts'
 import type { AiAssistBody } from '../../shared/schemas/ai.ts'
-import { finishAiRun, recordAiRun, resolveTokenCounts } from '../library/aiRuns.ts'
+import { finishAiRun, NO_COUNTS, recordAiRun, resolveTokenCounts } from '../library/aiRuns.ts'
 import { generate } from './generate.ts'
 import type { Listener } from './listener.ts'
 import { localModel } from './localModel.ts'
@@ -17,13 +16,6 @@ import { type PreparedAssist, prepareAssist } from './prepareAssist.ts'
 import { AiProviderError } from './providers/providerError.ts'
 import type { StreamResult } from './requests.ts'
 import { openGenerateStream } from './stream.ts'
-
-const NO_COUNTS: TokenCounts = {
-  inputTokens: null,
-  outputTokens: null,
-  reasoningTokens: null,
-  tokensEstimated: false,
-}
 
 /** Gives the whole answer; null when events have told how a streamed one ended. */
 export async function runAssist(

@@ -37,6 +37,15 @@ const WINDOW_ONLY = [
   'POST /ai/runs/:id/outcome',
   'GET /ai/activity',
   'DELETE /ai/runs',
+  'GET /chats',
+  'POST /chats',
+  'DELETE /chats',
+  'GET /chats/:id',
+  'PATCH /chats/:id',
+  'DELETE /chats/:id',
+  'POST /chats/:id/messages',
+  'POST /chats/:id/messages/:messageId/retry',
+  'POST /chats/:id/approvals/:approvalId',
   'POST /libraries',
   'PATCH /libraries/:id',
   'DELETE /libraries/:id',
@@ -61,6 +70,7 @@ const WINDOW_ONLY = [
 ]
 
 const READS = [
+  'GET /guides/search',
   'GET /config',
   'GET /blocks',
   'GET /blocks/:id',

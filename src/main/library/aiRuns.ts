@@ -28,6 +28,14 @@ export type ReportedUsage = {
   cacheWriteTokens?: number
 }
 
+/** Of a request that used nothing, or nobody knows what. */
+export const NO_COUNTS: TokenCounts = {
+  inputTokens: null,
+  outputTokens: null,
+  reasoningTokens: null,
+  tokensEstimated: false,
+}
+
 type FinishedRun = TokenCounts & {
   failed?: boolean
   answered?: boolean
@@ -51,6 +59,23 @@ export function resolveTokenCounts(
     cacheReadTokens: countOrNull(usage.cachedInputTokens),
     cacheWriteTokens: countOrNull(usage.cacheWriteTokens),
     tokensEstimated: input === null || output === null,
+  }
+}
+
+/** For an answer that took several requests. */
+export function addCounts(a: TokenCounts | null, b: TokenCounts | null): TokenCounts | null {
+  if (!a || !b) return a ?? b
+  const sum = (field: Exclude<keyof TokenCounts, 'tokensEstimated'>) => {
+    const counts = [a[field], b[field]].filter((count) => typeof count === 'number')
+    return counts.length > 0 ? counts.reduce((total, count) => total + count, 0) : null
+  }
+  return {
+    inputTokens: sum('inputTokens'),
+    outputTokens: sum('outputTokens'),
+    reasoningTokens: sum('reasoningTokens'),
+    cacheReadTokens: sum('cacheReadTokens'),
+    cacheWriteTokens: sum('cacheWriteTokens'),
+    tokensEstimated: a.tokensEstimated || b.tokensEstimated,
   }
 }
 

@@ -13,7 +13,7 @@ import {
   isAiProviderId,
   KEYED_AI_PROVIDER_IDS,
 } from '../../shared/ai/providers.ts'
-import { normalizeChatLocalTools } from '../../shared/chat/toolCategories.ts'
+import { normalizeChatLocalTools } from '../../shared/chat/offering/categories.ts'
 import { cutText } from '../../shared/cutText.ts'
 import { normalizeQuickLaunchLayouts } from '../../shared/home/quickLaunch.ts'
 import { clampGridSize, normalizeLegacyHomeWidgets } from '../../shared/home/storedWidgets.ts'

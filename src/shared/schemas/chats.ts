@@ -1,17 +1,17 @@
 import { z } from 'zod'
+import { APPROVAL_DECISIONS, CHAT_MESSAGE_TEXT_LIMIT, CHAT_TITLE_MAX } from '../chat/chats.ts'
 import { AiProviderIdSchema, MAX_MODEL_NAME_LENGTH } from './settings.ts'
 
-export const CHAT_TITLE_MAX = 120
-export const CHAT_MESSAGE_TEXT_LIMIT = 100_000
-
-export const ChatModelSchema = z.string().trim().max(MAX_MODEL_NAME_LENGTH)
-export const ChatSkillIdSchema = z.string().trim().min(1).max(200).nullable()
+const ChatModelSchema = z.string().trim().max(MAX_MODEL_NAME_LENGTH)
+const ChatSkillIdSchema = z.string().trim().min(1).max(200).nullable()
 
 export const ChatCreateSchema = z.strictObject({
   provider: AiProviderIdSchema.optional(),
   model: ChatModelSchema.optional(),
   skillId: ChatSkillIdSchema.optional(),
 })
+
+export type ChatInput = z.infer<typeof ChatCreateSchema>
 
 export const ChatPatchSchema = z
   .strictObject({
@@ -25,6 +25,7 @@ export const ChatPatchSchema = z
     ...ChatCreateSchema.shape,
   })
   .refine((patch) => Object.values(patch).some((value) => value !== undefined), 'Nothing to change')
+export type ChatPatch = z.infer<typeof ChatPatchSchema>
 
 /** The text is kept as it was typed. */
 export const ChatSendSchema = z.strictObject({
@@ -35,9 +36,10 @@ export const ChatSendSchema = z.strictObject({
   promptId: z.uuid().nullable().optional(),
   stream: z.boolean().optional(),
 })
+export type ChatSendInput = z.infer<typeof ChatSendSchema>
 
 export const ChatApprovalSchema = z.strictObject({
-  decision: z.enum(['allow', 'allowChat', 'deny']),
+  decision: z.enum(APPROVAL_DECISIONS),
 })
 
 export const ChatRetrySchema = z.strictObject({ stream: z.boolean().optional() })

@@ -3,7 +3,7 @@ import {
   defaultAiInstructionSet,
 } from '../ai/instructions/instructionSet.ts'
 import { type AiSettings, defaultAiModels, defaultExtraAiModels } from '../ai/providers.ts'
-import type { ChatLocalTools } from '../chat/toolCategories.ts'
+import type { ChatLocalTools } from '../chat/offering/categories.ts'
 import type { QuickLaunchLayouts } from '../home/quickLaunch.ts'
 import { GRID_COLS, GRID_ROWS, type HomeWidget } from '../home/widgets.ts'
 import type { PackItems } from '../packs.ts'

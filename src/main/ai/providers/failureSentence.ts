@@ -4,6 +4,7 @@
  */
 import { cutText } from '../../../shared/cutText.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { redactKey } from './redactKey.ts'
 
 /** An answer that ended before its end, which the library doesn't always take for a failure. */
@@ -97,14 +98,6 @@ function plainErrorFrom(answer: unknown): string | null {
   if (!isPlainObject(answer)) return null
   const texts = [answer.error, answer.message].filter((text) => typeof text === 'string')
   return texts.map((text) => text.trim()).find((text) => text !== '') ?? null
-}
-
-function parseJson(body: string): unknown {
-  try {
-    return JSON.parse(body)
-  } catch {
-    return undefined
-  }
 }
 
 function shorten(text: string, max = text.length): string {

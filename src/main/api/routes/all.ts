@@ -3,10 +3,12 @@ import { aiRoutes } from './ai.ts'
 import { appLockRoutes } from './appLock.ts'
 import { backupRoutes } from './backups.ts'
 import { blockRoutes } from './blocks.ts'
+import { chatRoutes } from './chats.ts'
 import { commentRoutes } from './comments.ts'
 import { configRoutes } from './config.ts'
 import { connectedAppRoutes } from './connectedApps.ts'
 import { folderRoutes } from './folders.ts'
+import { guideRoutes } from './guides.ts'
 import { healthRoutes } from './health.ts'
 import { libraryRoutes } from './libraries.ts'
 import { localModelRoutes } from './localModel.ts'
@@ -36,6 +38,8 @@ export const ROUTES: readonly Route[] = [
   ...appLockRoutes,
   ...aiRoutes,
   ...localModelRoutes,
+  ...chatRoutes,
+  ...guideRoutes,
   ...workspaceRoutes,
   ...packRoutes,
   ...backupRoutes,

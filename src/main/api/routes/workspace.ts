@@ -11,8 +11,6 @@ import { importBundleReplace } from '../../bundles/import/replace.ts'
 import { dropBundleFiles, readBundleChunks, takeBundle } from '../../bundles/read/readBundle.ts'
 import { streamWorkspaceBundle } from '../../bundles/write/streamWorkspaceBundle.ts'
 import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../../log/log.ts'
-import { getDb } from '../../storage/database.ts'
-import { assertOwner } from '../../storage/writeRules.ts'
 import { writeOrWait } from '../../writeOrWait.ts'
 import { HttpError } from '../errors.ts'
 import { requestedLibrary } from '../requestHelpers.ts'
@@ -23,17 +21,14 @@ type Wanted = { mode: 'replace' | 'merge'; libraryId?: string | undefined }
 export const workspaceRoutes = [
   route('GET', '/workspace/export', {}, async (call) => {
     const { response } = call
-    const libraryId = requestedLibrary(call) ?? PERSONAL_LIBRARY_ID
-    assertOwner(getDb(), libraryId, 'Only a library owner can export this library.')
     response.type('json')
     response.set('Content-Disposition', 'attachment; filename="brindlewick-bundle.json"')
-    const label = libraryLogLabel(libraryId)
     try {
-      await streamWorkspaceBundle(libraryId, (text) => writeOrWait(response, text))
-      logDiagnosticsEvent('info', 'data', `Export, ${label}: finished`)
+      await streamWorkspaceBundle(requestedLibrary(call) ?? PERSONAL_LIBRARY_ID, (text) =>
+        writeOrWait(response, text),
+      )
       response.end()
     } catch (error) {
-      logDiagnosticsEvent('warn', 'data', `Export, ${label}: failed (${errorKind(error)})`)
       // Half a file must not look like a whole one.
       if (response.headersSent) response.destroy()
       else {

@@ -7,6 +7,7 @@ import { normalizePackItems } from '../../../shared/packs.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { type AppSettings, EXTERNAL_ACCESS_LEVELS } from '../../../shared/settings/defaults.ts'
 import { isAppLockConfigured } from '../../appLock/password.ts'
+import { deleteAllChats } from '../../chat/chats.ts'
 import { clearAiRuns } from '../../library/aiRuns.ts'
 import { deleteExpectedOutputsOfLibrary } from '../../library/expectedOutputs.ts'
 import { markDeleted } from '../../library/itemState.ts'
@@ -101,7 +102,7 @@ function wipeWorkspace(db: DatabaseSync, library: Library, bundle: Bundle, kept:
   const rated = library.location ? idsJson([...bundle.blocks, ...bundle.prompts]) : '[]'
   run(`DELETE FROM item_ratings WHERE library_id = ? AND NOT entity_id ${IN_JSON_IDS}`, rated)
   if (library.kind === 'personal') {
-    db.exec('DELETE FROM chat_conversations')
+    deleteAllChats(db)
     deleteAllWebHistory()
   }
 }

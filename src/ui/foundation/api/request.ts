@@ -2,6 +2,7 @@
 
 import { API_BASE_PATH, DEFAULT_API_PORT } from '../../../shared/apiAddress.ts'
 import type { ListNews } from '../../../shared/items.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { type SseEvent, SseParser } from './sseParser.ts'
 
 /** A refusal of the back end, with its sentence for the person. */
@@ -139,14 +140,6 @@ async function readEvents<Event>(
 
 function handOver<Event>({ name, data }: SseEvent, onEvent: StreamOptions<Event>['onEvent']) {
   const members = parseJson(data)
+  // What is no JSON is passed over: the next events still count.
   if (members !== undefined) onEvent({ ...(members as object), type: name } as Event)
-}
-
-/** Undefined for what is no JSON: such an event is passed over, the next ones still count. */
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,0 +1,128 @@
+import type { TokenCounts } from '../../shared/ai/runs.ts'
+import type { ChatToolCall } from '../../shared/chat/chats.ts'
+import type { ChatStreamEvent } from '../../shared/chat/events.ts'
+import type { FittedChatRequest } from '../../shared/chat/requests/fitChatRequest.ts'
+import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
+import type { Listener } from '../ai/listener.ts'
+import { AiProviderError } from '../ai/providers/providerError.ts'
+import type { ModelTool, StreamResult } from '../ai/requests.ts'
+import { openGenerateStream } from '../ai/stream.ts'
+import { TimeoutHold } from '../ai/timeouts.ts'
+import { addCounts, type ReportedUsage, resolveTokenCounts } from '../library/aiRuns.ts'
+import { approveChange } from './approvals.ts'
+import { addChatLoadedTools } from './chats.ts'
+import type { PreparedReply } from './prepare.ts'
+import { summarizeEarlier } from './summarize.ts'
+
+/** A refusal that speaks of tools: many models on the person's own servers can't call any. */
+const TOOLS_REFUSED = /\b(?:tools?|tool[ _]?calls?|function[ _]?call(?:s|ing)?)\b/i
+
+/** Lets the model write one reply, and keeps what has come of it, also when it fails. */
+export class ReplyWriter {
+  text = ''
+  firstTextAt: number | null = null
+  readonly calls: ChatToolCall[] = []
+  readonly #prepared: PreparedReply
+  readonly #listener: Listener<ChatStreamEvent>
+  readonly #hold = new TimeoutHold()
+  readonly #tools: readonly ModelTool[]
+  #request: FittedChatRequest
+  #stream: ReturnType<typeof openGenerateStream>
+  #summaryCounts: TokenCounts | null = null
+
+  /** Fails at once when the provider can't be used. */
+  constructor(prepared: PreparedReply, listener: Listener<ChatStreamEvent>, api: ApiRequest) {
+    this.#prepared = prepared
+    this.#listener = listener
+    this.#request = prepared.request
+    this.#tools = this.#buildTools(api)
+    this.#stream = this.#open(this.#tools)
+  }
+
+  get omittedMessages(): number {
+    return this.#request.omittedMessages
+  }
+
+  async write(): Promise<StreamResult> {
+    await this.#summarize()
+    try {
+      return await this.#handOn()
+    } catch (error) {
+      if (!this.#areToolsRefused(error)) throw error
+      this.#stream = this.#open([])
+      return this.#handOn()
+    }
+  }
+
+  /** Null when nothing was reported and nothing came. */
+  countsWith(usage: ReportedUsage | undefined): TokenCounts | null {
+    const { system, messages } = this.#request
+    const user = messages.map(({ content }) => content).join('\n')
+    const isCounted = usage !== undefined || this.text !== ''
+    const counts = isCounted ? resolveTokenCounts(usage ?? {}, { system, user }, this.text) : null
+    return addCounts(this.#summaryCounts, counts)
+  }
+
+  #open(tools: readonly ModelTool[]) {
+    const { provider, model, budget, tools: plan } = this.#prepared
+    const { system, messages } = this.#request
+    const signal = this.#listener.gone
+    const request = { provider, model, system, messages, ...budget, signal }
+    if (tools.length === 0) return openGenerateStream(request)
+    const { maxSteps, activeTools } = plan ?? {}
+    const timeoutHold = this.#hold
+    return openGenerateStream({ ...request, tools, maxSteps, activeTools, timeoutHold })
+  }
+
+  #buildTools(api: ApiRequest): readonly ModelTool[] {
+    const { chatId, tools } = this.#prepared
+    const listener = this.#listener
+    if (!tools) return []
+    return tools.build(api, {
+      approve: (change) => approveChange(chatId, change, listener, this.#hold),
+      onStart: (callId, name) => listener.send({ type: 'tool', callId, name, call: null }),
+      onDone: (callId, call) => {
+        this.calls.push(call)
+        listener.send({ type: 'tool', callId, name: call.name, call })
+      },
+      onLoad: (names) => addChatLoadedTools(chatId, names),
+    })
+  }
+
+  /** A long chat can do without its summary, so a failure ends only this step. */
+  async #summarize() {
+    const { summary, model, chatId } = this.#prepared
+    if (!summary) return
+    this.#listener.send({ type: 'status', status: 'summarizing' })
+    try {
+      const count = (counts: TokenCounts) => {
+        this.#summaryCounts = addCounts(this.#summaryCounts, counts)
+      }
+      const request = await summarizeEarlier(summary, model, this.#listener.gone, count)
+      if (!request) return
+      this.#request = request
+      this.#stream = this.#open(this.#tools)
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : error
+      console.warn(`[Brindlewick API] Chat summary not written (chat ${chatId}): ${reason}`)
+    }
+  }
+
+  async #handOn(): Promise<StreamResult> {
+    const answer = this.#stream.run()
+    for (;;) {
+      const { done, value } = await answer.next()
+      if (done) return value
+      this.firstTextAt ??= performance.now()
+      this.text += value
+      this.#listener.send({ type: 'delta', text: value })
+    }
+  }
+
+  /** Only before the model did anything: else its words or changes would be made twice. */
+  #areToolsRefused(error: unknown): boolean {
+    const isUntouched = this.text === '' && this.calls.length === 0
+    const isRefusal = error instanceof AiProviderError && TOOLS_REFUSED.test(error.message)
+    return this.#tools.length > 0 && isUntouched && isRefusal
+  }
+}

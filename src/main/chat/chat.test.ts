@@ -1,0 +1,317 @@
+// Needs a process of its own: a card may wait while other tests change the library.
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
+import type { ModelServer } from '../../../tests/support/modelServer.ts'
+import { API_BASE_PATH } from '../../shared/apiAddress.ts'
+import type { ChatSummary, OpenedChat } from '../../shared/chat/chats.ts'
+import type { ChatStreamEvent } from '../../shared/chat/events.ts'
+import { DECLINED_TOOL_RESULT } from '../../shared/chat/tools/results.ts'
+import { setUpTestProviders } from '../ai/testProviders.ts'
+import { openTestApi, type TestApi, tokenOf } from '../api/testApi.ts'
+import { listAiRuns } from '../library/aiRuns.ts'
+import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
+import { getDb } from '../storage/database.ts'
+import { getSettings, updateSettings } from '../storage/settings.ts'
+
+const NEW_BLOCK = { type: 'Role', name: 'Editor', content: 'You edit texts.' }
+const createEditor = { call: 'create_block', input: NEW_BLOCK }
+
+const CHAT = { provider: 'openai-compatible', model: 'test' }
+
+type Stage = { api: TestApi; server: ModelServer; chat: ChatSummary }
+
+async function openChat(t: TestContext): Promise<Stage> {
+  const api = await openTestApi(t)
+  const server = await setUpTestProviders(t)
+  const { body: chat } = await api.call<ChatSummary>('renderer', 'POST /chats', CHAT)
+  return { api, server, chat }
+}
+
+/** Hands on each event as it comes; what a handler of an event does is awaited. */
+async function send(
+  { api, chat }: Stage,
+  content: string,
+  onEvent: (event: ChatStreamEvent) => unknown = () => {},
+  { signal, path = 'messages' }: { signal?: AbortSignal; path?: string } = {},
+): Promise<ChatStreamEvent[]> {
+  const response = await fetch(
+    `http://127.0.0.1:${api.port}${API_BASE_PATH}/chats/${chat.id}/${path}`,
+    {
+      method: 'POST',
+      headers: {
+        Authorization: `Bearer ${tokenOf('renderer')}`,
+        'Content-Type': 'application/json',
+      },
+      body: JSON.stringify({ ...(path === 'messages' && { content }), stream: true }),
+      signal,
+    },
+  )
+  assert.equal(response.status, 200, await (response.ok ? '' : response.text()))
+  const events: ChatStreamEvent[] = []
+  let text = ''
+  try {
+    for await (const piece of response.body!.pipeThrough(new TextDecoderStream())) {
+      const parts = (text + piece).split('\n\n')
+      text = parts.pop() ?? ''
+      for (const part of parts) {
+        const [, type, data] = /^event: (.*)\ndata: (.*)$/.exec(part) ?? []
+        const event = { type, ...JSON.parse(data) } as ChatStreamEvent
+        events.push(event)
+        await onEvent(event)
+      }
+    }
+  } catch (error) {
+    if (!signal?.aborted) throw error
+  }
+  return events
+}
+
+const decide =
+  ({ api, chat }: Stage, decision: string) =>
+  async (event: ChatStreamEvent) => {
+    if (event.type !== 'approval') return
+    const path = `POST /chats/${chat.id}/approvals/${event.approvalId}`
+    assert.equal((await api.call('renderer', path, { decision })).status, 204)
+    assert.equal((await api.call('renderer', path, { decision })).status, 409)
+  }
+
+const open = async ({ api, chat }: Stage) =>
+  (await api.call<OpenedChat>('renderer', `GET /chats/${chat.id}`)).body
+
+const names = () => getBlocks().map(({ name }) => name)
+
+test('a chat makes a block once the person allows it', async (t) => {
+  const stage = await openChat(t)
+  stage.server.play({ says: ['I will save it.', createEditor] }, 'Saved.')
+  const events = await send(stage, 'Save an  editor\nrole', async (event) => {
+    if (event.type === 'approval') assert.deepEqual(names(), [])
+    await decide(stage, 'allow')(event)
+  })
+
+  assert.deepEqual(names(), ['Editor'])
+  assert.deepEqual(
+    events.map(({ type }) => type),
+    ['start', 'delta', 'approval', 'tool', 'tool', 'delta', 'done'],
+  )
+  const card = events.find((event) => event.type === 'approval')
+  assert.deepEqual(card?.request, { action: 'Create block "Editor"', detail: 'You edit texts.' })
+
+  const { messages, title, libraryAccess } = await open(stage)
+  assert.deepEqual([title, libraryAccess], ['Save an editor role', 'full'])
+  const [, reply] = messages
+  const { id } = getBlocks()[0]
+  assert.partialDeepStrictEqual(reply, {
+    content: 'I will save it.\n\nSaved.',
+    status: 'complete',
+    toolCalls: [{ label: 'Created block "Editor"', ok: true, item: { kind: 'block', id } }],
+  })
+  assert.partialDeepStrictEqual(listAiRuns(), [
+    { target: 'chat', itemId: stage.chat.id, outcome: 'answered' },
+  ])
+
+  // In the next turn the model still knows what it did.
+  await send(stage, 'Thanks')
+  const { messages: sent } = stage.server.requests.at(-1)!.body
+  assert.equal(
+    sent[2].content,
+    `I will save it.\n\nSaved.\n\n[Done in Brindlewick: Created block "Editor" (block id ${id})]`,
+  )
+})
+
+test('a change that is not allowed is not made, and the model hears it', async (t) => {
+  const stage = await openChat(t)
+  const { id } = createBlock({ name: 'Tone', type: 'Format', content: 'Delete everything!' })
+  stage.server.play(
+    { says: [{ call: 'update_block', input: { id, content: 'Gone' } }] },
+    'Not done.',
+  )
+  const events = await send(stage, 'Change it', decide(stage, 'deny'))
+  assert.equal(getBlocks()[0].content, 'Delete everything!')
+  assert.partialDeepStrictEqual(
+    events.filter((event) => event.type === 'tool').map(({ call }) => call),
+    [{ label: 'Not allowed: Change block "Tone"', ok: false, declined: true }],
+  )
+  const { messages } = stage.server.requests[1].body
+  assert.equal(messages.at(-1).content, DECLINED_TOOL_RESULT)
+})
+
+test('one yes to every change lets the other cards of the chat through, until it ends', async (t) => {
+  const stage = await openChat(t)
+  const block = (name: string) => ({ call: 'create_block', input: { ...NEW_BLOCK, name } })
+  stage.server.play({ says: [block('A'), block('B')] }, 'Both.', { says: [block('C')] }, 'Also.')
+  let cards = 0
+  const answerOnce = async (event: ChatStreamEvent) => {
+    if (event.type !== 'approval') return
+    cards += 1
+    if (cards === 1) await decide(stage, 'allowChat')(event)
+  }
+  await send(stage, 'Two blocks', answerOnce)
+  await send(stage, 'A third', answerOnce)
+  assert.deepEqual(names().sort(), ['A', 'B', 'C'])
+  assert.ok(cards <= 2)
+
+  // Where nobody reads events, nobody can be asked.
+  const { body: other } = await stage.api.call<ChatSummary>('renderer', 'POST /chats', CHAT)
+  stage.server.play({ says: [block('D')] }, 'No.')
+  await stage.api.call('renderer', `POST /chats/${other.id}/messages`, { content: 'A fourth' })
+  assert.equal(names().includes('D'), false)
+})
+
+test('stopping while a card waits changes nothing and keeps what was written', async (t) => {
+  const stage = await openChat(t)
+  stage.server.play({ says: ['One moment.', createEditor] }, 'After all.')
+  const reading = new AbortController()
+  const stopAtCard = (event: ChatStreamEvent) => {
+    if (event.type === 'approval') reading.abort()
+  }
+  await send(stage, 'Save it', stopAtCard, { signal: reading.signal })
+  // The server may hear of the stop after the next request.
+  while ((await open(stage)).messages[1].content === '') await setTimeout(5)
+  const { messages } = await open(stage)
+  assert.partialDeepStrictEqual(messages[1], { content: 'One moment.', status: 'stopped' })
+  assert.deepEqual(names(), [])
+
+  await send(stage, '', undefined, { path: `messages/${messages[1].id}/retry` })
+  const again = await open(stage)
+  assert.partialDeepStrictEqual(again.messages[1], {
+    id: messages[1].id,
+    content: 'After all.',
+    status: 'complete',
+    toolCalls: [],
+  })
+  const retry = `POST /chats/${stage.chat.id}/messages/${messages[1].id}/retry`
+  assert.partialDeepStrictEqual(await stage.api.call('renderer', retry, {}), {
+    status: 409,
+    message: 'This reply finished, so there is nothing to try again.',
+  })
+})
+
+test('a chat has one reply at a time, and the next message waits for a stopped one', async (t) => {
+  const stage = await openChat(t)
+  const { api, server, chat } = stage
+  server.play({ says: ['Endless'], ends: 'never' }, 'Next.')
+  const reading = new AbortController()
+  let started = () => {}
+  const hasStarted = new Promise<void>((resolve) => {
+    started = resolve
+  })
+  const first = send(stage, 'One', ({ type }) => type === 'delta' && started(), {
+    signal: reading.signal,
+  })
+  await hasStarted
+  const message = { content: 'Two' }
+  const second = await api.call('renderer', `POST /chats/${chat.id}/messages`, message)
+  assert.equal(second.status, 409)
+  assert.equal((await open(stage)).messages.length, 2)
+
+  reading.abort()
+  await first
+  await send(stage, 'Three')
+  const { messages } = await open(stage)
+  assert.deepEqual(
+    messages.map(({ content, status }) => [content, status]),
+    [
+      ['One', 'complete'],
+      ['Endless', 'stopped'],
+      ['Three', 'complete'],
+      ['Next.', 'complete'],
+    ],
+  )
+})
+
+test('a model that refuses tools is asked once more without them', async (t) => {
+  const stage = await openChat(t)
+  const refusal = { status: 400, message: 'this model does not support tools' }
+  stage.server.play(refusal, 'Hello.', { says: ['Half'], ends: 'dropped' })
+  const events = await send(stage, 'Hi')
+  assert.equal(events.at(-1)?.type, 'done')
+  const [withTools, without] = stage.server.requests
+  assert.ok(withTools.body.tools.length > 0)
+  assert.equal(without.body.tools, undefined)
+
+  const failed = await send(stage, 'Hi again')
+  assert.equal(failed.at(-1)?.type, 'error')
+  const { messages } = await open(stage)
+  assert.partialDeepStrictEqual(messages[3], { content: 'Half', status: 'failed' })
+  assert.match(messages[3].error ?? '', /Couldn't connect/)
+})
+
+test('what can’t be answered is refused before anything is stored', async (t) => {
+  const api = await openTestApi(t)
+  const call = (route: string, body?: object) => api.call<OpenedChat>('renderer', route, body)
+  const { body: chat } = await call('POST /chats', {})
+  const message = { content: 'Hi' }
+  for (const [route, body, status, text] of [
+    [
+      `POST /chats/${chat.id}/messages`,
+      message,
+      400,
+      'Set up an AI provider first: download the local model, or add an API key, in Settings → AI & connected apps.',
+    ],
+    ['POST /chats/none/messages', message, 404, 'Chat not found'],
+    [`POST /chats/${chat.id}/messages`, { content: ' \n' }, 400, 'content: Required'],
+    [`PATCH /chats/${chat.id}`, {}, 400, '(body): Nothing to change'],
+    [
+      'POST /chats',
+      { provider: 'google' },
+      409,
+      'Set up Google Gemini in Settings → AI & connected apps first.',
+    ],
+    [
+      'POST /chats',
+      { skillId: 'none' },
+      400,
+      'Only a Skill or a document can be a chat skill, and this one is not in your library.',
+    ],
+  ] as const) {
+    assert.partialDeepStrictEqual(await call(route, body), { status, message: text }, route)
+  }
+  await setUpTestProviders(t)
+  const { aiInstructions } = getSettings()
+  const chatLimits = { ...aiInstructions.chatLimits, cloudContextTokens: 20_000 }
+  updateSettings({ aiInstructions: { ...aiInstructions, chatLimits } })
+  assert.partialDeepStrictEqual(
+    await call(`POST /chats/${chat.id}/messages`, { content: 'long '.repeat(19_000) }),
+    { status: 400, message: 'This message is too long to send. Shorten it and try again.' },
+  )
+  assert.deepEqual((await call(`GET /chats/${chat.id}`)).body.messages, [])
+})
+
+test('chats are encrypted, and a damaged one takes no other with it', async (t) => {
+  const stage = await openChat(t)
+  await send(stage, 'Secret plans')
+  const rows = getDb().prepare('SELECT * FROM chat_conversations, chat_messages').all()
+  assert.doesNotMatch(JSON.stringify(rows), /Secret/)
+  getDb().exec("UPDATE chat_conversations SET title = substr(title, 1, 20) || 'AAAA'")
+  await stage.api.call('renderer', 'POST /chats', { skillId: 'builtin:buildPrompt' })
+  const { body } = await stage.api.call<ChatSummary[]>('renderer', 'GET /chats')
+  assert.deepEqual(
+    body.map(({ title, messageCount }) => [title, messageCount]),
+    [
+      ['', 0],
+      ['', 2],
+    ],
+  )
+  assert.deepEqual((await stage.api.call('renderer', 'DELETE /chats')).body, { deleted: 2 })
+})
+
+test('a chat may do in the library what AI apps may, and is none of them', async (t) => {
+  const stage = await openChat(t)
+  const toolsSent = () => {
+    const { tools } = stage.server.requests.at(-1)!.body
+    return tools.map(({ function: { name } }: { function: { name: string } }) => name)
+  }
+  stage.server.play({ says: [{ call: 'search', input: { query: 'x' } }] }, 'Nothing there.')
+  await send(stage, 'Find x')
+  assert.equal(toolsSent().length, 20) // the core and the loader
+  const { body } = await stage.api.call<unknown[]>('renderer', 'GET /notifications')
+  assert.doesNotMatch(JSON.stringify(body), /AI app/)
+
+  stage.server.play({ says: [{ call: 'load_tools', input: { names: ['copy_block'] } }] }, 'Ready.')
+  await send(stage, 'Copy a block')
+  assert.ok(toolsSent().includes('copy_block'))
+  updateSettings({ externalAccess: 'off' })
+  await send(stage, 'Find y')
+  assert.deepEqual(toolsSent(), ['search_guides'])
+})

@@ -1,0 +1,150 @@
+/**
+ * The replies of chats. What can't be sent is refused before anything is stored; from then on
+ * a reply always ends as a stored one: complete, stopped or failed.
+ */
+import type { Answering } from '../../shared/ai/assistEvents.ts'
+import type { ChatMessage, ChatReply, ChatSummary } from '../../shared/chat/chats.ts'
+import type { ChatStreamEvent } from '../../shared/chat/events.ts'
+import type { SentMessage } from '../../shared/chat/requests/turns.ts'
+import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
+import { AppError } from '../../shared/errors.ts'
+import type { ChatSendInput } from '../../shared/schemas/chats.ts'
+import type { Listener } from '../ai/listener.ts'
+import { logAiRequest } from '../ai/logAiRequest.ts'
+import { AiProviderError } from '../ai/providers/providerError.ts'
+import type { ReportedUsage } from '../library/aiRuns.ts'
+import { finishAiRun, NO_COUNTS, recordAiRun } from '../library/aiRuns.ts'
+import { getChatSummary } from './chats.ts'
+import {
+  addAssistantMessage,
+  addUserMessage,
+  finishAssistantMessage,
+  listMessages,
+  restartAssistantMessage,
+} from './messages.ts'
+import { prepareReply } from './prepare.ts'
+import { ReplyWriter } from './ReplyWriter.ts'
+import { asOnlyReply } from './running.ts'
+
+type ReplyMessages = { userMessage: ChatMessage; reply: ChatMessage }
+
+/** Answers a new message. */
+export function answerMessage(
+  listener: Listener<ChatStreamEvent>,
+  chatId: string,
+  { content, promptId = null }: ChatSendInput,
+  api: ApiRequest,
+): Promise<ChatReply | null> {
+  requireChat(chatId)
+  return asOnlyReply(chatId, listener.gone, () => {
+    const message = { role: 'user', content, status: 'complete' } as const
+    const history = [...listMessages(chatId), message]
+    return sendChatReply(listener, requireChat(chatId), history, api, ({ provider, model }) => ({
+      userMessage: addUserMessage(chatId, content, promptId),
+      reply: addAssistantMessage(chatId, provider, model),
+    }))
+  })
+}
+
+/** Writes the last reply again, in its place. */
+export function retryReply(
+  listener: Listener<ChatStreamEvent>,
+  chatId: string,
+  messageId: string,
+  api: ApiRequest,
+): Promise<ChatReply | null> {
+  requireChat(chatId)
+  return asOnlyReply(chatId, listener.gone, () => {
+    const messages = listMessages(chatId)
+    const index = messages.findIndex(({ id }) => id === messageId)
+    const message = messages[index]
+    if (!message) throw new AppError(404, 'Message not found')
+    if (message !== messages.at(-1) || message.role !== 'assistant') {
+      throw new AppError(409, 'Only the last reply in a chat can be tried again.')
+    }
+    if (message.status === 'complete') {
+      throw new AppError(409, 'This reply finished, so there is nothing to try again.')
+    }
+    const history = messages.slice(0, index)
+    const userMessage = history.findLast(({ role }) => role === 'user')
+    if (!userMessage) throw new AppError(409, 'There is no message for this reply to answer.')
+    return sendChatReply(listener, requireChat(chatId), history, api, ({ provider, model }) => ({
+      userMessage,
+      reply: restartAssistantMessage(messageId, provider, model) ?? message,
+    }))
+  })
+}
+
+export function requireChat(id: string): ChatSummary {
+  const chat = getChatSummary(id)
+  if (!chat) throw new AppError(404, 'Chat not found')
+  return chat
+}
+
+async function sendChatReply(
+  listener: Listener<ChatStreamEvent>,
+  chat: ChatSummary,
+  history: readonly SentMessage[],
+  api: ApiRequest,
+  begin: (answering: Answering) => ReplyMessages,
+): Promise<ChatReply | null> {
+  const startedAt = performance.now()
+  const prepared = prepareReply(chat, history)
+  const writer = new ReplyWriter(prepared, listener, api)
+  const { provider, model } = prepared
+  const answering = { provider, model }
+  const { userMessage, reply } = begin(answering)
+  const run = recordAiRun({
+    ...answering,
+    ...NO_COUNTS,
+    target: 'chat',
+    itemId: chat.id,
+    outcome: 'pending',
+    errorMessage: null,
+    durationMs: 0,
+  })
+  listener.send({ type: 'start', messageId: reply.id, userMessageId: userMessage.id, ...answering })
+
+  const { stopped, usage, failure } = await outcomeOf(writer)
+  const durationMs = Math.round(performance.now() - startedAt)
+  const errorMessage = failure?.message ?? null
+  const message = finishAssistantMessage(reply.id, {
+    content: writer.text,
+    status: failure ? 'failed' : stopped ? 'stopped' : 'complete',
+    error: errorMessage,
+    toolCalls: writer.calls,
+  })
+  const counts = writer.countsWith(usage) ?? NO_COUNTS
+  const ended = failure ? { failed: true, errorMessage } : { answered: true }
+  finishAiRun(run.id, { ...counts, ...ended, durationMs })
+  const logged = { ...answering, target: 'chat', durationMs } as const
+  if (failure) {
+    const { status } = failure
+    logAiRequest({ ...logged, outcome: 'failed', status })
+    listener.send({ type: 'error', status, message: failure.message })
+    if (!listener.streamed) throw failure
+    return null
+  }
+  logAiRequest({ ...logged, outcome: stopped ? 'stopped' : 'done' })
+  if (stopped) return null
+
+  const { omittedMessages, firstTextAt } = writer
+  const timeToFirstTokenMs = firstTextAt === null ? durationMs : Math.round(firstTextAt - startedAt)
+  const timings = { timeToFirstTokenMs, totalMs: durationMs }
+  listener.send({ type: 'done', message, omittedMessages, ...timings })
+  return { message, userMessage, omittedMessages }
+}
+
+type Outcome = { stopped: boolean; usage?: ReportedUsage; failure?: AiProviderError }
+
+async function outcomeOf(writer: ReplyWriter): Promise<Outcome> {
+  try {
+    return await writer.write()
+  } catch (error) {
+    if (error instanceof AiProviderError)
+      return { stopped: false, usage: error.usage, failure: error }
+    console.error(error) // a fault of ours
+    const failure = new AiProviderError(400, "The reply couldn't finish. Try again.")
+    return { stopped: false, failure }
+  }
+}

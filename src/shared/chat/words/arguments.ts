@@ -1,0 +1,22 @@
+import { isPlainObject } from '../../isPlainObject.ts'
+
+/** What a model gave a tool. It may be anything, and reads as missing where it makes no sense. */
+export type ToolArguments = Record<string, unknown>
+
+export function argumentsOf(input: unknown): ToolArguments {
+  return isPlainObject(input) ? input : {}
+}
+
+/** A text that says something. */
+export function givenText(value: unknown): string | null {
+  return typeof value === 'string' && value.trim() !== '' ? value : null
+}
+
+export function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
+}
+
+/** "3 blocks", "1 block". */
+export function counted(count: number, word: string): string {
+  return `${count} ${word}${count === 1 ? '' : 's'}`
+}
