@@ -1,9 +1,13 @@
+import { existsSync, readdirSync } from 'node:fs'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 
+const GUIDES = 'content/guides'
+
 export default defineConfig({
   root: 'src/ui',
+  define: { WRITTEN_GUIDES: JSON.stringify(writtenGuides()) },
   plugins: [react(), tailwindcss()],
   build: {
     outDir: '../../dist/ui',
@@ -15,3 +19,9 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
   },
 })
+
+/** Links to the others show nothing. */
+function writtenGuides(): string[] {
+  if (!existsSync(GUIDES)) return []
+  return readdirSync(GUIDES).flatMap((file) => (file.endsWith('.md') ? file.slice(0, -3) : []))
+}

@@ -6,6 +6,7 @@
 
 import { benchApi } from './api.ts'
 import { benchBrowsing } from './browsing.ts'
+import { benchBuilding } from './building.ts'
 import { benchInterface } from './interface.ts'
 import { benchLargeLibrary } from './largeLibrary.ts'
 import { benchLibrary } from './library.ts'
@@ -50,6 +51,7 @@ if (sizes.length === 0) {
   await benchApi(report)
   await benchBrowsing(report)
   await benchInterface(report)
+  await benchBuilding(report)
   await benchTyping(report)
   await benchLargeLibrary(report)
 }

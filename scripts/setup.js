@@ -95,6 +95,7 @@ const INTERFACE_SOURCES = [
   'src/ui',
   'src/shared',
   'src/bridge',
+  'content/guides',
   'vite.config.ts',
   'package-lock.json',
 ]

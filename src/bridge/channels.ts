@@ -3,6 +3,7 @@
 // The page asks and the back end answers.
 export const PICK_FOLDER_CHANNEL = 'brindlewick:pick-folder'
 export const SAVE_FILE_CHANNEL = 'brindlewick:save-file'
+export const EXPORT_LIBRARY_CHANNEL = 'brindlewick:export-library'
 export const REFOCUS_WINDOW_CHANNEL = 'brindlewick:refocus-window'
 export const CLOSE_WINDOW_CHANNEL = 'brindlewick:close-window'
 export const DIAGNOSTICS_PREVIEW_CHANNEL = 'brindlewick:diagnostics-preview'

@@ -12,6 +12,7 @@ import {
   DIAGNOSTICS_SAVE_CHANNEL,
   DIAGNOSTICS_SHOW_CHANNEL,
   DOWNLOAD_UPDATE_CHANNEL,
+  EXPORT_LIBRARY_CHANNEL,
   GET_UPDATE_STATE_CHANNEL,
   INSTALL_UPDATE_CHANNEL,
   PICK_FOLDER_CHANNEL,
@@ -101,6 +102,8 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
     pickFolder: (title, makes) => request(PICK_FOLDER_CHANNEL, { title, makes }),
     saveFile: (title, defaultName, contents, fileType) =>
       request(SAVE_FILE_CHANNEL, { title, defaultName, contents, fileType }),
+    exportLibrary: (defaultName, libraryId) =>
+      request(EXPORT_LIBRARY_CHANNEL, defaultName, libraryId),
     refocusWindow: () => tell(REFOCUS_WINDOW_CHANNEL),
     closeWindow: () => tell(CLOSE_WINDOW_CHANNEL),
   }

@@ -44,6 +44,11 @@ export interface BrindleWickApi {
     contents: string,
     fileType: 'json' | 'markdown',
   ): Promise<{ path: string } | null>
+  /**
+   * Writes a library as one file, the personal one if none is named. The person says where; null
+   * when they cancel.
+   */
+  exportLibrary(defaultName: string, libraryId?: string): Promise<{ fileName: string } | null>
   refocusWindow(): void
   /** Closes the window without asking the page again: for when it has asked the person. */
   closeWindow(): void

@@ -49,7 +49,9 @@ import { noteAppStart, startLocalModelChecks } from './notices/appNotices.ts'
 import { noteSecondProfile } from './notices/secondProfile.ts'
 import { prepareReaders } from './reading/readers.ts'
 import { findDeepLinkArg, registerLinks } from './shell/deepLinks.ts'
+import { askForDownloads } from './shell/downloads.ts'
 import type { EarlyBrowser } from './shell/earlyBrowser.ts'
+import { installExports } from './shell/exportFile.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
 import { endForPort } from './shell/portRefused.ts'
@@ -97,6 +99,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
     browserVersion: () => running.desktop?.browserVersion,
   })
   installFileDialogs({ bridge, dialogs, getMainWindow })
+  installExports(bridge, askForDownloads(dialogs))
   installDiagnostics(bridge, dialogs, sources)
 
   const api = await serveLibrary(port, spelling).catch(() => endForPort(port, dialogs, sources))

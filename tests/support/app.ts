@@ -16,6 +16,8 @@ export interface AppOptions extends BackEndOptions {
   /** Another build than the application's own, from `buildPage`. */
   pages?: Pages
   page?: BrowserContextOptions
+  /** The application greets a person who has never seen it. */
+  isFirstRun?: boolean
   /** Runs before the page opens, to fill the library. */
   prepare?: (backEnd: BackEnd) => Promise<unknown>
 }
@@ -34,7 +36,13 @@ export interface App {
 /** Opens the application; it ends with the test, which fails when the page reported an error. */
 export async function openApp(
   t: { after(end: () => Promise<void>): void },
-  { pages: otherPages, page: pageOptions, prepare, ...options }: AppOptions = {},
+  {
+    pages: otherPages,
+    page: pageOptions,
+    isFirstRun = false,
+    prepare,
+    ...options
+  }: AppOptions = {},
 ): Promise<App> {
   if (!otherPages) builtPages ??= buildInterface().then(readPages)
   const pages = otherPages ?? (await builtPages!)
@@ -47,6 +55,7 @@ export async function openApp(
     await Promise.all([context.close(), backEnd.stop()])
     if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
   })
+  if (!isFirstRun) await answerFirstQuestions(backEnd)
   await prepare?.(backEnd)
 
   await context.route(`${ORIGIN}/**`, (route) => {
@@ -84,6 +93,11 @@ export async function openApp(
       updateState: tell('update-state'),
     },
   }
+}
+
+async function answerFirstQuestions({ request }: BackEnd) {
+  const answers = { featureSetupComplete: true, packsOfferDismissed: true }
+  await request('renderer', 'PATCH', '/settings', answers)
 }
 
 /** Runs in the page, in place of our own window's script. */

@@ -18,7 +18,7 @@ import { withExportSnapshot, writeWorkspaceBundle } from '../bundles/write/write
 import { diskProblem } from '../storage/diskProblems.ts'
 import { listLibraries } from '../storage/libraries.ts'
 import { wipePerson } from '../sync/format/keys.ts'
-import type { RecoveryKit } from '../sync/format/kits.ts'
+import type { SuppliedKit } from '../sync/format/kits.ts'
 import { APP_VERSION } from '../version.ts'
 import { writeOrWait } from '../writeOrWait.ts'
 import { BackupError } from './backupError.ts'
@@ -86,7 +86,7 @@ function librariesToBackUp(): Library[] {
   return listLibraries().filter(({ kind, role }) => kind === 'personal' || role === 'owner')
 }
 
-type Place = { folder: string; fileName: string; kit?: RecoveryKit | undefined }
+type Place = { folder: string; fileName: string; kit?: SuppliedKit | undefined }
 
 /** What a backup holds, for the person to choose from. */
 export async function openBackupContents(place: Place): Promise<BackupContentsInfo> {

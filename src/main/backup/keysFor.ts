@@ -1,7 +1,7 @@
 import { getProfile, markIdentityKnown } from '../storage/identity.ts'
 import { identityPublic, type PersonKeys } from '../sync/format/ids.ts'
 import { wipePerson } from '../sync/format/keys.ts'
-import { openKit, type RecoveryKit } from '../sync/format/kits.ts'
+import { openKit, type SuppliedKit } from '../sync/format/kits.ts'
 import {
   loadPersonKeys,
   readPersonPublic,
@@ -12,7 +12,7 @@ import { BackupError } from './backupError.ts'
 import type { BackupFileHeader } from './format.ts'
 
 /** The keys that open a file: this computer's, or the kit's. Whoever gets them wipes them. */
-export function keysFor({ personId }: BackupFileHeader, kit?: RecoveryKit): PersonKeys {
+export function keysFor({ personId }: BackupFileHeader, kit?: SuppliedKit): PersonKeys {
   const held = loadPersonKeys()
   if (held?.personId === personId) return held
   wipePerson(held)

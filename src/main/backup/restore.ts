@@ -7,7 +7,7 @@ import { dropBundleFiles } from '../bundles/read/readBundle.ts'
 import { getDb } from '../storage/database.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { withTransaction } from '../storage/transactions.ts'
-import type { RecoveryKit } from '../sync/format/kits.ts'
+import type { SuppliedKit } from '../sync/format/kits.ts'
 import { type FoundLibrary, PERSONAL_LIBRARY_NAME, readLibraryOf } from './contents.ts'
 import { workAlone } from './work.ts'
 
@@ -17,7 +17,7 @@ type Wanted = {
   folder: string
   fileName: string
   libraryId: string
-  kit?: RecoveryKit | undefined
+  kit?: SuppliedKit | undefined
 }
 
 /** The personal library is replaced; any other comes back beside what is there. */

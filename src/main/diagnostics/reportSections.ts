@@ -109,6 +109,7 @@ function libraryLine({ kind, role, location, connected, settings }: Library): st
 function syncRows({ sources }: ReportContext): ReportRow[] {
   const syncing = sources.libraries().filter(({ location }) => location !== null).length
   const { exists, needsKitConfirmation } = sources.identity()
+  const { lastOkAt, lastFailedAt, lastFailure } = sources.syncPasses()
   return [
     [
       'Sync',
@@ -116,6 +117,11 @@ function syncRows({ sources }: ReportContext): ReportRow[] {
     ],
     ['Recovery kit made', yesOrNo(exists)],
     ['Recovery kit confirmed as saved', yesOrNo(exists && !needsKitConfirmation)],
+    ['Last sync pass that worked', lastOkAt ?? 'none since it started'],
+    [
+      'Last sync pass that failed',
+      lastFailedAt ? `${lastFailedAt} (${lastFailure})` : 'none since it started',
+    ],
   ]
 }
 

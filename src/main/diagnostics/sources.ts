@@ -26,6 +26,7 @@ import { getIdentityStatus, getProfile } from '../storage/identity.ts'
 import { listLibraries } from '../storage/libraries.ts'
 import { LATEST_SCHEMA_VERSION } from '../storage/migrations/runMigrations.ts'
 import { getSettings } from '../storage/settings.ts'
+import { syncPassSummary } from '../sync/scheduler.ts'
 import { APP_VERSION } from '../version.ts'
 import { foreignHost } from './aiRows.ts'
 import { countLibraries, type LibraryCounts } from './libraryCounts.ts'
@@ -69,6 +70,7 @@ export interface DiagnosticsSources {
   libraries(): Library[]
   counts(): Map<string, LibraryCounts>
   identity(): IdentityStatus
+  syncPasses(): ReturnType<typeof syncPassSummary>
   settings(): AppSettings
   mcpClients(): Promise<McpClientsOverview>
   ai(): AiStatus
@@ -116,6 +118,7 @@ export function appDiagnosticsSources(shell: {
     libraries: () => listLibraries(),
     counts: () => countLibraries(getDb()),
     identity: getIdentityStatus,
+    syncPasses: syncPassSummary,
     settings: getSettings,
     mcpClients: () => getClientsOverview(apiPort()),
     ai: getAiStatus,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
-import { type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { type EntityType, type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { FolderInput, FolderPatch } from '../../shared/schemas/folders.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -69,6 +69,7 @@ export function updateFolder(
   const updatedAt = new Date().toISOString()
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
+    if (parentId !== folder.parentId) forgetEarlyFolder(db, 'folder', id, libraryId)
     db.prepare('UPDATE folders SET name = ?, parent_id = ?, updated_at = ? WHERE id = ?').run(
       name,
       parentId,
@@ -126,6 +127,24 @@ export function assertFolderInLibrary(
       'FOLDER_IN_OTHER_LIBRARY',
     )
   }
+}
+
+/**
+ * For every write by which a person files an item. It may lie at the top only until sync brings the
+ * folder that it was put into before: that one must not take it back.
+ */
+export function forgetEarlyFolder(
+  db: DatabaseSync,
+  kind: EntityType | 'folder',
+  id: string,
+  libraryId: string,
+) {
+  db.prepare(`
+    DELETE FROM sync_early_folders WHERE library_id = ? AND kind = ? AND item_id = ?`).run(
+    libraryId,
+    kind,
+    id,
+  )
 }
 
 /**

@@ -1,6 +1,7 @@
 import { getDb } from '../storage/database.ts'
 import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../storage/libraries.ts'
 import { SYNC_STATE_TABLES } from '../storage/schema/syncTables.ts'
+import { noteSyncedBefore } from '../storage/syncedBefore.ts'
 import { onCommit, withoutSyncCapture } from '../storage/transactions.ts'
 import { deleteExpectedOutputsOfLibrary } from './expectedOutputs.ts'
 import { clearVariableNamesCache } from './variableNamesCache.ts'
@@ -26,6 +27,7 @@ export function removeLibraryFromThisPc(libraryId: string) {
     throw new LibraryRuleError(409, LIBRARY_MESSAGES.personalNotDeletable, 'PERSONAL_LIBRARY')
   }
   withoutSyncCapture(db, () => {
+    noteSyncedBefore(db, libraryId)
     const clear = (table: string, column: string) =>
       db.prepare(`DELETE FROM ${table} WHERE ${column} = ?`).run(libraryId)
     for (const table of ['sync_outbox', ...SYNC_STATE_TABLES]) clear(table, 'library_id')

@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
+import { isDeepStrictEqual } from 'node:util'
 import { cutText } from '../../shared/cutText.ts'
 import { AppError } from '../../shared/errors.ts'
 import {
@@ -154,7 +155,7 @@ export function applyLibraryRecord(libraryId: string, record: SharedLibraryRecor
   const db = getDb()
   const library = requireLibrary(db, libraryId)
   const shared = library.kind === 'team'
-  saveLibrary(db, {
+  const changed = {
     ...library,
     name: shared ? assertLibraryName(record.name) : library.name,
     role: shared ? record.role : 'owner',
@@ -163,7 +164,9 @@ export function applyLibraryRecord(libraryId: string, record: SharedLibraryRecor
       attachmentMaxBytes: Math.max(1, cappedAttachmentLimit(record.settings.attachmentMaxBytes)),
     },
     createdBy: library.createdBy ?? record.createdBy ?? null,
-  })
+  }
+  // Each look into a shared folder comes by here.
+  if (!isDeepStrictEqual(changed, library)) saveLibrary(db, changed)
 }
 
 function assertLibraryName(name: string): string {

@@ -104,16 +104,19 @@ test('the work that a commit sets off runs outside the request', (t) => {
   assert.deepEqual(clients, [null, null, 'mcp'])
 })
 
-test('a write without sync capture lowers the guard also when it fails', (t) => {
+test('a write without sync capture lowers the guard when the outermost ends, also when it fails', (t) => {
   const { write, stored } = openNotebook(t)
   const applying = () => getDb().prepare('SELECT applying FROM sync_guard').get()?.applying
-  withoutSyncCapture(getDb(), () => assert.equal(applying(), 1))
+  withoutSyncCapture(getDb(), () => {
+    withoutSyncCapture(getDb(), () => write('inside'))
+    assert.equal(applying(), 1)
+  })
   assert.equal(applying(), 0)
   withTransaction(getDb(), () => {
     assert.throws(() => withoutSyncCapture(getDb(), () => fail(() => write('refused'))), /failed/)
     assert.equal(applying(), 0)
   })
-  assert.deepEqual(stored(), [])
+  assert.deepEqual(stored(), ['inside'])
 })
 
 test('a stamp names this computer, and the AI app only during its request', (t) => {

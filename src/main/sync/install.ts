@@ -1,5 +1,7 @@
 /** Everything that the rest of the program calls of sync without knowing it. */
 
+import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { onSettingsSaved } from '../storage/settings.ts'
 import { setDeviceNameListener, setWriteListener } from '../storage/syncHooks.ts'
 import { onCommit, onRollback } from '../storage/transactions.ts'
 import { setLocationListener } from './folder/locations.ts'
@@ -19,6 +21,8 @@ export function installSync(host: Pick<SyncHost, 'keystore' | 'takesPreReleases'
   })
   installSyncIdentitySetup()
   setWriteListener(noteWrite)
+  // The person's settings travel with their own library.
+  onSettingsSaved(() => localChange(PERSONAL_LIBRARY_ID))
   setDeviceNameListener(() => {
     for (const libraryId of announcePcName()) localChange(libraryId)
   })

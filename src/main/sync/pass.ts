@@ -6,11 +6,18 @@ import { getSyncStatus } from './answers/syncStatus.ts'
 import { loadContext } from './folder/context.ts'
 import { withLock } from './folder/lock.ts'
 import type { PassContext, PassNotes } from './folder/passContext.ts'
+import { RECORD_DIR } from './format/layout.ts'
 import { LocationError } from './host.ts'
 import { pagesStep } from './pages/pagesStep.ts'
+import { takeOffDeletedLibrary } from './records/deletedLibraries.ts'
+import { signOwnRequests } from './records/leaves.ts'
+import { scanRequests } from './records/scanRequests.ts'
+import { syncRecords } from './records/syncRecords.ts'
+import { letOthersIn } from './slices.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from './store/issues.ts'
 import { getSyncRow } from './store/syncRow.ts'
 import { SYNC_MESSAGES } from './texts/messages.ts'
+import { SyncError } from './texts/syncError.ts'
 
 /** Null for a library that has no shared folder, or that was taken off this computer meanwhile. */
 export async function syncLibrary(libraryId: string): Promise<SyncStatus | null> {
@@ -26,12 +33,14 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
   const notes: PassNotes = {
     notAvailable: new Set(),
     offline: false,
+    isOtherLibrary: false,
     deletedBy: null,
     leaves: [],
     answeredLeaves: [],
     ownResets: [],
   }
   if (!ctx.location) return notes
+
   const probe = await ctx.location.probe()
   if (!probe.ok) {
     if (ctx.library.connected) setLibraryConnected(ctx.libraryId, false)
@@ -44,17 +53,44 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
   else raiseIssue(ctx.libraryId, 'read-only', 'folder', SYNC_MESSAGES.folderReadOnly)
 
   try {
+    await syncRecords(ctx, notes)
+    if (notes.deletedBy !== null) {
+      await takeOffDeletedLibrary(ctx, { deletedBy: notes.deletedBy, byMe: false })
+    }
+    if (notes.deletedBy !== null || notes.isOtherLibrary) return notes
+    await letOthersIn()
     await pagesStep(ctx, notes)
+    await scanRequests(ctx, notes)
+    await signOwnRequests(ctx, notes)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
     return noteOffline(ctx, notes, SYNC_MESSAGES.folderUnreachable)
   }
-  const message = 'Waiting for the cloud to bring down a file.'
-  for (const path of notes.notAvailable) {
-    raiseIssue(ctx.libraryId, 'waiting-for-cloud', path, message, path)
-  }
-  clearIssuesExcept(ctx.libraryId, 'waiting-for-cloud', notes.notAvailable)
+  noteWaiting(ctx, notes)
   return notes
+}
+
+/**
+ * Before whatever changes the member list or leaves it: a pass, and a refusal if this computer can't
+ * know the newest version now.
+ */
+export async function freshRead(ctx: PassContext) {
+  if (!ctx.location) return
+  const { deletedBy, isOtherLibrary, offline, notAvailable } = await runPass(ctx)
+  if (deletedBy !== null) throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
+  if (offline || !ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
+  if (isOtherLibrary) throw new SyncError(409, SYNC_MESSAGES.folderMismatch, 'FOLDER_MISMATCH')
+  if (notAvailable.values().some((path) => path.startsWith(`${RECORD_DIR}/`))) {
+    throw new SyncError(409, SYNC_MESSAGES.waitingForRecord, 'WAITING_FOR_CLOUD')
+  }
+}
+
+function noteWaiting({ libraryId }: PassContext, { notAvailable }: PassNotes) {
+  const message = 'Waiting for the cloud to bring down a file.'
+  for (const path of notAvailable) {
+    raiseIssue(libraryId, 'waiting-for-cloud', path, message, path)
+  }
+  clearIssuesExcept(libraryId, 'waiting-for-cloud', notAvailable)
 }
 
 function noteOffline({ libraryId }: PassContext, notes: PassNotes, message: string): PassNotes {

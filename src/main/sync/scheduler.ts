@@ -117,13 +117,13 @@ function passOf(libraryId: string): Promise<void> {
     current.next ??= current.running.then(() => passOf(libraryId))
     return current.next
   }
-  const running = runLogged(libraryId).finally(() => passes.delete(libraryId))
+  const running = runOne(libraryId).finally(() => passes.delete(libraryId))
   passes.set(libraryId, { running, next: null })
   return running
 }
 
 /** Whatever becomes of a pass, the next one follows. */
-async function runLogged(libraryId: string) {
+async function runOne(libraryId: string) {
   const startedAt = performance.now()
   const duration = () => `${Math.round(performance.now() - startedAt)} ms`
   try {

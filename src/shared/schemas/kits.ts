@@ -6,6 +6,8 @@ export const KitSchema = z.strictObject({
   code: z.string().min(1).max(100),
 })
 
+export type KitInput = z.infer<typeof KitSchema>
+
 /** The file half of a kit, its members in the order in which it is saved. */
 export type RecoveryKitFile = {
   format: 'bw-recovery-kit/1'
@@ -20,12 +22,10 @@ export type RecoveryKitFile = {
 }
 
 /** A new kit, handed to the person once: the code is stored nowhere. */
-export type PendingKit = {
-  fileName: string
-  file: RecoveryKitFile
-  code: string
-  createdAt: string
-}
+export type RecoveryKit = { fileName: string; file: RecoveryKitFile; code: string }
+
+/** One that waits to be collected. */
+export type PendingKit = RecoveryKit & { createdAt: string }
 
 export const KitCheckSchema = z.strictObject({ kit: KitSchema })
 
@@ -34,6 +34,8 @@ export const NewKitSchema = z.strictObject({
   appLockPassword: z.string().max(1000).optional(),
   newIdentity: z.boolean().optional(),
 })
+
+export type NewKitInput = z.infer<typeof NewKitSchema>
 
 export const RejoinSchema = z.strictObject({ kit: KitSchema.optional() })
 

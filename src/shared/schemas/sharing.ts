@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { LibraryRole } from '../items.ts'
 import { KitSchema } from './kits.ts'
 
 export const locationSchema = z.string().min(1).max(1000)
@@ -26,11 +27,15 @@ export const LibraryJoinSchema = z.strictObject({
   name: z.string().trim().min(1).max(80).optional(),
 })
 
+export type LibraryJoinInput = z.infer<typeof LibraryJoinSchema>
+
 export const LibraryRestoreSchema = z.strictObject({
   location: locationSchema,
   invite: inviteSchema.optional(),
   kit: KitSchema,
 })
+
+export type LibraryRestoreInput = z.infer<typeof LibraryRestoreSchema>
 
 export const ApproveRequestSchema = z.strictObject({
   role: roleSchema.optional(),
@@ -40,6 +45,8 @@ export const ApproveRequestSchema = z.strictObject({
   /** The member who lost every computer, and whose identity moves to the asking one. */
   resetMember: z.string().min(1).max(100).optional(),
 })
+
+export type ApproveOptions = z.infer<typeof ApproveRequestSchema>
 
 export const MemberPatchSchema = z.strictObject({
   role: roleSchema.optional(),
@@ -78,6 +85,63 @@ export type SyncStatus = {
   pc: string | null
   headVersion: number
   issues: SyncIssue[]
+}
+
+/** What the person compares or passes on after asking to join: `pc` is this computer's label. */
+export type JoinAnswer = { libraryId: string; approvalCode: string; pc: string }
+
+/** `approved`: this computer was taken in at once. */
+export type RestoreAnswer = JoinAnswer & { approved: boolean }
+
+export type LibraryMember = {
+  memberId: string
+  name: string
+  role: LibraryRole
+  primary: boolean
+  removed: boolean
+  devices: MemberDevice[]
+  /** A lost computer still holds this member's keys, and they haven't been replaced yet. */
+  keysRetired: boolean
+}
+
+export type MemberDevice = {
+  deviceId: string
+  approvalCode: string
+  name: string
+  /** Its label: the beginning of its approval code, and its name. */
+  pc: string
+  /** Proven to be this member's. */
+  certified: boolean
+  revoked: boolean
+  thisDevice: boolean
+  approving: boolean
+  /** It runs an older version of the application than this one. */
+  olderApp: boolean
+}
+
+/** How a request was judged; "new-kit" is a member's reset from a computer that is in already. */
+export type RequestOutcome =
+  | 'invalid'
+  | 'left'
+  | 'leave'
+  | 'already-approved'
+  | 'attach'
+  | 'waiting-for-voucher'
+  | 'reset'
+  | 'new-kit'
+  | 'new-member'
+
+/** A computer that asks for something, as the person who answers sees it. */
+export type RequestView = {
+  deviceId: string
+  approvalCode: string
+  pc: string
+  kind: 'join' | 'identity-reset' | 'leave'
+  outcome: RequestOutcome
+  /** What the person calls themselves; null where they didn't say, or not to this computer. */
+  givenName: string | null
+  memberId: string | null
+  memberName: string | null
 }
 
 export type Author = { name: string; verified: boolean; thisDevice: boolean; pc: string }

@@ -8,10 +8,12 @@ const REST_MS = 300
 export function useRestedText(text: string, longText = LONG_TEXT): string {
   const [rested, setRested] = useState(text)
   const isLong = text.length > longText
+  // The first long one is there at once.
+  if (isLong && rested.length <= longText) setRested(text)
   useEffect(() => {
     if (!isLong) return
     const timer = setTimeout(() => setRested(text), REST_MS)
     return () => clearTimeout(timer)
   }, [text, isLong])
-  return isLong && rested.length > longText ? rested : text
+  return isLong ? rested : text
 }

@@ -18,12 +18,11 @@ const { defaults } = new Marked({
     list(source) {
       const marker = /^ {0,3}(?:[-+*]|\d{1,9}[.)]) */.exec(source)?.[0]
       if (!marker) return undefined
-      return untilTagLine(source, marker.length, (text) =>
-        Tokenizer.prototype.list.call(this, text),
-      )
+      return Tokenizer.prototype.list.call(this, beforeTagLine(source, marker.length))
     },
     blockquote(source) {
-      return untilTagLine(source, 4, (text) => Tokenizer.prototype.blockquote.call(this, text))
+      if (!/^ {0,3}>/.test(source)) return undefined
+      return Tokenizer.prototype.blockquote.call(this, beforeTagLine(source, 4))
     },
     url(source) {
       // Behind an address, a backtick begins code.
@@ -74,20 +73,18 @@ function createLexer() {
 }
 
 /** A line that holds only a tag ends the list or quote above it, unless it's indented into it. */
-function untilTagLine<Block extends Tokens.Generic>(
-  source: string,
-  width: number,
-  read: (text: string) => Block | undefined,
-): Block | undefined {
-  const block = read(source)
-  let end = block?.raw.indexOf('\n') ?? -1
-  while (block && end >= 0) {
-    const next = block.raw.indexOf('\n', end + 1)
-    const line = block.raw.slice(end + 1, next < 0 ? undefined : next)
-    if (line.search(/\S/) < width && isTagLine(unseal(line))) return read(source.slice(0, end + 1))
-    end = next
+function beforeTagLine(source: string, width: number): string {
+  let isBelowBlank = false
+  for (let start = source.indexOf('\n') + 1; start > 0; start = source.indexOf('\n', start) + 1) {
+    const end = source.indexOf('\n', start)
+    const line = source.slice(start, end < 0 ? undefined : end)
+    const indent = line.search(/\S/)
+    if (indent >= 0 && indent < width && isTagLine(unseal(line))) return source.slice(0, start)
+    // No list or quote goes on behind this.
+    if (isBelowBlank && /^[^\s\d>*+-]/.test(line)) return source
+    isBelowBlank = indent < 0
   }
-  return block
+  return source
 }
 
 /**

@@ -30,13 +30,14 @@ interface Fence {
   isClosed: boolean
 }
 
-/** The fences of a text; `lines` are its lines as far as they may hold any. */
+/** The fences of a text; `linesOf` gives its lines, and null for those that can't hold any. */
 export function findFences(
   text: string,
-  lines: readonly (string | null)[] = text.split('\n'),
+  linesOf = (text: string): (string | null)[] => text.split('\n'),
 ): Fence[] {
   const fences: Fence[] = []
   if (!/```|~~~/.test(text)) return fences
+  const lines = linesOf(text)
   // What isn't closed once has no closing line below, and neither has a longer one.
   let unclosed: Record<string, number> = {}
   for (let index = 0, start = 0; index < lines.length; ) {

@@ -4,10 +4,10 @@ import { ProblemCard } from './ProblemCard.tsx'
 
 export function LoadFailure({ message }: { message: string }) {
   const { retryBootstrap } = useAppData()
-  const { retryLoad } = useSettings()
+  const { reloadSettings } = useSettings()
 
   function retry() {
-    retryLoad()
+    reloadSettings()
     retryBootstrap()
   }
   return (

@@ -1,3 +1,5 @@
+import { FirstRunChooser } from '../firstRun/FirstRunChooser.tsx'
+import { StarterPackOffer } from '../firstRun/StarterPackOffer.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { guardWindow } from '../foundation/unsavedForms.ts'
 import { UpdateBanner } from '../updates/UpdateBanner.tsx'
@@ -18,7 +20,11 @@ export function WorkingLayout() {
           <Screens />
         </div>
       </main>
-      <NotificationToasts />
+      <div className="pointer-events-none fixed right-4 bottom-4 z-40 flex max-w-[calc(100%-2rem)] flex-col items-end gap-2">
+        <NotificationToasts />
+        <StarterPackOffer />
+      </div>
+      <FirstRunChooser />
     </div>
   )
 }

@@ -49,14 +49,14 @@ function SupportSteps({ api }: { api: Diagnostics }) {
   return (
     <>
       <div className="flex flex-wrap items-center gap-2">
-        <Button size="sm" disabled={mail.saving} onClick={mail.save}>
+        <Button size="sm" busy={mail.saving} onClick={mail.save}>
           <FileDown aria-hidden />
           Save diagnostics file
         </Button>
         <Button
           variant="outline"
           size="sm"
-          disabled={mail.emailing}
+          busy={mail.emailing}
           onClick={() => (service ? mail.email(service) : setChoosing(true))}
         >
           <Mail aria-hidden />

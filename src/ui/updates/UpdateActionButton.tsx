@@ -34,7 +34,7 @@ export function UpdateActionButton({
         <Button
           variant="outline"
           size="sm"
-          disabled={status === 'checking' || status === 'downloading'}
+          busy={status === 'checking' || status === 'downloading'}
           onClick={check}
         >
           Check for updates

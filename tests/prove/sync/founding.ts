@@ -2,12 +2,12 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { adoptTeamLibrary } from '../../../src/main/storage/libraries.ts'
-import { testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { signValue } from '../../../src/main/sync/format/crypto.ts'
 import { type DeviceKeys, FORMAT } from '../../../src/main/sync/format/ids.ts'
 import { encodeKeys } from '../../../src/main/sync/format/keys.ts'
 import type { LibraryFile } from '../../../src/main/sync/format/libraryFile.ts'
 import type { MemberListRecord } from '../../../src/main/sync/format/records.ts'
+import { syncHost } from '../../../src/main/sync/host.ts'
 import { openEpochKeys } from '../../../src/main/sync/members/epochKeys.ts'
 import { findDevice } from '../../../src/main/sync/members/record.ts'
 import {
@@ -65,7 +65,7 @@ export function joinLibraries(
   libraries: readonly (SharedLibrary & { root: string })[],
 ) {
   const db = getDb()
-  const wrapped = testKeystore.wrap(JSON.stringify(encodeKeys(keys)))
+  const wrapped = syncHost().keystore.wrap(JSON.stringify(encodeKeys(keys)))
   writeFileSync(join(dataFolder, 'device-keys.enc'), wrapped)
   ensureDeviceKeys(db)
   for (const { id, file, chain, root } of libraries) {

@@ -7,7 +7,7 @@ import { openTestLibrary } from '../../../src/main/storage/testLibrary.ts'
 import { withoutSyncCapture, withTransaction } from '../../../src/main/storage/transactions.ts'
 import { applyPayload } from '../../../src/main/sync/changes/apply.ts'
 import { isInOtherLibrary, itemsOf } from '../../../src/main/sync/changes/collisions.ts'
-import { orderForReaders, waitingRows } from '../../../src/main/sync/changes/outbox.ts'
+import { orderForReaders } from '../../../src/main/sync/changes/outbox.ts'
 import type { ChangeMeta } from '../../../src/main/sync/changes/payload.ts'
 import { readPayload } from '../../../src/main/sync/changes/readPayload.ts'
 import {
@@ -67,7 +67,7 @@ export function write(libraryId: string): Line[] {
   const writer = { deviceId, memberId: pc.memberId, approvedIn: 1, isApproving: false }
   const written: (WaitingChange & { ts: string })[] = []
   withTransaction(db, () => {
-    for (const row of [...orderForReaders(db, waitingRows(db, libraryId))]) {
+    for (const row of [...orderForReaders(db, libraryId)]) {
       const change = prepareChange(db, libraryId, row, writer)
       if (change === 'damaged') throw new Error(`Can't write ${row.kind} ${row.item_id}.`)
       db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ?').run(

@@ -1,8 +1,23 @@
+import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../../log/log.ts'
+import { getDb } from '../../storage/database.ts'
+import { assertOwner } from '../../storage/writeRules.ts'
 import { JsonTextWriter, type Sink } from '../json/JsonTextWriter.ts'
 import { withExportSnapshot, writeWorkspaceBundle } from './writeWorkspaceBundle.ts'
 
-/** Hands a library's bundle to the sink piece by piece. */
+/** Exports a library: hands its bundle to the sink piece by piece. */
 export async function streamWorkspaceBundle(libraryId: string, sink: Sink) {
+  assertOwner(getDb(), libraryId, 'Only a library owner can export this library.')
+  const label = `Export, ${libraryLogLabel(libraryId)}`
+  try {
+    await writeAll(libraryId, sink)
+    logDiagnosticsEvent('info', 'data', `${label}: finished`)
+  } catch (error) {
+    logDiagnosticsEvent('warn', 'data', `${label}: failed (${errorKind(error)})`)
+    throw error
+  }
+}
+
+async function writeAll(libraryId: string, sink: Sink) {
   // Without a snapshot nothing may wait for a slow reader before the last row is read.
   const collected: string[] = []
   await withExportSnapshot(async (source) => {

@@ -98,6 +98,11 @@ export function wordsChanged(next: BlockWords, stored: BlockWords): boolean {
   )
 }
 
+/** A new order makes no version, but it is stored, and sent to the library's other computers. */
+export function tagsMoved(next: readonly string[], stored: readonly string[]): boolean {
+  return next.some((tag, index) => tag !== stored[index])
+}
+
 /** Another order of the same tags is no change. */
 export function tagsChanged(next: readonly string[], stored: readonly string[]): boolean {
   return next.length !== stored.length || next.some((tag) => !stored.includes(tag))

@@ -65,11 +65,14 @@ for (const [what, patch, expected] of [
 test('a reader may rate and mark a block, but not change it', (t) => {
   openTestLibrary(t)
   const library = createLibrary({ name: 'Team' })
-  const { id } = createBlock(intro, library.id)
+  const { id } = createBlock({ ...intro, tags: ['a', 'b'] }, library.id)
   applyLibraryRecord(library.id, { ...library, role: 'reader' })
 
   assert.equal(updateBlock(id, { rating: 4, favorite: true }, library.id)?.rating, 4)
-  assert.throws(() => updateBlock(id, { name: 'New' }, library.id), { code: 'LIBRARY_READ_ONLY' })
+  // Other computers would hear of another order of its tags too.
+  for (const patch of [{ name: 'New' }, { tags: ['b', 'a'] }]) {
+    assert.throws(() => updateBlock(id, patch, library.id), { code: 'LIBRARY_READ_ONLY' })
+  }
   assert.equal(getBlock(id, library.id)?.name, 'Hello')
 })
 

@@ -33,14 +33,14 @@ import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
-import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from '../folders.ts'
 import { isLive, markDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { toStoredPrompt } from '../prompts/promptRows.ts'
 import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
 import { mayNameSql } from '../promptsNaming.ts'
 import { assertReadable } from '../unreadable.ts'
-import { addBlock, captureBlockVersion, withText, wordsChanged } from './blockRows.ts'
+import { addBlock, captureBlockVersion, tagsMoved, withText, wordsChanged } from './blockRows.ts'
 
 type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
 
@@ -230,8 +230,11 @@ export function updateBlock(
   if (content) next.updatedAt = new Date().toISOString()
 
   withFolderCheck(db, () => {
-    assertCanWrite(db, libraryId, { content })
-    if (newFolder) assertFolderInLibrary(db, next.folderId, libraryId)
+    assertCanWrite(db, libraryId, { content: content || tagsMoved(next.tags, stored.tags) })
+    if (newFolder) {
+      assertFolderInLibrary(db, next.folderId, libraryId)
+      forgetEarlyFolder(db, 'block', id, libraryId)
+    }
     writeBlock(
       db,
       next,

@@ -16,11 +16,12 @@ import { rowSlices } from '../../storage/rowSlices.ts'
 import { parseBlockRefs, parsePromptIds, parsePromptSteps } from '../../storage/storedLists.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
+import { tagsMoved } from '../blocks/blockRows.ts'
 import { deleteBlockCascade } from '../blocks/blocks.ts'
 import { copyEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
 import { assertNewRefs, assertNoCrossLibraryRefs } from '../crossLibrary.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
-import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from '../folders.ts'
 import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { assertReadable } from '../unreadable.ts'
@@ -181,8 +182,10 @@ export function updatePrompt(
   const now = new Date().toISOString()
 
   return withFolderCheck(db, () => {
-    assertCanWrite(db, libraryId, { content: change.movesTime })
+    const content = change.movesTime || tagsMoved(next.tags, stored.tags)
+    assertCanWrite(db, libraryId, { content })
     assertLinks(db, next, stored)
+    if (next.folderId !== stored.folderId) forgetEarlyFolder(db, 'prompt', id, libraryId)
     saveChangedPrompt(db, next, stored, change, now, marker)
     return getPrompt(id, libraryId)
   })

@@ -127,74 +127,94 @@ export function waitingRow(
   return (row as OutboxRow | undefined) ?? null
 }
 
-/** The rows that count, in the order of their items' last changes. */
-export function waitingRows(db: DatabaseSync, libraryId: string): OutboxRow[] {
-  return db
+/** How many items wait. */
+export function waitingCount(db: DatabaseSync, libraryId: string): number {
+  const row = db
     .prepare(`
-      SELECT * FROM sync_outbox WHERE id IN (
-        SELECT max(id) FROM sync_outbox WHERE library_id = ? GROUP BY kind, item_id)
-      ORDER BY id`)
-    .all(libraryId) as OutboxRow[]
+      SELECT count(*) AS items FROM (
+        SELECT DISTINCT kind, item_id FROM sync_outbox WHERE library_id = ?)`)
+    .get(libraryId)
+  return Number(row?.items)
 }
 
 /** A longer chain of folders is a loop, or as good as one. */
 const MAX_DEPTH = 64
+const ROWS_AT_ONCE = 200
 
 /**
- * The rows so that what a reader needs for an item comes before it, acknowledgements before all.
- * Looks up what an item needs only when its turn comes.
+ * What waits, so that what a reader needs for an item comes before it, and acknowledgements before
+ * all. Everything is looked up only when its turn comes: there may be very much of it, and rows may
+ * leave and come meanwhile.
  */
-export function* orderForReaders(
-  db: DatabaseSync,
-  rows: readonly OutboxRow[],
-): Generator<OutboxRow> {
-  const left = new Map(rows.map((row) => [`${row.kind}:${row.item_id}`, row]))
-  function* place(key: string, depth: number): Generator<OutboxRow> {
-    const row = left.get(key)
-    if (!row) return
-    left.delete(key)
-    if (depth < MAX_DEPTH)
-      for (const needed of neededFirst(db, row)) yield* place(needed, depth + 1)
-    yield row
+export function* orderForReaders(db: DatabaseSync, libraryId: string): Generator<OutboxRow> {
+  const placed = new Set<string>()
+  function* place({ kind, id }: ItemKey, depth: number): Generator<OutboxRow> {
+    const key = `${kind}:${id}`
+    if (placed.has(key) || !waitingRow(db, libraryId, kind, id)) return
+    placed.add(key)
+    if (depth < MAX_DEPTH) {
+      for (const needed of neededFirst(db, { kind, id })) yield* place(needed, depth + 1)
+    }
+    const row = waitingRow(db, libraryId, kind, id)
+    if (row) yield row
   }
-  for (const row of rows) if (row.kind === 'ack') yield* place(`ack:${row.item_id}`, 0)
-  for (const row of rows) yield* place(`${row.kind}:${row.item_id}`, 0)
+
+  const acks = db.prepare(`
+    SELECT item_id AS id FROM sync_outbox WHERE library_id = ? AND kind = 'ack' ORDER BY sync_outbox.id`)
+  for (const { id } of acks.all(libraryId)) yield* place({ kind: 'ack', id: String(id) }, 0)
+  const next = db.prepare(`
+    SELECT * FROM sync_outbox WHERE library_id = ? AND id > ? ORDER BY id LIMIT ${ROWS_AT_ONCE}`)
+  for (let last = 0; ; ) {
+    const rows = next.all(libraryId, last) as OutboxRow[]
+    if (rows.length === 0) return
+    last = rows.at(-1)!.id
+    for (const { id: rowId, kind, item_id: id } of rows) {
+      // Of several rows of one item, the last counts, at its own place.
+      const isLast = waitingRow(db, libraryId, kind, id)?.id === rowId
+      if (isLast) yield* place({ kind, id }, 0)
+    }
+  }
 }
 
-function neededFirst(db: DatabaseSync, { kind, item_id: id }: OutboxRow): string[] {
-  const namesIn = (table: string, column: string) =>
+function neededFirst(db: DatabaseSync, { kind, id }: ItemKey): ItemKey[] {
+  const nameIn = (table: string, column: string) =>
     db.prepare(`SELECT ${column} AS name FROM ${table} WHERE id = ?`).get(id)?.name ?? null
-  const folderKey = (folderId: unknown) => (folderId === null ? [] : [`folder:${folderId}`])
+  const keys = (needed: PayloadKind, ...ids: unknown[]) =>
+    ids.filter((name) => name !== null).map((name) => ({ kind: needed, id: String(name) }))
   switch (kind) {
     case 'version':
       return neededByVersion(db, id)
     case 'skillFile':
-      return [namesIn('prompt_files', 'prompt_id'), namesIn('prompt_files', 'linked_prompt_id')]
-        .filter((promptId) => promptId !== null)
-        .map((promptId) => `prompt:${promptId}`)
+      return keys(
+        'prompt',
+        nameIn('prompt_files', 'prompt_id'),
+        nameIn('prompt_files', 'linked_prompt_id'),
+      )
     case 'folder':
-      return folderKey(namesIn('folders', 'parent_id'))
+      return keys('folder', nameIn('folders', 'parent_id'))
     case 'block':
     case 'prompt':
-      return folderKey(namesIn(KINDS[kind].table, 'folder_id'))
+      return keys('folder', nameIn(KINDS[kind].table, 'folder_id'))
     default:
       return []
   }
 }
 
-function neededByVersion(db: DatabaseSync, id: string): string[] {
+function neededByVersion(db: DatabaseSync, id: string): ItemKey[] {
   const block = db.prepare('SELECT block_id FROM block_versions WHERE id = ?').get(id)
-  if (block) return [`block:${block.block_id}`]
+  if (block) return [{ kind: 'block', id: String(block.block_id) }]
   const file = db.prepare('SELECT prompt_id FROM prompt_file_versions WHERE id = ?').get(id)
-  if (file) return [`prompt:${file.prompt_id}`]
+  if (file) return [{ kind: 'prompt', id: String(file.prompt_id) }]
   const version = db.prepare('SELECT prompt_id, files FROM prompt_versions WHERE id = ?').get(id)
   if (!version) return []
   const text = readNullable(version.files as string | null)
   const files = typeof text === 'string' ? parseJson(text) : null
-  const versionIds = (Array.isArray(files) ? files : []).flatMap((file: unknown) =>
-    isPlainObject(file) && typeof file.versionId === 'string' ? file.versionId : [],
+  const versions = (Array.isArray(files) ? files : []).flatMap((entry: unknown): ItemKey[] =>
+    isPlainObject(entry) && typeof entry.versionId === 'string'
+      ? [{ kind: 'version', id: entry.versionId }]
+      : [],
   )
-  return [`prompt:${version.prompt_id}`, ...versionIds.map((versionId) => `version:${versionId}`)]
+  return [{ kind: 'prompt', id: String(version.prompt_id) }, ...versions]
 }
 
 function keyOf({ kind, id }: ItemKey): string {

@@ -7,7 +7,12 @@ import { libraryContext } from '../format/libraryFile.ts'
 import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { syncHost } from '../host.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
-import { findDevice, type ListedDevice } from '../members/record.ts'
+import {
+  approvingDeviceOf,
+  deviceIsActive,
+  findDevice,
+  type ListedDevice,
+} from '../members/record.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { getSyncRow, libraryFileOf, type SyncRowPatch, updateSyncRow } from '../store/syncRow.ts'
@@ -50,10 +55,33 @@ export function headOf({ chain }: PassContext): MemberListRecord | null {
   return chain.at(-1) ?? null
 }
 
+export function requireHead(ctx: PassContext): MemberListRecord {
+  const head = headOf(ctx)
+  if (!head) throw new SyncError(409, SYNC_MESSAGES.waitingForRecord)
+  return head
+}
+
 /** This computer in the newest member list, in any state; null when it isn't listed. */
 export function myEntry(ctx: PassContext): ListedDevice | null {
   const head = headOf(ctx)
   return head && findDevice(head, ctx.device.deviceId)
+}
+
+/** This computer's entry, if it belongs to the library now. */
+export function myActiveEntry(ctx: PassContext): ListedDevice | null {
+  const me = myEntry(ctx)
+  return me && deviceIsActive(me.member, me.device) ? me : null
+}
+
+/** Whether this is a computer of the primary owner. */
+export function amPrimary(ctx: PassContext): boolean {
+  const me = myActiveEntry(ctx)
+  return me !== null && me.member.memberId === headOf(ctx)!.primaryOwner
+}
+
+/** Whether this is the one computer that signs changes of the member list. */
+export function amApproving(ctx: PassContext): boolean {
+  return amPrimary(ctx) && approvingDeviceOf(headOf(ctx)!) === ctx.device.deviceId
 }
 
 /** Null where this computer doesn't hold the key. */

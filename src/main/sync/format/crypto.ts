@@ -94,6 +94,11 @@ export function sealTo(bytes: Uint8Array, boxPublicKey: Uint8Array): string {
   return b64(na().crypto_box_seal(bytes, boxPublicKey))
 }
 
+/** Whether anything can be sealed to a key that came from outside. */
+export function isBoxPublicKey(text: unknown): boolean {
+  return orNull(() => Buffer.from(sealTo(new Uint8Array(), fromB64(text)))) !== null
+}
+
 export type BoxKeys = { boxPublicKey: Uint8Array; boxPrivateKey: Uint8Array }
 
 export function openSealed(sealed: unknown, keys: BoxKeys): Uint8Array | null {

@@ -30,7 +30,7 @@ const BASE32 = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'
 const CODE_RE = /^[A-Z2-7]{32}$/
 
 /** As the person supplies it: the file read, or as its text. */
-export type RecoveryKit = { file: string | object; code: string }
+export type SuppliedKit = { file: string | object; code: string }
 
 export class RecoveryKitError extends AppError {
   constructor(message: string) {
@@ -68,7 +68,7 @@ export function makeRecoveryKit(
 }
 
 /** The caller wipes the keys when it has done with them. */
-export function openKit({ file, code }: RecoveryKit): PersonKeys {
+export function openKit({ file, code }: SuppliedKit): PersonKeys {
   return openRecoveryKit(kitFile(file), code)
 }
 

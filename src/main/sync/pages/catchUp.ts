@@ -12,7 +12,7 @@ import { letOthersIn } from '../slices.ts'
 import { clearIssue } from '../store/issues.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
 import { authorOf, type ListView } from './listView.ts'
-import { readStateOf } from './readState.ts'
+import { appliedState } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
 
 /** `files` are all of the folder's; only lines that were taken count. */
@@ -29,7 +29,7 @@ export async function catchUp(
     const deviceId = PAGE_FILE_RE.exec(path)?.[1]
     const author = deviceId && deviceId !== device.deviceId ? authorOf(view, deviceId) : null
     if (!deviceId || !author || !deviceIsActive(author.member, author.device)) continue
-    if (readStateOf(libraryId, deviceId).lastSeq === 0) continue
+    if (appliedState(libraryId, deviceId).lastSeq === 0) continue
 
     readAgain.add(deviceId)
     const lines = await linesOfPage(ctx, path)

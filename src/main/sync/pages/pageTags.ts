@@ -5,10 +5,13 @@
 
 import { getDb } from '../../storage/database.ts'
 
-export function cachedTags(libraryId: string, db = getDb()): Map<string, string> {
+/** Of the files in one of its folders, such as "record/"; by default of all. */
+export function cachedTags(libraryId: string, folder = '', db = getDb()): Map<string, string> {
   const rows = db
-    .prepare('SELECT path, tag FROM sync_page_cache WHERE library_id = ?')
-    .all(libraryId) as { path: string; tag: string }[]
+    .prepare(`
+      SELECT path, tag FROM sync_page_cache
+      WHERE library_id = ? AND path GLOB ?`)
+    .all(libraryId, `${folder}*`) as { path: string; tag: string }[]
   return new Map(rows.map(({ path, tag }) => [path, tag]))
 }
 

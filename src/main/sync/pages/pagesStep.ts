@@ -1,7 +1,7 @@
 /** The part of a pass that moves changes: this computer's into the folder, the others' out of it. */
 
 import { getDb } from '../../storage/database.ts'
-import { waitingRows } from '../changes/outbox.ts'
+import { waitingCount } from '../changes/outbox.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
@@ -16,9 +16,10 @@ import { queueFirstChanges } from './firstChanges.ts'
 import { authorOf, type ListView, listView } from './listView.ts'
 import { cachedTags } from './pageTags.ts'
 import { readDevice } from './readDevice.ts'
-import { readStateOf } from './readState.ts'
-import { resendOffChain } from './resendOffChain.ts'
+import { appliedState } from './readState.ts'
+import { reemitOffBranch } from './reemitOffBranch.ts'
 import { selfCheck } from './selfCheck.ts'
+import { takeBackLines } from './takeBackLines.ts'
 import { writeOutbox } from './writeOutbox.ts'
 
 export const pagesStep: PassStep = async (ctx, notes) => {
@@ -31,7 +32,8 @@ export const pagesStep: PassStep = async (ctx, notes) => {
 
   const view = listView(ctx, me)
   const tags = cachedTags(ctx.libraryId)
-  const mayWrite = await selfCheck(ctx, files, tags, notes)
+  const hasOwnLines = await takeBackLines(ctx, view, files, notes)
+  const mayWrite = hasOwnLines && (await selfCheck(ctx, files, tags, notes))
   // While the folder can't be written to, changes wait in the outbox.
   const canWrite = mayWrite && ctx.writable
   if (canWrite) {
@@ -46,7 +48,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   await readOthers(ctx, view, files, tags, notes)
   finishPreferences()
   if (canWrite) {
-    await resendOffChain(ctx)
+    await reemitOffBranch(ctx)
     // What was changed here while the others were read.
     await writeOutbox(ctx, me)
   }
@@ -84,7 +86,7 @@ function noteUnexpectedFiles({ libraryId }: PassContext, files: readonly ListedF
 
 /** This computer was removed. What it still had to tell stays here. */
 function noteCutOff({ libraryId }: PassContext) {
-  const n = waitingRows(getDb(), libraryId).length
+  const n = waitingCount(getDb(), libraryId)
   if (n > 0) raiseIssue(libraryId, 'cut-off', 'this-device', SYNC_MESSAGES.cutOffOwn({ n }))
 }
 
@@ -100,7 +102,7 @@ function noteKeyPickup({ libraryId, device }: PassContext, { head, isPrimary, pc
   const { epoch } = head.keyring
   if (!isPrimary || epoch === 1) return
   const late = activeDeviceIds(head).filter(
-    (id) => id !== device.deviceId && readStateOf(libraryId, id).maxEpoch < epoch,
+    (id) => id !== device.deviceId && appliedState(libraryId, id).maxEpoch < epoch,
   )
   clearIssuesExcept(libraryId, 'key-pickup', new Set(late.length > 0 ? [String(epoch)] : []))
   if (late.length === 0) return

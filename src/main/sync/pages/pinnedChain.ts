@@ -28,15 +28,15 @@ export function pinnedSegment<Line extends Link>(
 }
 
 /** Whether the line that was taken at a number is one of those that lead to the pin. */
-export function isOnPinnedChain(
+export function pinnedRunsThrough(
   lines: Links<Link>,
   seq: number,
   pin: VerifiedBoundary,
-  takenHash: (seq: number) => string | null,
+  appliedHash: (seq: number) => string | null,
 ): boolean {
   let wanted = pin.hash
   for (let at = pin.seq; at >= seq; at--) {
-    const taken = takenHash(at)
+    const taken = appliedHash(at)
     if (taken !== null) return taken === wanted
     const line = lines.get(at)?.find(({ hash }) => hash === wanted)
     if (!line) return false

@@ -30,19 +30,19 @@ import {
   type PageIndex,
 } from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
-import { isOnPinnedChain, pinnedSegment } from './pinnedChain.ts'
+import { pinnedRunsThrough, pinnedSegment } from './pinnedChain.ts'
 import {
+  type AppliedState,
+  appliedHash,
+  appliedState,
   clearGap,
   clearStuck,
   gapOf,
   noteGap,
   noteStuck,
-  type ReadState,
-  readStateOf,
-  saveReadState,
-  takenHash,
+  saveApplied,
 } from './readState.ts'
-import { keepCollision, keepRefused, rejudgeRefused } from './refusedLines.ts'
+import { noteCollision, refuseLive, rejudgeRefused } from './refusedLines.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 const DAY_MS = 24 * HOUR_MS
@@ -60,7 +60,7 @@ type Reading = {
   lines: Map<number, IndexedLine[]>
   highestSeq: number
   bytes: PageBytes
-  state: ReadState
+  state: AppliedState
   /** The stretch that was last found to lead to a pin. */
   pinned: Map<number, IndexedLine>
   lastSeen: string | null
@@ -119,7 +119,7 @@ function beginReading(
     lines,
     highestSeq: lines.keys().reduce((a, b) => Math.max(a, b), 0),
     bytes,
-    state: readStateOf(ctx.libraryId, author.device.deviceId),
+    state: appliedState(ctx.libraryId, author.device.deviceId),
     pinned: new Map(),
     lastSeen: ctx.row.last_seen_ts,
     isCaughtUp: true,
@@ -133,13 +133,14 @@ function forkInTaken(reading: Reading): number | null {
   const { ctx, author, lines, state, abandonedThrough } = reading
   const { libraryId, chain } = ctx
   const { deviceId } = author.device
-  const taken = (seq: number) => (seq > state.lastSeq ? null : takenHash(libraryId, deviceId, seq))
+  const taken = (seq: number) =>
+    seq > state.lastSeq ? null : appliedHash(libraryId, deviceId, seq)
   for (const [seq, candidates] of lines) {
     if (seq <= abandonedThrough) continue
     const hash = taken(seq)
     if (hash === null || candidates.every((line) => line.hash === hash)) continue
     const pin = boundaryFor(chain, deviceId, seq)
-    if (pin ? !isOnPinnedChain(lines, seq, pin, taken) : reading.isActive) return seq
+    if (pin ? !pinnedRunsThrough(lines, seq, pin, taken) : reading.isActive) return seq
   }
   return offPinnedChain(libraryId, chain, deviceId, state.lastSeq, abandonedThrough)
 }
@@ -162,7 +163,7 @@ async function takeLines(reading: Reading): Promise<boolean> {
       isMore = applySlice(step, isOneByOne ? 1 : undefined)
     } catch (error) {
       if (diskProblem(error)) throw error
-      reading.state = readStateOf(ctx.libraryId, deviceId)
+      reading.state = appliedState(ctx.libraryId, deviceId)
       if (isOneByOne) {
         noteStuck(ctx.libraryId, deviceId, reading.state.lastSeq + 1, author.pc, error)
         return false
@@ -224,7 +225,7 @@ function skipAbandoned(reading: Reading): boolean {
   const { ctx, author, state, abandonedThrough } = reading
   if (abandonedThrough <= state.lastSeq) return false
   reading.state = { ...state, lastSeq: abandonedThrough, lastHash: null }
-  saveReadState(getDb(), ctx.libraryId, author.device.deviceId, reading.state)
+  saveApplied(getDb(), ctx.libraryId, author.device.deviceId, reading.state)
   return true
 }
 
@@ -258,7 +259,7 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
     maxEpoch: Math.max(state.maxEpoch, epoch),
     lastTs: laterOf(state.lastTs, time),
   }
-  saveReadState(getDb(), ctx.libraryId, author.device.deviceId, reading.state, at)
+  saveApplied(getDb(), ctx.libraryId, author.device.deviceId, reading.state, at)
   if (time) reading.lastSeen = advanceSeen(reading.lastSeen, time, reading.now)
   return true
 }
@@ -275,14 +276,14 @@ function applyAllowed(
   if (verdict === 'not allowed') {
     const message = SYNC_MESSAGES.notAllowed({ name: author.name })
     raiseIssue(libraryId, 'not-allowed', `${deviceId}:${utcDay(now)}`, message)
-    if (!boundaryFor(chain, deviceId, at.seq)) keepRefused(ctx, view, author, at)
+    if (!boundaryFor(chain, deviceId, at.seq)) refuseLive(ctx, view, author, at)
   }
   if (verdict !== 'ok') return
   if (Date.parse(line.h.ts) - now.getTime() > DAY_MS) {
     raiseIssue(libraryId, 'clock', deviceId, SYNC_MESSAGES.clock({ pc: author.pc }))
   }
   const result = applyLine(ctx, view, author, line, payload)
-  if (result === 'collision') keepCollision(ctx, author, at, payload)
+  if (result === 'collision') noteCollision(ctx, author, at, payload)
 }
 
 /** The latest time seen, but never far ahead of now: a clock that is wrong shouldn't spread. */

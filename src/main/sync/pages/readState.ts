@@ -11,7 +11,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
 /** Once may be chance: a full disk, an application that ends. */
 const STUCK_PASSES = 2
 
-export type ReadState = {
+export type AppliedState = {
   /** The last line that was taken, applied or not. */
   lastSeq: number
   /** Null after a stretch that nobody waits for any more. */
@@ -20,22 +20,22 @@ export type ReadState = {
   lastTs: string | null
 }
 
-export function readStateOf(libraryId: string, deviceId: string, db = getDb()): ReadState {
+export function appliedState(libraryId: string, deviceId: string, db = getDb()): AppliedState {
   const row = db
     .prepare(`
       SELECT last_seq AS lastSeq, last_hash AS lastHash, max_epoch AS maxEpoch, last_ts AS lastTs
       FROM sync_applied WHERE library_id = ? AND device_id = ?`)
     .get(libraryId, deviceId)
   const unread = { lastSeq: 0, lastHash: ZERO64, maxEpoch: 0, lastTs: null }
-  return (row as ReadState | undefined) ?? unread
+  return (row as AppliedState | undefined) ?? unread
 }
 
 /** `line` is the one that was taken with it. */
-export function saveReadState(
+export function saveApplied(
   db: DatabaseSync,
   libraryId: string,
   deviceId: string,
-  { lastSeq, lastHash, maxEpoch, lastTs }: ReadState,
+  { lastSeq, lastHash, maxEpoch, lastTs }: AppliedState,
   line?: { seq: number; hash: string },
 ) {
   db.prepare(`
@@ -49,7 +49,7 @@ export function saveReadState(
 }
 
 /** The hash of the line that was taken at a number; null when none was. */
-export function takenHash(
+export function appliedHash(
   libraryId: string,
   deviceId: string,
   seq: number,

@@ -18,7 +18,7 @@ import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
 import type { Author, ListView } from './listView.ts'
-import { takenHash } from './readState.ts'
+import { appliedHash } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
 
 /** Where a line was taken. */
@@ -36,7 +36,7 @@ type RefusedLine = {
 const IN_THE_WAY = 'in the way: '
 
 /** A live line is judged again by each new member list. Beyond a limit, no more are remembered. */
-export function keepRefused(ctx: PassContext, { head }: ListView, author: Author, at: LinePlace) {
+export function refuseLive(ctx: PassContext, { head }: ListView, author: Author, at: LinePlace) {
   const { deviceId } = author.device
   const { others } = getDb()
     .prepare(`
@@ -47,7 +47,7 @@ export function keepRefused(ctx: PassContext, { head }: ListView, author: Author
 }
 
 /** The item moved here from another library, and this computer hasn't heard yet that it left that one. */
-export function keepCollision(
+export function noteCollision(
   ctx: PassContext,
   author: Author,
   at: LinePlace,
@@ -96,16 +96,16 @@ function judgeAgain(
   const at = { seq: line.h.seq, hash: sHash(line.s), path: refused.path ?? '' }
   forgetLine(ctx, deviceId, at.seq)
   const boundary = boundaryFor(ctx.chain, deviceId, at.seq)
-  if (boundary && takenHash(ctx.libraryId, deviceId, boundary.seq) !== boundary.hash) return
+  if (boundary && appliedHash(ctx.libraryId, deviceId, boundary.seq) !== boundary.hash) return
   const payload = readLine(ctx, line)
   if (typeof payload === 'string') return
 
   const verdict = judgeLine(ctx, view, line, payload)
-  if (verdict === 'not allowed' && !boundary) keepRefused(ctx, view, author, at)
+  if (verdict === 'not allowed' && !boundary) refuseLive(ctx, view, author, at)
   if (verdict !== 'ok') return
   clearIssue(ctx.libraryId, 'id-collision', collisionKey(payload))
   const result = applyLine(ctx, view, author, line, payload)
-  if (result === 'collision') keepCollision(ctx, author, at, payload)
+  if (result === 'collision') noteCollision(ctx, author, at, payload)
 }
 
 function isDue(

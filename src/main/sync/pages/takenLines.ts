@@ -6,7 +6,7 @@ import { fromB64 } from '../format/crypto.ts'
 import { limits } from '../format/layout.ts'
 import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from '../format/pages.ts'
 import type { Author } from './listView.ts'
-import { takenHash } from './readState.ts'
+import { appliedHash } from './readState.ts'
 
 /** As they lie there, unchecked; null where they can't be had now. */
 export async function linesOfPage(
@@ -29,6 +29,6 @@ export function isTakenLine(
     deviceId === device.deviceId &&
     lineLibraryId === syncId &&
     verifyChange(line, fromB64(device.signingPublicKey)) &&
-    takenHash(libraryId, deviceId, seq) === sHash(line.s)
+    appliedHash(libraryId, deviceId, seq) === sHash(line.s)
   )
 }

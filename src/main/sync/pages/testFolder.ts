@@ -10,10 +10,11 @@ import { adoptTeamLibrary, applyLibraryRecord } from '../../storage/libraries.ts
 import { testKeystore } from '../../storage/testLibrary.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
+import { canonicalBytes } from '../format/canonical.ts'
 import { signValue } from '../format/crypto.ts'
 import { type DeviceKeys, FORMAT } from '../format/ids.ts'
 import { encodeKeys } from '../format/keys.ts'
-import { pagePath, ZERO64 } from '../format/layout.ts'
+import { LIBRARY_FILE, pagePath, ZERO64 } from '../format/layout.ts'
 import {
   type ChangeHeader,
   type ChangeLine,
@@ -25,7 +26,7 @@ import {
   sHash,
   verifyChange,
 } from '../format/pages.ts'
-import { versionHash } from '../format/records.ts'
+import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import {
   addMember,
@@ -64,8 +65,12 @@ export async function openTestFolder(t: TestContext, now = () => new Date()) {
     aiAppChangesPerHour: null,
   } as const
   applyLibraryRecord(TEAM, { name: 'Team', role: 'owner', settings })
-  const file = { format: FORMAT, kind: 'library', createdAt: '', minReader: 1, ...lib } as const
-  insertSyncRow(TEAM, lib.libraryId, signValue(file, ana.keys.signPrivateKey))
+  const file = signValue(
+    { format: FORMAT, kind: 'library', createdAt: '', minReader: 1, ...lib } as const,
+    ana.keys.signPrivateKey,
+  )
+  insertSyncRow(TEAM, lib.libraryId, file)
+  put(LIBRARY_FILE, canonicalBytes(file))
   updateSyncRow(TEAM, { member_id: ana.memberId })
 
   /** Ana signs a change of the member list, by default as far as her computer has read the others. */
@@ -76,6 +81,7 @@ export async function openTestFolder(t: TestContext, now = () => new Date()) {
       versions.map(({ record }) => record),
     )
     saveEpochKeys(TEAM, versions.at(-1)!.epochKeys)
+    for (const { record } of versions) put(recordPath(record), recordFileBytes(record))
     return versions.at(-1)!
   }
   sign([addMember(lib, dan, 'editor')])

@@ -7,7 +7,7 @@ import type { LibraryRole } from '../../../shared/items.ts'
 import { getDb } from '../../storage/database.ts'
 import { withDurableTransaction } from '../../storage/transactions.ts'
 import { afterTime } from '../changes/clocks.ts'
-import { orderForReaders, waitingRow, waitingRows } from '../changes/outbox.ts'
+import { orderForReaders, waitingCount } from '../changes/outbox.ts'
 import type { OutboxRow } from '../changes/payload.ts'
 import { authorizedOp } from '../changes/readPayload.ts'
 import {
@@ -66,8 +66,10 @@ type Run = {
 /** `me` is this computer's entry in the head. */
 export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
   const { libraryId } = ctx
-  const rows = waitingRows(getDb(), libraryId)
-  if (rows.length === 0) return clearIssue(libraryId, 'not-shared', 'this-device')
+  if (waitingCount(getDb(), libraryId) === 0) {
+    for (const code of ['not-shared', 'too-large'] as const) clearIssue(libraryId, code)
+    return
+  }
   const head = headOf(ctx)!
   const epochKey = ctx.keys.get(head.keyring.epoch)
   if (!epochKey) return
@@ -84,7 +86,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
       isApproving: approvingDeviceOf(head) === ctx.device.deviceId,
     },
     now: ctx.now(),
-    rows: orderForReaders(getDb(), rows),
+    rows: orderForReaders(getDb(), libraryId),
     items: 0,
     bytes: 0,
     held: 0,
@@ -138,12 +140,7 @@ function nextRow(run: Run): OutboxRow | null {
     const next = run.rows.next()
     if (next.done) run.state = 'complete'
     else if (run.items >= MAX_ITEMS || run.bytes >= MAX_BYTES) run.state = 'cut short'
-    else {
-      // It may have been edited since the run began.
-      const { kind, item_id: id } = next.value
-      const row = waitingRow(getDb(), run.ctx.libraryId, kind, id)
-      if (row) return row
-    }
+    else return next.value
   }
   return null
 }

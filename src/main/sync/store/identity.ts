@@ -20,8 +20,8 @@ import {
   kitFileName,
   makeRecoveryKit,
   openKit,
-  type RecoveryKit,
   RecoveryKitError,
+  type SuppliedKit,
 } from '../format/kits.ts'
 import { type LibraryContext, type LibraryFile, libraryContext } from '../format/libraryFile.ts'
 import { makeCertificate } from '../format/proofs.ts'
@@ -137,7 +137,7 @@ export function installSyncIdentitySetup() {
 }
 
 /** Fails unless the kit opens, and holds the keys of this computer's person. */
-export function assertKitIsThisPersons(kit: RecoveryKit) {
+export function assertKitIsThisPersons(kit: SuppliedKit) {
   const person = openKit(kit)
   wipePerson(person)
   if (person.personId !== readPersonPublic()?.personId) {

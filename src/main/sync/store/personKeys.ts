@@ -35,6 +35,13 @@ export function loadPersonKeys(): PersonKeys | null {
   }
 }
 
+/** Whose keys this computer holds; null for none. */
+export function heldPersonId(): string | null {
+  const person = readPersonKeys()
+  wipePerson(person)
+  return person?.personId ?? null
+}
+
 export function readPersonPublic(): PersonPublic | null {
   const { personId, signingPublicKey, encryptionPublicKey } = readPublicFile()
   const isWhole = [personId, signingPublicKey, encryptionPublicKey].every(

@@ -4,6 +4,7 @@ import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
 import { ITEM_TABLES } from '../../storage/schema/syncCapture.ts'
 import { SYNC_STATE_TABLES } from '../../storage/schema/syncTables.ts'
+import { noteSyncedBefore } from '../../storage/syncedBefore.ts'
 import { runInTransaction } from '../../storage/transactions.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import type { LibraryFile } from '../format/libraryFile.ts'
@@ -86,6 +87,7 @@ export function libraryFileOf(row: SyncRow): LibraryFile | null {
  */
 export function deleteSyncState(libraryId: string, nextSyncId: string | null, db = getDb()) {
   runInTransaction(db, () => {
+    noteSyncedBefore(db, libraryId)
     dropClocksOfGoneItems(libraryId, db)
     if (getSyncRow(libraryId, db)?.sync_id !== nextSyncId) {
       db.prepare('UPDATE sync_item_clock SET row_hash = NULL WHERE library_id = ?').run(libraryId)

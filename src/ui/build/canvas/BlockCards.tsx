@@ -1,3 +1,4 @@
+import { useDeferredValue } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
@@ -5,6 +6,9 @@ import type { Build, BuildChange } from '../composition/build.ts'
 import type { CanvasBlocks } from '../composition/canvasBlocks.ts'
 import { CanvasBlockCard } from './CanvasBlockCard.tsx'
 import { NewBlockCard } from './NewBlockCard.tsx'
+
+/** More than a window shows: when a long prompt is opened, these come first. */
+const FIRST_CARDS = 12
 
 interface BlockCardsProps {
   build: Build
@@ -23,8 +27,9 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
   const { activePrompt, buildKind, composition, newBlockDrafts } = build
   const { entries } = composition.state
   const isSkill = buildKind === 'skill'
+  const showsAll = useDeferredValue(true, false)
 
-  return entries.map((entry, index) => {
+  return entries.slice(0, showsAll ? undefined : FIRST_CARDS).map((entry, index) => {
     const { instanceId } = entry
     const place = { instanceId, index, isLast: index === entries.length - 1, change, isSkill }
     if (entry.kind === 'new') {

@@ -18,8 +18,14 @@ interface PromptPreviewProps {
 }
 
 /** The text that the blocks on the canvas make. Typing doesn't wait for it. */
-export function PromptPreview({ build, ...props }: PromptPreviewProps) {
-  return <Preview build={useDeferredValue(build)} {...props} />
+export function PromptPreview({ build, blocks, libraryId }: PromptPreviewProps) {
+  return (
+    <Preview
+      build={useDeferredValue(build)}
+      blocks={useDeferredValue(blocks)}
+      libraryId={libraryId}
+    />
+  )
 }
 
 const Preview = memo(({ build, blocks, libraryId }: PromptPreviewProps) => {

@@ -44,7 +44,12 @@ export function isInside(spans: readonly Span[], position: number): boolean {
  * The closed fences of a text, from the start of their first line to the end of their last.
  * `text` is as `withWholeTokens` gives it.
  */
-export function fenceSpans(text: string, lines?: readonly (string | null)[]): Span[] {
+export function fenceSpans(text: string): Span[] {
+  return findFences(text).filter(({ isClosed }) => isClosed)
+}
+
+function quotedFences(text: string): Span[] {
+  const lines = (text: string) => text.split('\n').map(quotedText)
   return findFences(text, lines).filter(({ isClosed }) => isClosed)
 }
 
@@ -89,7 +94,7 @@ export function verbatimParts(
 ) {
   const tokens = tokenSpans(text)
   const lines = withWholeTokens(text, tokens)
-  const fences = [...fenceSpans(lines), ...fenceSpans(lines, lines.split('\n').map(quotedText))]
+  const fences = [...fenceSpans(lines), ...quotedFences(lines)]
   const indented = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))*/.exec(lines)![0].trimEnd()
   const code = joinSpans([...fences, { start: 0, end: indented.length }])
   const spans = codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut)

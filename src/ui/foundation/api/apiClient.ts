@@ -16,6 +16,7 @@ import {
 import { prompts, skills } from './prompts.ts'
 import { apiToken, appLock, config, extensionToken, mcpClients, settings } from './settings.ts'
 import { rememberedValues, variables } from './variables.ts'
+import { packs, workspace } from './workspace.ts'
 
 const health = { get: () => ask('GET /health') }
 
@@ -102,4 +103,6 @@ export const apiClient = {
   raters,
   notifications,
   sync,
+  packs,
+  workspace,
 }

@@ -20,6 +20,17 @@ export async function ask<Route extends ApiRoute>(
   return request(path, { ...init, ...(signal && { signal }) })
 }
 
+/** Calls a route that is sent a file as it is. */
+export async function askWithFile<Route extends ApiRoute>(
+  route: Route,
+  values: Values,
+  file: Blob,
+): Promise<ApiAnswers[Route]> {
+  const { path, init } = callOf(route, values)
+  const headers = { 'Content-Type': 'application/octet-stream' }
+  return request(path, { ...init, body: file, headers })
+}
+
 /** The routes that answer what is new in a list. */
 type NewsRoute = {
   [Route in ApiRoute]: ApiAnswers[Route] extends ListNews<unknown> ? Route : never

@@ -1,5 +1,11 @@
-import type { EntityType } from '../../../shared/items.ts'
+import type { EntityType, LibraryRole } from '../../../shared/items.ts'
+import type { KitInput, NewKitInput } from '../../../shared/schemas/kits.ts'
 import type { LibraryInput, LibraryPatch } from '../../../shared/schemas/libraries.ts'
+import type {
+  ApproveOptions,
+  LibraryJoinInput,
+  LibraryRestoreInput,
+} from '../../../shared/schemas/sharing.ts'
 import { ask } from './ask.ts'
 
 export const libraries = {
@@ -9,6 +15,59 @@ export const libraries = {
   update: (id: string, patch: LibraryPatch) => ask('PATCH /libraries/:id', { id }, patch),
   /** Takes a team library off this computer. */
   remove: (id: string) => ask('DELETE /libraries/:id', { id }),
+
+  sync: (id: string) => ask('POST /libraries/:id/sync', { id }),
+  /** Reads the shared folder from its beginning. */
+  resync: (id: string) => ask('POST /libraries/:id/resync', { id }),
+  dismissIssue: (id: string, code: string, key: string) =>
+    ask('POST /libraries/:id/issues/:code/:key/dismiss', { id, code, key }),
+  /** With `createFolder`, the folder is made first. */
+  connect: (
+    id: string,
+    location: string,
+    options: { createFolder?: boolean; kit?: KitInput } = {},
+  ) => ask('POST /libraries/:id/connect', { id }, { location, ...options }),
+  /** The folder was moved: it is there now. */
+  chooseFolderAgain: (id: string, location: string) =>
+    ask('POST /libraries/:id/folder', { id }, { location }),
+  putInNewFolder: (id: string, location: string) =>
+    ask('POST /libraries/:id/new-folder', { id }, { location }),
+  join: (input: LibraryJoinInput) => ask('POST /libraries/join', {}, input),
+  restore: (input: LibraryRestoreInput) => ask('POST /libraries/restore', {}, input),
+  deleteForEveryone: (id: string) => ask('POST /libraries/:id/delete-for-everyone', { id }),
+  /** This computer leaves the person's others, and keeps its copy. */
+  stopSyncing: (id: string) => ask('POST /libraries/:id/stop-syncing', { id }),
+
+  members: (id: string) => ask('GET /libraries/:id/members', { id }),
+  invite: (id: string) => ask('GET /libraries/:id/invite', { id }),
+  request: (id: string, deviceId: string) =>
+    ask('GET /libraries/:id/requests/:deviceId', { id, deviceId }),
+  approve: (id: string, deviceId: string, options: ApproveOptions = {}) =>
+    ask('POST /libraries/:id/requests/:deviceId/approve', { id, deviceId }, options),
+  decline: (id: string, deviceId: string) =>
+    ask('POST /libraries/:id/requests/:deviceId/decline', { id, deviceId }),
+  /** That computer is this person's too. */
+  vouch: (id: string, deviceId: string) =>
+    ask('POST /libraries/:id/requests/:deviceId/vouch', { id, deviceId }),
+  removeMember: (id: string, memberId: string) =>
+    ask('POST /libraries/:id/members/:memberId/remove', { id, memberId }),
+  setMemberRole: (id: string, memberId: string, role: LibraryRole) =>
+    ask('PATCH /libraries/:id/members/:memberId', { id, memberId }, { role }),
+  transferPrimary: (id: string, memberId: string) =>
+    ask('POST /libraries/:id/members/:memberId/transfer', { id, memberId }),
+  handApproving: (id: string, deviceId: string) =>
+    ask('POST /libraries/:id/approving-pc', { id }, { deviceId }),
+  takeApproving: (id: string, kit: KitInput) =>
+    ask('POST /libraries/:id/approving-pc/kit', { id }, { kit }),
+  /** The computers that are in on the word of this one. */
+  vouchedBy: (id: string, deviceId: string) =>
+    ask('GET /libraries/:id/devices/:deviceId/vouched', { id, deviceId }),
+  /** `asCopy`: the computers exist twice, and their keys aren't lost. */
+  revokeDevices: (id: string, deviceIds: string[], { asCopy = false } = {}) =>
+    ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds, ...(asCopy && { asCopy }) }),
+  skipGap: (id: string, deviceId: string, through: number) =>
+    ask('POST /libraries/:id/devices/:deviceId/skip-gap', { id, deviceId }, { through }),
+
   moveBlock: (id: string, libraryId: string, folderId: string | null) =>
     ask('POST /blocks/:id/move', { id }, { libraryId, folderId }),
   movePrompt: (id: string, libraryId: string, folderId: string | null, includeBlocks: boolean) =>
@@ -30,7 +89,17 @@ export const profile = {
   updateDeviceName: (deviceName: string) => ask('PATCH /profile', {}, { deviceName }),
 }
 
-export const identity = { status: () => ask('GET /identity') }
+export const identity = {
+  status: () => ask('GET /identity'),
+  /** The kit that waits to be saved, which is answered once; null when none does. */
+  takePendingKit: () => ask('GET /identity/pending-kit').catch(() => null),
+  confirmKit: () => ask('POST /identity/kit-confirmed'),
+  /** Fails unless the kit opens and is this person's. */
+  checkKit: (kit: KitInput) => ask('POST /identity/kit-check', {}, { kit }),
+  newKit: (input: NewKitInput = {}) => ask('POST /identity/kit', {}, input),
+  /** Gives this computer new keys in every library; the approving one needs the kit. */
+  rejoin: (kit?: KitInput) => ask('POST /identity/rejoin', {}, { kit }),
+}
 
 export const authors = { get: () => ask('GET /authors') }
 

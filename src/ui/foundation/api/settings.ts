@@ -1,4 +1,5 @@
 import type { McpClientId } from '../../../shared/schemas/connectedApps.ts'
+import type { KitInput } from '../../../shared/schemas/kits.ts'
 import type { AppConfigPatch, AppSettingsPatch } from '../../../shared/schemas/settings.ts'
 import { ask } from './ask.ts'
 
@@ -21,6 +22,10 @@ export const appLock = {
   change: (newPassword: string, currentPassword: string) =>
     ask('POST /app-lock/change', {}, { newPassword, currentPassword }),
   disable: (password: string) => ask('POST /app-lock/disable', {}, { password }),
+  /** The kit to save before the lock goes on; null where the person has one. */
+  kit: async () => (await ask('POST /app-lock/kit')).kit,
+  resetWithKit: (kit: KitInput, newPassword: string) =>
+    ask('POST /app-lock/reset-with-kit', {}, { kit, newPassword }),
 }
 
 /** The token of outside AI agents. */

@@ -95,7 +95,9 @@ export function LimitInput({
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         if (event.key === 'Enter') event.currentTarget.blur()
       }}
-      className={cn('w-16 tabular-nums', className)}
+      // Who scrolls the page over it must not change the number.
+      onWheel={(event) => event.currentTarget.blur()}
+      className={cn('h-8 w-16 tabular-nums', className)}
       {...props}
     />
   )

@@ -6,8 +6,12 @@
  * `settings/panes/panes.ts`. A row of it is a `SettingRow` with the row's id.
  */
 import type { FeatureId } from '../../../shared/settings/features.ts'
+import { BACKUP_ROWS } from './rows/backup.ts'
+import { BLOCKS_AND_PROMPTS_ROWS } from './rows/blocksAndPrompts.ts'
 import { FEATURE_ROWS } from './rows/features.ts'
 import { GENERAL_ROWS } from './rows/general.ts'
+import { LIBRARIES_ROWS } from './rows/libraries.ts'
+import { PRIVACY_ROWS } from './rows/privacy.ts'
 import type { SettingDef } from './rows/settingDef.ts'
 
 export const SETTINGS_GROUPS = [
@@ -48,6 +52,36 @@ const PANES = [
     intro:
       "Show or hide features to keep things simple. Hiding one doesn't delete anything, and nothing here changes what your prompts produce.",
     rows: FEATURE_ROWS,
+  },
+  {
+    id: 'blocks-prompts',
+    label: 'Blocks & prompts',
+    group: 'everyday',
+    intro:
+      'Defaults for new blocks and prompts, how blocks are written into a prompt, and the types you can pick from.',
+    rows: BLOCKS_AND_PROMPTS_ROWS,
+  },
+  {
+    id: 'libraries',
+    label: 'Libraries & sharing',
+    group: 'connections',
+    intro:
+      "You don't need this to use Brindlewick. Use it to share with a team or use Brindlewick on a second computer.",
+    rows: LIBRARIES_ROWS,
+  },
+  {
+    id: 'privacy',
+    label: 'Privacy & security',
+    group: 'data',
+    intro: 'Lock Brindlewick with a password, and choose what it keeps about how you use it.',
+    rows: PRIVACY_ROWS,
+  },
+  {
+    id: 'backup',
+    label: 'Backup & data',
+    group: 'data',
+    intro: 'Keep a copy of your work, move it to another computer, or bring it back.',
+    rows: BACKUP_ROWS,
   },
 ] as const satisfies readonly PaneDef[]
 

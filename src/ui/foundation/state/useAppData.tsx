@@ -11,6 +11,7 @@ import type { AppConfigPatch } from '../../../shared/schemas/settings.ts'
 import type { AppConfig } from '../../../shared/settings/defaults.ts'
 import { apiClient } from '../api/apiClient.ts'
 import { problemSentence } from '../api/problemSentence.ts'
+import { takeTurns } from '../takeTurns.ts'
 import { createLibraryLists, EMPTY_LISTS, type LibraryLists, type Reloads } from './libraryLists.ts'
 import { useRequired } from './useRequired.ts'
 import { useFeature, useSettings } from './useSettings.tsx'
@@ -22,7 +23,8 @@ const UNRESOLVED_DELAY_MS = 150
 
 interface AppData extends LibraryLists, Reloads {
   config: AppConfig
-  updateConfig(patch: AppConfigPatch): Promise<void>
+  /** Changes a list by a function of the latest one, as `updateSettings` does. */
+  updateConfig(change: (latest: AppConfig) => AppConfigPatch): Promise<void>
   /** Empty until it is known. */
   appVersion: string
   loading: boolean
@@ -42,6 +44,8 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
   const { settings } = useSettings()
   const [lists, setLists] = useState(EMPTY_LISTS)
   const [config, setConfig] = useState(EMPTY_CONFIG)
+  const latestConfig = useRef(EMPTY_CONFIG)
+  const [inTurn] = useState(takeTurns)
   const [appVersion, setAppVersion] = useState('')
   const [load, setLoad] = useState({ round: 0, loading: true, loadError: '' })
 
@@ -64,15 +68,21 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
       reloads.reloadVariables(),
     ])
 
+  const takeConfig = (ask: () => Promise<AppConfig>) =>
+    inTurn(async () => {
+      latestConfig.current = await ask()
+      setConfig(latestConfig.current)
+    })
+  const readConfig = () => takeConfig(apiClient.config.get)
+
   const { round, loading, loadError } = load
   const bootstrap = useEffectEvent(async (signal: AbortSignal) => {
     reset()
     let loadError = ''
     try {
-      const answers = [apiClient.config.get(), apiClient.health.get(), loadFirst()] as const
-      const [config, { version }] = await Promise.all(answers)
+      const answers = [readConfig(), apiClient.health.get(), loadFirst()] as const
+      const [, { version }] = await Promise.all(answers)
       if (signal.aborted) return
-      setConfig(config)
       setAppVersion(version)
     } catch (error) {
       if (signal.aborted) return
@@ -96,7 +106,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     // What others have changed meanwhile takes as long as their folders do.
     apiClient.sync.now().then(reload, reload)
   })
-  useSettingsSynced(() => apiClient.config.get().then(setConfig, () => {}))
+  useSettingsSynced(() => readConfig().catch(() => {}))
 
   const keepsVersions = useFeature('versionHistory')
   const catchUp = useEffectEvent(() => {
@@ -114,9 +124,8 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
         ...lists,
         ...reloads,
         config,
-        async updateConfig(patch) {
-          setConfig(await apiClient.config.update(patch))
-        },
+        updateConfig: (change) =>
+          takeConfig(() => apiClient.config.update(change(latestConfig.current))),
         appVersion,
         loading,
         loadError,

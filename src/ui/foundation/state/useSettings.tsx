@@ -11,6 +11,7 @@ import { type AppSettings, DEFAULT_SETTINGS } from '../../../shared/settings/def
 import { type FeatureId, isFeatureOn } from '../../../shared/settings/features.ts'
 import { apiClient } from '../api/apiClient.ts'
 import { problemSentence } from '../api/problemSentence.ts'
+import { takeTurns } from '../takeTurns.ts'
 import { useColorTheme } from './useColorTheme.ts'
 import { useRequired } from './useRequired.ts'
 import { useSettingsSynced } from './windowEvents.ts'
@@ -23,9 +24,10 @@ interface SettingsHolder {
   settings: AppSettings
   /** Until the settings have been read once, the defaults stand in for them. */
   loading: boolean
-  /** Why they couldn't be read so far; it is tried again by itself, or at once with `retryLoad`. */
+  /** Why they couldn't be read so far; it is tried again by itself. */
   loadError: string
-  retryLoad(): void
+  /** Reads them anew: after a failure, and when another request has changed them. */
+  reloadSettings(): Promise<void>
   /**
    * Saves some settings. A list or map is changed by a function of the stored settings, so
    * that a quick second change never undoes the first.
@@ -49,7 +51,8 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   const [stored, setStored] = useState<AppSettings | null>(null)
   const [loadError, setLoadError] = useState('')
   const latest = useRef<AppSettings>(DEFAULT_SETTINGS)
-  const lastTurn = useRef<Promise<unknown>>(Promise.resolve())
+  // Reads and saves wait for each other, so that no older answer replaces a newer one.
+  const [inTurn] = useState(takeTurns)
   const settings = stored ?? DEFAULT_SETTINGS
   useColorTheme(settings.theme)
 
@@ -58,21 +61,14 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
     setStored(next)
   }
 
-  /** Reads and saves wait for each other, so that no older answer replaces a newer one. */
-  function takeTurn(turn: () => Promise<void>): Promise<void> {
-    const done = lastTurn.current.then(turn)
-    lastTurn.current = done.catch(() => {}) // the caller hears of it; the next turn goes on
-    return done
-  }
-
   const updateSettings = (change: SettingsChange) =>
-    takeTurn(async () => {
+    inTurn(async () => {
       const patch = typeof change === 'function' ? change(latest.current) : change
       applyRemoteSettings(await apiClient.settings.update(patch))
     })
 
   const readSettings = () =>
-    takeTurn(async () => {
+    inTurn(async () => {
       try {
         applyRemoteSettings(await apiClient.settings.get())
       } catch (error) {
@@ -105,9 +101,9 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
         settings,
         loading: isLoading,
         loadError: isLoading ? loadError : '',
-        retryLoad() {
+        reloadSettings() {
           setLoadError('')
-          readSettings()
+          return readSettings()
         },
         updateSettings,
         applyRemoteSettings,

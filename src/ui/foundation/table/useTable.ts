@@ -6,6 +6,7 @@ import {
   offeredColumnValues,
   sortRows,
 } from './columns.ts'
+import { createSearch } from './search.ts'
 import { usePaging } from './usePaging.ts'
 import { useResizableColumns } from './useResizableColumns.ts'
 import { type SortDefaults, useTableSort } from './useTableSort.ts'
@@ -18,7 +19,9 @@ interface TableOptions<Row, Key extends string> {
   columns: Columns<Row, Key>
   sortKeys: readonly Key[]
   defaults: SortDefaults<Key>
-  /** Whether a search finds a row; it is never asked about a blank one. */
+  /**
+   * Whether a search finds a row, by a text that occurs in it; it is never asked about a blank one.
+   */
   matches: (row: Row, query: string) => boolean
   /** Other choices of the screen that lead back to page 1 when they change. */
   resetDeps?: readonly unknown[]
@@ -47,12 +50,13 @@ export function useTable<Row, Key extends string>({
     () => sortRows(rows, columns[sortKey], sortDir),
     [rows, columns, sortKey, sortDir],
   )
-  const found = useMemo(
-    () => (query.trim() === '' ? sorted : sorted.filter((row) => matches(row, query))),
-    [sorted, query, matches],
-  )
+  const search = useMemo(() => createSearch(matches), [matches])
+  const found = useMemo(() => search(sorted, query), [search, sorted, query])
   const sortedRows = useMemo(
-    () => found.filter((row) => matchesColumnFilters(row, columnFilters, columns)),
+    () =>
+      columnFilters.size === 0
+        ? found
+        : found.filter((row) => matchesColumnFilters(row, columnFilters, columns)),
     [found, columnFilters, columns],
   )
   const paging = usePaging(`${storageKey}-page-size`, sortedRows.length, [

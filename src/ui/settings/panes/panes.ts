@@ -1,8 +1,12 @@
 import type { ComponentType } from 'react'
 import type { PaneId } from '../../foundation/settings/panes.ts'
 import type { SettingsTarget } from '../../foundation/settings/settingsTarget.ts'
+import { BackupDataPane } from './backup/BackupDataPane.tsx'
+import { BlocksAndPromptsPane } from './blocksAndPrompts/BlocksAndPromptsPane.tsx'
 import { FeaturesPane } from './features/FeaturesPane.tsx'
 import { GeneralPane } from './general/GeneralPane.tsx'
+import { LibrariesPane } from './libraries/LibrariesPane.tsx'
+import { PrivacyPane } from './privacy/PrivacyPane.tsx'
 
 export interface PaneProps {
   /** The tab to show; null in a pane without tabs, and while their features hide all of them. */
@@ -14,4 +18,8 @@ export interface PaneProps {
 export const PANES: Record<PaneId, ComponentType<PaneProps>> = {
   general: GeneralPane,
   features: FeaturesPane,
+  'blocks-prompts': BlocksAndPromptsPane,
+  libraries: LibrariesPane,
+  privacy: PrivacyPane,
+  backup: BackupDataPane,
 }

@@ -1,9 +1,11 @@
+import { GUIDE_SLUGS } from '../../../shared/help/sections.ts'
 import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Card } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { whenLabel } from '../../foundation/dates.ts'
+import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useNotificationActions } from './useNotificationActions.ts'
 
@@ -16,6 +18,7 @@ interface NotificationCardProps {
 export function NotificationCard({ item, onClose }: NotificationCardProps) {
   const actionOf = useNotificationActions()
   const { run, running, problem } = useRequest()
+  const guide = GUIDE_SLUGS.find((slug) => slug === item.guide)
   const actions = item.actions.flatMap((action) => {
     const carryOut = actionOf(item, action)
     return carryOut ? [{ ...action, carryOut }] : []
@@ -34,8 +37,8 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
       {item.libraryName && <p className="text-caption text-text-3">{item.libraryName}</p>}
       <p className="mt-1 text-small text-pretty wrap-anywhere text-text-2">{item.message}</p>
       <FieldError className="mt-2">{problem}</FieldError>
-      {actions.length > 0 && (
-        <div className="mt-2.5 flex flex-wrap gap-2">
+      {(actions.length > 0 || guide) && (
+        <div className="mt-2.5 flex flex-wrap items-center gap-2 empty:hidden">
           {actions.map(({ intent, label, primary, carryOut }) => (
             <Button
               key={intent}
@@ -51,6 +54,11 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
               {label}
             </Button>
           ))}
+          {guide && (
+            <GuideLink slug={guide} anchor={item.guideAnchor} className="ml-auto">
+              {item.guideLabel}
+            </GuideLink>
+          )}
         </div>
       )}
     </Card>

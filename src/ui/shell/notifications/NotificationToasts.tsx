@@ -37,7 +37,7 @@ export function NotificationToasts() {
     <ul
       aria-live="polite"
       aria-label="New notifications"
-      className="pointer-events-none fixed right-4 bottom-4 z-40 flex w-80 max-w-[calc(100%-2rem)] flex-col gap-2"
+      className="flex w-80 max-w-full flex-col gap-2"
     >
       {toasts.map((toast) => (
         <li

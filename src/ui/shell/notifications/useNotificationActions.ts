@@ -9,13 +9,20 @@ type CarryOut = () => Promise<'close' | undefined>
 /** Gives what an action does; nothing for one that leads to a part this version doesn't have. */
 export function useNotificationActions() {
   const { refresh } = useLibraries()
-  const { openSearchTarget } = useNavigation()
+  const { openSearchTarget, openSettings } = useNavigation()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {
     switch (intent) {
       case 'dismiss-notice':
         return async () => {
           await apiClient.notifications.dismiss(item.id)
+          await refresh()
+          return undefined
+        }
+      case 'check-for-updates':
+        return async () => {
+          openSettings({ pane: 'general', section: 'updates' })
+          await window.brindleWick?.updates.check()
           await refresh()
           return undefined
         }

@@ -51,7 +51,7 @@ export function HomeGridRow() {
             min={GRID_COLS_MIN}
             max={GRID_COLS_MAX}
             onCommit={(columns) => resize({ columns })}
-            className="h-8 w-14"
+            className="w-14"
           />
           <label htmlFor="home-rows" className="ml-1">
             Rows
@@ -62,7 +62,7 @@ export function HomeGridRow() {
             min={GRID_ROWS_MIN}
             max={GRID_ROWS_MAX}
             onCommit={(rows) => resize({ rows })}
-            className="h-8 w-14"
+            className="w-14"
           />
         </div>
       }

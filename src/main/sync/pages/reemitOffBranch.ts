@@ -13,7 +13,7 @@ import { ownPage, ownPageNames } from './ownPages.ts'
  * Others pass over lines that were written under a version of the member list which has been dropped.
  * What they said is sent again, once the list has settled.
  */
-export async function resendOffChain(ctx: PassContext) {
+export async function reemitOffBranch(ctx: PassContext) {
   const { libraryId, chain, row } = ctx
   const isSettling = () => listIssues(libraryId).some(({ code }) => code === 'record-waiting')
   if (!row.reemit || isSettling()) return

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { EXPORT_LIBRARY_CHANNEL } from '../../bridge/channels.ts'
+import { BridgeHost } from '../../platform/bridgeHost.ts'
+import { fillLibrary } from '../bundles/testBundles.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { installExports } from './exportFile.ts'
+
+test('the window’s export is a whole file, or leaves what was there', async (t) => {
+  const folder = join(openTestLibrary(t), 'exports')
+  mkdirSync(folder)
+  fillLibrary()
+  const bridge = new BridgeHost()
+  let path: string | null = null
+  installExports(bridge, async (name) => path && join(path, name))
+  const exportAs = (name: string, libraryId?: string) =>
+    bridge.answer(EXPORT_LIBRARY_CHANNEL, [name, libraryId])
+
+  assert.equal(await exportAs('a.json'), null, 'the person cancelled')
+  path = folder
+  writeFileSync(join(folder, 'a.json'), 'older')
+  await assert.rejects(exportAs('a.json', 'x'), /not found/)
+  assert.deepEqual(readdirSync(folder), ['a.json'])
+  assert.equal(readFileSync(join(folder, 'a.json'), 'utf8'), 'older')
+
+  assert.deepEqual(await exportAs('a.json'), { fileName: 'a.json' })
+  const { blocks } = JSON.parse(readFileSync(join(folder, 'a.json'), 'utf8'))
+  assert.equal(blocks.length, 3)
+  assert.deepEqual(readdirSync(folder), ['a.json'])
+
+  path = join(folder, 'gone')
+  await assert.rejects(exportAs('a.json'), /Choose another place/)
+})

@@ -1,0 +1,50 @@
+/**
+ * The window's exports. They go over the bridge: a page that is answered a file of two gigabytes
+ * ends soon afterwards, with all text in it that isn't saved.
+ */
+
+import { open, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { EXPORT_LIBRARY_CHANNEL } from '../../bridge/channels.ts'
+import type { BridgeHost } from '../../platform/bridgeHost.ts'
+import type { ChooseDownloadPath } from '../../platform/downloads.ts'
+import { AppError } from '../../shared/errors.ts'
+import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { streamWorkspaceBundle } from '../bundles/write/streamWorkspaceBundle.ts'
+import { diskProblem } from '../storage/diskProblems.ts'
+
+export function installExports(bridge: BridgeHost, choosePath: ChooseDownloadPath) {
+  bridge.handle(EXPORT_LIBRARY_CHANNEL, async (defaultName, libraryId) => {
+    const path = await choosePath(String(defaultName))
+    if (path === null) return null
+    await writeExport(libraryId ? String(libraryId) : PERSONAL_LIBRARY_ID, path)
+    return { fileName: basename(path) }
+  })
+}
+
+/** The file has its name only once it is whole: until then, an older one of that name stays. */
+async function writeExport(libraryId: string, path: string) {
+  const draft = join(dirname(path), `.${basename(path)}.part`)
+  try {
+    const file = await open(draft, 'w')
+    try {
+      await streamWorkspaceBundle(libraryId, (text) => file.appendFile(text))
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(draft, path)
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {})
+    throw problemOf(error)
+  }
+}
+
+function problemOf(error: unknown) {
+  if (error instanceof AppError) return error
+  const isFolders = ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'ENOTDIR'].includes(
+    (error as NodeJS.ErrnoException).code ?? '',
+  )
+  if (isFolders) return new AppError(409, 'The file can’t be written there. Choose another place.')
+  return diskProblem(error) ?? error
+}

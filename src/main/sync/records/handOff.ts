@@ -1,0 +1,158 @@
+/**
+ * How the person's keys come to another of their computers that is in a library on the word of a
+ * first one: sealed to it, in a file that goes again once that computer has keys of its own.
+ */
+
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { canonicalBytes } from '../format/canonical.ts'
+import { fromB64, openSealed, sealTo, signValue, wipe } from '../format/crypto.ts'
+import { FORMAT, type PersonKeys } from '../format/ids.ts'
+import { personKeysFromText, personKeysText, wipePerson } from '../format/keys.ts'
+import { HANDOFF_FILE_RE, handoffPath, limits, VOUCHERS_DIR } from '../format/layout.ts'
+import { isSignedBy } from '../format/proofs.ts'
+import { readJson } from '../format/readJson.ts'
+import type { DeviceEntry, MemberEntry } from '../format/records.ts'
+import type { FolderLocation, ListedFile } from '../host.ts'
+import { deviceIsCertified } from '../members/certified.ts'
+import { deviceIsActive, identityRetired, type ListedDevice } from '../members/record.ts'
+import { loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
+
+/** Writes and clears away what this computer hands to others of its person. */
+export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
+  const { location, device } = ctx
+  if (!location || !ctx.writable || !deviceIsActive(me.member, me.device)) return
+  const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
+    ({ path }) => HANDOFF_FILE_RE.exec(path)?.[1] === device.deviceId,
+  )
+  const wanted = receivers(ctx.syncId, me)
+  if (files.length === 0 && wanted.length === 0) return
+
+  const person = loadPersonKeys()
+  try {
+    const isCurrent = person?.personId === me.member.identity.personId
+    await writeHandOffs(ctx, me.member, files, isCurrent ? wanted : [], person)
+  } finally {
+    wipePerson(person)
+  }
+}
+
+/** The person's other computers whose place there no certificate of the present keys proves. */
+function receivers(syncId: string, { member, device }: ListedDevice): DeviceEntry[] {
+  if (identityRetired(member)) return []
+  const lacking = member.devices.filter(
+    (other) =>
+      other !== device &&
+      other.revokedIn === null &&
+      other.certificate?.personId !== member.identity.personId,
+  )
+  const isProven = (entry: DeviceEntry) => deviceIsCertified(syncId, member, entry)
+  return lacking.length > 0 && isProven(device) ? lacking.filter(isProven) : []
+}
+
+async function writeHandOffs(
+  ctx: PassContext,
+  { memberId }: MemberEntry,
+  files: readonly ListedFile[],
+  wanted: readonly DeviceEntry[],
+  person: PersonKeys | null,
+) {
+  const missing = new Map(wanted.map((receiver) => [receiver.deviceId, receiver]))
+  for (const { path } of files) {
+    const receiver = HANDOFF_FILE_RE.exec(path)![2]
+    if (!missing.has(receiver)) await removeFromFolder(ctx, path)
+    else if ((await readHandOff(ctx.location!, path))?.personId === person?.personId) {
+      missing.delete(receiver)
+    }
+  }
+  if (!person) return
+  for (const { deviceId, encryptionPublicKey } of missing.values()) {
+    const text = Buffer.from(personKeysText(person))
+    const sealed = sealTo(text, fromB64(encryptionPublicKey))
+    wipe(text)
+    const handOff = signValue(
+      {
+        format: FORMAT,
+        kind: 'identity-handoff',
+        libraryId: ctx.syncId,
+        memberId,
+        voucherDeviceId: ctx.device.deviceId,
+        deviceId,
+        personId: person.personId,
+        sealed,
+        createdAt: ctx.now().toISOString(),
+      },
+      ctx.device.signPrivateKey,
+    )
+    const path = handoffPath(ctx.device.deviceId, deviceId)
+    await writeToFolder(ctx, path, canonicalBytes(handOff), 'replace')
+  }
+}
+
+/** Takes the person's present keys from a file for this computer, unless it has them. */
+export async function receiveIdentityHandoff(ctx: PassContext, { member }: ListedDevice) {
+  const { location, device } = ctx
+  if (!location) return
+  const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
+    ({ path }) => HANDOFF_FILE_RE.exec(path)?.[2] === device.deviceId,
+  )
+  if (files.length === 0 || !needsKeys(member)) return
+  for (const { path } of files) {
+    const handOff = await readHandOff(location, path)
+    const person = handOff && openHandOff(ctx, member, path, handOff)
+    if (!person) continue
+    try {
+      if (person.personId !== member.identity.personId) continue
+      savePersonKeys(person)
+      return
+    } finally {
+      wipePerson(person)
+    }
+  }
+}
+
+/** Keys of another person stay: this computer's own library and backups are sealed to them. */
+function needsKeys({ formerIdentities }: MemberEntry): boolean {
+  const held = loadPersonKeys()
+  wipePerson(held)
+  return !held || formerIdentities.some(({ personId }) => personId === held.personId)
+}
+
+type HandOff = Record<string, unknown>
+
+async function readHandOff(location: FolderLocation, path: string): Promise<HandOff | null> {
+  const bytes = await readCapped(location, path, limits.voucherBytes)
+  const handOff = typeof bytes === 'string' ? null : readJson(bytes)
+  return isPlainObject(handOff) ? handOff : null
+}
+
+function openHandOff(
+  { syncId, device }: PassContext,
+  member: MemberEntry,
+  path: string,
+  handOff: HandOff,
+): PersonKeys | null {
+  const senderId = HANDOFF_FILE_RE.exec(path)![1]
+  const sender = member.devices.find(({ deviceId }) => deviceId === senderId)
+  const isForUs =
+    handOff.kind === 'identity-handoff' &&
+    handOff.libraryId === syncId &&
+    handOff.deviceId === device.deviceId &&
+    handOff.voucherDeviceId === senderId &&
+    handOff.memberId === member.memberId &&
+    handOff.personId === member.identity.personId
+  const isFromOwn =
+    sender !== undefined &&
+    deviceIsActive(member, sender) &&
+    isSignedBy(handOff, sender.signingPublicKey) &&
+    deviceIsCertified(syncId, member, sender)
+  if (!isForUs || !isFromOwn) return null
+
+  const opened = openSealed(handOff.sealed, device)
+  try {
+    return opened && personKeysFromText(new TextDecoder().decode(opened))
+  } finally {
+    wipe(opened)
+  }
+}

@@ -1,0 +1,115 @@
+/** What a person should hear of when the member list has changed elsewhere. */
+
+import { headOf, myActiveEntry, privateOf } from '../folder/context.ts'
+import { readCapped } from '../folder/files.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { limits, requestPath } from '../format/layout.ts'
+import { type MemberEntry, type MemberListRecord, versionHash } from '../format/records.ts'
+import { parseRequest } from '../format/requests.ts'
+import { LocationError } from '../host.ts'
+import { decideRequest } from '../members/decideRequest.ts'
+import { displayName } from '../members/privatePart.ts'
+import { identityRetired, memberById } from '../members/record.ts'
+import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { pcNamer } from '../store/pcNames.ts'
+import { heldPersonId } from '../store/personKeys.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+
+/** A member has new keys: the person hears of it on their other computers, owners if it was a reset. */
+export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord | null) {
+  const head = headOf(ctx)
+  if (!before || !head || versionHash(before) === versionHash(head)) return
+  const me = myActiveEntry(ctx)
+  const names = privateOf(ctx, head)
+  const pcs = pcNamer(ctx.libraryId, head, names, ctx.device.deviceId)
+  for (const member of head.members) {
+    const { memberId, identity } = member
+    const known = memberById(before, memberId)
+    if (!known || known.identity.personId === identity.personId) continue
+    // Several versions may have come at once.
+    const reset = ctx.chain[identity.since - 1] ?? head
+    const date = reset.createdAt.slice(0, 10)
+    const newPc = member.devices.find(
+      ({ revokedIn, certificate }) =>
+        revokedIn === null && certificate?.personId === identity.personId,
+    )
+    const pc = newPc ? pcs.label(newPc.deviceId) : 'another computer'
+    const isMine = me?.member === member
+    const wasDoneHere =
+      reset.signer.deviceId === ctx.device.deviceId ||
+      me?.device.certificate?.personId === identity.personId
+    if (isMine && !wasDoneHere) {
+      const message = SYNC_MESSAGES.newKitElsewhere({ pc, date })
+      raiseIssue(ctx.libraryId, 'new-kit-elsewhere', identity.personId, message)
+    }
+    const lostOthers = member.devices.some(({ revokedIn }) => revokedIn === reset.version)
+    if (lostOthers && me?.member.role === 'owner') {
+      const message = SYNC_MESSAGES.identityResetDone({
+        owner: displayName(names, reset.primaryOwner),
+        name: displayName(names, memberId),
+        pc,
+        date,
+      })
+      raiseIssue(ctx.libraryId, 'identity-reset', `${memberId}:${reset.version}`, message)
+    }
+  }
+}
+
+/** A computer that was lost still has the person's keys, and this one could replace them. */
+export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
+  const { libraryId } = ctx
+  if (!identityRetired(member) || !hasKeysOf(member)) return clearIssue(libraryId, 'replace-keys')
+  const lost = member.devices.findLast(
+    ({ revokedAsLost, revokedIn }) => revokedAsLost && revokedIn! > member.identity.since,
+  )!
+  const head = headOf(ctx)!
+  const pcs = pcNamer(libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
+  const pc = pcs.label(lost.deviceId)
+  const message = SYNC_MESSAGES.replaceKeys({ pc, library: ctx.library.name })
+  raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
+}
+
+/** Also where this computer holds none: it is then the person's all the same. */
+function hasKeysOf({ identity, formerIdentities }: MemberEntry): boolean {
+  const held = heldPersonId()
+  return held === null || [identity, ...formerIdentities].some(({ personId }) => personId === held)
+}
+
+/** Another of the person's computers has stopped syncing the personal library. */
+export async function noticeLeftPcs(ctx: PassContext, before: MemberListRecord | null) {
+  const head = headOf(ctx)
+  if (!ctx.lib.personal || !before || !head || !ctx.location || !myActiveEntry(ctx)) return
+  const newer = new Set(ctx.chain.map(({ version }) => version).filter((v) => v > before.version))
+  const left = head.members
+    .flatMap(({ devices }) => devices)
+    .filter(({ deviceId, revokedIn, revokedAsLost }) => {
+      const isGone = revokedIn !== null && newer.has(revokedIn) && !revokedAsLost
+      return isGone && deviceId !== ctx.device.deviceId
+    })
+  if (left.length === 0) return
+  const pcs = pcNamer(ctx.libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
+  for (const { deviceId } of left) {
+    if (!(await hasAskedToLeave(ctx, head, deviceId))) continue
+    const message = SYNC_MESSAGES.pcLeft({ pc: pcs.label(deviceId) })
+    raiseIssue(ctx.libraryId, 'pc-left', deviceId, message)
+  }
+}
+
+async function hasAskedToLeave(
+  { location, syncId }: PassContext,
+  head: MemberListRecord,
+  deviceId: string,
+): Promise<boolean> {
+  try {
+    const bytes = await readCapped(location!, requestPath(deviceId), limits.requestBytes)
+    const request = typeof bytes === 'string' ? null : parseRequest(bytes, syncId)
+    return (
+      request?.kind === 'leave' &&
+      request.deviceId === deviceId &&
+      decideRequest(head, syncId, request).outcome === 'left'
+    )
+  } catch (error) {
+    if (error instanceof LocationError) return false
+    throw error
+  }
+}

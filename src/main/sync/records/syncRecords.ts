@@ -1,0 +1,218 @@
+/**
+ * Brings this computer's member list up to date with the shared folder, and the folder's files with
+ * what is known here.
+ */
+
+import { getDb } from '../../storage/database.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { amPrimary, headOf, patchRow } from '../folder/context.ts'
+import { noteOversized, readCapped, writeToFolder } from '../folder/files.ts'
+import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { limits, RECORD_DIR, RECORD_FILE_RE } from '../format/layout.ts'
+import {
+  type MemberListRecord,
+  recordFileBytes,
+  recordPath,
+  versionHash,
+} from '../format/records.ts'
+import type { ListedFile } from '../host.ts'
+import { advanceChain, type ChainAdvance, type RecordNotice } from '../members/chain.ts'
+import { openEpochKeys } from '../members/epochKeys.ts'
+import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
+import { cachedTags, cacheTag } from '../pages/pageTags.ts'
+import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { loadIntent, loadSeenRecords, saveChain } from '../store/records.ts'
+import type { IssueCode } from '../texts/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { SyncError } from '../texts/syncError.ts'
+import { actOnHead } from './actOnHead.ts'
+import { checkLibraryFile, repairLibraryFile } from './checkLibraryFile.ts'
+import { forgetWhatWasRead } from './forget.ts'
+import { signOps } from './signOps.ts'
+
+const NOTICE_MESSAGES: Partial<Record<IssueCode, string>> = {
+  'record-invalid': SYNC_MESSAGES.recordInvalid,
+  'record-unauthorised': SYNC_MESSAGES.recordUnauthorised,
+  'record-fork': SYNC_MESSAGES.recordFork,
+  'record-own-fork': SYNC_MESSAGES.recordOwnFork,
+  'record-abandoned': SYNC_MESSAGES.recordAbandoned,
+  'record-anchored': SYNC_MESSAGES.recordAnchored,
+  'record-missing': SYNC_MESSAGES.recordMissing,
+  'record-own-missing': SYNC_MESSAGES.recordMissing,
+  'record-decoy': SYNC_MESSAGES.recordDecoy,
+}
+
+/** A library that was deleted, or a folder that now holds another one, is told by the notes alone. */
+export async function syncRecords(ctx: PassContext, notes: PassNotes) {
+  const { libraryId, location, lib, device } = ctx
+  const listed = (await location!.list(`${RECORD_DIR}/`)).filter(({ path }) =>
+    RECORD_FILE_RE.test(path),
+  )
+  const known = loadSeenRecords(libraryId)
+  const heldAt = new Map(known.values().map((record) => [recordPath(record), record]))
+  const holdsRecords = listed.some(({ path }) => heldAt.has(path))
+  const libraryFile = await checkLibraryFile(ctx, notes, holdsRecords)
+  if (libraryFile === 'of another library') {
+    notes.isOtherLibrary = true
+    return
+  }
+  if (libraryFile === 'missing' && listed.length === 0) {
+    const message = SYNC_MESSAGES.folderEmptied({ library: ctx.library.name })
+    raiseIssue(libraryId, 'folder-emptied', 'folder', message)
+  }
+
+  const { files, present, oversized } = await readRecordFiles(ctx, notes, listed, heldAt)
+  const before = headOf(ctx)
+  const advance = await advanceChain({
+    lib,
+    deviceId: device.deviceId,
+    held: ctx.chain,
+    known: known.values(),
+    files,
+    present,
+  })
+  const head = advance.chain.at(-1)
+  if (head?.closed) {
+    notes.deletedBy = primaryOwnerName(ctx, advance.chain, head)
+    return
+  }
+  await repairLibraryFile(ctx, libraryFile)
+  await repairRecords(ctx, advance, oversized)
+  noteAdvance(ctx, advance)
+  rememberTags(libraryId, files, advance)
+  const isNew = advance.appended.length + advance.dropped.length > 0
+  if (isNew || advance.seen.size > known.size) {
+    saveChain(libraryId, advance.chain, advance.seen.values())
+    ctx.chain = advance.chain
+  }
+  await actOnHead(ctx, before)
+  if (advance.abandoned) await signAgain(ctx, advance.dropped)
+}
+
+type ReadRecordFile = { path: string; bytes: Uint8Array; tag: string }
+
+/** Reads only files that are new, or have changed since they were found in order. */
+async function readRecordFiles(
+  ctx: PassContext,
+  notes: PassNotes,
+  listed: readonly ListedFile[],
+  heldAt: ReadonlyMap<string, MemberListRecord>,
+) {
+  const { libraryId, location } = ctx
+  const tags = cachedTags(libraryId, `${RECORD_DIR}/`)
+  const files: ReadRecordFile[] = []
+  /** The held records whose files are there, by hash. */
+  const present: string[] = []
+  const oversized: MemberListRecord[] = []
+  for (const { path, tag } of listed) {
+    const held = heldAt.get(path)
+    if (tags.get(path) === tag) {
+      if (held) present.push(versionHash(held))
+      continue
+    }
+    const bytes = await readCapped(location!, path, limits.recordBytes)
+    if (bytes === 'too-large') {
+      if (held) oversized.push(held)
+      else noteOversized(libraryId, path)
+      continue
+    }
+    clearIssue(libraryId, 'oversized', path)
+    if (bytes === 'not-available') notes.notAvailable.add(path)
+    else if (bytes !== 'missing') files.push({ path, bytes, tag })
+    // It is there, though it can't be read now.
+    if (bytes === 'not-available' && held) present.push(versionHash(held))
+  }
+  return { files, present, oversized }
+}
+
+async function repairRecords(
+  ctx: PassContext,
+  { rePut, decoys }: ChainAdvance,
+  oversized: readonly MemberListRecord[],
+) {
+  const posing = new Set([...decoys.map(({ record }) => record), ...oversized])
+  for (const record of rePut) {
+    if (posing.has(record)) continue
+    await writeToFolder(ctx, recordPath(record), recordFileBytes(record), 'create')
+  }
+  for (const record of posing) {
+    await writeToFolder(ctx, recordPath(record), recordFileBytes(record), 'replace')
+  }
+  for (const record of oversized) {
+    raiseIssue(ctx.libraryId, 'record-decoy', recordPath(record), SYNC_MESSAGES.recordDecoy)
+  }
+}
+
+function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance) {
+  for (const { code, key, detail } of advance.notices) {
+    raiseIssue(libraryId, code, key, NOTICE_MESSAGES[code]!, detail)
+  }
+  if (advance.waitingForRecord) {
+    raiseIssue(libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
+  } else clearIssue(libraryId, 'record-waiting')
+  if (advance.stranded?.resync) {
+    const message = SYNC_MESSAGES.stranded({ library: library.name })
+    raiseIssue(libraryId, 'stranded', 'this-device', message)
+  } else clearIssue(libraryId, 'stranded')
+}
+
+/** A file that has no place yet is read again, since it may get one. */
+function rememberTags(
+  libraryId: string,
+  files: readonly ReadRecordFile[],
+  { seen, notices, decoys }: ChainAdvance,
+) {
+  const isRefused = ({ code }: RecordNotice) =>
+    code === 'record-invalid' || code === 'record-unauthorised'
+  const settled = new Set([
+    ...seen.values().map(recordPath),
+    ...notices.filter(isRefused).map(({ key }) => key),
+  ])
+  const posing = new Set(decoys.map(({ path }) => path))
+  withTransaction(getDb(), () => {
+    for (const { path, tag } of files) {
+      if (settled.has(path) && !posing.has(path)) cacheTag(libraryId, path, tag)
+    }
+  })
+}
+
+/** This computer's own version lost against another one: what it changed is changed again on top. */
+async function signAgain(ctx: PassContext, dropped: readonly MemberListRecord[]) {
+  const { libraryId, device } = ctx
+  const own = dropped.filter(({ signer }) => signer.deviceId === device.deviceId)
+  if (amPrimary(ctx)) {
+    for (const record of own) {
+      const ops = loadIntent(libraryId, versionHash(record))
+      if (!ops?.length) continue
+      try {
+        await signOps(ctx, ops)
+      } catch (error) {
+        const isRefusal =
+          error instanceof SyncError && (error.status === 409 || error.code === 'NOT_APPROVING_PC')
+        if (!isRefusal) throw error
+        const message = SYNC_MESSAGES.recordAbandonedDropped
+        raiseIssue(libraryId, 'record-abandoned', recordPath(record), message)
+      }
+    }
+  }
+  withTransaction(getDb(), () => {
+    forgetWhatWasRead(getDb(), libraryId, { keepChain: true })
+    patchRow(ctx, { reemit: 1 })
+  })
+}
+
+/** As far as any version that can be opened here tells it. */
+function primaryOwnerName(
+  ctx: PassContext,
+  chain: readonly MemberListRecord[],
+  closing: MemberListRecord,
+): string {
+  const opened = openEpochKeys(closing, ctx.device.deviceId, ctx.device) ?? []
+  const keys = new Map([...ctx.keys, ...opened])
+  for (const record of chain.toReversed()) {
+    const key = keys.get(record.keyring.epoch)
+    const name = displayNameOf(key ? decryptPrivate(record, key) : null, closing.primaryOwner)
+    if (name) return name
+  }
+  return 'The primary owner'
+}

@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { keepFocusInScreen } from '../foundation/controls/keepFocus.ts'
+import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { MorePacksLink } from '../packs/MorePacksLink.tsx'
+import { useAddPack } from '../packs/useAddPack.ts'
+
+const STARTER_PACK_ID = 'starter'
+
+/** Offers ready-made blocks to an empty library, until the person has answered once. */
+export function StarterPackOffer() {
+  const { loading, blocks, prompts } = useAppData()
+  const { featureSetupComplete, packsOfferDismissed } = useSettings().settings
+  const isEmpty = !loading && blocks.length === 0 && prompts.length === 0
+  return isEmpty && featureSetupComplete && !packsOfferDismissed && <Offer />
+}
+
+function Offer() {
+  const { answer: packs } = useAnswer(apiClient.packs.list, [])
+  const pack = packs?.find(({ id }) => id === STARTER_PACK_ID)
+  const { addBuiltIn } = useAddPack()
+  const change = useSettingChange()
+  const [isAdding, setAdding] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
+
+  // When it goes, the keyboard that was on it goes on in the screen.
+  useEffect(() => keepFocusInScreen, [])
+
+  async function add() {
+    setAdding(true)
+    setFailed(false)
+    try {
+      await addBuiltIn(STARTER_PACK_ID)
+    } catch {
+      setFailed(true)
+    }
+    setAdding(false)
+  }
+
+  if (!pack) return null
+  return (
+    <section
+      aria-label="Starter pack"
+      className="pointer-events-auto w-88 max-w-full animate-menu-in rounded-card border bg-raised p-4 shadow-menu"
+    >
+      <h2 className="text-title font-semibold">Start with ready-made blocks?</h2>
+      <p className="mt-1 text-pretty text-text-2">
+        The Starter pack adds {pack.blocks} blocks, {pack.prompts} prompts and {pack.variables}{' '}
+        sample variables for everyday work, such as summarizing a document, replying to a message
+        and turning notes into actions. Change or delete any of them.
+      </p>
+      <p className="mt-2 text-caption text-pretty text-text-3">
+        Packs for finance, legal, marketing, sales, HR and customer support are in Settings, under
+        Backup & data. <MorePacksLink />
+      </p>
+      <FieldError className="mt-2">
+        {hasFailed && 'The pack couldn’t be added. Try again, or add it later in Settings.'}
+      </FieldError>
+      <div className="mt-3 flex justify-end gap-2">
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={isAdding}
+          onClick={() => change({ packsOfferDismissed: true })}
+        >
+          Not now
+        </Button>
+        <Button size="sm" busy={isAdding} onClick={add}>
+          Add the starter pack
+        </Button>
+      </div>
+    </section>
+  )
+}

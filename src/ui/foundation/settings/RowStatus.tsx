@@ -1,0 +1,22 @@
+import { CircleCheck } from 'lucide-react'
+import { cn } from '../controls/cn.ts'
+
+export interface RowMessage {
+  kind: 'ok' | 'error'
+  text: string
+}
+
+/** What came of a row's last action; nothing without a message. */
+export function RowStatus({ message }: { message: RowMessage | null }) {
+  const isError = message?.kind === 'error'
+  return (
+    <div role="status" className={cn('not-empty:mt-2', isError ? 'text-danger' : 'text-text-2')}>
+      {message && (
+        <p className="flex gap-1.5 text-small wrap-anywhere">
+          {!isError && <CircleCheck aria-hidden className="mt-0.5 text-accent" />}
+          {message.text}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createSearch } from './search.ts'
+
+test('each letter costs a look at what is left, and finds all that it should', () => {
+  let looks = 0
+  const search = createSearch((row: string, query: string) => {
+    looks += 1
+    return row.includes(query.trim())
+  })
+  const rows = ['refund', 'refuse', 'answer', 'a refund']
+  for (const [query, found, cost] of [
+    ['ref', ['refund', 'refuse', 'a refund'], 4],
+    ['refun', ['refund', 'a refund'], 3],
+    ['ref', ['refund', 'refuse', 'a refund'], 4],
+    [' ', rows, 0],
+    ['a', ['answer', 'a refund'], 4],
+  ] as const) {
+    looks = 0
+    assert.deepEqual([search(rows, query), looks], [found, cost])
+  }
+  assert.deepEqual(search(['a', 'ab'], 'ab'), ['ab'], 'in other rows')
+})

@@ -1,0 +1,146 @@
+import { Check } from 'lucide-react'
+import { useState } from 'react'
+import { NOT_A_PACK, readPackMeta } from '../../shared/packs.ts'
+import type { AddedPack, ListedPack } from '../../shared/schemas/packs.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { FileButton } from '../foundation/controls/FileButton.tsx'
+import { type RowMessage, RowStatus } from '../foundation/settings/RowStatus.tsx'
+import { SettingRow } from '../foundation/settings/SettingRow.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useSettings } from '../foundation/state/useSettings.tsx'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { useLastShown } from '../foundation/useLastShown.ts'
+import { describeAddPack } from './describeAddPack.ts'
+import { MorePacksLink } from './MorePacksLink.tsx'
+import { useAddPack } from './useAddPack.ts'
+
+const FILE = 'file'
+
+/** The packs that come with the application, and the way to add others. */
+export function BlockPacksRow() {
+  const { packs, problem } = usePacks()
+  const { addBuiltIn, addFromFile } = useAddPack()
+  /** The id of the pack that is being added. */
+  const [adding, setAdding] = useState<string | null>(null)
+  const [message, setMessage] = useState<RowMessage | null>(null)
+
+  async function add(id: string, name: string, request: () => Promise<AddedPack>) {
+    setAdding(id)
+    setMessage(null)
+    try {
+      setMessage({ kind: 'ok', text: describeAddPack(await request()) })
+    } catch (error) {
+      const reason = problemSentence(error, '')
+      const text = `${name} couldn’t be added${reason ? `: ${reason}` : '.'} Your library is unchanged.`
+      setMessage({ kind: 'error', text })
+    } finally {
+      setAdding(null)
+    }
+  }
+
+  async function addFile(file: File) {
+    const document = await readJson(file)
+    if (readPackMeta(document)) add(FILE, 'That pack', () => addFromFile(document))
+    else setMessage({ kind: 'error', text: NOT_A_PACK })
+  }
+
+  return (
+    <SettingRow id="block-packs">
+      <FieldError className="mt-2">{problem}</FieldError>
+      <ul className="mt-1 divide-y">
+        {packs.map((pack) => (
+          <PackLine
+            key={pack.id}
+            pack={pack}
+            isAdding={adding === pack.id}
+            disabled={adding !== null && adding !== pack.id}
+            onAdd={() => add(pack.id, `The ${pack.name}`, () => addBuiltIn(pack.id))}
+          />
+        ))}
+      </ul>
+      <div className="mt-2 flex flex-wrap items-center gap-3">
+        <FileButton
+          accept=".json,application/json"
+          variant="outline"
+          size="sm"
+          busy={adding === FILE}
+          disabled={adding !== null && adding !== FILE}
+          onChoose={addFile}
+        >
+          Add a pack from a file…
+        </FileButton>
+        <MorePacksLink />
+      </div>
+      <RowStatus message={message} />
+    </SettingRow>
+  )
+}
+
+/** Read again whenever something in the library may have changed them. */
+function usePacks() {
+  const { blocks, prompts, variables } = useAppData()
+  const { packItems } = useSettings().settings
+  const { answer, problem } = useAnswer(
+    apiClient.packs.list,
+    [blocks, prompts, variables, packItems],
+    'The packs couldn’t be loaded. Close and reopen Brindlewick, then try again.',
+  )
+  const { shown } = useLastShown(answer ?? null)
+  return { packs: shown ?? [], problem }
+}
+
+interface PackLineProps {
+  pack: ListedPack
+  isAdding: boolean
+  disabled: boolean
+  onAdd: () => void
+}
+
+function PackLine({ pack, isAdding, disabled, onAdd }: PackLineProps) {
+  const { name, description, version, addedVersion, state } = pack
+  const counts = `${pack.blocks} blocks, ${pack.prompts} prompts, ${pack.variables} variables.`
+  const isOther = addedVersion !== null && addedVersion !== version
+  return (
+    <li className="flex items-start gap-6 py-2.5">
+      <div className="min-w-0 flex-1">
+        <h4 className="font-medium">{name}</h4>
+        <p className="text-pretty text-text-3">
+          {description} {counts}
+        </p>
+        <p className="text-caption text-text-3">
+          Version {version}
+          {isOther && `. Version ${addedVersion} was added from a file.`}
+        </p>
+      </div>
+      {state === 'all' ? (
+        <Button variant="ghost" size="row" disabled aria-label={`The ${name} is added`}>
+          <Check aria-hidden />
+          Added
+        </Button>
+      ) : (
+        <Button
+          variant="outline"
+          size="row"
+          busy={isAdding}
+          disabled={disabled}
+          aria-label={state === 'some' ? `Add the missing items of the ${name}` : `Add the ${name}`}
+          onClick={onAdd}
+        >
+          {state === 'some' ? 'Add missing items' : 'Add'}
+        </Button>
+      )}
+    </li>
+  )
+}
+
+/** Undefined for what is no JSON. */
+async function readJson(file: File): Promise<unknown> {
+  try {
+    return JSON.parse(await file.text())
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import { Input } from '../../../foundation/controls/Input.tsx'
+import type { SettingId } from '../../../foundation/settings/panes.ts'
+import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
+
+const MAX_NAME_LENGTH = 80
+
+interface ProfileFieldProps {
+  id: SettingId
+  /** Empty while no name is set. */
+  value: string
+  /** What others see until then. */
+  unsetNote: string
+  onSave: (name: string) => Promise<unknown>
+}
+
+/** A name that others see; without one they see a default, which never stands in the field. */
+export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps) {
+  const { refresh } = useLibraries()
+  const [text, setText] = useState(value)
+  const [isSaved, setSaved] = useState(false)
+
+  async function save() {
+    if (text === value) return
+    try {
+      await onSave(text)
+    } catch {
+      return // it just doesn't say that it is saved
+    }
+    setSaved(true)
+    refresh().catch(() => {}) // the next one catches up
+  }
+
+  const note = [!value && !text && unsetNote, isSaved && 'Saved.'].filter(Boolean).join(' ')
+  return (
+    <SettingRow
+      id={id}
+      htmlFor={id}
+      control={
+        <Input
+          id={id}
+          value={text}
+          maxLength={MAX_NAME_LENGTH}
+          autoComplete="off"
+          spellCheck={false}
+          onChange={(event) => {
+            setText(event.target.value)
+            setSaved(false)
+          }}
+          onBlur={save}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter') event.currentTarget.blur()
+          }}
+          className="h-8 w-52"
+        />
+      }
+    >
+      <p role="status" className="text-caption text-text-3 not-empty:mt-1.5">
+        {note}
+      </p>
+    </SettingRow>
+  )
+}
