@@ -1,11 +1,12 @@
 // Starts Brindlewick. Runs on any Node from 20 on, also before anything is installed.
 
 import { runWithNode } from './scripts/runWithNode.js'
-import { buildInterface, setUp } from './scripts/setup.js'
+import { buildAgentProgram, buildInterface, setUp } from './scripts/setup.js'
 
 try {
   const node = await setUp()
   await buildInterface()
+  await buildAgentProgram()
   runWithNode(node, 'src/main/main.ts', process.argv.slice(2))
 } catch (error) {
   console.error(error.message)

@@ -78,6 +78,42 @@ export async function buildInterface() {
   return join(root, 'dist', latestName())
 }
 
+/**
+ * Builds the program for AI apps when its sources have changed: `mcp/server.js`, which they
+ * start, and the bundle that Claude Desktop installs.
+ */
+export async function buildAgentProgram() {
+  const stamp = join(root, 'dist', 'mcp.built')
+  const folder = join(root, 'mcp')
+  const name = digestOf(['src/mcp', 'src/shared', 'vite.mcp.config.ts', 'package.json'])
+  const isBuilt = () =>
+    existsSync(stamp) && readFileSync(stamp, 'utf8') === name && existsSync(folder)
+  if (isBuilt()) return
+  await inOwnTurn(async () => {
+    if (isBuilt()) return
+    const parts = join(root, 'dist', 'mcp')
+    const vite = join(root, 'node_modules/vite/bin/vite.js')
+    const config = ['--config', 'vite.mcp.config.ts', '--logLevel', 'warn']
+    await run(pinnedNode(), [vite, 'build', ...config, '--outDir', parts, '--emptyOutDir'])
+    const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+    const manifest = JSON.parse(readFileSync(join(root, 'src/mcp/manifest.json'), 'utf8'))
+    writeFileSync(join(parts, 'manifest.json'), JSON.stringify({ ...manifest, version }))
+    // Without it, Node would take the program for an older kind of module.
+    writeFileSync(join(parts, 'package.json'), '{ "type": "module" }')
+    const bundle = join(root, 'dist', 'Brindlewick.mcpb')
+    const pack = join(root, 'node_modules/@anthropic-ai/mcpb/dist/cli/cli.js')
+    await run(pinnedNode(), [pack, 'pack', parts, bundle], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+    })
+    mkdirSync(folder, { recursive: true })
+    // One by one: an AI app may be starting the former program just now.
+    for (const file of ['package.json', 'server.js'])
+      renameSync(join(parts, file), join(folder, file))
+    renameSync(bundle, join(folder, 'Brindlewick.mcpb'))
+    writeFileSync(stamp, name)
+  })
+}
+
 function inOwnTurn(job) {
   mkdirSync(join(root, 'dist'), { recursive: true })
   return inTurn(join(root, 'dist', 'turn'), job)
@@ -102,9 +138,13 @@ const INTERFACE_SOURCES = [
 
 /** Differs as soon as one source of the interface is another one, newer or older. */
 function buildName() {
+  return `ui-${digestOf(INTERFACE_SOURCES)}`
+}
+
+function digestOf(sources) {
   const digest = createHash('sha256')
-  for (const source of INTERFACE_SOURCES) addSource(digest, source)
-  return `ui-${digest.digest('hex').slice(0, 16)}`
+  for (const source of sources) addSource(digest, source)
+  return digest.digest('hex').slice(0, 16)
 }
 
 function addSource(digest, path) {

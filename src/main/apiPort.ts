@@ -1,12 +1,5 @@
 import { DEFAULT_API_PORT } from '../shared/apiAddress.ts'
 
-export const API_PORT_ENV = 'BRINDLEWICK_API_PORT'
-
-export function resolveApiPort(env: NodeJS.ProcessEnv = process.env): number {
-  const port = Number(env[API_PORT_ENV] || Number.NaN)
-  return Number.isInteger(port) && port > 0 && port < 65536 ? port : DEFAULT_API_PORT
-}
-
 let port = DEFAULT_API_PORT
 
 /**

@@ -34,7 +34,7 @@ import {
   startWindowApi,
 } from './api/server.ts'
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
-import { resolveApiPort } from './apiPort.ts'
+import { resolveApiPort } from '../shared/apiAddress.ts'
 import { APP_FOLDER } from './appFolder.ts'
 import { startBackupScheduler, stopBackupScheduler } from './backup/schedule.ts'
 import { dataFolder } from './dataFolder.ts'
@@ -66,7 +66,7 @@ import { initSodium } from './sync/format/crypto.ts'
 import { installSync } from './sync/install.ts'
 import { startSyncScheduler, stopSyncScheduler } from './sync/scheduler.ts'
 import { testSetting } from './testSetting.ts'
-import { USER_DATA_DIR_ENV } from './userData.ts'
+import { USER_DATA_DIR_ENV } from '../shared/userDataPaths.ts'
 import { APP_VERSION } from './version.ts'
 import { startWebHistoryHousekeeping } from './web/webHistory.ts'
 
@@ -87,7 +87,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
   running.instance = instance
   quitWhenTold()
   logDiagnosticsEvent('info', 'app', startLine())
-  const port = resolveApiPort()
+  const port = resolveApiPort(process.env)
   noteApiServer(port, { kind: 'not-started' })
 
   const bridge = new BridgeHost()

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { acquireSingleInstance } from '../platform/singleInstance.ts'
-import { resolveUserDataPaths, settleUserData } from './userData.ts'
+import { resolveUserDataPaths } from '../shared/userDataPaths.ts'
+import { settleUserData } from './userData.ts'
 
 for (const [what, platform, home, env, dir] of [
   ['Linux', 'linux', '/home/ann', { XDG_CONFIG_HOME: '' }, '/home/ann/.config/Brindlewick'],

@@ -4,37 +4,13 @@ import { existsSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { isDataFolderInUse } from '../platform/singleInstance.ts'
+import {
+  resolveUserDataPaths,
+  USER_DATA_DIR_ENV,
+  type UserDataPaths,
+  type UserDataPlace,
+} from '../shared/userDataPaths.ts'
 import { setDataFolder } from './dataFolder.ts'
-
-export const USER_DATA_DIR_ENV = 'BRINDLEWICK_USER_DATA_DIR'
-
-const FOLDER_NAME = 'Brindlewick'
-const FORMER_FOLDER_NAME = 'marrow-gate'
-
-interface UserDataPlace {
-  platform: NodeJS.Platform
-  home: string
-  env: NodeJS.ProcessEnv
-  join: (...parts: string[]) => string
-}
-
-interface UserDataPaths {
-  dir: string
-  /** The folder under the application's former name; null when the person chose a folder. */
-  legacyDir: string | null
-}
-
-export function resolveUserDataPaths({ platform, home, env, join }: UserDataPlace): UserDataPaths {
-  const chosen = env[USER_DATA_DIR_ENV]
-  if (chosen) return { dir: chosen, legacyDir: null }
-  const base =
-    platform === 'win32'
-      ? join(home, 'AppData', 'Roaming')
-      : platform === 'darwin'
-        ? join(home, 'Library', 'Application Support')
-        : env.XDG_CONFIG_HOME || join(home, '.config')
-  return { dir: join(base, FOLDER_NAME), legacyDir: join(base, FORMER_FOLDER_NAME) }
-}
 
 export function pinRealUserDataPath() {
   setDataFolder(settleUserData(resolveUserDataPaths(placeOf(process.env))))

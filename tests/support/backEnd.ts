@@ -8,9 +8,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { API_TOKEN_FILE, EXTENSION_TOKEN_FILE } from '../../src/main/api/tokens.ts'
+import { EXTENSION_TOKEN_FILE } from '../../src/main/api/tokens.ts'
 import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
-import { API_BASE_PATH } from '../../src/shared/apiAddress.ts'
+import { API_BASE_PATH, API_TOKEN_FILE } from '../../src/shared/apiAddress.ts'
 
 export interface BackEndOptions {
   /** A folder to use and to leave as it is; without one, a new folder that `stop` removes. */

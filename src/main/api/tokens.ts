@@ -6,10 +6,10 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import * as fs from 'node:fs'
 import { join } from 'node:path'
+import { API_TOKEN_FILE } from '../../shared/apiAddress.ts'
 import { dataFolder } from '../dataFolder.ts'
 import type { ApiClientKind } from '../storage/requestContext.ts'
 
-export const API_TOKEN_FILE = 'api-token.txt'
 export const EXTENSION_TOKEN_FILE = 'extension-token.txt'
 const TOKEN_BYTES = 32
 

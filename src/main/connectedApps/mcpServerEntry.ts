@@ -5,10 +5,10 @@
 
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
-import { API_PORT_ENV } from '../apiPort.ts'
+import { API_PORT_ENV, DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
+import { USER_DATA_DIR_ENV } from '../../shared/userDataPaths.ts'
 import { dataFolder } from '../dataFolder.ts'
-import { standardDataFolder, USER_DATA_DIR_ENV } from '../userData.ts'
+import { standardDataFolder } from '../userData.ts'
 
 /** Members and variables stand in the order in which the AI apps show them. */
 type McpServerEntry = { command: string; args: string[]; env: Record<string, string> }

@@ -3,9 +3,9 @@
 import { join } from 'node:path'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
 import { registerScheme } from '../../platform/deepLinks.ts'
+import { USER_DATA_DIR_ENV } from '../../shared/userDataPaths.ts'
 import { APP_FOLDER } from '../appFolder.ts'
 import { errorKind, logDiagnosticsEvent } from '../log/log.ts'
-import { USER_DATA_DIR_ENV } from '../userData.ts'
 
 const DEEP_LINK_PROTOCOL = 'brindlewick'
 

@@ -1,6 +1,6 @@
 import { showErrorBox } from '../../platform/errorBox.ts'
 import { hasScreen } from '../../platform/screen.ts'
-import { API_PORT_ENV } from '../apiPort.ts'
+import { API_PORT_ENV } from '../../shared/apiAddress.ts'
 
 const COULDNT_START = "Brindlewick couldn't start"
 

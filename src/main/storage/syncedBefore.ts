@@ -4,7 +4,6 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import { getDb } from './database.ts'
 import { thisDeviceId } from './device.ts'
 import { readSetting, writeSetting } from './settingRows.ts'
 

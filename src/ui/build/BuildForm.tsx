@@ -10,6 +10,7 @@ import {
 import { DragArea, type Point } from '../foundation/dragging/DragArea.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
 import { BuildHeader } from './BuildHeader.tsx'
@@ -38,6 +39,10 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const saving = useSaveBuild(data)
   const { addCard, addNewBlock } = useAddCard(change)
   const { leaveCode, switchToView, switchToKind, questions } = useSwitches(build, change)
+  const save = useLatestCallback(saving.saveBuild)
+  const changeKind = useLatestCallback(switchToKind)
+  const showView = useLatestCallback(switchToView)
+  const addNew = useLatestCallback((type: string) => leaveCode(() => addNewBlock(type)))
   const [editedCard, setEditedCard] = useState<string | null>(null)
   const canvas = useRef<HTMLDivElement>(null)
   const form = useStill<HTMLDivElement>(saving.isStill)
@@ -45,9 +50,11 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const { goToScreen } = useNavigation()
   const guardScreen = useScreenGuard()
   const isOpened = request !== null && 'prompt' in request
-  const cancel = () => saving.isStill || guardScreen(() => goToScreen('prompts'))
+  const cancel = useLatestCallback(() => {
+    if (!saving.isStill) guardScreen(() => goToScreen('prompts'))
+  })
   useScreenHandle({
-    save: () => saving.saveBuild('dynamic', true),
+    save: () => save('dynamic', true),
     undo: () => saving.isStill || change(undoCanvas),
     redo: () => saving.isStill || change(redoCanvas),
     ...(isOpened && { cancelEdit: cancel }),
@@ -79,13 +86,16 @@ export function BuildForm({ request }: { request: BuildRequest }) {
     >
       <div ref={form} onFocusCapture={saving.guard.noteFocus} className="flex h-full flex-col">
         <BuildHeader
-          build={build}
+          activePrompt={build.activePrompt}
+          buildKind={build.buildKind}
+          promptName={build.promptName}
+          composition={build.composition}
           change={change}
           livePrompt={livePrompt}
           canSave={saving.canSave}
           saving={saving.saving}
-          onSave={saving.saveBuild}
-          onChangeKind={switchToKind}
+          onSave={save}
+          onChangeKind={changeKind}
           onCancel={isOpened ? cancel : null}
         />
         <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
@@ -109,8 +119,8 @@ export function BuildForm({ request }: { request: BuildRequest }) {
                     {...data}
                     canvas={canvas}
                     skillMd={skillMd}
-                    onShowView={switchToView}
-                    onAddNewBlock={(type) => leaveCode(() => addNewBlock(type))}
+                    onShowView={showView}
+                    onAddNewBlock={addNew}
                     onEditBlock={setEditedCard}
                   />
                 )}

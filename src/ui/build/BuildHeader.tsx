@@ -1,5 +1,5 @@
 import { Redo2, Trash2, Undo2 } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import type { ListedPrompt, SaveMode } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
@@ -27,8 +27,9 @@ interface Changing {
   change: (change: BuildChange) => void
 }
 
-interface BuildHeaderProps extends Changing {
-  build: Build
+interface BuildHeaderProps
+  extends Changing,
+    Pick<Build, 'activePrompt' | 'buildKind' | 'promptName' | 'composition'> {
   /** As the lists have it; null for a new item. */
   livePrompt: ListedPrompt | null
   canSave: boolean
@@ -39,24 +40,17 @@ interface BuildHeaderProps extends Changing {
   onCancel: (() => void) | null
 }
 
-export function BuildHeader({
-  build,
-  change,
-  livePrompt,
-  canSave,
-  saving,
-  onSave,
-  onChangeKind,
-  onCancel,
-}: BuildHeaderProps) {
-  const { activePrompt, buildKind, composition } = build
+/** Not drawn anew while a text is written on the canvas; its functions always stay the same. */
+export const BuildHeader = memo((props: BuildHeaderProps) => {
+  const { change, livePrompt, canSave, saving, onSave, onChangeKind, onCancel } = props
+  const { activePrompt, buildKind, promptName, composition } = props
   const { nameLabel, update } = KINDS[buildKind]
   const isNewPrompt = !activePrompt && buildKind === 'prompt'
   /** The button that the present save came from. */
   const [pressed, setPressed] = useState('')
   const kinds = (['prompt', 'skill', 'set'] as const).filter(
     // A saved set stays one, and the others never become one.
-    (kind) => !activePrompt || (kind === 'set') === isSet(build),
+    (kind) => !activePrompt || (kind === 'set') === isSet(props),
   )
 
   const saveButton = (label: string, saveMode: SaveMode, leaves: boolean, variant?: 'outline') => (
@@ -99,7 +93,7 @@ export function BuildHeader({
           autoFocus={!activePrompt}
           aria-label={nameLabel}
           placeholder={isNewPrompt ? 'Name this prompt…' : nameLabel}
-          value={build.promptName}
+          value={promptName}
           onChange={({ target }) => change((held) => ({ ...held, promptName: target.value }))}
           className="h-8 max-w-80 font-medium"
         />
@@ -122,7 +116,7 @@ export function BuildHeader({
       </div>
     </header>
   )
-}
+})
 
 function CanvasTools({ composition, change }: Pick<Build, 'composition'> & Changing) {
   return (

@@ -1,5 +1,5 @@
 import { Blocks, CodeXml, Plus } from 'lucide-react'
-import { type Ref, useCallback } from 'react'
+import { memo, type Ref, useCallback } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Message } from '../foundation/controls/Message.tsx'
@@ -22,12 +22,16 @@ const VIEWS = [
   { value: 'code', label: 'Code', icon: <CodeXml aria-hidden /> },
 ] as const
 
-interface CompositionPaneProps extends BuildData {
+interface CanvasBarActions {
+  // Always the same functions.
+  onShowView: (view: CanvasView) => void
+  onAddNewBlock: (type: string) => void
+}
+
+interface CompositionPaneProps extends BuildData, CanvasBarActions {
   canvas: Ref<HTMLDivElement>
   /** Null unless a Skill is built. */
   skillMd: BuiltSkill | null
-  onShowView: (view: CanvasView) => void
-  onAddNewBlock: (type: string) => void
   /** Always the same function. */
   onEditBlock: (instanceId: string) => void
 }
@@ -41,12 +45,8 @@ export function CompositionPane({
   onEditBlock,
   ...data
 }: CompositionPaneProps) {
-  const { config, loading } = useAppData()
   const { build, change, blocks, gone, libraryId, areBlocksKnown } = data
   const { canvasView, composition, codeEditText, activePrompt, skill } = build
-  const isVisual = canvasView === 'visual'
-  const cannotAdd = loading || config.blockTypes.length === 0
-
   const changeFrontMatter = useCallback(
     (frontMatter: FrontMatterState) =>
       change((held) => ({ ...held, skill: { ...held.skill, frontMatter } })),
@@ -59,30 +59,12 @@ export function CompositionPane({
 
   return (
     <>
-      <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
-        <Segments label="Canvas view" segments={VIEWS} value={canvasView} onChange={onShowView} />
-        <p
-          className={cn(
-            'min-w-0 flex-1 text-text-3',
-            isVisual
-              ? '@max-[640px]/canvas:sr-only'
-              : '@max-[640px]/canvas:order-last @max-[640px]/canvas:basis-full',
-          )}
-        >
-          {viewDescription(canvasView, skillMd !== null)}
-        </p>
-        <Button
-          variant="outline"
-          size="sm"
-          disabled={cannotAdd}
-          title={cannotAdd ? 'Loading block types…' : undefined}
-          onClick={() => onAddNewBlock(config.blockTypes[0])}
-          className="ml-auto"
-        >
-          <Plus aria-hidden />
-          Embedded Block
-        </Button>
-      </div>
+      <CanvasBar
+        view={canvasView}
+        isSkill={skillMd !== null}
+        onShowView={onShowView}
+        onAddNewBlock={onAddNewBlock}
+      />
       {data.haveBlocksFailed && (
         <Message kind="warning">
           Some blocks of this prompt couldn’t be read, so it can’t be saved yet. Trying again…
@@ -100,7 +82,7 @@ export function CompositionPane({
           </Button>
         }
       />
-      {isVisual ? (
+      {canvasView === 'visual' ? (
         <>
           {skillMd && (
             <FrontMatterCard
@@ -117,13 +99,17 @@ export function CompositionPane({
             isEmpty={composition.state.entries.length === 0}
             emptyMessage="Drag blocks here to build your prompt"
           >
-            <BlockCards
-              build={build}
-              change={change}
-              blocks={blocks}
-              libraryId={libraryId}
-              onEdit={onEditBlock}
-            />
+            {areBlocksKnown || blocks.lookup.size > 0 ? (
+              <BlockCards
+                build={build}
+                change={change}
+                blocks={blocks}
+                libraryId={libraryId}
+                onEdit={onEditBlock}
+              />
+            ) : (
+              <li className="px-2 text-text-3">Loading…</li>
+            )}
           </CanvasDropzone>
         </>
       ) : (
@@ -139,6 +125,42 @@ export function CompositionPane({
     </>
   )
 }
+
+interface CanvasBarProps extends CanvasBarActions {
+  view: CanvasView
+  isSkill: boolean
+}
+
+const CanvasBar = memo(({ view, isSkill, onShowView, onAddNewBlock }: CanvasBarProps) => {
+  const { config, loading } = useAppData()
+  const cannotAdd = loading || config.blockTypes.length === 0
+  return (
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+      <Segments label="Canvas view" segments={VIEWS} value={view} onChange={onShowView} />
+      <p
+        className={cn(
+          'min-w-0 flex-1 text-text-3',
+          view === 'visual'
+            ? '@max-[640px]/canvas:sr-only'
+            : '@max-[640px]/canvas:order-last @max-[640px]/canvas:basis-full',
+        )}
+      >
+        {viewDescription(view, isSkill)}
+      </p>
+      <Button
+        variant="outline"
+        size="sm"
+        disabled={cannotAdd}
+        title={cannotAdd ? 'Loading block types…' : undefined}
+        onClick={() => onAddNewBlock(config.blockTypes[0])}
+        className="ml-auto"
+      >
+        <Plus aria-hidden />
+        Embedded Block
+      </Button>
+    </div>
+  )
+})
 
 function viewDescription(view: CanvasView, isSkill: boolean): string {
   if (view === 'visual') {

@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useId } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { isValidVariableName } from '../../shared/text/variables.ts'
 import { CheckField } from '../foundation/controls/CheckField.tsx'
@@ -23,6 +23,11 @@ interface VariableFieldsProps {
 export function VariableFields({ draft, onChange, isNew, start, updatedAt }: VariableFieldsProps) {
   const { description, runtime, hasDefault, hasChoices } = draft
   const id = useId()
+  const valueId = `${id}-value`
+  const goToValue = useEffectEvent(() => start && document.getElementById(valueId)?.focus())
+  useEffect(() => {
+    goToValue()
+  }, [])
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-4 pt-1 pb-4">
       <NameField draft={draft} onChange={onChange} isNew={isNew} start={start} />
@@ -65,9 +70,7 @@ export function VariableFields({ draft, onChange, isNew, start, updatedAt }: Var
       {asksFromList(draft) ? (
         <VariableChoicesEditor draft={draft} onChange={onChange} />
       ) : (
-        (!runtime || hasDefault) && (
-          <ValueField draft={draft} onChange={onChange} autoFocus={start !== null} />
-        )
+        (!runtime || hasDefault) && <ValueField id={valueId} draft={draft} onChange={onChange} />
       )}
       {updatedAt && <p className="text-caption text-text-3">Updated {dateLabel(updatedAt)}</p>}
     </div>
@@ -111,19 +114,17 @@ function NameField({
 }
 
 interface ValueFieldProps extends Pick<VariableFieldsProps, 'draft' | 'onChange'> {
-  autoFocus: boolean
+  id: string
 }
 
 /** The value, or the text that is offered first when the variable asks. */
-function ValueField({ draft: { runtime, value }, onChange, autoFocus }: ValueFieldProps) {
-  const id = useId()
+function ValueField({ id, draft: { runtime, value }, onChange }: ValueFieldProps) {
   return (
     <div className="flex flex-col gap-1.5">
       <Label htmlFor={id}>{runtime ? 'Default value' : 'Value'}</Label>
       <Textarea
         id={id}
         rows={6}
-        autoFocus={autoFocus}
         value={value}
         onChange={(event) => onChange({ value: event.target.value })}
       />

@@ -4,6 +4,7 @@ import type { Variable } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
@@ -70,6 +71,12 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
         {variable ? 'Edit variable' : 'New variable'}
       </h2>
       <FieldError className="px-4 pb-1.5">{problem}</FieldError>
+      {variable?.unreadable && (
+        <Message kind="problem" className="mx-4 mb-3">
+          This variable’s value is damaged and can’t be read. Delete the variable and create it
+          again.
+        </Message>
+      )}
       <VariableFields
         draft={draft}
         onChange={change}

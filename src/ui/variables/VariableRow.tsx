@@ -76,7 +76,11 @@ export function VariableRow({
         </NameCell>
         <TableCell className="max-w-0">
           <span className="flex items-center gap-2">
-            <span className="truncate">{cutText(shownValue(variable), MOST_SHOWN)}</span>
+            {variable.unreadable ? (
+              <span className="truncate text-danger">Its value is damaged</span>
+            ) : (
+              <span className="truncate">{cutText(shownValue(variable), MOST_SHOWN)}</span>
+            )}
             {label && <Badge variant="secondary">{label}</Badge>}
           </span>
         </TableCell>

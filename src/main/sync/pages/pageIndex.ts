@@ -117,6 +117,11 @@ export class PageBytes {
     return bytes ? JSON.parse(new TextDecoder().decode(bytes.subarray(start, end))) : null
   }
 
+  /** The page that was loaded last. */
+  page(path: string): Uint8Array {
+    return this.#kept.get(path)!
+  }
+
   /** In place of the others. Fails for a page that isn't as it was any more. */
   async load(path: string): Promise<boolean> {
     if (this.#kept.has(path)) return true

@@ -7,21 +7,30 @@
 import { getDb } from '../../storage/database.ts'
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withDurableTransaction } from '../../storage/transactions.ts'
+import { isChangeTime } from '../changes/clocks.ts'
 import { enqueueEverything } from '../changes/outbox.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { PAGE_FILE_RE } from '../format/layout.ts'
-import { type ChangeLine, pageHeader, serializePage } from '../format/pages.ts'
+import {
+  type ChangeLine,
+  isPageHeader,
+  type PageHeader,
+  pageHeader,
+  pageRows,
+  serializePage,
+} from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { letOthersIn } from '../slices.ts'
 import { clearIssue, listIssues, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
-import type { Author, ListView } from './listView.ts'
+import { type Author, authorOf, type ListView } from './listView.ts'
 import { saveOwnPage } from './ownPages.ts'
 import { type IndexedLine, indexPages, type PageBytes } from './pageIndex.ts'
 import { pinnedSegment } from './pinnedChain.ts'
+import { advanceSeen } from './readDevice.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -69,7 +78,7 @@ async function takeLines(
   for (const table of ['sync_signed', 'sync_own_pages']) {
     db.prepare(`DELETE FROM ${table} WHERE library_id = ?`).run(libraryId)
   }
-  const author: Author = { ...view.me, pc: view.pcs.label(device.deviceId), name: '' }
+  const author = authorOf(view, device.deviceId)!
   const sign = db.prepare(`
     INSERT INTO sync_signed (library_id, seq, s, prev, page, kind, item_id)
     VALUES (?, ?, ?, ?, ?, ?, ?)`)
@@ -83,19 +92,13 @@ async function takeLines(
       const { seq, prev, ts } = line.h
       const payload = applyOwn(ctx, view, author, line)
       sign.run(libraryId, seq, line.s, prev, page, payload?.kind ?? null, payload?.id ?? null)
-      if (lastTime === null || ts > lastTime) lastTime = ts
+      if (isChangeTime(ts)) lastTime = advanceSeen(lastTime, ts, ctx.now())
       taken.push(line)
       return taken.length < ofPage.length
     }
     while (applySlice(step)) await letOthersIn()
-    const header = pageHeader({
-      libraryId: ctx.syncId,
-      deviceId: device.deviceId,
-      page,
-      openedAt: taken[0].h.ts,
-      firstSeq: taken[0].h.seq,
-    })
-    saveOwnPage(db, libraryId, device.deviceId, page, serializePage(header, taken))
+    const ownPage = serializePage(headerOf(ctx, page, bytes.page(path), taken[0]), taken)
+    saveOwnPage(db, libraryId, device.deviceId, page, ownPage)
   }
   const last = lines.at(-1)!
   withDurableTransaction(db, () => {
@@ -105,6 +108,19 @@ async function takeLines(
     patchRow(ctx, { seq: last.seq, prev_hash: last.hash, page, last_seen_ts: lastTime })
   })
   return true
+}
+
+/** As it stands there: then the page is as it was, and needn't be written again. */
+function headerOf(
+  { syncId, device }: PassContext,
+  page: string,
+  bytes: Uint8Array,
+  { h }: ChangeLine,
+): PageHeader {
+  const first = pageRows(bytes).next().value?.value
+  if (isPageHeader(first)) return first
+  const { deviceId } = device
+  return pageHeader({ libraryId: syncId, deviceId, page, openedAt: h.ts, firstSeq: h.seq })
 }
 
 function applyOwn(ctx: PassContext, view: ListView, author: Author, line: ChangeLine) {

@@ -164,7 +164,10 @@ export function newInstanceId(): string {
 }
 
 /** A saved item stays what it is; a new one is what the person chose. */
-export function isSet({ activePrompt, buildKind }: Build): boolean {
+export function isSet({
+  activePrompt,
+  buildKind,
+}: Pick<Build, 'activePrompt' | 'buildKind'>): boolean {
   return activePrompt ? activePrompt.format === 'set' : buildKind === 'set'
 }
 

@@ -21,6 +21,7 @@ import {
 } from './runtimeFields.ts'
 
 export interface RuntimeFormResult {
+  /** What stood in the boxes is sealed in it. */
   text: string
   /** What was answered, by variable name. */
   values: Record<string, string>

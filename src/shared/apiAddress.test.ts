@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { resolveApiPort } from './apiPort.ts'
+import { resolveApiPort } from './apiAddress.ts'
 
 test('only a real port takes the place of the usual one', () => {
   const ports = ['31999', '0', '65536', '12.5', 'abc', '', undefined].map((port) =>

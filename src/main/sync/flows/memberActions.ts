@@ -1,0 +1,94 @@
+/** What the primary owner changes in a library's member list. Each is one signed change. */
+
+import type { LibraryRole } from '../../../shared/items.ts'
+import type { LibraryPatch } from '../../../shared/schemas/libraries.ts'
+import { loadContext, privateOf, requireHead } from '../folder/context.ts'
+import { withLock } from '../folder/lock.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import type { MemberListRecord } from '../format/records.ts'
+import type { MemberListOp } from '../members/operations.ts'
+import { displayName } from '../members/privatePart.ts'
+import { freshRead } from '../pass.ts'
+import { assertApproving, signOps } from '../records/signOps.ts'
+import { raiseIssue } from '../store/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { skipThrough } from './skipThrough.ts'
+
+type Build = (ctx: PassContext) => MemberListOp[] | Promise<MemberListOp[]>
+
+/** Signs what `build` gives, by the newest list that there is. Null when everything was so already. */
+export async function primaryAction(
+  libraryId: string,
+  build: Build,
+): Promise<MemberListRecord | null> {
+  return withLock(libraryId, async () => {
+    const ctx = loadContext(libraryId)
+    await freshRead(ctx)
+    assertApproving(ctx)
+    return signOps(ctx, await build(ctx))
+  })
+}
+
+/** `asCopy`: they exist twice, and their keys aren't lost. */
+export function revokeDevices(
+  libraryId: string,
+  deviceIds: readonly string[],
+  { asCopy = false } = {},
+) {
+  const ops = deviceIds.map(
+    (deviceId): MemberListOp => ({ type: 'revoke-device', deviceId, ...(asCopy && { asCopy }) }),
+  )
+  return primaryAction(libraryId, () => ops)
+}
+
+/** Gives up on changes that a lost computer never delivered. */
+export function revokeAndSkipGap(libraryId: string, deviceId: string, through: number) {
+  return primaryAction(libraryId, async (ctx) => [
+    { type: 'abandon-gap', deviceId, through: await skipThrough(ctx, deviceId, through) },
+  ])
+}
+
+export function setMemberRole(libraryId: string, memberId: string, role: LibraryRole) {
+  return primaryAction(libraryId, () => [{ type: 'set-role', memberId, role }])
+}
+
+export function transferPrimary(libraryId: string, memberId: string) {
+  return primaryAction(libraryId, () => [{ type: 'transfer', memberId }])
+}
+
+export function handApprovingRole(libraryId: string, deviceId: string) {
+  return primaryAction(libraryId, () => [{ type: 'hand-approving', deviceId }])
+}
+
+/** The person is told to end the folder's sharing too, which only the cloud storage can do. */
+export async function removeMember(libraryId: string, memberId: string) {
+  let name = ''
+  const signed = await primaryAction(libraryId, (ctx) => {
+    name = displayName(privateOf(ctx, requireHead(ctx)), memberId)
+    return [{ type: 'remove-member', memberId }]
+  })
+  if (!signed) return
+  const message = SYNC_MESSAGES.removalFollowUpShare({ name })
+  raiseIssue(libraryId, 'removal-share', memberId, message)
+}
+
+type RecordPatch = LibraryPatch & {
+  /** Members' new names, by their ids. */
+  displayNames?: ReadonlyMap<string, string>
+}
+
+/** What every computer of the library then shows alike. */
+export function updateRecord(
+  libraryId: string,
+  { name, settings, displayNames = new Map() }: RecordPatch,
+) {
+  const ops: MemberListOp[] = []
+  if (name !== undefined) ops.push({ type: 'rename', name })
+  if (settings) ops.push({ type: 'settings', settings: withoutAbsent(settings) })
+  for (const [memberId, name] of displayNames) ops.push({ type: 'display-name', memberId, name })
+  return primaryAction(libraryId, () => ops)
+}
+
+function withoutAbsent(settings: NonNullable<LibraryPatch['settings']>) {
+  return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined))
+}

@@ -1,0 +1,63 @@
+/** A folder that the person has chosen, and the library that lies in it. */
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { readCapped } from '../folder/files.ts'
+import { locationFor } from '../folder/locations.ts'
+import { LIBRARY_FILE, limits } from '../format/layout.ts'
+import { type LibraryFile, verifyLibraryFile } from '../format/libraryFile.ts'
+import type { FolderLocation } from '../host.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { SyncError } from '../texts/syncError.ts'
+import { type Invite, isInviteOf, parseInvite } from './invite.ts'
+
+/** Asking for a file has the cloud program fetch it, which takes a moment. */
+const CLOUD_WAIT_MS = [250, 500, 1000, 2000, 4000]
+
+export type SharedLibrary = {
+  location: string
+  folder: FolderLocation
+  file: LibraryFile
+  invite: Invite | null
+  /** Its id here. */
+  libraryId: string
+}
+
+/** Refuses a folder that doesn't hold the library which the person was invited to. */
+export async function openSharedLibrary(
+  location: string,
+  inviteText: string | undefined,
+): Promise<SharedLibrary> {
+  const folder = await usableFolder(location)
+  const bytes = await readLibraryFile(folder)
+  const invite = inviteText === undefined ? null : parseInvite(inviteText)
+  const file = verifyLibraryFile(bytes, invite?.libraryId)
+  if (!file) {
+    throw new SyncError(409, invite ? SYNC_MESSAGES.inviteMismatch : SYNC_MESSAGES.folderMismatch)
+  }
+  if (invite && !isInviteOf(invite, file.creator.personId)) {
+    throw new SyncError(409, SYNC_MESSAGES.inviteMismatch, 'INVITE_MISMATCH')
+  }
+  const libraryId = file.personal === true ? PERSONAL_LIBRARY_ID : file.libraryId
+  return { location, folder, file, invite, libraryId }
+}
+
+/** Refuses a folder that can't be written to. */
+export async function usableFolder(location: string): Promise<FolderLocation> {
+  const folder = locationFor(location)
+  const probe = await folder.probe()
+  if (!probe.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
+  return folder
+}
+
+/** Empty for a file that is too large to be one. */
+export async function readLibraryFile(folder: FolderLocation): Promise<Uint8Array> {
+  for (const waitMs of [...CLOUD_WAIT_MS, null]) {
+    const bytes = await readCapped(folder, LIBRARY_FILE, limits.libraryBytes)
+    if (bytes === 'too-large') return new Uint8Array()
+    if (bytes === 'missing') throw new SyncError(404, SYNC_MESSAGES.folderEmpty, 'FOLDER_EMPTY')
+    if (bytes !== 'not-available') return bytes
+    if (waitMs !== null) await wait(waitMs)
+  }
+  throw new SyncError(503, SYNC_MESSAGES.waitingForCloudToJoin, 'WAITING_FOR_CLOUD')
+}
