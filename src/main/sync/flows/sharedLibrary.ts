@@ -14,6 +14,8 @@ import { type Invite, isInviteOf, parseInvite } from './invite.ts'
 /** Asking for a file has the cloud program fetch it, which takes a moment. */
 const CLOUD_WAIT_MS = [250, 500, 1000, 2000, 4000]
 
+const TEAM_ID_RE = /^[0-9a-f-]{36}$/
+
 export type SharedLibrary = {
   location: string
   folder: FolderLocation
@@ -32,7 +34,8 @@ export async function openSharedLibrary(
   const bytes = await readLibraryFile(folder)
   const invite = inviteText === undefined ? null : parseInvite(inviteText)
   const file = verifyLibraryFile(bytes, invite?.libraryId)
-  if (!file) {
+  // A team library has the same id here: it must not be able to name another library.
+  if (!file || !(file.personal === true || TEAM_ID_RE.test(file.libraryId))) {
     throw new SyncError(409, invite ? SYNC_MESSAGES.inviteMismatch : SYNC_MESSAGES.folderMismatch)
   }
   if (invite && !isInviteOf(invite, file.creator.personId)) {

@@ -62,6 +62,8 @@ export const SYNC_MESSAGES = {
   leavePersonalOnly: 'Only your personal library stops syncing this way.',
   leftNeedsNewKeys:
     'This computer stopped syncing your personal library before, so it needs new keys to join it again. It can get them only while it syncs no team library: take the team libraries off this computer, join your personal library, then join the team libraries again.',
+  removedNeedsNewKeys:
+    'This computer was removed from this library before, so it needs new keys to join it again. It can get them only while it syncs no other library: stop syncing the others on this computer, join this library, then join the others again.',
   recordInvalid: 'A member-list file in the library folder didn’t check out and was ignored.',
   recordUnauthorised: 'A member-list change from an unauthorised key was ignored.',
   recordFork:

@@ -1,0 +1,102 @@
+/** Puts a library that lies in a shared folder on this computer, not yet as a member's. */
+
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { getDb } from '../../storage/database.ts'
+import { markIdentityKnown } from '../../storage/identity.ts'
+import { adoptTeamLibrary, getLibrary, setLibraryLocation } from '../../storage/libraries.ts'
+import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
+import { syncedBefore } from '../../storage/syncedBefore.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { syncedLibraryIds } from '../answers/syncStatus.ts'
+import { loadContext, patchRow } from '../folder/context.ts'
+import { writeToFolder } from '../folder/files.ts'
+import { locationChanged } from '../folder/locations.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { canonicalBytes } from '../format/canonical.ts'
+import { requestPath } from '../format/layout.ts'
+import type { FolderRequest } from '../format/requests.ts'
+import { LocationError } from '../host.ts'
+import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
+import { deleteSyncState, getSyncRow, insertSyncRow } from '../store/syncRow.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { SyncError } from '../texts/syncError.ts'
+import type { SharedLibrary } from './sharedLibrary.ts'
+
+/** What was known of its sync here goes; its content stays. */
+export function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary): PassContext {
+  const db = getDb()
+  const personal = libraryId === PERSONAL_LIBRARY_ID
+  // Its person has keys elsewhere: none are made for it here.
+  markIdentityKnown(personal ? 'personal-sync' : 'team-library')
+  ensureDeviceKeys(db)
+  withTransaction(db, () => {
+    deleteSyncState(libraryId, file.libraryId)
+    if (personal) setLibraryLocation(libraryId, location)
+    else adoptTeamLibrary(libraryId, invite?.name.trim() || 'Team library', location)
+    insertSyncRow(libraryId, file.libraryId, file)
+  })
+  locationChanged()
+  return loadContext(libraryId)
+}
+
+/** Kept here until it is answered. */
+export async function sendRequest(ctx: PassContext, request: FolderRequest) {
+  const bytes = canonicalBytes(request)
+  patchRow(ctx, { pending_request: bytes })
+  try {
+    await writeToFolder(ctx, requestPath(ctx.device.deviceId), bytes, 'replace')
+  } catch (error) {
+    // Nobody could answer it: it isn't declined, it was never there.
+    patchRow(ctx, { pending_request: null })
+    if (!(error instanceof LocationError)) throw error
+    throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
+  }
+}
+
+const LEFT_PERSONAL = 'internal:personalSyncLeft'
+
+/** This computer stopped syncing the personal library, and its others take it off. */
+export function noteLeftPersonal(syncId: string, deviceId: string) {
+  writeSetting(LEFT_PERSONAL, { syncId, deviceId })
+}
+
+/**
+ * A computer that was taken off a member list never comes back under the same keys, so it gets new ones
+ * before it joins again. All its libraries share them: refused while others depend on them.
+ */
+export function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
+  const { libraryId: syncId } = file
+  const deviceId = loadDeviceKeys()?.deviceId
+  const left = leftPersonal()
+  const hasLeft = left?.syncId === syncId
+  const before = syncedBefore(syncId)
+  const row = getSyncRow(libraryId)
+  const isRevoked =
+    (hasLeft && left.deviceId === deviceId) ||
+    (before?.removed && before.deviceId === deviceId) ||
+    (row?.sync_id === syncId && row.stopped === 'removed')
+  if (isRevoked) {
+    if (syncedLibraryIds().some((id) => id !== libraryId)) {
+      const isPersonal = libraryId === PERSONAL_LIBRARY_ID
+      const { leftNeedsNewKeys, removedNeedsNewKeys } = SYNC_MESSAGES
+      throw new SyncError(409, isPersonal ? leftNeedsNewKeys : removedNeedsNewKeys, 'NEW_KEYS_NEEDED')
+    }
+    discardDeviceKeys()
+  }
+  if (hasLeft) deleteSetting(LEFT_PERSONAL)
+}
+
+function leftPersonal(): { syncId: string; deviceId: string } | null {
+  const left = readSetting(LEFT_PERSONAL)
+  if (!isPlainObject(left)) return null
+  const { syncId, deviceId } = left
+  return typeof syncId === 'string' && typeof deviceId === 'string' ? { syncId, deviceId } : null
+}
+
+/** Whether a library here belongs to a shared folder as a member's. */
+export function isMemberOf(libraryId: string): boolean {
+  const isShared = (getLibrary(libraryId)?.location ?? null) !== null
+  const row = getSyncRow(libraryId)
+  return isShared && (!row || (row.member_id !== null && row.stopped !== 'removed'))
+}
