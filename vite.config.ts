@@ -1,14 +1,14 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { guidesPlugin } from './scripts/guides/guidesPlugin.ts'
 
-const GUIDES = 'content/guides'
+const { version } = JSON.parse(readFileSync('package.json', 'utf8'))
 
 export default defineConfig({
   root: 'src/ui',
-  define: { WRITTEN_GUIDES: JSON.stringify(writtenGuides()) },
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), guidesPlugin('content/guides', version)],
   build: {
     outDir: '../../dist/ui',
     emptyOutDir: true,
@@ -19,9 +19,3 @@ export default defineConfig({
     chunkSizeWarningLimit: 4000,
   },
 })
-
-/** Links to the others show nothing. */
-function writtenGuides(): string[] {
-  if (!existsSync(GUIDES)) return []
-  return readdirSync(GUIDES).flatMap((file) => (file.endsWith('.md') ? file.slice(0, -3) : []))
-}
