@@ -2,15 +2,15 @@ import type { CDPSession, Page } from 'playwright-core'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import type { Prompt } from '../src/shared/items.ts'
 import { openApp } from '../tests/support/app.ts'
-import type { Report } from './text.ts'
 
+const TIMES = 7
 const BLOCKS = 100
 const KEYS = 40
 const TEXT =
   'Write for the reader, in plain words and without any praise.\n\n- **One** thing\n- {{more}}\n\n'
 
 /** A prompt of 100 blocks of its own: to open it, and to write another block beside them. */
-export async function benchBuilding(report: Report): Promise<void> {
+export async function benchBuilding(): Promise<void> {
   const ends: (() => Promise<void>)[] = []
   const { page, backEnd } = await openApp({ after: (end) => ends.push(end) })
   const blocks = Array.from({ length: BLOCKS }, (_, index) => ({
@@ -28,18 +28,16 @@ export async function benchBuilding(report: Report): Promise<void> {
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
   const open = async () => {
     await button('Prompts').click()
-    await button('Long prompt').dblclick()
-    await page.locator('[data-canvas-entry]').first().waitFor()
+    return button('Long prompt').evaluate(openPrompt)
   }
   await page.reload()
-  await report(
-    'open a prompt of 100 blocks, until they show',
-    open,
-    () => page.evaluate(read, address),
-    'only reading them',
+  const opening = await median(open)
+  const reading = await median(() => page.evaluate(read, address))
+  console.log(
+    `open a prompt of ${BLOCKS} blocks, until they show: ${opening.toFixed(0)} ms; ` +
+      `only reading them: ${reading.toFixed(0)} ms`,
   )
 
-  await open()
   await button('Embedded Block').click()
   await page.locator('.text-editor').click()
   const beside = await scriptPerKey(page)
@@ -47,9 +45,28 @@ export async function benchBuilding(report: Report): Promise<void> {
   for (const end of ends) await end()
 }
 
-async function read(address: string) {
+async function median(measureOnce: () => Promise<number>): Promise<number> {
+  await measureOnce() // warm up
+  const times: number[] = []
+  while (times.length < TIMES) times.push(await measureOnce())
+  return times.sort((a, b) => a - b)[TIMES >> 1]!
+}
+
+/** In the page, as the next one. */
+async function openPrompt(row: Element): Promise<number> {
+  const start = performance.now()
+  row.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  const isShown = () => document.querySelector('[data-canvas-entry]')
+  while (!isShown()) await new Promise(requestAnimationFrame)
+  await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+  return performance.now() - start
+}
+
+async function read(address: string): Promise<number> {
+  const start = performance.now()
   const headers = { Authorization: `Bearer ${window.brindleWick?.rendererToken}` }
   await (await fetch(address, { headers })).json()
+  return performance.now() - start
 }
 
 /** Processor time, so that other work on this computer doesn't count. */

@@ -51,7 +51,7 @@ if (sizes.length === 0) {
   await benchApi(report)
   await benchBrowsing(report)
   await benchInterface(report)
-  await benchBuilding(report)
+  await benchBuilding()
   await benchTyping(report)
   await benchLargeLibrary(report)
 }

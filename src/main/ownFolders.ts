@@ -49,6 +49,20 @@ export async function makeOwnFolder(path: string) {
   }
 }
 
+/** Makes the folder for `work`, and takes it away again if that fails. */
+export async function inOwnFolder<Result>(
+  path: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  await makeOwnFolder(path)
+  try {
+    return await work()
+  } catch (error) {
+    await removeOwnFolderIfEmpty(path)
+    throw error
+  }
+}
+
 /** For a folder that was made for something that failed then. */
 export async function removeOwnFolderIfEmpty(path: string) {
   // A shared folder may hold one for files that were being written.

@@ -13,6 +13,8 @@ import { openKeystore } from '../platform/keystore.ts'
 import { isPackaged } from '../platform/packaged.ts'
 import type { SingleInstance } from '../platform/singleInstance.ts'
 import { Spelling } from '../platform/spelling.ts'
+import { resolveApiPort } from '../shared/apiAddress.ts'
+import { USER_DATA_DIR_ENV } from '../shared/userDataPaths.ts'
 import {
   localModels,
   prepareLocalModel,
@@ -34,7 +36,6 @@ import {
   startWindowApi,
 } from './api/server.ts'
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
-import { resolveApiPort } from '../shared/apiAddress.ts'
 import { APP_FOLDER } from './appFolder.ts'
 import { startBackupScheduler, stopBackupScheduler } from './backup/schedule.ts'
 import { dataFolder } from './dataFolder.ts'
@@ -66,7 +67,6 @@ import { initSodium } from './sync/format/crypto.ts'
 import { installSync } from './sync/install.ts'
 import { startSyncScheduler, stopSyncScheduler } from './sync/scheduler.ts'
 import { testSetting } from './testSetting.ts'
-import { USER_DATA_DIR_ENV } from '../shared/userDataPaths.ts'
 import { APP_VERSION } from './version.ts'
 import { startWebHistoryHousekeeping } from './web/webHistory.ts'
 

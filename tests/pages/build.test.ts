@@ -344,3 +344,63 @@ test('a prompt set isn’t copied without one of its steps', async (t) => {
   await button(page, 'Cancel').click()
   assert.deepEqual(await cards(page), ['Read', 'Reply'])
 })
+
+test('a Skill is made of blocks and keeps its files', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'Steps') })
+  await button(page, 'Build').click()
+  await radio(page, 'Skill').click()
+  await offer(page, 'Steps').dblclick()
+  await card(page, 'Steps').getByRole('checkbox', { name: 'Heading' }).click()
+  await page.keyboard.press('Control+s')
+  await page.getByText('Give this Skill a title to save it.').waitFor()
+  await field(page, 'Name').fill('bike-fitting')
+  await field(page, 'Description').fill('Fits a bike.')
+  await page.getByText('SKILL.md: 86 characters · 8 lines').waitFor()
+  assert.ok(await button(page, 'Copy SKILL.md').isDisabled())
+  await button(page, 'Add file').click()
+  await page.getByRole('menuitem').first().click()
+  await page.keyboard.type('sizes.md')
+  await button(page, 'Done').click()
+  await button(page, 'Apply').click()
+  await button(page, 'Update Skill').waitFor()
+  await page.getByText('Not linked from SKILL.md yet').waitFor()
+  assert.ok(await button(page, 'Copy SKILL.md').isEnabled())
+
+  // A list of files that can't be read is never taken for an empty one.
+  await button(page, 'Prompts').click()
+  await page.route('**/prompts/*/files', (route) => route.fulfill({ status: 500 }))
+  await openInBuild(page, 'bike-fitting')
+  await button(page, 'Try again').waitFor()
+  await field(page, 'Skill title').fill('Bike fitting')
+  await button(page, 'Update Skill').click()
+  await page.getByRole('heading', { name: 'Bike fitting', level: 2 }).waitFor()
+  const [skill] = await storedPrompts(backEnd)
+  assert.deepEqual(
+    [skill?.kind, skill?.skill?.name, skill?.skillFileCount],
+    ['skill', 'bike-fitting', 1],
+  )
+})
+
+test('a prompt saved as its text leaves the canvas, whatever failed after that', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'Tone') })
+  await button(page, 'Build').click()
+  await offer(page, 'Tone').dblclick()
+  await field(page, 'Prompt name').fill('Letter')
+  await button(page, 'Expected Output').click()
+  await button(page, 'Add result').click()
+  await page.keyboard.type('What it gave')
+  await page
+    .getByRole('region', { name: 'Expected Output' })
+    .getByRole('button', { name: 'Save' })
+    .click()
+  await page.route('**/expected-outputs', (route) => route.fulfill({ status: 500 }))
+  await button(page, 'Save as Static').click()
+  await page.getByText('Saved. 1 expected output couldn').waitFor()
+  await button(page, 'Continue').click()
+  await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor()
+  const stored = await storedPrompts(backEnd)
+  assert.deepEqual(
+    stored.map(({ saveMode, staticText }) => [saveMode, staticText]),
+    [['static', 'Tone text']],
+  )
+})

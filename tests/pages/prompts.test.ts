@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import type { Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 import { goTo, reaches } from '../support/keyboard.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -226,6 +227,13 @@ test('what can’t be read is not copied, and what is being written stays', asyn
   await button(page, 'Copy to Clipboard').click()
   await button(page, 'Copied').waitFor()
   assert.equal(await copiedText(page), 'Be brief.')
+
+  // What a click can't change says why.
+  const marked = await holdAnswers(page, 'PATCH', '/prompts/*')
+  await button(page, 'Add to favorites').last().click()
+  marked.end('refuse')
+  await page.getByRole('alertdialog').getByText('Refused by the test.').waitFor()
+  await button(page, 'OK').click()
 
   // Another computer archives it meanwhile.
   await button(page, 'Edit prompt').click()

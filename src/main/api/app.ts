@@ -12,6 +12,7 @@ import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
 import { installBackupNotifications } from '../backup/notice.ts'
 import { installAppNotices } from '../notices/appNotices.ts'
 import { currentClient, runAsClient } from '../storage/requestContext.ts'
+import { installLibraryNotifications } from '../sync/answers/notifications.ts'
 import { accessGate } from './accessGate.ts'
 import { noteAuthFailure } from './accessLog.ts'
 import { isAllowedOrigin, isLoopbackHost } from './accessRules.ts'
@@ -30,6 +31,7 @@ const MAX_OUTSIDE_BODY_BYTES =
 /** The whole API as one request handler; the order of the steps is part of its safety. */
 export function createApp(): Express {
   installAppNotices()
+  installLibraryNotifications()
   installBackupNotifications()
   const app = express()
   app.disable('x-powered-by')

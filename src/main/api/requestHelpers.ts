@@ -23,6 +23,10 @@ export function requestedLibrary({ query }: Asked): string | null {
   return isLibraryVisible(libraryId) ? libraryId : notFound(LIBRARY_MESSAGES.libraryNotFound)
 }
 
+export function assertVisible(libraryId: string) {
+  if (!isLibraryVisible(libraryId)) notFound(LIBRARY_MESSAGES.libraryNotFound)
+}
+
 /** The libraries that a list covers: the requested one, else all that the caller may see. */
 export function listScope(call: Asked): string[] {
   const libraryId = requestedLibrary(call)

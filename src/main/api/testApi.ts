@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import type { TestContext } from 'node:test'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import type { ApiClientKind } from '../storage/requestContext.ts'
-import { openTestLibrary } from '../storage/testLibrary.ts'
+import { openTestSync } from '../sync/testHost.ts'
 import { type ApiServer, startApiServer } from './server.ts'
 import {
   getExtensionApiToken,
@@ -35,7 +35,7 @@ export type TestApi = {
 }
 
 export async function openTestApi(t: TestContext): Promise<TestApi> {
-  openTestLibrary(t)
+  await openTestSync(t)
   initApiToken()
   const api = await startApiServer(0)
   const { server } = api

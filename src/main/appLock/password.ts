@@ -26,9 +26,13 @@ class AppLockPasswordError extends AppError {
   }
 }
 
+export function assertPasswordLength(password: string) {
+  if (password.length < APP_LOCK_MIN_PASSWORD_LENGTH) throw new AppLockPasswordError()
+}
+
 /** Turns the lock on with this password, or gives it another one. */
 export function setAppLockPassword(password: string) {
-  if (password.length < APP_LOCK_MIN_PASSWORD_LENGTH) throw new AppLockPasswordError()
+  assertPasswordLength(password)
   const salt = randomBytes(SALT_BYTES)
   const hash = hashPassword(password, salt)
   // A new salt beside the old hash would lock the person out.

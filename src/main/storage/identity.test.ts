@@ -43,7 +43,7 @@ test('the listener hears of the computer’s name only when it changes', (t) => 
 test('keys are made once, and their kit stays unconfirmed until the person says so', (t) => {
   openTestLibrary(t)
   const made: string[] = []
-  setIdentitySetup({ create: (need) => made.push(need) })
+  setIdentitySetup({ create: (need) => made.push(need), hasPerson: () => true })
   t.after(() => setIdentitySetup(null))
   ensureIdentity('backups')
   ensureIdentity('app-lock')

@@ -57,7 +57,7 @@ export function getIdentityStatus(): IdentityStatus {
  */
 export function ensureIdentity(need: IdentityNeed, db: DatabaseSync = getDb()) {
   const setup = syncHooks.identitySetup
-  if (!setup || hasIdentity(db)) return
+  if (!setup || (hasIdentity(db) && setup.hasPerson(db))) return
   setup.create(need, db)
   recordIdentity(db, need, null)
 }
@@ -72,6 +72,11 @@ export function confirmRecoveryKit(): IdentityStatus {
     .prepare('UPDATE identity_state SET kit_confirmed_at = ? WHERE kit_confirmed_at IS NULL')
     .run(new Date().toISOString())
   return getIdentityStatus()
+}
+
+/** The person has new keys: until the kit for them is saved, they are reminded. */
+export function expectNewKit() {
+  getDb().prepare('UPDATE identity_state SET kit_confirmed_at = NULL').run()
 }
 
 function osUserName(): string {
@@ -94,6 +99,6 @@ function hasIdentity(db: DatabaseSync): boolean {
 
 function recordIdentity(db: DatabaseSync, need: IdentityNeed, kitConfirmedAt: string | null) {
   db.prepare(`
-    INSERT INTO identity_state (singleton, created_at, first_need, kit_confirmed_at)
+    INSERT OR REPLACE INTO identity_state (singleton, created_at, first_need, kit_confirmed_at)
     VALUES (1, ?, ?, ?)`).run(new Date().toISOString(), need, kitConfirmedAt)
 }

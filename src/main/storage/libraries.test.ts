@@ -159,6 +159,6 @@ function joinedLibrary(role: LibraryRole, id = 'team'): Library {
 }
 
 function installIdentitySetup(t: TestContext, create: () => void) {
-  setIdentitySetup({ create })
+  setIdentitySetup({ create, hasPerson: () => true })
   t.after(() => setIdentitySetup(null))
 }

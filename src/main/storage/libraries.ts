@@ -175,7 +175,7 @@ function assertLibraryName(name: string): string {
   return cutText(trimmed, MAX_LIBRARY_NAME_LENGTH)
 }
 
-function assertCanRename(library: Library) {
+export function assertCanRename(library: Library) {
   if (library.kind === 'personal') {
     throw new LibraryRuleError(409, LIBRARY_MESSAGES.personalNotRenamable, 'PERSONAL_LIBRARY')
   }

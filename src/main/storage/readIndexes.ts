@@ -17,6 +17,8 @@ const READ_INDEXES = {
   read_deleted_prompts: 'prompts (deleted_at) WHERE deleted_at IS NOT NULL',
   read_block_authors: 'block_versions (block_id, created_at, author_id, via)',
   read_prompt_authors: 'prompt_versions (prompt_id, created_at, author_id, via)',
+  read_block_version_times: 'block_versions (created_at, author_id, block_id)',
+  read_prompt_version_times: 'prompt_versions (created_at, author_id, prompt_id)',
   read_chat_prompts: 'chat_messages (conversation_id, prompt_id) WHERE prompt_id IS NOT NULL',
   read_waiting_changes: 'sync_outbox (library_id, kind, item_id)',
 }

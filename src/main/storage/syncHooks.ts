@@ -9,6 +9,8 @@ import type { IdentityNeed } from '../../shared/items.ts'
 type IdentitySetup = {
   /** Makes the person's keys and recovery kit, inside the caller's transaction. */
   create: (need: IdentityNeed, db: DatabaseSync) => void
+  /** Whether somebody is behind an identity that was recorded: not who only asked to join and wasn't let in. */
+  hasPerson: (db: DatabaseSync) => boolean
 }
 
 type SyncHooks = {

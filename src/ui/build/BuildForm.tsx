@@ -17,6 +17,7 @@ import { BuildHeader } from './BuildHeader.tsx'
 import { CompositionPane } from './CompositionPane.tsx'
 import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
 import { EditedBlock } from './canvas/EditedBlock.tsx'
+import { useNewestInSight } from './canvas/useNewestInSight.ts'
 import { moveEntryTo, redoCanvas, undoCanvas } from './composition/changes.ts'
 import { Palette } from './palette/Palette.tsx'
 import { SidePane } from './SidePane.tsx'
@@ -45,6 +46,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const addNew = useLatestCallback((type: string) => leaveCode(() => addNewBlock(type)))
   const [editedCard, setEditedCard] = useState<string | null>(null)
   const canvas = useRef<HTMLDivElement>(null)
+  useNewestInSight(canvas, entries)
   const form = useStill<HTMLDivElement>(saving.isStill)
 
   const { goToScreen } = useNavigation()

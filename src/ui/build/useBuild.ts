@@ -37,7 +37,7 @@ export function useBuild(request: BuildRequest) {
     [found.lookup, embeddedEdits],
   )
   const blocks = useMemo(
-    () => ({ lookup, removedNames: removedNames ?? new Map() }),
+    () => ({ lookup, removedNames: removedNames ?? NO_NAMES }),
     [lookup, removedNames],
   )
 

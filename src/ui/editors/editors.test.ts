@@ -257,6 +257,17 @@ test('a copy has a rich and a plain form, or the plain one alone', async (t) => 
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), plain)
 })
 
+test('of a long text, what is in sight comes first, and then the rest', async (t) => {
+  const paragraphs = Array.from(
+    { length: 300 },
+    (_, index) => `${index}: ${'some words '.repeat(9)}`,
+  )
+  const page = await open(t, paragraphs.join('\n\n'), 'preview')
+  await page.getByText('0: some words').first().waitFor()
+  await page.getByText('299: some words').waitFor()
+  assert.equal(await page.locator('main p').count(), 300)
+})
+
 test('rendered text loads and runs nothing, and its links open outside', async (t) => {
   const hostile = [
     '[good](https://a.b) [bad](javascript:alert) <a href="file:///x" onclick="alert()">tag</a>',

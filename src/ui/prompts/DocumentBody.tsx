@@ -48,18 +48,19 @@ export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
         )}
       </ItemView>
       <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
-      <div className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-2">
+      <div className="flex shrink-0 gap-2 border-t px-4 py-2">
         <Button disabled={prompt.unreadable} onClick={copyText} className="flex-1">
           {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
           {copied ? 'Copied' : 'Copy to Clipboard'}
         </Button>
         <Button
           variant="outline"
+          title="Download .md"
           disabled={prompt.unreadable}
           onClick={() => download(text, prompt.name)}
         >
           <Download aria-hidden />
-          Download .md
+          <span className="@max-[340px]/pane:sr-only">Download .md</span>
         </Button>
       </div>
     </div>

@@ -13,13 +13,15 @@ interface PromptHeaderProps
 }
 
 /** The head of a pane that shows a prompt, whatever its kind. */
-export function PromptHeader({ prompt, ...header }: PromptHeaderProps) {
+export function PromptHeader({ prompt, edit, ...header }: PromptHeaderProps) {
   const [showsHistory, setShowsHistory] = useState(false)
   const entry = promptToEntry(prompt)
   return (
     <ItemHeader
       {...header}
       entry={entry}
+      // A damaged text can't be edited, only restored.
+      edit={prompt.unreadable ? undefined : edit}
       onShowHistory={() => setShowsHistory(true)}
       description={prompt.description && <DetailDescription text={prompt.description} />}
       badges={

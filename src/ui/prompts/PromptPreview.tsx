@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ListedPrompt } from '../../shared/items.ts'
-import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
+import type { PromptSetStepInfo, ResolvedPrompt } from '../../shared/schemas/prompts.ts'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
@@ -38,25 +38,27 @@ export function PromptPreview({
   picker,
 }: PromptPreviewProps) {
   const { resolved, read } = reading
-  const { guardCurrentScreen, openItem } = useNavigation()
+  const { openSearchTarget } = useNavigation()
   const hasVariables = useFeature('variables')
 
+  const openStep = ({ promptId, name, status }: PromptSetStepInfo) =>
+    openSearchTarget(
+      status === 'archived' && name ? { kind: 'archived', name } : { kind: 'prompt', id: promptId },
+    )
   function content() {
     if (prompt.unreadable || resolved === null) {
       return <UnreadText what="prompt" onRetry={prompt.unreadable ? undefined : read} />
     }
-    if (!resolved)
+    if (!resolved) {
       return <p className="rounded-card border bg-chrome p-3.5 text-text-3">Loading…</p>
+    }
     const { text, steps, unresolved, removed, unavailable } = resolved
     return (
       <>
         {steps && steps.length > 0 && (
           <>
             <h3 className="text-caption font-medium text-text-3">Steps</h3>
-            <PromptSetStepsList
-              steps={steps}
-              onOpen={(id) => guardCurrentScreen(() => openItem('prompt', id))}
-            />
+            <PromptSetStepsList steps={steps} onOpen={openStep} />
           </>
         )}
         <PreviewCard

@@ -1,3 +1,4 @@
+import { AiAssistProvider } from '../assist/useAiAssist.tsx'
 import { TooltipProvider } from '../foundation/controls/Tooltip.tsx'
 import type { Screen } from '../foundation/state/screens.ts'
 import { AppDataProvider } from '../foundation/state/useAppData.tsx'
@@ -21,7 +22,9 @@ export function Application({ screens }: { screens: readonly Screen[] }) {
               <LibrariesProvider>
                 <AppFiltersProvider>
                   <NavigationProvider screens={screens}>
-                    <Shell />
+                    <AiAssistProvider>
+                      <Shell />
+                    </AiAssistProvider>
                   </NavigationProvider>
                 </AppFiltersProvider>
               </LibrariesProvider>

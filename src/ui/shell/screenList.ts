@@ -5,6 +5,7 @@ import {
   FolderTree,
   House,
   LayoutPanelLeft,
+  MessageSquare,
   Settings,
   Variable,
 } from 'lucide-react'
@@ -52,6 +53,17 @@ export const SCREENS: readonly Screen[] = [
     place: 'top',
     shortcut: 'goExplorer',
     load: async () => (await import('../explorer/ExplorerScreen.tsx')).ExplorerScreen,
+  },
+  {
+    id: 'chat',
+    title: 'Chat & Browse',
+    icon: MessageSquare,
+    place: 'top',
+    shortcut: 'goChat',
+    feature: 'chat',
+    // Replies arrive and web pages stay while the person works elsewhere.
+    staysMounted: true,
+    load: async () => (await import('../chat/ChatScreen.tsx')).ChatScreen,
   },
   {
     id: 'document',

@@ -34,8 +34,8 @@ const PCS = [
   { member: 'eva', libraries: ['team'] },
 ]
 const LIBRARIES = ['local', 'team']
-const STEPS = 100
-const KINDS_OF_STEPS = ['work', 'work', 'work', 'write', 'read', 'read', 'set clock'] as const
+const STEPS = 120
+const KINDS_OF_STEPS = ['work', 'work', 'work', 'work', 'write', 'read', 'set clock'] as const
 
 /** Each has a seed of its own: when some are left out, the others stay as they were. */
 type Step = { pc: number; does: (typeof KINDS_OF_STEPS)[number]; seed: number }

@@ -212,8 +212,8 @@ function any({ random, library }: Task, table: Table): string {
   const rows = getDb()
     .prepare(`
       SELECT id FROM ${table} WHERE workspace_id = ? ${isKept ? 'AND deleted_at IS NULL' : ''}
-      ORDER BY id`)
+      ORDER BY created_at, id`)
     .all(library)
-  const choice = random.chance(0.7) ? rows.slice(0, 3) : rows
+  const choice = random.chance(0.8) ? rows.slice(0, 2) : rows
   return choice.length === 0 ? '' : String(random.pick(choice).id)
 }

@@ -10,6 +10,7 @@ import { connectedAppRoutes } from './connectedApps.ts'
 import { folderRoutes } from './folders.ts'
 import { guideRoutes } from './guides.ts'
 import { healthRoutes } from './health.ts'
+import { kitRoutes } from './kits.ts'
 import { libraryRoutes } from './libraries.ts'
 import { localModelRoutes } from './localModel.ts'
 import { overviewRoutes } from './overview.ts'
@@ -36,6 +37,7 @@ export const ROUTES: readonly Route[] = [
   ...searchRoutes,
   ...settingsRoutes,
   ...appLockRoutes,
+  ...kitRoutes,
   ...aiRoutes,
   ...localModelRoutes,
   ...chatRoutes,

@@ -27,12 +27,13 @@ import {
   isLibraryVisible,
   LIBRARY_MESSAGES,
   listLibraries,
-  updateLibrary,
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
+import { changeLibrary } from '../../sync/flows/memberActions.ts'
 import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'
 import {
+  assertVisible,
   isEntityType,
   listScope,
   NOT_FOUND,
@@ -54,7 +55,7 @@ export const libraryRoutes = [
     return { ...library, aiAppChanges: getAiAppChangeCounts(id) }
   }),
   route('PATCH', '/libraries/:id', { body: LibraryPatchSchema }, ({ id, body }) =>
-    updateLibrary(id, body),
+    changeLibrary(id, body),
   ),
   route('DELETE', '/libraries/:id', { status: 204 }, ({ id }) => removeLibraryFromThisPc(id)),
 
@@ -95,7 +96,3 @@ export const libraryRoutes = [
     throw new HttpError(409, 'There is no recovery kit to confirm yet.')
   }),
 ]
-
-function assertVisible(libraryId: string) {
-  if (!isLibraryVisible(libraryId)) notFound(LIBRARY_MESSAGES.libraryNotFound)
-}

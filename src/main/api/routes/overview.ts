@@ -1,6 +1,7 @@
-import { getAuthorDirectory, getLibrariesOverview, getRaters } from '../../library/overview.ts'
 import { dismissNotice, markWhatsNewSeen } from '../../notices/appNotices.ts'
 import { listNotifications } from '../../notices/notifications.ts'
+import { getAuthorDirectory, getRaters } from '../../sync/answers/authors.ts'
+import { getLibrariesOverview } from '../../sync/answers/overview.ts'
 import { isEntityType, notFound } from '../requestHelpers.ts'
 import { route } from '../route.ts'
 

@@ -6,12 +6,12 @@ import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { getLibrary, requireLibrary } from '../../storage/libraries.ts'
 import { approvalCode } from '../format/ids.ts'
-import type { MemberListRecord } from '../format/records.ts'
+import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { listIssues } from '../store/issues.ts'
-import { type PcNamer, pcLabel, pcNamer } from '../store/pcNames.ts'
+import { pcLabel, pcNamer } from '../store/pcNames.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { getSyncRow, listSyncRows, type SyncRow } from '../store/syncRow.ts'
 import { needsAttention } from '../texts/issues.ts'
@@ -43,7 +43,7 @@ export function getSyncStatus(libraryId: string): SyncStatus {
   const member = deviceIsActive(me.member, me.device)
   const primary = member && me.member.memberId === head.primaryOwner
   const approvingId = primary ? approvingDeviceOf(head) : null
-  const pcs = namerOf(libraryId, head, deviceId)
+  const pcs = pcNamer(libraryId, head, namesIn(libraryId, head), deviceId)
   return {
     ...status,
     ...code,
@@ -90,7 +90,15 @@ function openIssues(libraryId: string): SyncIssue[] {
   }))
 }
 
-function namerOf(libraryId: string, head: MemberListRecord, deviceId: string): PcNamer {
-  const key = loadEpochKeys(libraryId).get(head.keyring.epoch)
-  return pcNamer(libraryId, head, key ? decryptPrivate(head, key) : null, deviceId)
+/** What was opened once stays so, and is asked for every few seconds. */
+const opened = new WeakMap<MemberListRecord, RecordPrivate>()
+
+/** The names in a version of the member list; null where this computer can't read them. */
+export function namesIn(libraryId: string, record: MemberListRecord): RecordPrivate | null {
+  const known = opened.get(record)
+  if (known) return known
+  const key = loadEpochKeys(libraryId).get(record.keyring.epoch)
+  const names = key ? decryptPrivate(record, key) : null
+  if (names) opened.set(record, names)
+  return names
 }

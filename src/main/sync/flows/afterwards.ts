@@ -1,7 +1,7 @@
 import type { SyncStatus } from '../../../shared/schemas/sharing.ts'
+import { errorKind } from '../../log/log.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
 import { syncLibrary } from '../pass.ts'
-import { errorKind } from '../../log/log.ts'
 
 /** Ends what the person asked for, and is done: a pass that fails now is repeated soon. */
 export async function statusAfterPass(libraryId: string): Promise<SyncStatus> {

@@ -7,9 +7,8 @@ import { getDb } from '../../storage/database.ts'
 import { ensureIdentity } from '../../storage/identity.ts'
 import { requireLibrary, setLibraryLocation } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { readCapped } from '../folder/files.ts'
+import { readCapped, writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
-import { withLock } from '../folder/lock.ts'
 import type { SuppliedKit } from '../format/kits.ts'
 import { LIBRARY_FILE, limits } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
@@ -23,6 +22,7 @@ import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
+import { withFolderOf } from './folderOf.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
 import { usableFolder } from './sharedLibrary.ts'
 
@@ -31,7 +31,7 @@ export async function connectLibrary(
   location: string,
   kit?: SuppliedKit,
 ): Promise<SyncStatus> {
-  await withLock(libraryId, async () => {
+  await withFolderOf(libraryId, async () => {
     const library = requireLibrary(getDb(), libraryId)
     if (library.location !== null) {
       throw new SyncError(409, SYNC_MESSAGES.alreadyShared, 'ALREADY_SHARED')
@@ -53,7 +53,7 @@ export async function connectLibrary(
 
 async function assertFree(folder: FolderLocation) {
   const found = await readCapped(folder, LIBRARY_FILE, limits.libraryBytes)
-  if (found !== 'missing') throw new SyncError(409, SYNC_MESSAGES.folderTaken, 'FOLDER_TAKEN')
+  if (found !== 'missing') throw folderTaken()
 }
 
 /**
@@ -92,20 +92,23 @@ async function makeFirstRecord({ id, kind, name }: Library, kit: SuppliedKit | u
 }
 
 /** Its file last: that is what others take a folder for a library by. */
-async function writeLibrary(folder: FolderLocation, libraryId: string) {
-  const files = loadChain(libraryId).map(
-    (record) => [recordPath(record), recordFileBytes(record)] as const,
-  )
-  const written: string[] = []
+async function writeLibrary(location: FolderLocation, libraryId: string) {
+  const folder = { location, writable: true }
+  const chain = loadChain(libraryId)
   try {
-    for (const [path, bytes] of [...files, [LIBRARY_FILE, getSyncRow(libraryId)!.library_json!]] as const) {
-      await folder.write(path, bytes, 'create')
-      written.push(path)
+    for (const record of chain) {
+      await writeToFolder(folder, recordPath(record), recordFileBytes(record), 'create')
     }
+    await location.write(LIBRARY_FILE, getSyncRow(libraryId)!.library_json!, 'create')
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
     // So that the same folder can be chosen again.
-    for (const path of written) await folder.remove(path).catch(() => {})
+    for (const record of chain) await location.remove(recordPath(record)).catch(() => {})
+    if (error.code === 'exists') throw folderTaken()
     throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
   }
+}
+
+function folderTaken(): SyncError {
+  return new SyncError(409, SYNC_MESSAGES.folderTaken, 'FOLDER_TAKEN')
 }

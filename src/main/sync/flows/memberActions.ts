@@ -1,9 +1,10 @@
 /** What the primary owner changes in a library's member list. Each is one signed change. */
 
-import type { LibraryRole } from '../../../shared/items.ts'
+import type { Library, LibraryRole } from '../../../shared/items.ts'
 import type { LibraryPatch } from '../../../shared/schemas/libraries.ts'
+import { getDb } from '../../storage/database.ts'
+import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/libraries.ts'
 import { loadContext, privateOf, requireHead } from '../folder/context.ts'
-import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import type { MemberListOp } from '../members/operations.ts'
@@ -11,7 +12,9 @@ import { displayName } from '../members/privatePart.ts'
 import { freshRead } from '../pass.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
 import { raiseIssue } from '../store/issues.ts'
+import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { withFolderOf } from './folderOf.ts'
 import { skipThrough } from './skipThrough.ts'
 
 type Build = (ctx: PassContext) => MemberListOp[] | Promise<MemberListOp[]>
@@ -21,7 +24,7 @@ export async function primaryAction(
   libraryId: string,
   build: Build,
 ): Promise<MemberListRecord | null> {
-  return withLock(libraryId, async () => {
+  return withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
     await freshRead(ctx)
     assertApproving(ctx)
@@ -70,6 +73,16 @@ export async function removeMember(libraryId: string, memberId: string) {
   if (!signed) return
   const message = SYNC_MESSAGES.removalFollowUpShare({ name })
   raiseIssue(libraryId, 'removal-share', memberId, message)
+}
+
+/** A library's name and settings: where it syncs, its owners sign them for everybody. */
+export async function changeLibrary(libraryId: string, patch: LibraryPatch): Promise<Library> {
+  const library = requireLibrary(getDb(), libraryId)
+  const isShared = library.location !== null && getSyncRow(libraryId) !== null
+  if (!isShared) return updateLibrary(libraryId, patch)
+  if (patch.name !== undefined) assertCanRename(library)
+  await updateRecord(libraryId, patch)
+  return requireLibrary(getDb(), libraryId)
 }
 
 type RecordPatch = LibraryPatch & {

@@ -37,4 +37,3 @@ function waitingPerson(): PersonKeys | null {
   const kit = peekPendingKit()
   return kit && openKit(kit)
 }
-

@@ -11,7 +11,6 @@ import {
   requireHead,
 } from '../folder/context.ts'
 import { readCapped, writeToFolder } from '../folder/files.ts'
-import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import {
@@ -45,6 +44,7 @@ import { rememberPcName } from '../store/pcNames.ts'
 import { loadChain } from '../store/records.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
+import { withFolderOf } from './folderOf.ts'
 import { primaryAction } from './memberActions.ts'
 
 export async function describeRequest(libraryId: string, deviceId: string): Promise<RequestView> {
@@ -74,7 +74,7 @@ export async function declineRequest(libraryId: string, deviceId: string) {
   decline(libraryId, deviceId)
   clearIssue(libraryId, 'join-request', deviceId)
   try {
-    await withLock(libraryId, async () => {
+    await withFolderOf(libraryId, async () => {
       const ctx = loadContext(libraryId)
       const probe = await ctx.location?.probe()
       ctx.writable = probe?.writable ?? false
@@ -87,7 +87,7 @@ export async function declineRequest(libraryId: string, deviceId: string) {
 
 /** This person says that the asking computer is theirs too; the primary owner then approves it. */
 export async function vouchForDevice(libraryId: string, deviceId: string) {
-  await withLock(libraryId, async () => {
+  await withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
     await freshRead(ctx)
     const me = myActiveEntry(ctx)
@@ -109,9 +109,7 @@ export function vouchedBy(libraryId: string, deviceId: string): string[] {
   const head = loadChain(libraryId).at(-1)
   return (head?.members ?? [])
     .flatMap((member) => member.devices)
-    .filter(
-      ({ revokedIn, voucher }) => revokedIn === null && voucher?.voucherDeviceId === deviceId,
-    )
+    .filter(({ revokedIn, voucher }) => revokedIn === null && voucher?.voucherDeviceId === deviceId)
     .map((device) => device.deviceId)
 }
 
@@ -266,7 +264,7 @@ function voucherOf(ctx: PassContext, memberId: string, request: FolderRequest): 
 /** A new computer of this person gets the keys now; where that fails, with the next pass. */
 async function handOffAtOnce(libraryId: string) {
   try {
-    await withLock(libraryId, async () => {
+    await withFolderOf(libraryId, async () => {
       const ctx = loadContext(libraryId)
       ctx.writable = true
       const me = myActiveEntry(ctx)

@@ -1,13 +1,14 @@
 /** Puts a library that lies in a shared folder on this computer, not yet as a member's. */
 
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { markIdentityKnown } from '../../storage/identity.ts'
 import { adoptTeamLibrary, getLibrary, setLibraryLocation } from '../../storage/libraries.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { syncedLibraryIds } from '../answers/syncStatus.ts'
 import { loadContext, patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
@@ -23,21 +24,51 @@ import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import type { SharedLibrary } from './sharedLibrary.ts'
 
-/** What was known of its sync here goes; its content stays. */
-export function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary): PassContext {
+/**
+ * Puts a library on this computer for `work`, by which it becomes a member's or asks to. If that fails,
+ * everything is as it was. What was known of its sync here goes; its content stays.
+ */
+export async function withNewSetUp<Result>(
+  shared: SharedLibrary,
+  work: (ctx: PassContext) => Promise<Result>,
+): Promise<Result> {
+  const { libraryId } = shared
+  const before = getLibrary(libraryId)
+  setUpLibrary(shared)
+  try {
+    return await work(loadContext(libraryId))
+  } catch (error) {
+    if (before?.location === null) giveUpFolder(libraryId)
+    else if (!before && getLibrary(libraryId)) removeLibraryFromThisPc(libraryId)
+    locationChanged()
+    throw error
+  }
+}
+
+function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {
   const db = getDb()
   const personal = libraryId === PERSONAL_LIBRARY_ID
-  // Its person has keys elsewhere: none are made for it here.
-  markIdentityKnown(personal ? 'personal-sync' : 'team-library')
-  ensureDeviceKeys(db)
   withTransaction(db, () => {
+    // Its person has keys elsewhere: none are made for it here.
+    markIdentityKnown(personal ? 'personal-sync' : 'team-library')
+    ensureDeviceKeys(db)
     deleteSyncState(libraryId, file.libraryId)
+    insertSyncRow(libraryId, file.libraryId, file)
     if (personal) setLibraryLocation(libraryId, location)
     else adoptTeamLibrary(libraryId, invite?.name.trim() || 'Team library', location)
-    insertSyncRow(libraryId, file.libraryId, file)
   })
   locationChanged()
-  return loadContext(libraryId)
+}
+
+/** The library stays on this computer, as its own alone. */
+export function giveUpFolder(libraryId: string, alongWith: () => void = () => {}) {
+  const db = getDb()
+  withTransaction(db, () => {
+    db.prepare('DELETE FROM sync_outbox WHERE library_id = ?').run(libraryId)
+    deleteSyncState(libraryId, null)
+    setLibraryLocation(libraryId, null)
+    alongWith()
+  })
 }
 
 /** Kept here until it is answered. */
@@ -80,7 +111,11 @@ export function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
     if (syncedLibraryIds().some((id) => id !== libraryId)) {
       const isPersonal = libraryId === PERSONAL_LIBRARY_ID
       const { leftNeedsNewKeys, removedNeedsNewKeys } = SYNC_MESSAGES
-      throw new SyncError(409, isPersonal ? leftNeedsNewKeys : removedNeedsNewKeys, 'NEW_KEYS_NEEDED')
+      throw new SyncError(
+        409,
+        isPersonal ? leftNeedsNewKeys : removedNeedsNewKeys,
+        'NEW_KEYS_NEEDED',
+      )
     }
     discardDeviceKeys()
   }

@@ -26,10 +26,13 @@ export type SharedLibrary = {
 }
 
 /** Refuses a folder that doesn't hold the library which the person was invited to. */
-export async function openSharedLibrary(
-  location: string,
-  inviteText: string | undefined,
-): Promise<SharedLibrary> {
+export async function openSharedLibrary({
+  location,
+  invite: inviteText,
+}: {
+  location: string
+  invite?: string | undefined
+}): Promise<SharedLibrary> {
   const folder = await usableFolder(location)
   const bytes = await readLibraryFile(folder)
   const invite = inviteText === undefined ? null : parseInvite(inviteText)

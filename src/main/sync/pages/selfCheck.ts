@@ -7,14 +7,14 @@ import { getDb } from '../../storage/database.ts'
 import { patchRow } from '../folder/context.ts'
 import { noteOversized, readCapped, type Unread, writeToFolder } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
-import { limits, PAGE_FILE_RE, pagePath } from '../format/layout.ts'
+import { limits, PAGE_FILE_RE, PAGES_DIR, pagePath } from '../format/layout.ts'
 import { type ChangeLine, hasTooManyRows, parsePage, verifyChange } from '../format/pages.ts'
 import { type ListedFile, LocationError } from '../host.ts'
 import { inSlices } from '../slices.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { ownPage, ownPageNames } from './ownPages.ts'
-import { cacheTag } from './pageTags.ts'
+import { cachedTags, cacheTag } from './pageTags.ts'
 
 /** `files` are all of the folder's. Tells whether this computer may write. */
 export async function selfCheck(
@@ -56,6 +56,21 @@ export async function selfCheck(
   }
   for (const page of missing) {
     await putBack(ctx, pagePath(device.deviceId, page), ownPage(libraryId, page)!, notes)
+  }
+  return true
+}
+
+/** Whether the folder has every page of this computer as it is stored here. */
+export async function ownPagesStand(ctx: PassContext): Promise<boolean> {
+  const { libraryId, location, device } = ctx
+  const files = await location!.list(`${PAGES_DIR}/${device.deviceId}/`)
+  const tagAt = new Map(files.map(({ path, tag }) => [path, tag]))
+  const compared = cachedTags(libraryId, `${PAGES_DIR}/${device.deviceId}/`)
+  for (const page of ownPageNames(libraryId)) {
+    const path = pagePath(device.deviceId, page)
+    const tag = tagAt.get(path)
+    if (tag !== undefined && tag === compared.get(path)) continue
+    if ((await compare(ctx, path, ownPage(libraryId, page))) !== 'same') return false
   }
   return true
 }

@@ -38,7 +38,14 @@ import {
   writePersonPublic,
 } from './personKeys.ts'
 import { saveChain, saveEpochKeys } from './records.ts'
-import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from './syncRow.ts'
+import {
+  deleteSyncState,
+  getSyncRow,
+  insertSyncRow,
+  listSyncRows,
+  type SyncRow,
+  updateSyncRow,
+} from './syncRow.ts'
 
 type NewLibrary = {
   db: DatabaseSync
@@ -133,7 +140,17 @@ export function recordSettingsFromLibrary(
 
 /** Before the database opens: from then on, whatever first needs an identity makes one. */
 export function installSyncIdentitySetup() {
-  setIdentitySetup({ create: (_need, db) => createIdentity(db) })
+  setIdentitySetup({ create: (_need, db) => createIdentity(db), hasPerson })
+}
+
+/** Keys of a person who has them elsewhere are never made here, as long as that may be so. */
+function hasPerson(db: DatabaseSync): boolean {
+  const mayBeLetIn = ({
+    head_version: head,
+    pending_request: pending,
+    member_id: member,
+  }: SyncRow) => head === 0 || pending !== null || member !== null
+  return readPersonPublic() !== null || listSyncRows(db).some(mayBeLetIn)
 }
 
 /** Fails unless the kit opens, and holds the keys of this computer's person. */

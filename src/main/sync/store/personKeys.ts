@@ -4,7 +4,7 @@
  * wipes them with `wipePerson`.
  */
 
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { dataFolder } from '../../dataFolder.ts'
@@ -16,15 +16,13 @@ import { syncHost } from '../host.ts'
 import { writeAndCompare } from './keyFiles.ts'
 
 export function savePersonKeys(person: PersonKeys) {
-  const path = keyPath()
-  const wrapped = syncHost().keystore.wrap(personKeysText(person))
-  writeAndCompare(path, wrapped, `Person key write/read mismatch at ${path}.`)
+  writeKeys(keyPath(), person)
   derivePersonPublic(person)
 }
 
 /** Null also for keys that can't be read: callers then ask for the recovery kit. */
 export function loadPersonKeys(): PersonKeys | null {
-  const person = readPersonKeys()
+  const person = readKeys(keyPath())
   if (!person) return null
   try {
     derivePersonPublic(person)
@@ -37,9 +35,25 @@ export function loadPersonKeys(): PersonKeys | null {
 
 /** Whose keys this computer holds; null for none. */
 export function heldPersonId(): string | null {
-  const person = readPersonKeys()
+  const person = readKeys(keyPath())
   wipePerson(person)
   return person?.personId ?? null
+}
+
+/**
+ * The keys that are to take the place of the present ones, from before the first library knows them
+ * until the last one has been told.
+ */
+export function saveNextPersonKeys(person: PersonKeys) {
+  writeKeys(nextKeyPath(), person)
+}
+
+export function loadNextPersonKeys(): PersonKeys | null {
+  return readKeys(nextKeyPath())
+}
+
+export function forgetNextPersonKeys() {
+  rmSync(nextKeyPath(), { force: true })
 }
 
 export function readPersonPublic(): PersonPublic | null {
@@ -62,10 +76,15 @@ export function writePersonPublic(identity: PersonPublic, displayName: string) {
   writeWholeFile(publicPath(), Buffer.from(JSON.stringify(file, null, 2)))
 }
 
-function readPersonKeys(): PersonKeys | null {
+function writeKeys(path: string, person: PersonKeys) {
+  const wrapped = syncHost().keystore.wrap(personKeysText(person))
+  writeAndCompare(path, wrapped, `Person key write/read mismatch at ${path}.`)
+}
+
+function readKeys(path: string): PersonKeys | null {
   const { keystore } = syncHost()
   try {
-    return personKeysFromText(keystore.unwrap(readFileSync(keyPath())))
+    return personKeysFromText(keystore.unwrap(readFileSync(path)))
   } catch {
     return null
   }
@@ -93,6 +112,10 @@ function readPublicFile(): Record<string, unknown> {
 
 function keyPath(): string {
   return join(dataFolder(), 'person-keys.enc')
+}
+
+function nextKeyPath(): string {
+  return join(dataFolder(), 'person-keys-next.enc')
 }
 
 function publicPath(): string {

@@ -3,7 +3,7 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
 import type { Build, BuildChange } from '../composition/build.ts'
-import type { CanvasBlocks } from '../composition/canvasBlocks.ts'
+import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
 import { CanvasBlockCard } from './CanvasBlockCard.tsx'
 import { NewBlockCard } from './NewBlockCard.tsx'
 
@@ -24,7 +24,7 @@ interface BlockCardsProps {
 export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCardsProps) {
   const { hasTeamLibraries, libraryName } = useLibraries()
   const { variableNames } = useLibraryVariables(libraryId)
-  const { activePrompt, buildKind, composition, newBlockDrafts } = build
+  const { buildKind, composition, newBlockDrafts } = build
   const { entries } = composition.state
   const isSkill = buildKind === 'skill'
   const showsAll = useDeferredValue(true, false)
@@ -42,7 +42,7 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
     }
     const found = entry.kind === 'reference' && blocks.lookup.get(entry.blockId)
     if (!found) return null
-    const { scopedToPromptId, libraryId: itsLibrary } = found.block
+    const { libraryId: itsLibrary } = found.block
     const isElsewhere = hasTeamLibraries && itsLibrary !== PERSONAL_LIBRARY_ID
     return (
       <CanvasBlockCard
@@ -50,7 +50,7 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
         {...place}
         entry={entry}
         found={found}
-        isEmbedded={activePrompt !== null && scopedToPromptId === activePrompt.id}
+        isEmbedded={isOwnBlock(build, found.block)}
         libraryName={isElsewhere ? libraryName(itsLibrary) : null}
         onEdit={onEdit}
       />

@@ -4,7 +4,7 @@ import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { tagsToSave } from '../../items/editTags.ts'
 import type { Build, BuildChange, EmbeddedEdit } from '../composition/build.ts'
-import type { CanvasBlocks } from '../composition/canvasBlocks.ts'
+import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
 import { editEmbeddedBlock } from '../composition/changes.ts'
 import { EditBlockDialog } from './EditBlockDialog.tsx'
 
@@ -26,7 +26,7 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const found = entry?.kind === 'reference' && blocks.lookup.get(entry.blockId)
   if (!found) return null
   const { block } = found
-  const isEmbedded = block.scopedToPromptId !== null
+  const isEmbedded = isOwnBlock(build, block)
 
   async function save(edit: EmbeddedEdit) {
     if (isEmbedded) return change(editEmbeddedBlock(block.id, edit))

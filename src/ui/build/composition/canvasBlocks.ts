@@ -1,4 +1,5 @@
 /** What the cards stand for, as preview, Code view and save see it. */
+import type { Block } from '../../../shared/items.ts'
 import type { ComposeBlock } from '../../../shared/text/blocks.ts'
 import type { BlockLookup } from '../../items/prompts/useBlocksById.ts'
 import type { SkillCanvasEntry } from '../../items/skills/buildCanvasSkill.ts'
@@ -22,6 +23,11 @@ export function withEdits(lookup: BlockLookup, edits: Build['embeddedEdits']): B
     }
   }
   return edited
+}
+
+/** Whether a block belongs to the prompt that is built, and to no other. */
+export function isOwnBlock({ activePrompt }: Build, { scopedToPromptId }: Block): boolean {
+  return activePrompt !== null && scopedToPromptId === activePrompt.id
 }
 
 /** The saved blocks on the canvas, each once. */

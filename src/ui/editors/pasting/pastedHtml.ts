@@ -70,12 +70,10 @@ function readBlock(element: Element): Block[] {
   }
   const inner = readBlocks(element)
   if (inner.length === 0) return inner
-  if (name === 'blockquote')
-    return block(
-      joinBlocks(inner)
-        .replace(/^(?=.)/gm, '> ')
-        .replace(/^$/gm, '>'),
-    )
+  if (name === 'blockquote') {
+    const lines = joinBlocks(inner).split('\n')
+    return block(lines.map((line) => (line ? `> ${line}` : '>')).join('\n'))
+  }
   if (!/^h[1-6]$/.test(name)) return inner
   return block(`${'#'.repeat(Number(name[1]))} ${onOneLine(inner)}`)
 }

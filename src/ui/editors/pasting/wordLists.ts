@@ -1,13 +1,18 @@
 // Word processors copy a list as paragraphs that begin with a sign and hard spaces.
 
-const SIGN = /^\s*(?:[·•▪◦‣§o–-]|(\d+|[a-z]|[ivx]+)[.)])[\u00A0\s]{2,}/
+const SIGN = /^\s*(?:[·•▪◦‣§o–-]|(\d+)[.)]|([a-z]+[.)]))(?=\s*\u00A0)\s{2,}/i
 
-/** Makes real lists of them. */
+/** Makes real lists of them, but of those with letters, which markdown doesn't have. */
 export function markWordLists(body: HTMLElement): void {
   let open: HTMLElement[] = [] // from the outermost list to the innermost
   for (const paragraph of body.querySelectorAll('p')) {
-    const [sign, number] = SIGN.exec(paragraph.textContent) ?? []
+    const [sign, number, letters] = SIGN.exec(paragraph.textContent) ?? []
     if (sign === undefined) continue
+    removeStart(paragraph, sign.length)
+    if (letters) {
+      paragraph.prepend(`${letters} `)
+      continue
+    }
     const level = /mso-list:[^;]*level(\d)/.exec(paragraph.getAttribute('style') ?? '')?.[1] ?? 1
     const name = number ? 'ol' : 'ul'
     if (paragraph.previousElementSibling !== open[0]) open = []
@@ -21,7 +26,6 @@ export function markWordLists(body: HTMLElement): void {
       else paragraph.before(list)
       open.push(list)
     }
-    removeStart(paragraph, sign.length)
     const entry = document.createElement('li')
     entry.append(...paragraph.childNodes)
     open.at(-1)!.append(entry)

@@ -3,6 +3,7 @@ import type { NotePatch } from '../../../shared/schemas/notes.ts'
 import { ai } from './ai.ts'
 import { ask, askForFile } from './ask.ts'
 import { blocks } from './blocks.ts'
+import { chats } from './chats.ts'
 import { folders } from './folders.ts'
 import {
   authors,
@@ -93,6 +94,7 @@ export const apiClient = {
   mcpClients,
   appLock,
   ai,
+  chats,
   notes,
   expectedOutputs,
   libraries,

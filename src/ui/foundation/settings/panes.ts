@@ -6,8 +6,10 @@
  * `settings/panes/panes.ts`. A row of it is a `SettingRow` with the row's id.
  */
 import type { FeatureId } from '../../../shared/settings/features.ts'
+import { AI_ROWS } from './rows/ai.ts'
 import { BACKUP_ROWS } from './rows/backup.ts'
 import { BLOCKS_AND_PROMPTS_ROWS } from './rows/blocksAndPrompts.ts'
+import { CHAT_ROWS } from './rows/chat.ts'
 import { FEATURE_ROWS } from './rows/features.ts'
 import { GENERAL_ROWS } from './rows/general.ts'
 import { LIBRARIES_ROWS } from './rows/libraries.ts'
@@ -60,6 +62,30 @@ const PANES = [
     intro:
       'Defaults for new blocks and prompts, how blocks are written into a prompt, and the types you can pick from.',
     rows: BLOCKS_AND_PROMPTS_ROWS,
+  },
+  {
+    id: 'chat',
+    label: 'Chat',
+    group: 'everyday',
+    intro: 'Your chats, what every chat starts with, and the web tabs on the Chat screen.',
+    tabs: [
+      { id: 'chat', label: 'Chats', requiresFeature: 'chat' },
+      { id: 'web-tabs', label: 'Web tabs', requiresFeature: 'webTabs' },
+    ],
+    rows: CHAT_ROWS,
+  },
+  {
+    id: 'ai',
+    label: 'AI & connected apps',
+    group: 'connections',
+    intro:
+      "You don't need this to use Brindlewick. Use it to set up AI assist (with the local model or your own AI key), the Chrome extension, or an AI agent.",
+    tabs: [
+      { id: 'providers', label: 'AI providers' },
+      { id: 'instructions', label: 'AI instructions' },
+      { id: 'connected-apps', label: 'Connected apps' },
+    ],
+    rows: AI_ROWS,
   },
   {
     id: 'libraries',

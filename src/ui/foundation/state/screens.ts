@@ -32,6 +32,8 @@ export interface ScreenRequests {
   prompts: OpenRequest | CreateRequest // a static prompt
   document: { prompt: Prompt } | { create: 'document' | 'skill' }
   variables: OpenRequest | CreateRequest | { create: NewVariable }
+  /** A chat, or a new one, with a skill to follow. */
+  chat: { id: string } | { create: true; skillId?: string }
   settings: SettingsTarget
 }
 

@@ -1,5 +1,8 @@
 import { useEffect, useEffectEvent } from 'react'
 
+/** Settings sends it after deleting every chat. */
+export const CHATS_DELETED_EVENT = 'brindlewick:chats-deleted'
+
 /** Calls back each time the person comes back to the window. */
 export function useWindowFocus(onFocus: () => unknown) {
   const answer = useEffectEvent(onFocus)

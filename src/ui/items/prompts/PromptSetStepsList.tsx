@@ -7,8 +7,8 @@ import { ArchivedBadge } from '../../library/ItemBadges.tsx'
 
 interface PromptSetStepsListProps {
   steps: readonly PromptSetStepInfo[]
-  /** Opens a step's prompt; without it, the steps are only named. */
-  onOpen?: (promptId: string) => void
+  /** Opens a step's prompt, which may be archived; without it, the steps are only named. */
+  onOpen?: (step: PromptSetStepInfo) => void
 }
 
 /** The prompts that a set runs, in order. */
@@ -35,14 +35,14 @@ function StepName({
   step,
   onOpen,
 }: Pick<PromptSetStepsListProps, 'onOpen'> & { step: PromptSetStepInfo }) {
-  const { name, status, promptId } = step
+  const { name, status } = step
   const isUsable = status === undefined || status === 'archived'
   if (isUsable && onOpen && name !== null) {
     return (
       <button
         type="button"
         title={`Open ${name}`}
-        onClick={() => onOpen(promptId)}
+        onClick={() => onOpen(step)}
         className="truncate rounded-chip font-medium hover:text-accent"
       >
         {name}

@@ -37,15 +37,15 @@ export function VersionCard({
 }: VersionCardProps) {
   const hasTags = useFeature('tags') && version.tags.length > 0
   const card = useRef<HTMLElement>(null)
-  // After a restore, the new current version stands far above the one that was chosen.
+  // After a restore, the current version stands far above the one that was chosen.
   useEffect(() => {
-    if (isCurrent) card.current?.scrollIntoView({ block: 'nearest' })
-  }, [isCurrent])
+    if (isCurrent && canRestore) card.current?.scrollIntoView({ block: 'nearest' })
+  }, [isCurrent, canRestore])
   return (
     <article
       ref={card}
       className={cn(
-        'scroll-mt-32 rounded-card border p-3.5',
+        'scroll-mt-44 rounded-card border p-3.5',
         isCurrent && 'border-accent/50 bg-tint',
       )}
     >

@@ -1,0 +1,149 @@
+/** What the bell tells of sync. Everything is worked out anew whenever it is asked for. */
+
+import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
+import { registerNotificationSource } from '../../notices/notifications.ts'
+import { getDb } from '../../storage/database.ts'
+import { thisDeviceId } from '../../storage/device.ts'
+import { getIdentityStatus } from '../../storage/identity.ts'
+import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
+import { listDeletedLibraries } from '../records/deletedLibraries.ts'
+import { issueNotice } from '../texts/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { getAuthorDirectory } from './authors.ts'
+import { getSyncStatus, syncedLibraryIds } from './syncStatus.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+const SIMULTANEOUS_WINDOW_DAYS = 14
+const SIMULTANEOUS_SECONDS = 5
+
+export function installLibraryNotifications() {
+  registerNotificationSource('libraries', libraryNotifications)
+  registerNotificationSource('recovery-kit', recoveryKitNotifications)
+  registerNotificationSource('simultaneous-edits', simultaneousEditNotifications)
+  registerNotificationSource('deleted-libraries', deletedLibraryNotifications)
+}
+
+/** One for each problem that is open, unless it only shows that a library is still syncing. */
+export function libraryNotifications(): NotificationItem[] {
+  return syncedLibraryIds()
+    .filter((id) => isLibraryVisible(id))
+    .flatMap((libraryId) => {
+      const { name: libraryName, kind } = getLibrary(libraryId)!
+      const personal = kind === 'personal'
+      return getSyncStatus(libraryId).issues.flatMap(({ code, key, message, detail, since }) => {
+        const notice = issueNotice(code, { detail, personal, libraryName })
+        if (!notice) return []
+        return {
+          id: `library:${libraryId}:${code}:${key}`,
+          source: 'libraries',
+          code,
+          message,
+          libraryId,
+          libraryName,
+          createdAt: since,
+          data: { key, detail: detail ?? '' },
+          ...notice,
+        }
+      })
+    })
+}
+
+export function recoveryKitNotifications(now = new Date()): NotificationItem[] {
+  const { exists, needsKitConfirmation, createdAt } = getIdentityStatus()
+  if (!exists || !needsKitConfirmation) return []
+  return [
+    {
+      id: 'recovery-kit:confirm',
+      kind: 'action',
+      source: 'recovery-kit',
+      code: 'confirm-kit',
+      title: 'Confirm you saved your recovery kit',
+      message:
+        'Keep your recovery kit file and its code somewhere safe, away from this computer. You’ll only need them if you ever lose every computer you use Brindlewick on.',
+      libraryId: null,
+      libraryName: null,
+      createdAt: createdAt ?? now.toISOString(),
+      guide: 'recovery-kit',
+      actions: [{ intent: 'save-kit', label: 'Check my kit', primary: true }],
+      data: {},
+    },
+  ]
+}
+
+type Edit = {
+  versionId: string
+  authorId: string
+  createdAt: string
+  id: string
+  name: string
+  libraryId: string
+}
+
+/** Somebody else saved an item while this person was at it. */
+export function simultaneousEditNotifications(now = new Date()): NotificationItem[] {
+  const edits = (['block', 'prompt'] as const).flatMap((entityType) =>
+    simultaneousEdits(entityType, now).map((edit) => ({ ...edit, entityType })),
+  )
+  const visible = edits.filter(({ libraryId }) => isLibraryVisible(libraryId))
+  if (visible.length === 0) return []
+  const { libraries } = getAuthorDirectory()
+  return visible.map(({ entityType, versionId, authorId, createdAt, id, name, libraryId }) => {
+    const author = libraries[libraryId]?.[authorId]?.name ?? 'Someone'
+    return {
+      id: `edit:${entityType}:${versionId}`,
+      kind: 'info',
+      source: 'libraries',
+      code: 'simultaneous-edit',
+      title: 'Edited at the same time',
+      message: `${author} edited ${name} at the same time as you. Both versions are in History.`,
+      libraryId,
+      libraryName: getLibrary(libraryId)?.name ?? null,
+      createdAt,
+      guide: null,
+      actions: [{ intent: 'open-item', label: 'Open' }],
+      data: { entityType, id },
+    }
+  })
+}
+
+export function deletedLibraryNotifications(now = new Date()): NotificationItem[] {
+  return listDeletedLibraries(now).map(
+    ({ libraryId, libraryName: library, deletedBy: owner, byMe, deletedAt }) => ({
+      id: `library-deleted:${libraryId}`,
+      kind: 'info',
+      source: 'libraries',
+      code: 'library-deleted',
+      title: byMe
+        ? SYNC_MESSAGES.libraryDeletedByYou({ library })
+        : SYNC_MESSAGES.libraryDeletedBy({ owner, library }),
+      message: byMe ? SYNC_MESSAGES.libraryDeletedByYouNote : SYNC_MESSAGES.libraryDeletedNote,
+      libraryId: null,
+      libraryName: library,
+      createdAt: deletedAt,
+      guide: 'team-libraries',
+      actions: [],
+      data: { libraryId },
+    }),
+  )
+}
+
+/**
+ * Versions by others of which this computer had stored one of its own before, that isn't more than some
+ * seconds older. The order of storing decides: clocks are apart.
+ */
+function simultaneousEdits(entityType: 'block' | 'prompt', now: Date): Edit[] {
+  const since = new Date(now.getTime() - SIMULTANEOUS_WINDOW_DAYS * DAY_MS).toISOString()
+  return getDb()
+    .prepare(`
+      SELECT theirs.id AS versionId, theirs.author_id AS authorId, theirs.created_at AS createdAt,
+        item.id, item.name, item.workspace_id AS libraryId
+      FROM ${entityType}_versions AS theirs JOIN ${entityType}s AS item ON item.id = theirs.${entityType}_id
+      WHERE theirs.author_id IS NOT NULL AND theirs.author_id <> :own AND theirs.created_at >= :since
+        AND item.deleted_at IS NULL
+        AND EXISTS (
+          SELECT 1 FROM ${entityType}_versions AS mine
+          WHERE mine.${entityType}_id = item.id AND mine.author_id = :own
+            AND mine.rowid < theirs.rowid
+            AND julianday(mine.created_at) >= julianday(theirs.created_at) - :seconds / 86400.0)`)
+    .all({ own: thisDeviceId(getDb()), since, seconds: SIMULTANEOUS_SECONDS }) as Edit[]
+}

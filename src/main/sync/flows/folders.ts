@@ -1,0 +1,143 @@
+/** What happens when a library's folder was moved, has gone, or is to be read anew. */
+
+import type { SyncStatus } from '../../../shared/schemas/sharing.ts'
+import { getDb } from '../../storage/database.ts'
+import { setLibraryLocation } from '../../storage/libraries.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { resendEverything } from '../changes/outbox.ts'
+import { seedMirror, seedSkillFiles } from '../changes/seeds.ts'
+import { loadContext, requireHead } from '../folder/context.ts'
+import { writeToFolder } from '../folder/files.ts'
+import { locationChanged } from '../folder/locations.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { LIBRARY_FILE, pagePath, requestPath, TMP_DIR } from '../format/layout.ts'
+import { recordFileBytes, recordPath } from '../format/records.ts'
+import type { FolderLocation } from '../host.ts'
+import { activeDeviceIds } from '../members/record.ts'
+import { ownPage, ownPageNames } from '../pages/ownPages.ts'
+import { freshRead, runPass } from '../pass.ts'
+import { forgetWhatWasRead } from '../records/forget.ts'
+import { assertApproving } from '../records/signOps.ts'
+import { clearIssue } from '../store/issues.ts'
+import { loadSeenRecords } from '../store/records.ts'
+import type { IssueCode } from '../texts/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { SyncError } from '../texts/syncError.ts'
+import { statusAfterPass } from './afterwards.ts'
+import { withFolderOf } from './folderOf.ts'
+import { readLibraryFile, usableFolder } from './sharedLibrary.ts'
+
+/** They are about one folder, and go with it. */
+const FOLDER_ISSUES: IssueCode[] = [
+  'offline',
+  'read-only',
+  'folder-emptied',
+  'folder-mismatch',
+  'library-decoy',
+  'unexpected-files',
+  'oversized',
+  'waiting-for-cloud',
+]
+
+/** The same library, where the person has found it again. */
+export async function chooseFolderAgain(libraryId: string, location: string): Promise<SyncStatus> {
+  await withFolderOf(libraryId, async () => {
+    const ctx = loadContext(libraryId)
+    const folder = await usableFolder(location)
+    const bytes = await readLibraryFile(folder)
+    if (Buffer.compare(bytes, ctx.row.library_json!) !== 0) {
+      throw new SyncError(409, SYNC_MESSAGES.folderMismatch, 'FOLDER_MISMATCH')
+    }
+    await repeatRequest(ctx, folder)
+    switchFolder(ctx, location)
+  })
+  locationChanged()
+  return statusAfterPass(libraryId)
+}
+
+/**
+ * Rebuilds the library from this computer, in an empty folder. The others bring their own pages once
+ * they choose it; what computers wrote that have gone since is written again by this one.
+ */
+export async function putInNewFolder(libraryId: string, location: string): Promise<SyncStatus> {
+  await withFolderOf(libraryId, async () => {
+    const ctx = loadContext(libraryId)
+    assertMayMove(ctx)
+    const folder = await usableFolder(location)
+    const files = await folder.list('')
+    if (files.some(({ path }) => !path.startsWith(`${TMP_DIR}/`))) {
+      throw new SyncError(409, SYNC_MESSAGES.newFolderNotEmpty, 'FOLDER_NOT_EMPTY')
+    }
+    // The old folder may have something new, if it is still there.
+    const { deletedBy } = await runPass(ctx)
+    if (deletedBy !== null) {
+      throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
+    }
+    assertMayMove(ctx)
+    await copyInto(folder, ctx)
+    await repeatRequest(ctx, folder)
+    switchFolder(ctx, location, () => {
+      const remaining = activeDeviceIds(requireHead(ctx))
+      resendEverything(getDb(), libraryId)
+      seedMirror(getDb(), libraryId, remaining)
+      seedSkillFiles(getDb(), libraryId, remaining)
+    })
+  })
+  locationChanged()
+  return statusAfterPass(libraryId)
+}
+
+/** Forgets what was read of the others, and takes the whole folder in from its beginning. */
+export async function resyncLibrary(libraryId: string) {
+  await withFolderOf(libraryId, async () => {
+    const ctx = loadContext(libraryId)
+    if (!ctx.location) return
+    // Some of the member list may be nowhere but here: the pass puts it back first.
+    await freshRead(ctx)
+    withTransaction(getDb(), () => forgetWhatWasRead(getDb(), libraryId, { keepChain: false }))
+  })
+  await statusAfterPass(libraryId)
+}
+
+/** It comes back with the next pass that still finds a reason. */
+export function dismissIssue(libraryId: string, code: string, key: string) {
+  clearIssue(libraryId, code as IssueCode, key)
+}
+
+function assertMayMove(ctx: PassContext) {
+  assertApproving(ctx)
+  if (ctx.row.stopped === 'clone') throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')
+}
+
+async function copyInto(location: FolderLocation, { libraryId, row, device }: PassContext) {
+  const folder = { location, writable: true }
+  await writeToFolder(folder, LIBRARY_FILE, row.library_json!, 'create')
+  for (const record of loadSeenRecords(libraryId).values()) {
+    await writeToFolder(folder, recordPath(record), recordFileBytes(record), 'create')
+  }
+  for (const page of ownPageNames(libraryId)) {
+    const path = pagePath(device.deviceId, page)
+    await writeToFolder(folder, path, ownPage(libraryId, page)!, 'replace')
+  }
+}
+
+/** Whoever is to answer it looks into the new folder too. */
+async function repeatRequest({ row, device }: PassContext, location: FolderLocation) {
+  if (!row.pending_request) return
+  const folder = { location, writable: true }
+  await writeToFolder(folder, requestPath(device.deviceId), row.pending_request, 'replace')
+}
+
+function switchFolder(
+  { libraryId }: PassContext,
+  location: string,
+  alongWith: () => void = () => {},
+) {
+  const db = getDb()
+  withTransaction(db, () => {
+    db.prepare('DELETE FROM sync_page_cache WHERE library_id = ?').run(libraryId)
+    for (const code of FOLDER_ISSUES) clearIssue(libraryId, code)
+    setLibraryLocation(libraryId, location)
+    alongWith()
+  })
+}

@@ -1,0 +1,46 @@
+import { CircleAlert, X } from 'lucide-react'
+import { useEffect, useEffectEvent } from 'react'
+import { createPortal } from 'react-dom'
+import { Button } from '../foundation/controls/Button.tsx'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+
+const SHOWN_MS = 15_000
+
+interface AssistProblemCardProps {
+  /** A new object is a new failure. */
+  problem: { text: string } | null
+  onDismiss: () => void
+  onOpenSettings: () => void
+}
+
+/** Tells of the last failure of AI, wherever in the window it was asked. */
+export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: AssistProblemCardProps) {
+  const dismiss = useEffectEvent(onDismiss)
+  useEffect(() => {
+    if (!problem) return
+    const timer = setTimeout(() => dismiss(), SHOWN_MS)
+    return () => clearTimeout(timer)
+  }, [problem])
+  if (!problem) return null
+  return createPortal(
+    <section
+      role="alert"
+      className="fixed right-4 bottom-4 z-60 w-90 max-w-[calc(100%-2rem)] animate-menu-in rounded-card border bg-raised p-3 shadow-menu"
+    >
+      <div className="flex items-start gap-2">
+        <CircleAlert aria-hidden className="mt-0.5 text-danger" />
+        <div className="min-w-0 flex-1">
+          <h2 className="font-strong">AI assist didn't work</h2>
+          <p className="mt-0.5 text-small wrap-anywhere text-text-2">{problem.text}</p>
+          <Button variant="outline" size="row" className="mt-2.5" onClick={onOpenSettings}>
+            Open Settings → AI & connected apps
+          </Button>
+        </div>
+        <IconButton label="Dismiss" size="icon-row" onClick={onDismiss}>
+          <X aria-hidden />
+        </IconButton>
+      </div>
+    </section>,
+    document.body,
+  )
+}

@@ -1,0 +1,219 @@
+import {
+  createContext,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react'
+import type { AssistStreamEvent } from '../../shared/ai/assistEvents.ts'
+import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
+import {
+  AI_PROVIDERS,
+  type AiProviderChoice,
+  type AiProviderId,
+  configuredAiProviderChoices,
+  LOCAL_AI_PROVIDER,
+  registeredModels,
+  startingAiProvider,
+} from '../../shared/ai/providers.ts'
+import type { AiStatus } from '../../shared/ai/status.ts'
+import type { AiAssistBody } from '../../shared/schemas/ai.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useFeature, useSettings } from '../foundation/state/useSettings.tsx'
+import { useSettingsSynced } from '../foundation/state/windowEvents.ts'
+import { type AssistNotice, AssistNoticeDialog } from './AssistNoticeDialog.tsx'
+import { AssistProblemCard } from './AssistProblemCard.tsx'
+import { localModelDisplayName } from './modelNames.ts'
+
+const FAILED = "AI assist couldn't finish. Check your connection and try again."
+const NAME_MAX = 200
+
+export interface AiAssist {
+  /** The feature is on, and a provider is set up. */
+  available: boolean
+  anyConfigured: boolean
+  /** Those that are set up. */
+  providers: readonly AiProviderChoice[]
+  /** The one that a request uses when it names none. */
+  defaultProvider: AiProviderId
+  /** Null until it was first read. */
+  status: AiStatus | null
+  /** Takes over what another call has answered. */
+  applyStatus(status: AiStatus): void
+  refreshStatus(): Promise<void>
+  /** Never fails: the person is told, and the caller gets an "error" event. */
+  requestStream(body: AssistBody, options: AssistOptions): Promise<void>
+  reportOutcome(runId: string, outcome: 'accepted' | 'discarded'): void
+  /** The run to name in a save: only one that is known to be accepted. */
+  acceptedRunForSave(runId: string | null): Promise<string | undefined>
+  openAiSettings(): void
+}
+
+export type AssistBody = Omit<AiAssistBody, 'stream'>
+
+export interface AssistOptions {
+  signal: AbortSignal
+  onEvent: (event: AssistStreamEvent) => void
+  /** What the question before the first sending calls the text. */
+  noticeSubject?: string
+}
+
+const AiAssistContext = createContext<AiAssist | null>(null)
+
+/** Null outside the provider, as in a test of a single part. */
+export function useAiAssist(): AiAssist | null {
+  return use(AiAssistContext)
+}
+
+/** What the whole window knows of AI, and the one place from which it asks for rewrites. */
+export function AiAssistProvider({ children }: { children: ReactNode }) {
+  const { settings, updateSettings } = useSettings()
+  const { openSettings } = useNavigation()
+  const isFeatureOn = useFeature('aiAssist')
+  const [status, setStatus] = useState<AiStatus | null>(null)
+  const [problem, setProblem] = useState<{ text: string } | null>(null)
+  const [notice, setNotice] = useState<AssistNotice | null>(null)
+  const [acceptedRuns] = useState(() => new Map<string, Promise<boolean>>())
+
+  async function refreshStatus() {
+    await apiClient.ai.status().then(setStatus, () => {})
+  }
+  useSettingsSynced(refreshStatus)
+  const readStatus = useEffectEvent(refreshStatus)
+  useEffect(() => void readStatus(), [])
+
+  const local = status?.local
+  const providers = configuredAiProviderChoices(
+    (id) => status?.providers[id].configured ?? false,
+    (id) =>
+      id === LOCAL_AI_PROVIDER
+        ? (status?.providers.local.models ?? [])
+        : registeredModels(settings.ai, id),
+    (id) => {
+      const name = id === LOCAL_AI_PROVIDER ? local?.modelName : undefined
+      const displayName = name && localModelDisplayName(name, local)
+      return displayName ? { [name]: displayName } : undefined
+    },
+  )
+  const defaultProvider = startingAiProvider(providers, settings.ai.defaultProvider)
+
+  // A request asks for them as they are when it runs.
+  const isAcknowledged = useRef(settings.ai.noticeAcknowledged)
+  useEffect(() => {
+    isAcknowledged.current = settings.ai.noticeAcknowledged
+  })
+
+  function mayBeSent(provider: AiProviderId, subject: string): Promise<boolean> {
+    if (provider === LOCAL_AI_PROVIDER || isAcknowledged.current) return Promise.resolve(true)
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    setNotice({
+      providerLabel: AI_PROVIDERS[provider].label,
+      subject,
+      answer(isSent, isLastTime) {
+        setNotice(null)
+        if (isSent && isLastTime) {
+          updateSettings((latest) => ({ ai: { ...latest.ai, noticeAcknowledged: true } })).catch(
+            () => {},
+          )
+        }
+        resolve(isSent)
+      },
+    })
+    return promise
+  }
+
+  async function requestStream(
+    body: AssistBody,
+    { signal, onEvent, noticeSubject }: AssistOptions,
+  ) {
+    const provider = body.provider ?? defaultProvider
+    const limit = aiAssistTextLimit(body.target)
+    if ((body.text ?? '').length > limit) {
+      const text = `AI assist works on text up to ${limit.toLocaleString()} characters. Shorten the text and try again.`
+      return setProblem({ text })
+    }
+    if (!(await mayBeSent(provider, noticeSubject ?? subjectOf(body)))) return
+    setProblem(null)
+
+    let hasEnded = false
+    function fail(event: { status: number; message: string }) {
+      hasEnded = true
+      setProblem({ text: event.message })
+      onEvent({ type: 'error', ...event })
+    }
+    try {
+      const name = body.name?.trim().slice(0, NAME_MAX)
+      await apiClient.ai.assistStream(
+        { ...body, provider, ...(name && { name }) },
+        {
+          signal,
+          onEvent(event) {
+            if (event.type === 'error') return fail({ ...event, message: event.message || FAILED })
+            if (event.type === 'done') hasEnded = true
+            onEvent(event)
+          },
+        },
+      )
+      if (!hasEnded && !signal.aborted) fail({ status: 0, message: FAILED })
+    } catch (error) {
+      fail({ status: 0, message: problemSentence(error, FAILED) })
+    }
+  }
+
+  function openAiSettings() {
+    setProblem(null)
+    openSettings({ pane: 'ai', section: 'ai-providers' })
+  }
+
+  return (
+    <AiAssistContext
+      value={{
+        available: isFeatureOn && providers.length > 0,
+        anyConfigured: providers.length > 0,
+        providers,
+        defaultProvider,
+        status,
+        applyStatus: setStatus,
+        refreshStatus,
+        requestStream,
+        reportOutcome(runId, outcome) {
+          const report = apiClient.ai.setRunOutcome(runId, outcome).then(
+            () => true,
+            () => false, // the log then says that nobody decided
+          )
+          if (outcome === 'accepted') acceptedRuns.set(runId, report)
+        },
+        async acceptedRunForSave(runId) {
+          const isKnown = runId !== null && (await acceptedRuns.get(runId))
+          return isKnown ? runId : undefined
+        },
+        openAiSettings,
+      }}
+    >
+      {children}
+      <AssistNoticeDialog notice={notice} />
+      <AssistProblemCard
+        problem={problem}
+        onDismiss={() => setProblem(null)}
+        onOpenSettings={openAiSettings}
+      />
+    </AiAssistContext>
+  )
+}
+
+function subjectOf({ target, itemKind }: AssistBody): string {
+  switch (target) {
+    case 'markdownDoc':
+      return 'document'
+    case 'staticPrompt':
+      return 'prompt'
+    case 'grade':
+    case 'privacy':
+      return itemKind === 'block' ? 'block' : 'prompt'
+  }
+  return 'block'
+}

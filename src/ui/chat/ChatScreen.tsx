@@ -1,0 +1,222 @@
+import { type LucideIcon, PanelLeft, PanelRight } from 'lucide-react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useAiAssist } from '../assist/useAiAssist.tsx'
+import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import {
+  ResizableHandle,
+  ResizablePanel,
+  ResizablePanelGroup,
+} from '../foundation/controls/Resizable.tsx'
+import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
+import { Hint } from '../foundation/controls/Tooltip.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
+import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
+import { ChatConversation } from './conversation/ChatConversation.tsx'
+import { ChatList } from './list/ChatList.tsx'
+import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
+import { SEND_FAILED } from './session/ChatSession.ts'
+import { useChatSession } from './session/useChatSession.ts'
+import { chatSkillChoices } from './skills/skillChoices.ts'
+import { usePaneWidth } from './usePaneWidth.ts'
+
+const PANES_KEY = 'brindlewick.chat.panes'
+
+export function ChatScreen() {
+  const assist = useAiAssist()
+  const data = useAppData()
+  const { goToScreen, openItem, openSettings } = useNavigation()
+  const chat = useChatSession({
+    newChatProvider: () => assist?.defaultProvider ?? 'local',
+    modelFor: (provider) =>
+      assist?.providers.find(({ id }) => id === provider)?.models[0] ??
+      assist?.status?.providers[provider].model ??
+      '',
+    onLibraryUsed() {
+      const lists = [data.reloadBlocks(), data.reloadPrompts(), data.reloadFolders()]
+      Promise.all(lists).catch(() => {})
+    },
+  })
+  const { session, activeId } = chat
+  const messageBox = useRef<HTMLTextAreaElement>(null)
+  const focusMessageBox = useFocusOnceThere(messageBox)
+
+  function startChat(skillId: string | null = null) {
+    void session.select(null)
+    if (skillId) void session.setSkill(skillId)
+    focusMessageBox()
+  }
+  useScreenHandle({ createNew: startChat })
+  const request = useScreenRequest('chat')
+  const answerRequest = useEffectEvent((wanted: NonNullable<typeof request>) => {
+    if ('id' in wanted) void session.select(wanted.id)
+    else startChat(wanted.skillId)
+  })
+  useEffect(() => {
+    if (request) answerRequest(request)
+  }, [request])
+
+  async function sendDraft() {
+    const { draft, busy } = chat
+    if (busy || draft.trim() === '') return
+    session.setDraft('')
+    try {
+      await session.send(draft)
+    } catch (error) {
+      // What was typed meanwhile stays behind it.
+      const typed = session.state.draft
+      session.setDraft(typed.trim() === '' ? draft : `${draft}\n\n${typed}`)
+      session.showError(problemSentence(error, SEND_FAILED))
+    }
+  }
+
+  async function copy(text: string): Promise<boolean> {
+    try {
+      await navigator.clipboard.writeText(text)
+      return true
+    } catch {
+      session.showError("Couldn't copy to the clipboard.")
+      return false
+    }
+  }
+
+  const itemName = (id: string) =>
+    [...data.prompts, ...data.archivedPrompts, ...data.blocks, ...data.archivedBlocks].find(
+      (item) => item.id === id,
+    )?.name ?? null
+
+  const { area, width } = usePaneWidth()
+  const { panes, toggle } = usePanes()
+  const layout = chatPaneLayout(width, panes)
+
+  return (
+    <>
+      <ScreenHeader title="Chat" line="Run your prompts and read the results.">
+        <PaneToggle
+          label="Chats"
+          icon={PanelLeft}
+          pressed={layout.shown.list}
+          onClick={() => toggle('list', layout.shown.list)}
+        />
+        <PaneToggle
+          label="Prompts"
+          icon={PanelRight}
+          pressed={layout.shown.prompts}
+          onClick={() => toggle('prompts', layout.shown.prompts)}
+        />
+      </ScreenHeader>
+      <div ref={area} className="min-h-0 flex-1">
+        {width > 0 && (
+          <ResizablePanelGroup
+            autoSaveId="chat-panes"
+            panelIds={panelIds(layout.shown)}
+            className="h-full"
+          >
+            {layout.shown.list && (
+              <>
+                <ResizablePanel
+                  id="chat-list"
+                  defaultSize={`${layout.start.list}%`}
+                  minSize={`${layout.min.list}%`}
+                  maxSize="40%"
+                >
+                  <ChatList
+                    chats={chat.chats}
+                    error={chat.listError}
+                    activeId={activeId}
+                    onSelect={(id) => void session.select(id)}
+                    onNew={startChat}
+                    onRename={(id, title) => void session.rename(id, title)}
+                    onDelete={(id) => void session.remove(id)}
+                  />
+                </ResizablePanel>
+                <ResizableHandle aria-label="Resize the chats list" />
+              </>
+            )}
+            <ResizablePanel id="chat-center" minSize={`${layout.min.center}%`}>
+              <ChatConversation
+                chat={chat}
+                providers={assist?.status ? assist.providers : null}
+                hasLocalModel={assist?.status?.local.installed ?? true}
+                skills={chatSkillChoices(data.prompts)}
+                messageBox={messageBox}
+                itemName={itemName}
+                onSend={sendDraft}
+                onCopy={copy}
+                onOpenItem={(kind, id) => openItem(kind, id)}
+                onSaveAsPrompt={(code) => goToScreen('canvas', { code })}
+                onOpenAiSettings={() => openSettings({ pane: 'ai', section: 'ai-local-model' })}
+                onOpenAccessSettings={() =>
+                  openSettings({ pane: 'ai', section: 'connected-access' })
+                }
+              />
+            </ResizablePanel>
+          </ResizablePanelGroup>
+        )}
+      </div>
+    </>
+  )
+}
+
+function panelIds({ list, prompts }: Record<SidePane, boolean>): string[] {
+  return [...(list ? ['chat-list'] : []), 'chat-center', ...(prompts ? ['chat-prompts'] : [])]
+}
+
+function usePanes() {
+  const [panes, setPanes] = useState<ChatPanes>(() => readPanes(readStoredText(PANES_KEY)))
+  return {
+    panes,
+    toggle(pane: SidePane, isShown: boolean) {
+      const next = {
+        open: { ...panes.open, [pane]: !isShown },
+        lastOpened: isShown ? panes.lastOpened : pane,
+      }
+      setPanes(next)
+      writeStored(PANES_KEY, JSON.stringify(next))
+    },
+  }
+}
+
+interface PaneToggleProps {
+  label: string
+  icon: LucideIcon
+  pressed: boolean
+  onClick: () => void
+}
+
+function PaneToggle({ label, icon: Icon, pressed, onClick }: PaneToggleProps) {
+  return (
+    <Hint text={`${pressed ? 'Hide' : 'Show'} ${label.toLowerCase()}`}>
+      <Button
+        variant="outline"
+        size="sm"
+        aria-label={`${label} pane`}
+        aria-pressed={pressed}
+        className="aria-pressed:bg-press"
+        onClick={onClick}
+      >
+        <Icon aria-hidden />
+        {label}
+      </Button>
+    </Hint>
+  )
+}
+
+/** The message box may come only once the chat or the state of AI is read. */
+const FOCUS_WAIT_MS = 3000
+
+function useFocusOnceThere(messageBox: React.RefObject<HTMLTextAreaElement | null>) {
+  const wanted = useRef<{ until: number } | null>(null)
+  function focusNow() {
+    if (!wanted.current || !messageBox.current) return
+    if (performance.now() < wanted.current.until) messageBox.current.focus()
+    wanted.current = null
+  }
+  useEffect(focusNow)
+  return () => {
+    wanted.current = { until: performance.now() + FOCUS_WAIT_MS }
+    requestAnimationFrame(focusNow)
+  }
+}

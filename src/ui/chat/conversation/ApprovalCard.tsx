@@ -1,0 +1,63 @@
+import { ShieldQuestionMark } from 'lucide-react'
+import { useEffect, useId, useRef } from 'react'
+import type { ApprovalDecision } from '../../../shared/chat/chats.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { Hint } from '../../foundation/controls/Tooltip.tsx'
+import { MarkdownView } from '../../markdown/MarkdownView.tsx'
+import type { WaitingApproval } from '../session/liveReply.ts'
+import { bringIntoList } from './followEnd.ts'
+
+interface ApprovalCardProps {
+  approval: WaitingApproval
+  onAnswer: (approvalId: string, decision: ApprovalDecision) => void
+}
+
+/** Asks about one change of the library before it is made. */
+export function ApprovalCard({ approval, onAnswer }: ApprovalCardProps) {
+  const { approvalId, request, answering } = approval
+  const headingId = useId()
+  const card = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (card.current) bringIntoList(card.current)
+  }, [])
+  const answer = (decision: ApprovalDecision) => () => onAnswer(approvalId, decision)
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
+    <div
+      ref={card}
+      role="group"
+      aria-labelledby={headingId}
+      data-approval-card
+      className="max-w-140 rounded-card border border-ember-line bg-ember-tint/40 p-3.5"
+    >
+      <p id={headingId} className="flex items-center gap-1.5 text-text-3">
+        <ShieldQuestionMark aria-hidden className="text-ember" />
+        Allow this change to your library?
+      </p>
+      <p className="mt-1.5 font-medium wrap-anywhere text-text">{request.action}</p>
+      {request.detail && (
+        <div className="mt-2 rounded-row bg-press px-2.5 py-2">
+          <MarkdownView
+            compact
+            text={request.detail}
+            className="line-clamp-4 text-small text-text-2 wrap-anywhere"
+          />
+        </div>
+      )}
+      <div className="mt-3 flex flex-wrap gap-2">
+        <Button size="sm" disabled={answering} onClick={answer('allow')}>
+          Allow
+        </Button>
+        <Hint text="Allows this change and the rest of this chat's changes, until Brindlewick closes.">
+          <Button variant="outline" size="sm" disabled={answering} onClick={answer('allowChat')}>
+            Allow for this chat
+          </Button>
+        </Hint>
+        <Button variant="outline" size="sm" disabled={answering} onClick={answer('deny')}>
+          Don't allow
+        </Button>
+      </div>
+    </div>
+  )
+}

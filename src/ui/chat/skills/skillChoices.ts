@@ -1,0 +1,81 @@
+/** The skills that a chat can follow, and their short names after a "/" in the message box. */
+import {
+  type BuiltInChatSkill,
+  builtInSkill,
+  CHAT_BUILT_IN_SKILLS,
+  isChatSkill,
+} from '../../../shared/chat/skills.ts'
+import type { ListedPrompt } from '../../../shared/items.ts'
+import { promptKindLabel } from '../../../shared/text/categories.ts'
+
+export interface SkillChoice {
+  id: string
+  name: string
+  description: string
+  group: 'builtIn' | 'skill' | 'document'
+  /** Of a Skill: whether it is static or dynamic. */
+  kindLabel: string | null
+  hasFiles: boolean
+  /** What is typed after "/". */
+  slug: string
+}
+
+export type SkillState =
+  | { kind: 'none' }
+  | { kind: 'chosen'; skill: SkillChoice }
+  /** It is no longer in the library. */
+  | { kind: 'missing' }
+
+/** The built-in ones first, then the person's own. */
+export function chatSkillChoices(prompts: readonly ListedPrompt[]): SkillChoice[] {
+  const own = prompts.filter(isChatSkill).map(toChoice)
+  own.sort(
+    (a, b) =>
+      Number(a.group === 'document') - Number(b.group === 'document') ||
+      a.name.localeCompare(b.name),
+  )
+  return [...CHAT_BUILT_IN_SKILLS.map(builtInChoice), ...own]
+}
+
+export function skillState(id: string | null, choices: readonly SkillChoice[]): SkillState {
+  if (id === null) return { kind: 'none' }
+  const builtIn = builtInSkill(id)
+  const skill = choices.find((choice) => choice.id === id) ?? (builtIn && builtInChoice(builtIn))
+  return skill ? { kind: 'chosen', skill } : { kind: 'missing' }
+}
+
+export function chosenSkill(
+  id: string | null,
+  choices: readonly SkillChoice[],
+): SkillChoice | null {
+  const state = skillState(id, choices)
+  return state.kind === 'chosen' ? state.skill : null
+}
+
+export function slugOfTitle(title: string): string {
+  const slug = title
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/^-|-$/g, '')
+  return slug || 'skill'
+}
+
+function toChoice(prompt: ListedPrompt): SkillChoice {
+  const { id, name, description, kind, skill, skillFileCount = 0 } = prompt
+  const isDocument = kind === 'document'
+  const ownName = skill?.name?.trim() ?? ''
+  return {
+    id,
+    name,
+    description,
+    group: isDocument ? 'document' : 'skill',
+    kindLabel: isDocument ? null : promptKindLabel(prompt),
+    hasFiles: skillFileCount > 0,
+    slug: ownName !== '' && !/\s/.test(ownName) ? ownName : slugOfTitle(ownName || name),
+  }
+}
+
+function builtInChoice({ id, name, description }: BuiltInChatSkill): SkillChoice {
+  const slug = slugOfTitle(name)
+  return { id, name, description, group: 'builtIn', kindLabel: null, hasFiles: false, slug }
+}

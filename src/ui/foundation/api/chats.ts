@@ -1,0 +1,22 @@
+import type { ApprovalDecision } from '../../../shared/chat/chats.ts'
+import type { ChatStreamEvent } from '../../../shared/chat/events.ts'
+import type { ChatInput, ChatPatch, ChatSendInput } from '../../../shared/schemas/chats.ts'
+import { ask } from './ask.ts'
+import { type StreamOptions, streamEvents } from './request.ts'
+
+export const chats = {
+  list: () => ask('GET /chats'),
+  get: (id: string) => ask('GET /chats/:id', { id }),
+  create: (input: ChatInput = {}) => ask('POST /chats', {}, input),
+  update: (id: string, patch: ChatPatch) => ask('PATCH /chats/:id', { id }, patch),
+  remove: (id: string) => ask('DELETE /chats/:id', { id }),
+  removeAll: () => ask('DELETE /chats'),
+
+  sendStream: (id: string, message: ChatSendInput, options: StreamOptions<ChatStreamEvent>) =>
+    streamEvents(`/chats/${id}/messages`, { ...message, stream: true }, options),
+  /** Writes the last reply again. */
+  retryStream: (id: string, messageId: string, options: StreamOptions<ChatStreamEvent>) =>
+    streamEvents(`/chats/${id}/messages/${messageId}/retry`, { stream: true }, options),
+  answerApproval: (id: string, approvalId: string, decision: ApprovalDecision) =>
+    ask('POST /chats/:id/approvals/:approvalId', { id, approvalId }, { decision }),
+}

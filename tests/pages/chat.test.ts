@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { ListedBlock } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import { startModelServer } from '../support/modelServer.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const messageBox = (page: Page) => page.getByRole('textbox', { name: 'Message' })
+
+/** The chat screen, with a model of the person's own server that a script plays. */
+async function openChat(t: TestContext) {
+  const server = await startModelServer()
+  t.after(() => server.close())
+  const app = await openApp(t, {
+    async prepare({ request }) {
+      const ask = (method: string, path: string, body: object) =>
+        request('renderer', method, path, body)
+      await ask('PUT', '/ai/keys/openai-compatible', { baseUrl: server.address })
+      const { body } = await request<{ ai: object & { models: object } }>(
+        'renderer',
+        'GET',
+        '/settings',
+      )
+      const models = { ...body.ai.models, 'openai-compatible': 'test' }
+      await ask('PATCH', '/settings', { ai: { ...body.ai, models } })
+    },
+  })
+  await app.page.getByRole('button', { name: 'Chat & Browse' }).click()
+  await messageBox(app.page).waitFor()
+  return { ...app, server }
+}
+
+test('a chat changes the library with the person’s word, and goes on in the background', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  const editor = { type: 'Role', name: 'Editor', content: 'You **edit** texts.' }
+  const save = { call: 'create_block', input: editor }
+  let goOn = () => {}
+  const pause = new Promise<void>((resolve) => {
+    goOn = resolve
+  })
+  server.play(
+    { says: ['I will save it.', save] },
+    { says: ['Saved', { wait: pause }, ' for you.'] },
+  )
+
+  await messageBox(page).fill('Save an editor role')
+  await page.keyboard.press('Enter')
+  const card = page.getByRole('group', { name: 'Allow this change to your library?' })
+  await card.getByText('Create block "Editor"').waitFor()
+  await page.getByText("Allow or Don't allow the change.").waitFor()
+  await card.getByRole('button', { name: 'Allow', exact: true }).click()
+  await page.getByText('Created block "Editor"').waitFor()
+  const { body } = await backEnd.request<ListedBlock[]>('renderer', 'GET', '/blocks')
+  assert.deepEqual(
+    body.map(({ name }) => name),
+    ['Editor'],
+  )
+
+  // The reply arrives while another screen is shown.
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByRole('row', { name: 'Editor' }).waitFor()
+  goOn()
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  await page.getByText('Saved for you.').waitFor()
+  await button(page, 'Send').waitFor()
+  await page.getByRole('list', { name: 'Chats' }).getByText('Save an editor role').waitFor()
+})
+
+test('a reply is stopped, tried again, and a refused message comes back', async (t) => {
+  const { page, server } = await openChat(t)
+  server.play({ says: ['So far'], ends: 'never' }, 'All of it.')
+  await messageBox(page).fill('Tell me')
+  await button(page, 'Send').click()
+  await page.getByText('So far').waitFor()
+  await button(page, 'Stop').click()
+  await page.getByText('Stopped.', { exact: true }).waitFor()
+  await button(page, 'Try again').click()
+  await page.getByText('All of it.').waitFor()
+  await page.getByText('So far').waitFor({ state: 'detached' })
+
+  await page.route('**/messages', (route) =>
+    route.fulfill({ status: 400, json: { error: { message: 'Too long.' } } }),
+  )
+  await messageBox(page).fill('Once more')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('Too long.').waitFor()
+  assert.equal(await messageBox(page).inputValue(), 'Once more')
+})
+
+test('a skill is picked by its name after a slash', async (t) => {
+  const { page } = await openChat(t)
+  await messageBox(page).fill('/build')
+  await page.getByRole('option', { name: 'Build a prompt' }).waitFor()
+  await page.keyboard.press('Enter')
+  assert.equal(await messageBox(page).inputValue(), '/build-a-prompt ')
+  await page.getByRole('button', { name: 'Skill' }).getByText('Build a prompt').waitFor()
+  await page.keyboard.press('Backspace')
+  assert.equal(await messageBox(page).inputValue(), '')
+  await page.getByRole('button', { name: 'Skill' }).getByText('No skill').waitFor()
+})
