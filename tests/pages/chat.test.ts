@@ -59,7 +59,7 @@ test('a chat changes the library with the person’s word, and goes on in the ba
 
   // The reply arrives while another screen is shown.
   await page.getByRole('button', { name: 'Blocks', exact: true }).click()
-  await page.getByRole('row', { name: 'Editor' }).waitFor()
+  await page.getByRole('button', { name: 'Editor' }).first().waitFor()
   goOn()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   await page.getByText('Saved for you.').waitFor()
@@ -98,4 +98,29 @@ test('a skill is picked by its name after a slash', async (t) => {
   await page.keyboard.press('Backspace')
   assert.equal(await messageBox(page).inputValue(), '')
   await page.getByRole('button', { name: 'Skill' }).getByText('No skill').waitFor()
+})
+
+test('a prompt of the library is filled in and run in the chat', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  const variable = { name: 'topic', value: 'news', runtime: true, hasDefault: true }
+  await backEnd.request('renderer', 'POST', '/variables', variable)
+  await backEnd.request('renderer', 'POST', '/prompts', {
+    ...{ name: 'Article', description: '', tags: [], saveMode: 'static' },
+    staticText: 'Write about {{topic}}.',
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  const panel = page.getByRole('region', { name: 'Prompts' })
+  await panel.getByRole('option', { name: 'Article' }).click()
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await panel
+    .getByRole('combobox', { name: 'topic' })
+    .or(panel.getByRole('textbox'))
+    .last()
+    .fill('*bikes*')
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await page.getByText('Ran Article').waitFor()
+  await page.getByText('Write about *bikes*.', { exact: true }).waitFor()
+  await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
+  assert.equal(server.requests[0].body.messages.at(-1).content, 'Write about *bikes*.')
 })

@@ -14,9 +14,11 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
+import type { ArtifactEntry } from '../library/entries/entries.ts'
 import { ChatConversation } from './conversation/ChatConversation.tsx'
 import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
+import { PromptPanel } from './promptPanel/PromptPanel.tsx'
 import { SEND_FAILED } from './session/ChatSession.ts'
 import { useChatSession } from './session/useChatSession.ts'
 import { chatSkillChoices } from './skills/skillChoices.ts'
@@ -71,6 +73,14 @@ export function ChatScreen() {
       session.showError(problemSentence(error, SEND_FAILED))
     }
   }
+
+  const runInChat = assist?.anyConfigured
+    ? {
+        label: 'Run in chat',
+        hint: 'Sends the prompt to the chat now.',
+        run: (text: string, entry: ArtifactEntry) => session.send(text, entry.id),
+      }
+    : null
 
   async function copy(text: string): Promise<boolean> {
     try {
@@ -153,6 +163,21 @@ export function ChatScreen() {
                 }
               />
             </ResizablePanel>
+            {layout.shown.prompts && (
+              <>
+                <ResizableHandle aria-label="Resize the prompts pane" />
+                <ResizablePanel
+                  id="chat-prompts"
+                  defaultSize={`${layout.start.prompts}%`}
+                  minSize={`${layout.min.prompts}%`}
+                  maxSize="60%"
+                >
+                  <section aria-label="Prompts" className="flex h-full flex-col">
+                    <PromptPanel action={runInChat} />
+                  </section>
+                </ResizablePanel>
+              </>
+            )}
           </ResizablePanelGroup>
         )}
       </div>

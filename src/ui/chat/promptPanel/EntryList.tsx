@@ -1,0 +1,165 @@
+import { Heart } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { cn } from '../../foundation/controls/cn.ts'
+import { LineRun } from '../../foundation/longLists/LineRun.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import type { ArtifactEntry } from '../../library/entries/entries.ts'
+import { getEntryIcon } from '../../library/entries/itemIcons.ts'
+import { StarRating } from '../../library/StarRating.tsx'
+
+interface EntryListProps {
+  entries: readonly ArtifactEntry[]
+  selectedKey: string | null
+  onSelect: (key: string) => void
+  onOpen: (entry: ArtifactEntry) => void
+  showsMarks: boolean
+}
+
+interface LibraryGroup {
+  id: string
+  name: string
+  isReadOnly: boolean
+  entries: ArtifactEntry[]
+}
+
+const LINE_HEIGHT = 30
+const LINE_HEIGHT_WITH_MARKS = 46
+
+/** The blocks and prompts to run; with several libraries, one group for each. */
+export function EntryList(props: EntryListProps) {
+  const { entries, selectedKey, onSelect, onOpen, showsMarks } = props
+  const list = useRef<HTMLDivElement>(null)
+  const groups = useLibraryGroups(entries)
+  const inOrder = groups.flatMap((group) => group.entries)
+  const hasGroups = groups.length > 1
+
+  // The focus follows the selection, once the next row is drawn.
+  const followsKeys = useRef(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each other row
+  useEffect(() => {
+    if (!followsKeys.current) return
+    followsKeys.current = false
+    list.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
+  }, [selectedKey])
+
+  function takeKey(event: KeyboardEvent) {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!step || inOrder.length === 0) return
+    event.preventDefault()
+    const index = inOrder.findIndex(({ key }) => key === selectedKey)
+    const first = step > 0 ? 0 : inOrder.length - 1
+    const next = index < 0 ? first : Math.min(Math.max(index + step, 0), inOrder.length - 1)
+    followsKeys.current = true
+    onSelect(inOrder[next]!.key)
+  }
+
+  if (entries.length === 0) return <p className="px-4 py-2 text-text-3">No matches.</p>
+  return (
+    <div
+      ref={list}
+      role="listbox"
+      aria-label="Prompts and blocks"
+      tabIndex={selectedKey && inOrder.some(({ key }) => key === selectedKey) ? -1 : 0}
+      onKeyDown={takeKey}
+      className="h-full overflow-y-auto px-1.5 pb-2 outline-none"
+    >
+      {groups.map(({ id, name, isReadOnly, entries }) => (
+        // biome-ignore lint/a11y/useSemanticElements: a group of options
+        <div key={id} role="group" aria-label={name}>
+          {hasGroups && (
+            <p className="sticky top-0 z-1 flex items-baseline justify-between gap-2 bg-surface px-2.5 pt-2 pb-1 text-caption font-medium text-text-3">
+              <span className="truncate">{name}</span>
+              {isReadOnly && <span className="font-normal">Read-only</span>}
+            </p>
+          )}
+          <LineRun lines={entries} lineHeight={showsMarks ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT}>
+            {(entry) => (
+              <EntryRow
+                key={entry.key}
+                entry={entry}
+                libraryName={hasGroups ? name : null}
+                isSelected={entry.key === selectedKey}
+                showsMarks={showsMarks}
+                onSelect={() => onSelect(entry.key)}
+                onOpen={() => onOpen(entry)}
+              />
+            )}
+          </LineRun>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+interface EntryRowProps {
+  entry: ArtifactEntry
+  libraryName: string | null
+  isSelected: boolean
+  showsMarks: boolean
+  onSelect: () => void
+  onOpen: () => void
+}
+
+function EntryRow(props: EntryRowProps) {
+  const { entry, libraryName, isSelected, showsMarks, onSelect, onOpen } = props
+  const Icon = getEntryIcon(entry)
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
+    <div
+      role="option"
+      aria-selected={isSelected}
+      tabIndex={isSelected ? 0 : -1}
+      onClick={onSelect}
+      onDoubleClick={onOpen}
+      style={{ height: showsMarks ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT }}
+      className={cn(
+        'flex cursor-pointer gap-2 rounded-row px-2.5 py-1.25 hover:bg-hover',
+        isSelected && 'bg-tint hover:bg-tint',
+      )}
+    >
+      <Icon aria-hidden className="mt-0.5 shrink-0 text-text-3" />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-baseline gap-2">
+          <span title={entry.name} className="min-w-0 flex-1 truncate">
+            {entry.name}
+          </span>
+          {libraryName && (
+            <span
+              title={libraryName}
+              className="max-w-18 shrink-0 truncate text-caption text-text-3"
+            >
+              {libraryName}
+            </span>
+          )}
+        </p>
+        {showsMarks && (
+          <p className="flex h-4 items-center gap-1.5">
+            {entry.favorite && <Heart aria-hidden className="size-3 fill-current text-heart" />}
+            {entry.rating !== null && <StarRating readOnly value={entry.rating} />}
+          </p>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** The personal library comes first. */
+function useLibraryGroups(entries: readonly ArtifactEntry[]): LibraryGroup[] {
+  const { libraries } = useLibraries()
+  if (libraries.length <= 1) {
+    return [{ id: PERSONAL_LIBRARY_ID, name: 'Items', isReadOnly: false, entries: [...entries] }]
+  }
+  const byLibrary = Map.groupBy(entries, ({ data }) => data.libraryId)
+  return [...byLibrary]
+    .map(([id, entries]) => {
+      const library = libraries.find((library) => library.id === id)
+      const isReadOnly = !library || library.role === 'reader'
+      return { id, name: library?.name ?? 'Another library', isReadOnly, entries }
+    })
+    .sort(
+      (a, b) =>
+        Number(b.id === PERSONAL_LIBRARY_ID) - Number(a.id === PERSONAL_LIBRARY_ID) ||
+        a.name.localeCompare(b.name),
+    )
+}

@@ -1,0 +1,92 @@
+import { ArrowDownWideNarrow, ArrowUpNarrowWide, Settings } from 'lucide-react'
+import { useId } from 'react'
+import { CheckField } from '../../foundation/controls/CheckField.tsx'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { Label } from '../../foundation/controls/Label.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../foundation/controls/Select.tsx'
+import { ListSearch } from '../../library/browser/ListSearch.tsx'
+import { FolderScopeButton } from './FolderScopeButton.tsx'
+import { KindFilterButton } from './KindFilterButton.tsx'
+import { isForMarks, PANEL_SORTS, type PanelSort } from './panelChoices.ts'
+import type { PanelChoices } from './usePanelChoices.ts'
+
+interface PanelHeaderProps {
+  query: string
+  onSearch: (query: string) => void
+  choices: PanelChoices
+}
+
+export function PanelHeader({ query, onSearch, choices }: PanelHeaderProps) {
+  const { sort, direction, turnDirection } = choices
+  const isAscending = direction === 'asc'
+  const label = PANEL_SORTS.find(({ id }) => id === sort)?.label
+  return (
+    <div className="flex shrink-0 flex-col gap-1 px-3 pt-2.5 pb-1.5">
+      <ListSearch query={query} setQuery={onSearch} placeholder="Search prompts and blocks" />
+      <div className="flex items-center">
+        <FolderScopeButton scope={choices.scope} onChange={choices.changeScope} />
+        <div className="ml-auto flex">
+          <IconButton
+            label={`Sort ${label} ${isAscending ? 'ascending' : 'descending'}, click to reverse`}
+            hint={`Sort: ${label} ${isAscending ? '↑' : '↓'} (click to reverse)`}
+            onClick={turnDirection}
+          >
+            {isAscending ? <ArrowUpNarrowWide aria-hidden /> : <ArrowDownWideNarrow aria-hidden />}
+          </IconButton>
+          <KindFilterButton
+            filter={choices.filter}
+            onChange={choices.changeFilter}
+            hasMarks={choices.hasMarks}
+          />
+          <PanelSettings choices={choices} />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function PanelSettings({ choices }: { choices: PanelChoices }) {
+  const { hasMarks, sort, changeSort, showsMarks, changeShowsMarks } = choices
+  const id = useId()
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <IconButton label="Settings">
+          <Settings aria-hidden />
+        </IconButton>
+      </PopoverTrigger>
+      <PopoverContent className="flex flex-col gap-2">
+        <Label htmlFor={id}>Sort list by</Label>
+        <Select value={sort} onValueChange={(next) => changeSort(next as PanelSort)}>
+          <SelectTrigger id={id} className="h-8">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {PANEL_SORTS.filter((it) => hasMarks || !isForMarks(it.id)).map(({ id, label }) => (
+              <SelectItem key={id} value={id}>
+                {label}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+        <p className="text-caption text-text-3">
+          Direction toggle is the arrow icon next to search.
+        </p>
+        {hasMarks && (
+          <CheckField
+            label="Show favorites & ratings under each list row"
+            checked={showsMarks}
+            onChange={changeShowsMarks}
+          />
+        )}
+      </PopoverContent>
+    </Popover>
+  )
+}

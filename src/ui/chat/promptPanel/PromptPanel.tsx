@@ -1,0 +1,97 @@
+import { Sparkles } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import { type ArtifactEntry, toEntries } from '../../library/entries/entries.ts'
+import { useEntrySearch } from '../../library/entries/useEntrySearch.ts'
+import { EntryList } from './EntryList.tsx'
+import { PanelHeader } from './PanelHeader.tsx'
+import { comparePanelEntries, foldersOf, matchesFilter } from './panelChoices.ts'
+import { EntryPreview } from './preview/EntryPreview.tsx'
+import type { RunAction } from './preview/useEntryRun.ts'
+import { type PanelChoices, usePanelChoices } from './usePanelChoices.ts'
+
+interface PromptPanelProps {
+  /** Null: a prompt can only be copied. */
+  action: RunAction | null
+}
+
+/** The person's prompts and blocks beside the chat, to be run in it. */
+export function PromptPanel({ action }: PromptPanelProps) {
+  const { blocks, prompts, loading } = useAppData()
+  const { goToScreen, openItem } = useNavigation()
+  const entries = useMemo(() => toEntries(blocks, prompts), [blocks, prompts])
+  const choices = usePanelChoices()
+  const [query, setQuery] = useState('')
+  const [selectedKey, setSelectedKey] = useState<string | null>(null)
+  const listed = useListedEntries(entries, query, choices)
+  const selected = entries.find(({ key }) => key === selectedKey)
+  const isOut = selected && query === '' && !listed.includes(selected)
+  // What the filters took away isn't shown any longer; a search only looks elsewhere.
+  if (isOut) setSelectedKey(null)
+  const open = ({ kind, id }: ArtifactEntry) => openItem(kind, id)
+
+  if (loading) return <Message kind="loading">Loading…</Message>
+  if (entries.length === 0) {
+    return (
+      <div className="flex flex-col items-start gap-3 p-4 text-text-3">
+        <p>
+          You don't have any prompts or blocks yet. Make one on the Prompts screen and it shows
+          here.
+        </p>
+        <Button variant="outline" size="sm" onClick={() => goToScreen('prompts')}>
+          Go to Prompts
+        </Button>
+      </div>
+    )
+  }
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      <PanelHeader query={query} onSearch={setQuery} choices={choices} />
+      <div className="min-h-0 flex-2">
+        <EntryList
+          entries={listed}
+          selectedKey={selectedKey}
+          onSelect={setSelectedKey}
+          onOpen={open}
+          showsMarks={choices.showsMarks}
+        />
+      </div>
+      <div className="min-h-0 flex-3 overflow-y-auto border-t">
+        {selected && !isOut ? (
+          <EntryPreview key={selected.key} entry={selected} action={action} onOpen={open} />
+        ) : (
+          <p className="flex h-full flex-col items-center justify-center gap-2 p-4 text-center text-text-3">
+            <Sparkles aria-hidden className="size-5" />
+            Select a prompt or block above to preview it.
+          </p>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function useListedEntries(
+  entries: readonly ArtifactEntry[],
+  query: string,
+  { filter, scope, sort, direction }: PanelChoices,
+): readonly ArtifactEntry[] {
+  const { folders } = useAppData()
+  const matches = useEntrySearch(entries)
+  const sorted = useMemo(
+    () => [...entries].sort(comparePanelEntries(sort, direction)),
+    [entries, sort, direction],
+  )
+  return useMemo(() => {
+    // Whoever searches looks in every folder.
+    const inScope = query === '' ? foldersOf(scope, folders) : null
+    return sorted.filter(
+      (entry) =>
+        matchesFilter(entry, filter) &&
+        (!inScope || (entry.folderId !== null && inScope.has(entry.folderId))) &&
+        matches(entry, query),
+    )
+  }, [sorted, filter, scope, folders, query, matches])
+}

@@ -1,0 +1,216 @@
+import { Check, ChevronDown, Copy, Download, SquareArrowOutUpRight } from 'lucide-react'
+import { useState } from 'react'
+import type { ListedPrompt } from '../../../../shared/items.ts'
+import { downloadMarkdown } from '../../../editors/markdownFile.ts'
+import { Button } from '../../../foundation/controls/Button.tsx'
+import { IconButton } from '../../../foundation/controls/IconButton.tsx'
+import { Message } from '../../../foundation/controls/Message.tsx'
+import { Hint } from '../../../foundation/controls/Tooltip.tsx'
+import { useAppData } from '../../../foundation/state/useAppData.tsx'
+import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
+import { useFeature } from '../../../foundation/state/useSettings.tsx'
+import { useAnswer } from '../../../foundation/useAnswer.ts'
+import { useLastShown } from '../../../foundation/useLastShown.ts'
+import { BlockPicker } from '../../../items/prompts/BlockPicker.tsx'
+import { PromptSetStepsList } from '../../../items/prompts/PromptSetStepsList.tsx'
+import { useBlockChoice } from '../../../items/prompts/useBlockChoice.ts'
+import { usePromptBlocks } from '../../../items/prompts/usePromptBlocks.ts'
+import { previewMarkdown } from '../../../items/text/previewMarkdown.ts'
+import type { ArtifactEntry } from '../../../library/entries/entries.ts'
+import { useMarkEntry } from '../../../library/entries/useMarkEntry.ts'
+import { FavoriteHeart } from '../../../library/FavoriteHeart.tsx'
+import { PromptKindBadge } from '../../../library/ItemBadges.tsx'
+import { StarRating } from '../../../library/StarRating.tsx'
+import { MarkdownDocumentView } from '../../../markdown/MarkdownDocumentView.tsx'
+import { PreviewCard } from '../../../markdown/PreviewCard.tsx'
+import { type FinishedEntry, readFinished } from './finishedEntry.ts'
+import { type RunAction, useEntryRun } from './useEntryRun.ts'
+import { ValuesPanel } from './ValuesPanel.tsx'
+
+interface EntryPreviewProps {
+  entry: ArtifactEntry
+  action: RunAction | null
+  onOpen: (entry: ArtifactEntry) => void
+}
+
+/** Shows the chosen entry as it reads in use; with a click it is run or copied. */
+export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
+  const { finished, problem } = useFinishedEntry(entry)
+  const run = useEntryRun(entry)
+  const { pending, refused } = run
+  const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
+  const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
+
+  function content() {
+    if (pending) return <ValuesPanel run={run} pending={pending} />
+    if (!finished) return !problem && <p className="text-text-3">Resolving…</p>
+    return (
+      <>
+        <div className="flex flex-wrap gap-2">
+          {action && (
+            <Hint text={action.hint}>
+              <Button size="sm" busy={run.busy} onClick={() => run.start(action)}>
+                {action.label}
+              </Button>
+            </Hint>
+          )}
+          <Button
+            variant={action ? 'outline' : 'default'}
+            size="sm"
+            onClick={() => run.start(null)}
+          >
+            {run.copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+            {run.copied ? 'Copied' : copyLabel}
+          </Button>
+          {finished.format === 'markdown' && (
+            <Button
+              variant="outline"
+              size="sm"
+              onClick={() => downloadMarkdown(finished.text, entry.name)}
+            >
+              <Download aria-hidden />
+              Download .md
+            </Button>
+          )}
+        </div>
+        {finished.steps && finished.steps.length > 0 && (
+          <>
+            <h3 className="text-caption font-medium text-text-3">Steps</h3>
+            <PromptSetStepsList steps={finished.steps} />
+          </>
+        )}
+        {isDocument ? (
+          <DocumentBox text={finished.text} />
+        ) : (
+          <TextCard entry={entry} finished={finished} run={run} />
+        )}
+      </>
+    )
+  }
+
+  return (
+    <div className="flex flex-col gap-3 p-4">
+      <EntryHeading entry={entry} onOpen={onOpen} />
+      {(run.problem || problem) && <Message kind="problem">{run.problem || problem}</Message>}
+      {refused.length > 0 && (
+        <Message kind="problem">
+          <strong className="font-semibold">This Skill can't be copied yet</strong>
+          <ul className="list-disc pl-4">
+            {refused.map((text) => (
+              <li key={text}>{text}</li>
+            ))}
+          </ul>
+        </Message>
+      )}
+      {content()}
+    </div>
+  )
+}
+
+/** Read again whenever anything changes that the text may be made of; the last one stays meanwhile. */
+function useFinishedEntry(entry: ArtifactEntry) {
+  const { blocks, archivedBlocks, variables } = useAppData()
+  const { answer = null, problem } = useAnswer(
+    () => readFinished(entry),
+    [entry.key, entry.updatedAt, blocks, archivedBlocks, variables],
+    "Couldn't build the preview.",
+  )
+  const { shown } = useLastShown(answer)
+  return { finished: problem ? null : shown, problem }
+}
+
+interface EntryHeadingProps {
+  entry: ArtifactEntry
+  onOpen: (entry: ArtifactEntry) => void
+}
+
+function EntryHeading({ entry, onOpen }: EntryHeadingProps) {
+  const { libraries } = useLibraries()
+  const hasMarks = useFeature('favoritesRatings')
+  const { toggleFavorite, setRating } = useMarkEntry()
+  const library = libraries.find(({ id }) => id === entry.data.libraryId)
+  return (
+    <div className="flex flex-col gap-1.5">
+      <div className="flex items-start gap-2">
+        <h2 title={entry.name} className="min-w-0 flex-1 truncate text-title font-semibold">
+          {entry.name}
+        </h2>
+        <IconButton label="Open in Brindlewick" size="icon-row" onClick={() => onOpen(entry)}>
+          <SquareArrowOutUpRight aria-hidden />
+        </IconButton>
+      </div>
+      <div className="flex flex-wrap items-center gap-2 text-text-3">
+        {entry.kind === 'prompt' ? <PromptKindBadge prompt={entry.data} /> : entry.type}
+        {libraries.length > 1 && library && (
+          <span className="min-w-0 truncate">
+            {library.name}
+            {library.role === 'reader' && ' · Read-only'}
+          </span>
+        )}
+        {hasMarks && (
+          <span className="ml-auto flex items-center gap-1.5">
+            <FavoriteHeart favorite={entry.favorite} onToggle={() => toggleFavorite(entry)} />
+            <StarRating value={entry.rating} onChange={(rating) => setRating(entry, rating)} />
+          </span>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function DocumentBox({ text }: { text: string }) {
+  if (text.trim() === '') return <p className="text-text-3">This document is empty.</p>
+  return <MarkdownDocumentView text={text} className="rounded-card border bg-chrome p-3.5" />
+}
+
+interface TextCardProps {
+  entry: ArtifactEntry
+  finished: FinishedEntry
+  run: ReturnType<typeof useEntryRun>
+}
+
+function TextCard({ entry, finished, run }: TextCardProps) {
+  const { preview, ...text } = finished
+  const { template: _, ...withoutTemplate } = text
+  const shown = previewMarkdown(preview ? { ...withoutTemplate, ...preview } : text)
+  const card = { text: shown, copied: run.copied, onCopy: () => run.start(null) }
+  return entry.kind === 'prompt' && entry.promptKind === 'dynamic' ? (
+    <DynamicCard prompt={entry.data} run={run} {...card} />
+  ) : (
+    <PreviewCard {...card} />
+  )
+}
+
+interface DynamicCardProps {
+  prompt: ListedPrompt
+  run: ReturnType<typeof useEntryRun>
+  text: string
+  copied: boolean
+  onCopy: () => void
+}
+
+/** Also copies only some of the prompt's blocks. */
+function DynamicCard({ prompt, run, ...card }: DynamicCardProps) {
+  const [isOpen, setOpen] = useState(false)
+  const choice = useBlockChoice(prompt, usePromptBlocks(prompt))
+  const { maxCharCount } = prompt
+  function copyChosen() {
+    setOpen(false)
+    void run.start(null, async () => ({ ...(await choice.read()), maxCharCount }))
+  }
+  return (
+    <PreviewCard
+      {...card}
+      overlayForcedVisible={isOpen}
+      trailingOverlay={
+        choice.blocks.length > 1 && (
+          <BlockPicker choice={choice} open={isOpen} onOpenChange={setOpen} onCopy={copyChosen}>
+            <IconButton label="Choose which blocks to copy" size="icon-row" className="size-5">
+              <ChevronDown aria-hidden />
+            </IconButton>
+          </BlockPicker>
+        )
+      }
+    />
+  )
+}

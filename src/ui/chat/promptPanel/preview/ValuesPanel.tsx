@@ -1,0 +1,35 @@
+import { RuntimeValuesForm } from '../../../items/runtime/RuntimeValuesForm.tsx'
+import type { useEntryRun } from './useEntryRun.ts'
+
+interface ValuesPanelProps {
+  run: ReturnType<typeof useEntryRun>
+  pending: NonNullable<ReturnType<typeof useEntryRun>['pending']>
+}
+
+/** Asks for the values of what is about to be copied or run. */
+export function ValuesPanel({ run, pending }: ValuesPanelProps) {
+  const { action, isSkill, runtime, template, charLimit } = pending
+  const submitLabel = action?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
+  return (
+    <section aria-labelledby="panel-values" className="flex flex-col gap-3">
+      <div>
+        <h3 id="panel-values" className="font-strong">
+          Fill in your values
+        </h3>
+        <p className="text-text-3">
+          Type a value for each one, then {submitLabel ? `choose ${submitLabel}` : 'copy'}. Press
+          Enter to move to the next box.
+        </p>
+      </div>
+      <RuntimeValuesForm
+        runtime={runtime}
+        template={isSkill ? undefined : template}
+        charLimit={charLimit}
+        submitLabel={submitLabel}
+        keepsAsWritten={isSkill}
+        onCopy={run.finish}
+        onCancel={run.cancel}
+      />
+    </section>
+  )
+}

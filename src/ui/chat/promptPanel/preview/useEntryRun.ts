@@ -1,0 +1,84 @@
+import { useState } from 'react'
+import type { ResolvedText } from '../../../../shared/text/variables.ts'
+import { apiClient } from '../../../foundation/api/apiClient.ts'
+import { problemSentence } from '../../../foundation/api/problemSentence.ts'
+import { useCopied } from '../../../foundation/useCopied.ts'
+import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
+import type { ArtifactEntry } from '../../../library/entries/entries.ts'
+import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
+import { unseal } from '../../../markdown/sealedText.ts'
+import { type CopyPlan, planCopy, readFinished } from './finishedEntry.ts'
+
+/** What the panel's host can do with a finished prompt, besides copying it. */
+export interface RunAction {
+  label: string
+  hint: string
+  /** Fails when it did not happen. */
+  run: (text: string, entry: ArtifactEntry) => Promise<void>
+}
+
+/** The values that a copy or run waits for. */
+interface PendingRun extends ResolvedText {
+  action: RunAction | null
+  isSkill: boolean
+  charLimit: number | null
+}
+
+/** Copies the entry as it is now, or runs it. */
+export function useEntryRun(entry: ArtifactEntry) {
+  const [pending, setPending] = useState<PendingRun | null>(null)
+  const [refused, setRefused] = useState<readonly string[]>([])
+  const [problem, setProblem] = useState('')
+  const [busy, setBusy] = useState(false)
+  const { copied, showCopied } = useCopied()
+
+  async function deliver(plan: Extract<CopyPlan, { text: string }>, action: RunAction | null) {
+    const { kind, text } = plan
+    try {
+      if (action) return await action.run(unseal(text), entry)
+      await (kind === 'text' ? copyMarkdownToClipboard(text) : navigator.clipboard.writeText(text))
+    } catch (error) {
+      const otherwise = action ? `${action.label} didn't work.` : "Couldn't copy to the clipboard."
+      throw new Error(problemSentence(error, otherwise))
+    }
+    showCopied()
+  }
+
+  async function start(action: RunAction | null, read = () => readFinished(entry)) {
+    if (busy) return
+    setBusy(true)
+    setProblem('')
+    setRefused([])
+    try {
+      const finished = await read()
+      const plan = planCopy(finished)
+      if (plan.kind === 'refused') setRefused(plan.problems)
+      else if (plan.kind === 'ask') {
+        const { skill, maxCharCount: charLimit = null } = finished
+        setPending({ ...finished, action, isSkill: skill !== undefined, charLimit })
+      } else await deliver(plan, action)
+    } catch (error) {
+      setProblem(error instanceof Error ? error.message : String(error))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  /** Fails where the form must stay open, with what was typed. */
+  async function finish({ text, values, entries }: RuntimeFormResult) {
+    if (!pending) return
+    const { action, isSkill } = pending
+    // Whether a Skill is in order may hang on what was filled in.
+    const plan: CopyPlan = isSkill
+      ? planCopy(await readFinished(entry, values), true)
+      : { kind: 'text', text }
+    if (plan.kind === 'refused') setRefused(plan.problems)
+    else if (plan.kind !== 'ask') {
+      await deliver(plan, action)
+      apiClient.rememberedValues.remember(entries).catch(() => {})
+    }
+    setPending(null)
+  }
+
+  return { start, finish, cancel: () => setPending(null), pending, refused, problem, busy, copied }
+}
