@@ -48,8 +48,6 @@ export interface AiAssist {
   /** Never fails: the person is told, and the caller gets an "error" event. */
   requestStream(body: AssistBody, options: AssistOptions): Promise<void>
   reportOutcome(runId: string, outcome: 'accepted' | 'discarded'): void
-  /** The run to name in a save: only one that is known to be accepted. */
-  acceptedRunForSave(runId: string | null): Promise<string | undefined>
   openAiSettings(): void
 }
 
@@ -77,7 +75,6 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
   const [status, setStatus] = useState<AiStatus | null>(null)
   const [problem, setProblem] = useState<{ text: string } | null>(null)
   const [notice, setNotice] = useState<AssistNotice | null>(null)
-  const [acceptedRuns] = useState(() => new Map<string, Promise<boolean>>())
 
   async function refreshStatus() {
     await apiClient.ai.status().then(setStatus, () => {})
@@ -181,15 +178,8 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
         refreshStatus,
         requestStream,
         reportOutcome(runId, outcome) {
-          const report = apiClient.ai.setRunOutcome(runId, outcome).then(
-            () => true,
-            () => false, // the log then says that nobody decided
-          )
-          if (outcome === 'accepted') acceptedRuns.set(runId, report)
-        },
-        async acceptedRunForSave(runId) {
-          const isKnown = runId !== null && (await acceptedRuns.get(runId))
-          return isKnown ? runId : undefined
+          // Without it, the log says that nobody decided.
+          apiClient.ai.setRunOutcome(runId, outcome).catch(() => {})
         },
         openAiSettings,
       }}

@@ -1,5 +1,6 @@
 import { useReducer, useState } from 'react'
 import type { SavedBlock } from '../../shared/items.ts'
+import { useAcceptedRun } from '../assist/rewrite/useAcceptedRun.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -40,12 +41,16 @@ export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps
     discardLabel: 'Discard Draft',
   })
   const { save, saving, problem } = useItemSave(guard)
+  const acceptedRun = useAcceptedRun('block', null)
 
   function saveBlock() {
     if (incomplete || !isReadyToSave(draft)) return
     save({
       send: () =>
-        apiClient.blocks.create({ ...draft, name: draft.name.trim(), tags: [...draft.tags] }),
+        apiClient.blocks.create(
+          { ...draft, name: draft.name.trim(), tags: [...draft.tags] },
+          acceptedRun.forSave(),
+        ),
       reload: reloadBlocks,
       held: heldOutputs,
       word: 'block',
@@ -75,6 +80,12 @@ export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps
       onSave={saveBlock}
       onCancel={leave}
       noteFocus={guard.noteFocus}
+      assist={{
+        target: 'block',
+        name: draft.name,
+        blockType: draft.type,
+        onAccept: acceptedRun.remember,
+      }}
       dock={<HeldExpectedOutputSection held={heldOutputs} />}
     />
   )

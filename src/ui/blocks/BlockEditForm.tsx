@@ -1,5 +1,6 @@
 import { useReducer } from 'react'
 import type { Block } from '../../shared/items.ts'
+import { useAcceptedRun } from '../assist/rewrite/useAcceptedRun.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
@@ -33,18 +34,18 @@ export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
     discardLabel: 'Discard Changes',
   })
   const { save, saving, problem } = useItemSave(guard)
+  const acceptedRun = useAcceptedRun('block', block.id)
 
   function saveBlock() {
     if (!isReadyToSave(draft)) return
     const { name, content, type, tags } = draft
     save({
       send: () =>
-        apiClient.blocks.update(block.id, {
-          name: name.trim(),
-          content,
-          type,
-          tags: tagsToSave(hasTags, block.tags, tags),
-        }),
+        apiClient.blocks.update(
+          block.id,
+          { name: name.trim(), content, type, tags: tagsToSave(hasTags, block.tags, tags) },
+          acceptedRun.forSave(),
+        ),
       reload: reloadBlocks,
       word: 'block',
       finish: onDone,
@@ -66,6 +67,13 @@ export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
       onSave={saveBlock}
       onCancel={cancel}
       noteFocus={guard.noteFocus}
+      assist={{
+        target: 'block',
+        itemId: block.id,
+        name: draft.name,
+        blockType: draft.type,
+        onAccept: acceptedRun.remember,
+      }}
       dock={<ExpectedOutputSection entityType="block" entityId={block.id} />}
     />
   )

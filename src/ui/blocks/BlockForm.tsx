@@ -15,6 +15,7 @@ interface BlockFormProps
     | 'onSave'
     | 'onCancel'
     | 'noteFocus'
+    | 'assist'
   > {
   draft: BlockDraft
   /** Always the same function. */

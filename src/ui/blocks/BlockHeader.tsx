@@ -1,5 +1,8 @@
 import { useState } from 'react'
 import type { ListedBlock } from '../../shared/items.ts'
+import { EvaluateButton } from '../assist/evaluation/EvaluateButton.tsx'
+import { EvaluationCard } from '../assist/evaluation/EvaluationCard.tsx'
+import { useEvaluation } from '../assist/evaluation/useEvaluation.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { ItemHeader } from '../items/form/ItemHeader.tsx'
 import { BlockVersionHistoryDialog } from '../items/versions/BlockVersionHistoryDialog.tsx'
@@ -13,15 +16,18 @@ interface BlockHeaderProps {
 
 export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
   const [showsHistory, setShowsHistory] = useState(false)
+  const evaluation = useEvaluation({ kind: 'block', id: block.id })
   return (
     <ItemHeader
       entry={blockToEntry(block)}
       // A damaged text can't be edited, only restored.
       edit={block.unreadable ? undefined : { label: 'Edit block', hint: 'Edit', onSelect: onEdit }}
+      actions={!block.unreadable && <EvaluateButton evaluation={evaluation} />}
       onShowHistory={() => setShowsHistory(true)}
       onClose={onClose}
       badges={<Badge>{block.type}</Badge>}
     >
+      <EvaluationCard evaluation={evaluation} />
       <BlockVersionHistoryDialog
         block={showsHistory ? block : null}
         onClose={() => setShowsHistory(false)}

@@ -1,8 +1,18 @@
 import '../markdown/markdown.css'
 import './textEditor.css'
+import { closeHistory } from '@tiptap/pm/history'
 import { Selection } from '@tiptap/pm/state'
 import { EditorContent, useEditor } from '@tiptap/react'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
@@ -16,7 +26,13 @@ import {
   type VariableSuggestionState,
 } from './variableSuggestion.ts'
 
+export interface TextEditorHandle {
+  /** Puts another text in place of all of it, as one step to undo. */
+  replaceText(text: string): void
+}
+
 interface MarkdownRichEditorProps {
+  ref?: Ref<TextEditorHandle>
   id?: string | undefined
   /** Read when the editor is made; another text needs another editor. */
   value: string
@@ -27,6 +43,8 @@ interface MarkdownRichEditorProps {
   minHeightClassName?: string | undefined
   /** Offered behind "{{". */
   variableNames: readonly string[]
+  /** At the right of the formatting. */
+  tools?: ReactNode
 }
 
 /** The editor of block and prompt text: it shows formatted text and stores markdown. */
@@ -38,6 +56,8 @@ export function MarkdownRichEditor({
   autoFocus = false,
   minHeightClassName = 'min-h-24',
   variableNames,
+  tools,
+  ref,
 }: MarkdownRichEditorProps) {
   const known = useKnownVariables(variableNames)
   const [suggestion, setSuggestion] = useState<VariableSuggestionState | null>(null)
@@ -70,6 +90,20 @@ export function MarkdownRichEditor({
     onUpdate: ({ editor }) => onChange(getMarkdown(editor)),
   })
 
+  useImperativeHandle(
+    ref,
+    () => ({
+      replaceText: (text) =>
+        void editor
+          .chain()
+          .command(({ tr }) => Boolean(closeHistory(tr)))
+          .setContent(readText(text), { emitUpdate: true })
+          .focus()
+          .run(),
+    }),
+    [editor],
+  )
+
   // The editor's own way to begin with the focus would lose the first key.
   useEffect(() => {
     if (!autoFocus) return
@@ -99,8 +133,9 @@ export function MarkdownRichEditor({
         )}
       />
       {/* Above the text, but the keyboard reaches the text first. */}
-      <div className="order-first">
+      <div className="order-first flex items-center gap-2 border-b px-1.5 py-1">
         <TextToolbar editor={editor} />
+        {tools}
       </div>
       <VariableSuggestions suggestion={suggestion} known={known} />
     </div>

@@ -32,7 +32,7 @@ export const TextToolbar = memo(({ editor }: { editor: Editor }) => {
   }
 
   return (
-    <Toolbar aria-label="Formatting" className="border-b px-1.5 py-1">
+    <Toolbar aria-label="Formatting" className="min-w-0 flex-1">
       <ToolbarButton label="Undo" disabled={!canUndo} onClick={() => step(undo)}>
         <Undo2 />
       </ToolbarButton>

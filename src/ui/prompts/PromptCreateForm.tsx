@@ -1,6 +1,7 @@
 import { useReducer, useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { defaultCategory } from '../../shared/text/categories.ts'
+import { useAcceptedRun } from '../assist/rewrite/useAcceptedRun.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -37,6 +38,7 @@ export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormPro
     discardLabel: 'Discard Draft',
   })
   const { save, saving, problem } = useItemSave(guard)
+  const acceptedRun = useAcceptedRun('prompt', null)
   const canSave = draft.name.trim() !== '' && draft.text.trim() !== ''
 
   function savePrompt() {
@@ -44,14 +46,17 @@ export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormPro
     const { name, text, description, tags, ...rest } = draft
     save({
       send: () =>
-        apiClient.prompts.create({
-          ...rest,
-          name: name.trim(),
-          description: description.trim(),
-          tags: [...tags],
-          saveMode: 'static',
-          staticText: text,
-        }),
+        apiClient.prompts.create(
+          {
+            ...rest,
+            name: name.trim(),
+            description: description.trim(),
+            tags: [...tags],
+            saveMode: 'static',
+            staticText: text,
+          },
+          acceptedRun.forSave(),
+        ),
       reload: reloadPrompts,
       held: heldOutputs,
       word: 'prompt',
@@ -83,6 +88,11 @@ export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormPro
       onSave={savePrompt}
       onCancel={leave}
       noteFocus={guard.noteFocus}
+      assist={{
+        target: 'staticPrompt',
+        name: draft.name,
+        onAccept: acceptedRun.remember,
+      }}
       dock={<HeldExpectedOutputSection held={heldOutputs} />}
     />
   )

@@ -1,5 +1,6 @@
 import { useReducer } from 'react'
 import type { Prompt } from '../../shared/items.ts'
+import { useAcceptedRun } from '../assist/rewrite/useAcceptedRun.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
@@ -28,6 +29,7 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
     discardLabel: 'Discard Changes',
   })
   const { save, saving, problem } = useItemSave(guard)
+  const acceptedRun = useAcceptedRun('prompt', prompt.id)
   const canSave = draft.name.trim() !== ''
   const category = draft.category ?? ''
 
@@ -35,14 +37,18 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
     if (!canSave) return
     save({
       send: () =>
-        apiClient.prompts.update(prompt.id, {
-          name: draft.name.trim(),
-          staticText: draft.text,
-          category,
-          description: draft.description.trim(),
-          tags: tagsToSave(hasTags, prompt.tags, draft.tags),
-          maxCharCount: draft.maxCharCount,
-        }),
+        apiClient.prompts.update(
+          prompt.id,
+          {
+            name: draft.name.trim(),
+            staticText: draft.text,
+            category,
+            description: draft.description.trim(),
+            tags: tagsToSave(hasTags, prompt.tags, draft.tags),
+            maxCharCount: draft.maxCharCount,
+          },
+          acceptedRun.forSave(),
+        ),
       reload: reloadPrompts,
       word: 'prompt',
       finish: onDone,
@@ -65,6 +71,12 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
       onSave={savePrompt}
       onCancel={cancel}
       noteFocus={guard.noteFocus}
+      assist={{
+        target: 'staticPrompt',
+        itemId: prompt.id,
+        name: draft.name,
+        onAccept: acceptedRun.remember,
+      }}
       dock={<ExpectedOutputSection entityType="prompt" entityId={prompt.id} />}
     />
   )

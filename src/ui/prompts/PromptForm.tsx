@@ -16,6 +16,7 @@ interface PromptFormProps
     | 'onSave'
     | 'onCancel'
     | 'noteFocus'
+    | 'assist'
   > {
   draft: PromptDraft & { category: string }
   /** Always the same function. */

@@ -1,5 +1,8 @@
 import { type ComponentProps, useState } from 'react'
 import type { ListedPrompt } from '../../shared/items.ts'
+import { EvaluateButton } from '../assist/evaluation/EvaluateButton.tsx'
+import { EvaluationCard } from '../assist/evaluation/EvaluationCard.tsx'
+import { useEvaluation } from '../assist/evaluation/useEvaluation.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { ItemHeader } from '../items/form/ItemHeader.tsx'
 import { DetailDescription } from '../items/prompts/DetailDescription.tsx'
@@ -16,12 +19,15 @@ interface PromptHeaderProps
 export function PromptHeader({ prompt, edit, ...header }: PromptHeaderProps) {
   const [showsHistory, setShowsHistory] = useState(false)
   const entry = promptToEntry(prompt)
+  const kind = prompt.kind === 'document' ? 'document' : 'prompt'
+  const evaluation = useEvaluation({ kind, id: prompt.id })
   return (
     <ItemHeader
       {...header}
       entry={entry}
       // A damaged text can't be edited, only restored.
       edit={prompt.unreadable ? undefined : edit}
+      actions={!prompt.unreadable && <EvaluateButton evaluation={evaluation} />}
       onShowHistory={() => setShowsHistory(true)}
       description={prompt.description && <DetailDescription text={prompt.description} />}
       badges={
@@ -31,6 +37,7 @@ export function PromptHeader({ prompt, edit, ...header }: PromptHeaderProps) {
         </>
       }
     >
+      <EvaluationCard evaluation={evaluation} />
       <PromptVersionHistoryDialog
         prompt={showsHistory ? prompt : null}
         onClose={() => setShowsHistory(false)}

@@ -5,6 +5,7 @@ import {
   type ShortcutId,
   shortcutDef,
 } from '../../shared/settings/shortcuts.ts'
+import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../foundation/assistShortcut.ts'
 import { belongsToLayer, closeOffers, isComposing } from '../foundation/controls/openLayers.ts'
 import {
   MARKDOWN_FORMAT_ATTRIBUTE,
@@ -43,7 +44,8 @@ export function useShortcuts() {
     const id = resolveAction(event, customShortcuts, isMac)
     if (!id || !isShortcutVisible(id, features) || isComposing(event)) return
     const format = FORMATS[id]
-    if (format) return sendFormat(format, event)
+    if (format) return sendToEditor(event, MARKDOWN_FORMAT_ATTRIBUTE, MARKDOWN_FORMAT_EVENT, format)
+    if (id === 'aiAssist') return sendToEditor(event, ASSIST_ATTRIBUTE, ASSIST_EVENT)
     if (id === 'save') closeOffers()
     if (belongsToLayer(event)) return keepFromBrowser(event)
     if (!shortcutDef(id).allowWhileEditing && isEditableTarget(event.target)) return
@@ -89,9 +91,9 @@ function searchField(): HTMLElement | null {
 }
 
 /** To the editor that has the focus, also in a dialog. */
-function sendFormat(format: MarkdownFormat, event: KeyboardEvent) {
-  const editor = document.activeElement?.closest(`[${MARKDOWN_FORMAT_ATTRIBUTE}]`)
+function sendToEditor(event: KeyboardEvent, attribute: string, name: string, detail?: unknown) {
+  const editor = document.activeElement?.closest(`[${attribute}]`)
   if (!editor) return
   event.preventDefault()
-  editor.dispatchEvent(new CustomEvent(MARKDOWN_FORMAT_EVENT, { detail: format }))
+  editor.dispatchEvent(new CustomEvent(name, { detail }))
 }

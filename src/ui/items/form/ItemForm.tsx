@@ -1,6 +1,10 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useId } from 'react'
-import { MarkdownRichEditor } from '../../editors/MarkdownRichEditor.tsx'
+import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
+import { AssistArea } from '../../assist/rewrite/AssistArea.tsx'
+import { AssistButton } from '../../assist/rewrite/AssistButton.tsx'
+import { SuggestionCard } from '../../assist/rewrite/SuggestionCard.tsx'
+import { type RewriteTarget, useRewrite } from '../../assist/rewrite/useRewrite.ts'
+import { MarkdownRichEditor, type TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
@@ -16,6 +20,8 @@ interface ItemFormProps {
   text: string
   textPlaceholder: string
   onChangeText: (text: string) => void
+  /** What AI assist should know of the text. */
+  assist: RewriteTarget
   /** Whose variables the text may use. */
   libraryId: string
   /** Where writing begins. */
@@ -42,6 +48,7 @@ export function ItemForm({
   text,
   textPlaceholder,
   onChangeText,
+  assist,
   libraryId,
   focus,
   canSave,
@@ -56,6 +63,12 @@ export function ItemForm({
   const { variableNames } = useLibraryVariables(libraryId)
   const form = useStill<HTMLDivElement>(saving)
   const textId = useId()
+  const editor = useRef<TextEditorHandle>(null)
+  const rewrite = useRewrite({
+    text,
+    replaceText: (next) => editor.current?.replaceText(next),
+    target: assist,
+  })
 
   function goOnToText(event: KeyboardEvent) {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
@@ -81,8 +94,12 @@ export function ItemForm({
         <FieldError className="px-4 pt-1.5">{problem}</FieldError>
         <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3 low-pane:flex-none low-pane:overflow-visible">
           {/* The text takes the room there is, and scrolls in it. */}
-          <div className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]">
+          <AssistArea
+            rewrite={rewrite}
+            className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
+          >
             <MarkdownRichEditor
+              ref={editor}
               id={textId}
               value={text}
               onChange={onChangeText}
@@ -90,8 +107,10 @@ export function ItemForm({
               autoFocus={focus === 'text'}
               minHeightClassName="min-h-48"
               variableNames={variableNames}
+              tools={<AssistButton rewrite={rewrite} />}
             />
-          </div>
+          </AssistArea>
+          <SuggestionCard rewrite={rewrite} text={text} />
           {notes}
         </div>
         {/* Beside the name, but the keyboard goes from there to the text. */}

@@ -1,6 +1,7 @@
 import { memo, useId } from 'react'
 import type { PromptKind } from '../../../shared/items.ts'
 import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
+import { cn } from '../../foundation/controls/cn.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
@@ -42,41 +43,50 @@ export const PromptProperties = memo(
     const id = useId()
     return (
       <CollapsibleProperties>
-        <CategorySelect value={category} onChange={(category) => onChange({ category })} />
-        {folderId !== undefined && (
-          <div className="flex flex-col gap-1.5">
-            <Label htmlFor={`${id}-location`}>Location</Label>
-            <FolderSelect
-              id={`${id}-location`}
-              folders={folders}
-              value={folderId}
-              onChange={(folderId) => onChange({ folderId })}
-            />
+        <div className="@container">
+          <div className="grid grid-flow-dense items-start gap-3 @min-[400px]:grid-cols-2">
+            <CategorySelect value={category} onChange={(category) => onChange({ category })} />
+            {folderId !== undefined && (
+              <div className="flex flex-col gap-1.5">
+                <Label htmlFor={`${id}-location`}>Location</Label>
+                <FolderSelect
+                  id={`${id}-location`}
+                  folders={folders}
+                  value={folderId}
+                  onChange={(folderId) => onChange({ folderId })}
+                />
+              </div>
+            )}
+            {description !== undefined && (
+              <div className="col-span-full flex flex-col gap-1.5">
+                <Label htmlFor={`${id}-description`}>Description</Label>
+                <Textarea
+                  id={`${id}-description`}
+                  rows={2}
+                  placeholder={kind === 'prompt' ? 'What is this prompt for?' : undefined}
+                  value={description}
+                  onChange={(event) => onChange({ description: event.target.value })}
+                />
+              </div>
+            )}
+            {hasTags && (
+              // Beside the category, where nothing else is.
+              <div className={cn(folderId !== undefined && 'col-span-full')}>
+                <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => onChange({ tags })} />
+              </div>
+            )}
+            {maxCharCount !== undefined && (
+              <div className="col-span-full">
+                <MaxCharsControl
+                  key={String(kind === 'skill')}
+                  value={maxCharCount}
+                  onChange={(maxCharCount) => onChange({ maxCharCount })}
+                  {...(kind === 'skill' && SKILL_LIMIT)}
+                />
+              </div>
+            )}
           </div>
-        )}
-        {description !== undefined && (
-          <div className="flex flex-col gap-1.5">
-            <Label htmlFor={`${id}-description`}>Description</Label>
-            <Textarea
-              id={`${id}-description`}
-              rows={2}
-              placeholder={kind === 'prompt' ? 'What is this prompt for?' : undefined}
-              value={description}
-              onChange={(event) => onChange({ description: event.target.value })}
-            />
-          </div>
-        )}
-        {hasTags && (
-          <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => onChange({ tags })} />
-        )}
-        {maxCharCount !== undefined && (
-          <MaxCharsControl
-            key={String(kind === 'skill')}
-            value={maxCharCount}
-            onChange={(maxCharCount) => onChange({ maxCharCount })}
-            {...(kind === 'skill' && SKILL_LIMIT)}
-          />
-        )}
+        </div>
       </CollapsibleProperties>
     )
   },

@@ -1,0 +1,92 @@
+import { useEffect, useRef, useState } from 'react'
+import type { AiProviderId } from '../../../shared/ai/providers.ts'
+import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
+import type { AiModelChoice } from '../models/modelChoice.ts'
+import { useAiAssist } from '../useAiAssist.tsx'
+
+export type EvaluationKind = 'grade' | 'privacy'
+
+export interface EvaluatedItem {
+  kind: 'block' | 'prompt' | 'document'
+  id: string
+}
+
+export interface EvaluationResult {
+  kind: EvaluationKind
+  text: string
+  provider: AiProviderId
+  streaming: boolean
+  stopped: boolean
+}
+
+export type Evaluation = ReturnType<typeof useEvaluation>
+
+/** Follows one evaluation of a saved item. */
+export function useEvaluation(item: EvaluatedItem) {
+  const assist = useAiAssist()
+  const [running, setRunning] = useState(false)
+  const [result, setResult] = useState<EvaluationResult | null>(null)
+  const current = useRef<AbortController | null>(null)
+  useEffect(() => () => current.current?.abort(), [])
+
+  async function run(kind: EvaluationKind, { provider, model }: AiModelChoice) {
+    if (!assist) return
+    current.current?.abort()
+    const stream = new AbortController()
+    current.current = stream
+    const isCurrent = () => current.current === stream
+    setRunning(true)
+    setResult(null)
+
+    let shown: EvaluationResult | null = null
+    let hasEnded = false
+    const show = (next: EvaluationResult | null) => {
+      shown = next
+      setResult(next)
+    }
+    const itemKind = item.kind === 'block' ? 'block' : 'prompt'
+    await assist.requestStream(
+      { target: kind, itemKind, itemId: item.id, provider, ...(model && { model }) },
+      {
+        signal: stream.signal,
+        noticeSubject: item.kind,
+        onEvent(event) {
+          if (!isCurrent()) return
+          if (event.type === 'start') {
+            const { provider } = event
+            return show({ kind, text: '', provider, streaming: true, stopped: false })
+          }
+          if (event.type === 'delta') {
+            return shown && show({ ...shown, text: shown.text + event.text })
+          }
+          hasEnded = true
+          show(
+            event.type === 'done' && shown
+              ? { ...shown, text: event.text, streaming: false }
+              : null,
+          )
+        },
+      },
+    )
+    if (!isCurrent()) return
+    setRunning(false)
+    const left = shown as EvaluationResult | null
+    if (hasEnded || !left) return
+    const { text } = postProcessAssist('', left.text, { advice: true })
+    show(text.trim() === '' ? null : { ...left, text, streaming: false, stopped: true })
+  }
+
+  return {
+    enabled: assist?.available ?? false,
+    running,
+    result,
+    run,
+    stop: () => current.current?.abort(),
+    close() {
+      current.current?.abort()
+      current.current = null
+      setRunning(false)
+      setResult(null)
+    },
+  }
+}

@@ -1,0 +1,32 @@
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
+import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../../foundation/assistShortcut.ts'
+import { useAiAssist } from '../useAiAssist.tsx'
+import type { Rewrite } from './useRewrite.ts'
+
+interface AssistAreaProps {
+  rewrite: Rewrite
+  className?: string
+  children: ReactNode
+}
+
+/** Around an editor: there, the keyboard shortcut of AI assist improves its text. */
+export function AssistArea({ rewrite, className, children }: AssistAreaProps) {
+  const { defaultProvider = 'local' } = useAiAssist() ?? {}
+  const { enabled } = rewrite
+  const area = useRef<HTMLDivElement>(null)
+  const improve = useEffectEvent(() =>
+    rewrite.run({ instruction: '', provider: defaultProvider, model: '' }),
+  )
+  useEffect(() => {
+    const element = area.current
+    if (!enabled || !element) return
+    const listener = () => void improve()
+    element.addEventListener(ASSIST_EVENT, listener)
+    return () => element.removeEventListener(ASSIST_EVENT, listener)
+  }, [enabled])
+  return (
+    <div ref={area} {...(enabled && { [ASSIST_ATTRIBUTE]: '' })} className={className}>
+      {children}
+    </div>
+  )
+}

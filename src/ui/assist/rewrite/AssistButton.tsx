@@ -1,0 +1,147 @@
+import { Sparkles } from 'lucide-react'
+import { type FormEvent, type KeyboardEvent, type RefObject, useId, useRef, useState } from 'react'
+import { visibleAiSuggestions } from '../../../shared/ai/instructions/instructionSet.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { Label } from '../../foundation/controls/Label.tsx'
+import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/controls/Popover.tsx'
+import { Spinner } from '../../foundation/controls/Spinner.tsx'
+import { useSettings } from '../../foundation/state/useSettings.tsx'
+import { ModelField } from '../models/ModelField.tsx'
+import { effectiveModel, firstModelOf } from '../models/modelChoice.ts'
+import { useAiAssist } from '../useAiAssist.tsx'
+import type { Rewrite, RewriteRequest } from './useRewrite.ts'
+
+const INSTRUCTION_MAX = 300
+const MAX_SUGGESTIONS = 3
+
+/** Asks what should change in a text; while it is rewritten, it stops that. */
+export function AssistButton({ rewrite }: { rewrite: Rewrite }) {
+  const [isOpen, setOpen] = useState(false)
+  const { enabled, running, run, stop } = rewrite
+  if (!enabled) return null
+  return (
+    <Popover open={isOpen && !running} onOpenChange={setOpen}>
+      <PopoverAnchor asChild>
+        {running ? (
+          <Button variant="outline" size="row" aria-label="Stop AI assist" onClick={stop}>
+            <Spinner />
+            Stop
+          </Button>
+        ) : (
+          <Button
+            variant="outline"
+            size="row"
+            aria-haspopup="dialog"
+            aria-expanded={isOpen}
+            title="AI assist"
+            onClick={() => setOpen(!isOpen)}
+          >
+            <Sparkles aria-hidden />
+            <span className="@max-[340px]/pane:sr-only">AI assist</span>
+          </Button>
+        )}
+      </PopoverAnchor>
+      <AssistForm
+        onRun={(request) => {
+          setOpen(false)
+          void run(request)
+        }}
+      />
+    </Popover>
+  )
+}
+
+type OnRun = (request: RewriteRequest) => void
+
+function AssistForm({ onRun }: { onRun: OnRun }) {
+  const runButton = useRef<HTMLButtonElement>(null)
+  return (
+    <PopoverContent
+      aria-label="AI assist"
+      className="w-80"
+      onOpenAutoFocus={(event) => {
+        event.preventDefault()
+        runButton.current?.focus()
+      }}
+      // Only the popover is left, not the editing behind it.
+      onEscapeKeyDown={(event) => event.stopPropagation()}
+    >
+      <AssistFields runButton={runButton} onRun={onRun} />
+    </PopoverContent>
+  )
+}
+
+interface AssistFieldsProps {
+  runButton: RefObject<HTMLButtonElement | null>
+  onRun: OnRun
+}
+
+/** It begins anew each time it is opened. */
+function AssistFields({ runButton, onRun }: AssistFieldsProps) {
+  const { providers = [], defaultProvider = 'local' } = useAiAssist() ?? {}
+  const { aiInstructions } = useSettings().settings
+  const suggestions = visibleAiSuggestions(aiInstructions).slice(0, MAX_SUGGESTIONS)
+  const [instruction, setInstruction] = useState('')
+  const [chosen, setChosen] = useState(() => firstModelOf(defaultProvider, providers))
+  const model = effectiveModel(chosen, providers, defaultProvider)
+  const id = useId()
+  const run = (text: string) => onRun({ ...model, instruction: text.trim() })
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    run(instruction)
+  }
+  function takeDigit(event: KeyboardEvent) {
+    const isTyping = event.target instanceof HTMLInputElement
+    if (isTyping || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return
+    const suggestion = /^[1-3]$/.test(event.key) && suggestions[Number(event.key) - 1]
+    if (!suggestion) return
+    event.preventDefault()
+    run(suggestion.instruction)
+  }
+
+  return (
+    <form className="flex flex-col gap-3" onSubmit={submit} onKeyDown={takeDigit}>
+      {suggestions.length > 0 && (
+        <div className="flex flex-col gap-1">
+          <p className="text-caption font-strong">Suggestions</p>
+          {suggestions.map(({ label, instruction }, index) => (
+            <Button
+              key={label}
+              variant="outline"
+              size="sm"
+              aria-keyshortcuts={String(index + 1)}
+              className="justify-start"
+              onClick={() => run(instruction)}
+            >
+              <span className="text-text-3">{index + 1}</span>
+              <span className="truncate">{label}</span>
+            </Button>
+          ))}
+        </div>
+      )}
+      <div className="flex flex-col gap-1.5">
+        <Label htmlFor={`${id}-text`}>What should change? (optional)</Label>
+        <Input
+          id={`${id}-text`}
+          aria-describedby={`${id}-hint`}
+          autoComplete="off"
+          maxLength={INSTRUCTION_MAX}
+          value={instruction}
+          onChange={(event) => setInstruction(event.target.value)}
+          className="h-8"
+        />
+        <p id={`${id}-hint`} className="text-caption text-text-3">
+          For example: shorter, more formal. Leave it empty for a general improvement.
+        </p>
+      </div>
+      <ModelField providers={providers} value={model} onChange={setChosen} />
+      <Button ref={runButton} type="submit" size="sm" className="self-end">
+        <Sparkles aria-hidden />
+        Run
+      </Button>
+    </form>
+  )
+}

@@ -1,0 +1,177 @@
+import { Sparkles, TriangleAlert } from 'lucide-react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { cn } from '../../foundation/controls/cn.ts'
+import { Spinner } from '../../foundation/controls/Spinner.tsx'
+import { MarkdownDocumentView } from '../../markdown/MarkdownDocumentView.tsx'
+import { MarkdownView } from '../../markdown/MarkdownView.tsx'
+import { ProviderName } from '../models/ProviderName.tsx'
+import { diffLines } from './lineDiff.ts'
+import type { Rewrite, Suggestion } from './useRewrite.ts'
+
+interface SuggestionCardProps {
+  rewrite: Rewrite
+  /** The editor's text now. */
+  text: string
+  asDocument?: boolean
+}
+
+/** Stands below the editor as long as there is a suggestion. */
+export function SuggestionCard({ rewrite, ...props }: SuggestionCardProps) {
+  const { suggestion } = rewrite
+  if (!suggestion) return null
+  return <Card key={suggestion.run.runId} rewrite={rewrite} suggestion={suggestion} {...props} />
+}
+
+interface CardProps extends SuggestionCardProps {
+  suggestion: Suggestion
+}
+
+function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
+  const { provider, streaming, partial } = suggestion
+  const [showsChanges, setShowsChanges] = useState(false)
+  const card = useRef<HTMLElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    card.current?.scrollIntoView({ block: 'nearest' })
+  }, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece that arrives
+  useLayoutEffect(() => {
+    if (streaming && content.current) content.current.scrollTop = content.current.scrollHeight
+  }, [suggestion.text, streaming])
+
+  const name = (
+    <ProviderName label={AI_PROVIDERS[provider].label} local={provider === LOCAL_AI_PROVIDER} />
+  )
+  const isWhole = partial === null && suggestion.text !== text
+  const View = asDocument ? MarkdownDocumentView : MarkdownView
+  return (
+    <section
+      ref={card}
+      aria-label="AI assist suggestion"
+      className="flex shrink-0 flex-col gap-2.5 rounded-card border bg-card p-3"
+    >
+      <header className="flex flex-wrap items-center gap-2 text-text-2">
+        {streaming ? <Spinner /> : <Sparkles aria-hidden className="text-accent" />}
+        <span className="min-w-0 flex-1">
+          {streaming ? <>{name} is writing…</> : <>Suggestion from {name}</>}
+        </span>
+        <Button
+          variant="ghost"
+          size="row"
+          aria-pressed={showsChanges}
+          disabled={streaming}
+          onClick={() => setShowsChanges(!showsChanges)}
+        >
+          {showsChanges ? 'Hide changes' : 'Show changes'}
+        </Button>
+      </header>
+      <div ref={content} className="max-h-72 overflow-y-auto">
+        {showsChanges ? (
+          <Changes from={text} to={suggestion.text} />
+        ) : (
+          <View text={suggestion.text} />
+        )}
+      </div>
+      <Warnings suggestion={suggestion} text={text} />
+      <footer className="flex flex-wrap justify-end gap-2">
+        {streaming && (
+          <Button variant="outline" size="sm" onClick={rewrite.stop}>
+            Stop
+          </Button>
+        )}
+        <Button variant="outline" size="sm" disabled={streaming} onClick={rewrite.discard}>
+          Discard
+        </Button>
+        <Button
+          variant={isWhole ? 'default' : 'outline'}
+          size="sm"
+          disabled={streaming}
+          onClick={rewrite.accept}
+        >
+          Accept
+        </Button>
+      </footer>
+    </section>
+  )
+}
+
+function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }) {
+  const { missingTokens, partial, sentText, streaming } = suggestion
+  const warnings = [
+    ...(missingTokens.length > 0
+      ? [`This suggestion leaves out ${missingTokens.join(', ')}. Check it before you accept.`]
+      : []),
+    ...(partial === 'stopped'
+      ? [
+          'You stopped this early, so it is only part of a suggestion. Accept replaces all of your text with what is shown.',
+        ]
+      : []),
+    ...(partial === 'cutOff'
+      ? [
+          'The answer ran out of room, so it is only part of a suggestion. Accept replaces all of your text with what is shown.',
+        ]
+      : []),
+    ...(text !== sentText
+      ? [
+          'You changed the text after asking for this suggestion. Accept replaces all of it, including those changes.',
+        ]
+      : []),
+  ]
+  if (streaming || warnings.length === 0) return null
+  return (
+    <div
+      role="status"
+      className="flex gap-2 rounded-row bg-ember-tint px-2.5 py-2 text-small wrap-anywhere"
+    >
+      <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
+      <div className="flex flex-col gap-1">
+        {warnings.map((warning) => (
+          <p key={warning}>{warning}</p>
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const MARKS = {
+  same: { sign: ' ', word: '', look: 'text-text-3' },
+  added: { sign: '+', word: 'Added: ', look: 'bg-tint text-text' },
+  removed: { sign: '−', word: 'Removed: ', look: 'text-text-3 line-through' },
+}
+
+/** The two texts line by line; blank lines don't count. */
+export function Changes({ from, to }: { from: string; to: string }) {
+  const lines = useMemo(() => diffLines(from, to, { ignoreBlankLines: true }), [from, to])
+  if (lines.every(({ kind }) => kind === 'same')) {
+    return (
+      <p className="text-text-3">
+        {from.trim() === to.trim()
+          ? 'No changes from your current text.'
+          : 'Only the spacing between lines is different.'}
+      </p>
+    )
+  }
+  return <DiffText lines={lines} />
+}
+
+export function DiffText({ lines }: { lines: ReturnType<typeof diffLines> }) {
+  return (
+    <div className="font-mono text-small">
+      {lines.map(({ kind, text }, index) => {
+        const { sign, word, look } = MARKS[kind]
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines never change their places
+          <p key={index} className={cn('flex gap-2 px-1.5 whitespace-pre-wrap', look)}>
+            <span aria-hidden className="no-underline">
+              {sign}
+            </span>
+            {word && <span className="sr-only">{word}</span>}
+            <span className="min-w-0 wrap-anywhere">{text || ' '}</span>
+          </p>
+        )
+      })}
+    </div>
+  )
+}

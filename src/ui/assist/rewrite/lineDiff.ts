@@ -1,0 +1,71 @@
+/** What changed between two texts, line by line. */
+
+export interface DiffLine {
+  kind: 'same' | 'removed' | 'added'
+  text: string
+}
+
+/** A larger table would freeze the page: then the old lines come first, and the new ones after. */
+const MAX_TABLE_CELLS = 4_000_000
+
+export function diffLines(
+  before: string,
+  after: string,
+  { ignoreBlankLines = false }: { ignoreBlankLines?: boolean } = {},
+): DiffLine[] {
+  const old = splitLines(before, ignoreBlankLines)
+  const next = splitLines(after, ignoreBlankLines)
+  const shorter = Math.min(old.length, next.length)
+  let head = 0
+  while (head < shorter && old[head] === next[head]) head += 1
+  let tail = 0
+  while (tail < shorter - head && old.at(-1 - tail) === next.at(-1 - tail)) tail += 1
+  return [
+    ...old.slice(0, head).map(same),
+    ...diffMiddle(old.slice(head, old.length - tail), next.slice(head, next.length - tail)),
+    ...old.slice(old.length - tail).map(same),
+  ]
+}
+
+function diffMiddle(old: readonly string[], next: readonly string[]): DiffLine[] {
+  const width = next.length + 1
+  const cells = (old.length + 1) * width
+  if (old.length === 0 || next.length === 0 || cells > MAX_TABLE_CELLS) {
+    return [...old.map(removed), ...next.map(added)]
+  }
+  // For each pair of places: how many lines the two rests have in common.
+  const common = new Uint32Array(cells)
+  const at = (i: number, j: number) => common[i * width + j]!
+  for (let i = old.length - 1; i >= 0; i -= 1) {
+    for (let j = next.length - 1; j >= 0; j -= 1) {
+      common[i * width + j] =
+        old[i] === next[j] ? at(i + 1, j + 1) + 1 : Math.max(at(i + 1, j), at(i, j + 1))
+    }
+  }
+  const lines: DiffLine[] = []
+  let [i, j] = [0, 0]
+  while (i < old.length && j < next.length) {
+    if (old[i] === next[j]) {
+      lines.push(same(old[i]!))
+      i += 1
+      j += 1
+    } else if (at(i + 1, j) >= at(i, j + 1)) {
+      lines.push(removed(old[i]!))
+      i += 1
+    } else {
+      lines.push(added(next[j]!))
+      j += 1
+    }
+  }
+  return [...lines, ...old.slice(i).map(removed), ...next.slice(j).map(added)]
+}
+
+export function splitLines(text: string, ignoreBlankLines: boolean): string[] {
+  if (text === '') return []
+  const lines = text.split(/\r\n?|\n/)
+  return ignoreBlankLines ? lines.filter((line) => line.trim() !== '') : lines
+}
+
+const same = (text: string): DiffLine => ({ kind: 'same', text })
+const removed = (text: string): DiffLine => ({ kind: 'removed', text })
+const added = (text: string): DiffLine => ({ kind: 'added', text })

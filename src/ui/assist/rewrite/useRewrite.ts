@@ -1,0 +1,146 @@
+import { useEffect, useRef, useState } from 'react'
+import type { AiProviderId } from '../../../shared/ai/providers.ts'
+import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
+import type { AiModelChoice } from '../models/modelChoice.ts'
+import { useAiAssist } from '../useAiAssist.tsx'
+
+/** The text that AI assist can rewrite, and what a model should know of it. */
+export interface RewriteTarget {
+  target: 'block' | 'embeddedBlock' | 'staticPrompt' | 'markdownDoc'
+  /** Of the saved item that the text belongs to. */
+  itemId?: string | null | undefined
+  blockType?: string | undefined
+  name?: string | undefined
+  /** The next save may say that AI had a part in it. */
+  onAccept: (run: AcceptedAiRun) => void
+}
+
+export interface Suggestion {
+  text: string
+  provider: AiProviderId
+  /** What it rewrites. */
+  sentText: string
+  run: AcceptedAiRun
+  streaming: boolean
+  /** Only part of it came: the person stopped it, or it ran out of room. */
+  partial: 'stopped' | 'cutOff' | null
+  missingTokens: readonly string[]
+}
+
+export interface RewriteRequest extends AiModelChoice {
+  /** Empty for a general improvement. */
+  instruction: string
+}
+
+export interface Rewrite {
+  /** There is a text to rewrite, and a provider that can. */
+  enabled: boolean
+  running: boolean
+  suggestion: Suggestion | null
+  run: (request: RewriteRequest) => Promise<void>
+  stop: () => void
+  accept: () => void
+  discard: () => void
+}
+
+interface RewriteOptions {
+  text: string
+  /** Puts a text in its place, as one step to undo. */
+  replaceText: (text: string) => void
+  target: RewriteTarget | undefined
+}
+
+/** Follows one suggestion for an editor's text, from the question to the person's decision. */
+export function useRewrite({ text, replaceText, target }: RewriteOptions): Rewrite {
+  const assist = useAiAssist()
+  const [running, setRunning] = useState(false)
+  const [suggestion, setSuggestion] = useState<Suggestion | null>(null)
+  const current = useRef<AbortController | null>(null)
+  useEffect(() => () => current.current?.abort(), [])
+
+  async function run({ instruction, provider, model }: RewriteRequest) {
+    if (!assist || !target) return
+    current.current?.abort()
+    const stream = new AbortController()
+    current.current = stream
+    const isCurrent = () => current.current === stream
+    setRunning(true)
+    setSuggestion(null)
+
+    const { itemId = null, name, blockType } = target
+    const hasType = target.target === 'block' || target.target === 'embeddedBlock'
+    const markdown = target.target === 'markdownDoc'
+    let received = ''
+    let hasEnded = false
+    let startedRunId = ''
+    let started: Pick<Suggestion, 'provider' | 'run' | 'sentText'> | null = null
+    const show = (part: Pick<Suggestion, 'text'> & Partial<Suggestion>) => {
+      if (!started || !isCurrent()) return
+      setSuggestion({ ...started, streaming: false, partial: null, missingTokens: [], ...part })
+    }
+
+    await assist.requestStream(
+      {
+        target: target.target,
+        text,
+        ...(itemId && { itemId }),
+        ...(hasType && blockType?.trim() && { blockType: blockType.trim() }),
+        ...(name?.trim() && { name: name.trim() }),
+        ...(instruction && { instruction }),
+        provider,
+        ...(model && { model }),
+      },
+      {
+        signal: stream.signal,
+        onEvent(event) {
+          if (!isCurrent()) return
+          if (event.type === 'start') {
+            startedRunId = event.runId
+            const run = { runId: event.runId, target: target.target, itemId }
+            started = { provider: event.provider, run, sentText: text }
+          } else if (event.type === 'delta') {
+            received += event.text
+            show({ text: received, streaming: true })
+          } else if (event.type === 'done') {
+            hasEnded = true
+            const { text, missingTokens = [], cutOff } = event
+            show({ text, missingTokens, partial: cutOff ? 'cutOff' : null })
+          } else {
+            hasEnded = true
+            setSuggestion(null)
+          }
+        },
+      },
+    )
+    if (!isCurrent()) return
+    setRunning(false)
+    if (hasEnded || !stream.signal.aborted) return
+    if (received.trim() !== '') {
+      const clean = postProcessAssist(text, received, { markdown, advice: false })
+      return show({ ...clean, missingTokens: clean.missingTokens ?? [], partial: 'stopped' })
+    }
+    setSuggestion(null)
+    if (startedRunId) assist.reportOutcome(startedRunId, 'discarded')
+  }
+
+  function decide(outcome: 'accepted' | 'discarded') {
+    if (!suggestion || suggestion.streaming) return
+    if (outcome === 'accepted') replaceText(suggestion.text)
+    assist?.reportOutcome(suggestion.run.runId, outcome)
+    if (outcome === 'accepted') target?.onAccept(suggestion.run)
+    setSuggestion(null)
+  }
+
+  const enabled = target !== undefined && (assist?.available ?? false)
+  return {
+    enabled,
+    running,
+    suggestion: enabled ? suggestion : null,
+    run: useLatestCallback(run),
+    stop: () => current.current?.abort(),
+    accept: () => decide('accepted'),
+    discard: () => decide('discarded'),
+  }
+}

@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import type { AiRun } from '../../src/shared/ai/runs.ts'
+import type { BlockVersion } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import { startModelServer } from '../support/modelServer.ts'
+
+async function openBlock(t: TestContext) {
+  const server = await startModelServer()
+  t.after(() => server.close())
+  let blockId = ''
+  const app = await openApp(t, {
+    async prepare({ request }) {
+      const ask = (method: string, path: string, body?: object) =>
+        request<{ id: string; ai: object & { models: object } }>('renderer', method, path, body)
+      await ask('PUT', '/ai/keys/openai-compatible', { baseUrl: server.address })
+      const { ai } = (await ask('GET', '/settings')).body
+      const models = { ...ai.models, 'openai-compatible': 'test' }
+      await ask('PATCH', '/settings', { ai: { ...ai, models } })
+      const block = { type: 'Role', name: 'Editor', content: 'First line.\n\nKeep {{tone}}.' }
+      blockId = (await ask('POST', '/blocks', block)).body.id
+    },
+  })
+  const { page } = app
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByRole('button', { name: 'Editor' }).first().click()
+  return { ...app, server, blockId }
+}
+
+test('a suggestion is read as changes, accepted, undone and saved as such', async (t) => {
+  const { page, server, backEnd, blockId } = await openBlock(t)
+  await page.getByRole('button', { name: 'Edit block' }).click()
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await text.waitFor()
+
+  server.play('First line, better.\n\nKeep {{tone}}.', 'Without it.')
+  await page.getByRole('button', { name: 'AI assist' }).click()
+  await page.keyboard.press('1')
+  await page.getByText('Before you use AI assist').waitFor()
+  await page.getByText("Don't show this again").click()
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  const card = page.getByRole('region', { name: 'AI assist suggestion' })
+  await card.getByText('First line, better.').waitFor()
+  await card.getByRole('button', { name: 'Show changes' }).click()
+  await card.getByText('Removed: First line.').waitFor()
+  await card.getByRole('button', { name: 'Accept' }).click()
+  await text.getByText('First line, better.').waitFor()
+  await page.keyboard.press('Control+z')
+  await text.getByText('First line.', { exact: true }).waitFor()
+  await page.keyboard.press('Control+Shift+z')
+  await text.getByText('First line, better.').waitFor()
+
+  // The shortcut asks for a general improvement, and the person may say no.
+  await page.keyboard.press('Control+Shift+a')
+  await card.getByText('This suggestion leaves out {{tone}}.').waitFor()
+  await card.getByRole('button', { name: 'Discard' }).click()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('button', { name: 'Edit block' }).waitFor()
+
+  const { body: versions } = await backEnd.request<BlockVersion[]>(
+    'renderer',
+    'GET',
+    `/blocks/${blockId}/versions`,
+  )
+  assert.equal(versions[0].aiAssist?.model, 'test')
+  const { body: activity } = await backEnd.request<{ recent: AiRun[]; outcomes: object }>(
+    'renderer',
+    'GET',
+    '/ai/activity',
+  )
+  assert.partialDeepStrictEqual(activity, { outcomes: { accepted: 1, discarded: 1 } })
+})
+
+test('an evaluation stands above the item, and a failure tells what to do', async (t) => {
+  const { page, server } = await openBlock(t)
+  const acknowledge = () => page.getByRole('button', { name: 'Send', exact: true }).click()
+  server.play('8 out of 10. Clear.', { status: 401, message: 'Invalid key' })
+  await page.getByRole('button', { name: 'Evaluate' }).click()
+  await page.getByRole('button', { name: 'Run' }).click()
+  await acknowledge()
+  const card = page.getByRole('region', { name: 'Evaluation' })
+  await card.getByText('8 out of 10. Clear.').waitFor()
+
+  await page.getByRole('button', { name: 'Evaluate' }).click()
+  await page.getByText('Privacy', { exact: true }).click()
+  await page.getByText('Sends the text to OpenAI-compatible server.').waitFor()
+  await page.getByRole('button', { name: 'Run' }).click()
+  await acknowledge()
+  await page.getByRole('alert').getByText('Invalid key').waitFor()
+  await card.waitFor({ state: 'detached' })
+})
