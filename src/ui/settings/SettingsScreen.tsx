@@ -23,6 +23,7 @@ export function SettingsScreen() {
 
   const { label, intro } = getPane(pane)
   const Pane = PANES[pane]
+  const isWide = tabs.find(({ id }) => id === tab)?.wide ?? false
   const body = (
     <div className="flex flex-col gap-6">
       <Pane tab={tab} onNavigate={open} />
@@ -45,7 +46,10 @@ export function SettingsScreen() {
             className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 pt-5 pb-10 @min-[720px]:px-7"
           >
             <SettingsFocusProvider value={focus}>
-              <div data-settings-pane={pane} className="max-w-170 @min-[720px]:max-w-156">
+              <div
+                data-settings-pane={pane}
+                className={isWide ? 'max-w-240' : 'max-w-170 @min-[720px]:max-w-156'}
+              >
                 <h2 className="text-heading font-semibold">{label}</h2>
                 <p className="mt-0.5 mb-4 max-w-136 text-pretty text-text-3">{intro}</p>
                 {tab && tabs.length > 1 ? (

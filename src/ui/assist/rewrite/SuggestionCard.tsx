@@ -2,11 +2,11 @@ import { Sparkles, TriangleAlert } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { cn } from '../../foundation/controls/cn.ts'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { MarkdownDocumentView } from '../../markdown/MarkdownDocumentView.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { ProviderName } from '../models/ProviderName.tsx'
+import { DiffText } from './DiffText.tsx'
 import { diffLines } from './lineDiff.ts'
 import type { Rewrite, Suggestion } from './useRewrite.ts'
 
@@ -135,12 +135,6 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
   )
 }
 
-const MARKS = {
-  same: { sign: ' ', word: '', look: 'text-text-3' },
-  added: { sign: '+', word: 'Added: ', look: 'bg-tint text-text' },
-  removed: { sign: '−', word: 'Removed: ', look: 'text-text-3 line-through' },
-}
-
 /** The two texts line by line; blank lines don't count. */
 export function Changes({ from, to }: { from: string; to: string }) {
   const lines = useMemo(() => diffLines(from, to, { ignoreBlankLines: true }), [from, to])
@@ -154,24 +148,4 @@ export function Changes({ from, to }: { from: string; to: string }) {
     )
   }
   return <DiffText lines={lines} />
-}
-
-export function DiffText({ lines }: { lines: ReturnType<typeof diffLines> }) {
-  return (
-    <div className="font-mono text-small">
-      {lines.map(({ kind, text }, index) => {
-        const { sign, word, look } = MARKS[kind]
-        return (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the lines never change their places
-          <p key={index} className={cn('flex gap-2 px-1.5 whitespace-pre-wrap', look)}>
-            <span aria-hidden className="no-underline">
-              {sign}
-            </span>
-            {word && <span className="sr-only">{word}</span>}
-            <span className="min-w-0 wrap-anywhere">{text || ' '}</span>
-          </p>
-        )
-      })}
-    </div>
-  )
 }

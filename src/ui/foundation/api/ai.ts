@@ -14,6 +14,17 @@ export const ai = {
   test: (provider: AiProviderId, model?: string) =>
     ask('POST /ai/test/:provider', { provider }, { model }),
 
+  /** The model that runs on this computer; without a name the default one. */
+  local: {
+    info: (name?: string) => ask('GET /ai/local/manifest', { name }),
+    hardware: () => ask('GET /ai/local/hardware'),
+    acceptLicence: (name?: string) => ask('POST /ai/local/licence/accept', {}, { name }),
+    download: (name?: string) => ask('POST /ai/local/download', {}, { name }),
+    /** What has arrived stays, to go on from. */
+    cancelDownload: () => ask('POST /ai/local/download/cancel'),
+    remove: () => ask('DELETE /ai/local/model'),
+  },
+
   assist: (input: AiAssistBody) => ask('POST /ai/assist', {}, input),
   assistStream: (input: AiAssistBody, options: StreamOptions<AssistStreamEvent>) =>
     streamEvents('/ai/assist', { ...input, stream: true }, options),

@@ -37,6 +37,8 @@ export interface SettingsTab {
   label: string
   /** It is there only while this feature is on. */
   requiresFeature?: FeatureId
+  /** It takes more room than the others, where the window has it. */
+  wide?: true
 }
 
 const PANES = [
@@ -82,7 +84,7 @@ const PANES = [
       "You don't need this to use Brindlewick. Use it to set up AI assist (with the local model or your own AI key), the Chrome extension, or an AI agent.",
     tabs: [
       { id: 'providers', label: 'AI providers' },
-      { id: 'instructions', label: 'AI instructions' },
+      { id: 'instructions', label: 'AI instructions', wide: true },
       { id: 'connected-apps', label: 'Connected apps' },
     ],
     rows: AI_ROWS,

@@ -1,10 +1,6 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useId, useRef } from 'react'
-import { AssistArea } from '../../assist/rewrite/AssistArea.tsx'
-import { AssistButton } from '../../assist/rewrite/AssistButton.tsx'
-import { SuggestionCard } from '../../assist/rewrite/SuggestionCard.tsx'
-import { type RewriteTarget, useRewrite } from '../../assist/rewrite/useRewrite.ts'
-import { MarkdownRichEditor, type TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
+import { type KeyboardEvent, type ReactNode, useId } from 'react'
+import type { RewriteTarget } from '../../assist/rewrite/useRewrite.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
@@ -12,6 +8,7 @@ import { isComposing } from '../../foundation/controls/openLayers.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { useLibraryVariables } from '../text/useLibraryVariables.ts'
+import { AssistedText } from './AssistedText.tsx'
 
 interface ItemFormProps {
   name: string
@@ -63,12 +60,6 @@ export function ItemForm({
   const { variableNames } = useLibraryVariables(libraryId)
   const form = useStill<HTMLDivElement>(saving)
   const textId = useId()
-  const editor = useRef<TextEditorHandle>(null)
-  const rewrite = useRewrite({
-    text,
-    replaceText: (next) => editor.current?.replaceText(next),
-    target: assist,
-  })
 
   function goOnToText(event: KeyboardEvent) {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
@@ -94,23 +85,17 @@ export function ItemForm({
         <FieldError className="px-4 pt-1.5">{problem}</FieldError>
         <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3 low-pane:flex-none low-pane:overflow-visible">
           {/* The text takes the room there is, and scrolls in it. */}
-          <AssistArea
-            rewrite={rewrite}
+          <AssistedText
+            id={textId}
+            value={text}
+            onChange={onChangeText}
+            placeholder={textPlaceholder}
+            autoFocus={focus === 'text'}
+            minHeightClassName="min-h-48"
+            variableNames={variableNames}
+            assist={assist}
             className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
-          >
-            <MarkdownRichEditor
-              ref={editor}
-              id={textId}
-              value={text}
-              onChange={onChangeText}
-              placeholder={textPlaceholder}
-              autoFocus={focus === 'text'}
-              minHeightClassName="min-h-48"
-              variableNames={variableNames}
-              tools={<AssistButton rewrite={rewrite} />}
-            />
-          </AssistArea>
-          <SuggestionCard rewrite={rewrite} text={text} />
+          />
           {notes}
         </div>
         {/* Beside the name, but the keyboard goes from there to the text. */}

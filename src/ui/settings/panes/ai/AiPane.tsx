@@ -1,5 +1,20 @@
 import type { PaneProps } from '../panes.ts'
+import { ConnectedAppsTab } from './connectedApps/ConnectedAppsTab.tsx'
+import { InstructionsTab } from './instructions/InstructionsTab.tsx'
+import { LocalModelCard } from './localModel/LocalModelCard.tsx'
+import { AiAssistCard } from './providers/AiAssistCard.tsx'
 
-export function AiPane(_props: PaneProps) {
-  return null
+export function AiPane({ tab }: PaneProps) {
+  switch (tab) {
+    case 'instructions':
+      return <InstructionsTab />
+    case 'connected-apps':
+      return <ConnectedAppsTab />
+  }
+  return (
+    <>
+      <LocalModelCard />
+      <AiAssistCard />
+    </>
+  )
 }

@@ -1,6 +1,6 @@
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { CHATS_DELETED_EVENT } from '../../../foundation/state/windowEvents.ts'
-import { ConfirmedActionRow } from './ConfirmedActionRow.tsx'
+import { ConfirmedActionRow } from '../ConfirmedActionRow.tsx'
 
 export function DeleteAllChatsRow() {
   async function deleteAll() {

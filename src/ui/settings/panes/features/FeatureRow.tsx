@@ -1,33 +1,39 @@
 import type { ReactNode } from 'react'
-import {
-  FEATURE_IDS,
-  FEATURE_PARENTS,
-  type FeatureId,
-} from '../../../../shared/settings/features.ts'
+import type { FeatureId } from '../../../../shared/settings/features.ts'
+import { useAiAssist } from '../../../assist/useAiAssist.tsx'
 import { featureSetting } from '../../../foundation/settings/rows/features.ts'
 import { SettingOptions } from '../../../foundation/settings/SettingOptions.tsx'
 import { SettingSwitch, SwitchRow } from '../../../foundation/settings/SwitchRow.tsx'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
+import { useNavigation } from '../../../foundation/state/useNavigation.tsx'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import { HomeGridRow } from './HomeGridRow.tsx'
 
-/** A feature's own options. */
+/** What belongs to a feature. */
 const OPTIONS: Partial<Record<FeatureId, ReactNode>> = {
   home: (
-    <>
+    <SettingOptions>
       <HomeGridRow />
       <SettingSwitch id="home-exclude-packs" setting="homeExcludePacks" />
-    </>
+    </SettingOptions>
   ),
-  comments: <SettingSwitch id="comments-expanded" setting="commentsDefaultExpanded" />,
+  comments: (
+    <SettingOptions>
+      <SettingSwitch id="comments-expanded" setting="commentsDefaultExpanded" />
+    </SettingOptions>
+  ),
+  aiAssist: <AiSetupLink />,
+  chat: (
+    <SettingOptions>
+      <FeatureRow feature="webTabs" />
+    </SettingOptions>
+  ),
 }
 
-/** Switches a feature. What belongs to it shows below while it is on. */
+/** Switches a feature. Its options show below while it is on. */
 export function FeatureRow({ feature }: { feature: FeatureId }) {
   const { features } = useSettings().settings
   const change = useSettingChange()
-  const children = FEATURE_IDS.filter((id) => FEATURE_PARENTS[id] === feature)
-  const options = OPTIONS[feature]
   return (
     <SwitchRow
       id={featureSetting(feature)}
@@ -36,14 +42,22 @@ export function FeatureRow({ feature }: { feature: FeatureId }) {
         change(({ features }) => ({ features: { ...features, [feature]: isOn } }))
       }
     >
-      {features[feature] && (options || children.length > 0) && (
-        <SettingOptions>
-          {children.map((id) => (
-            <FeatureRow key={id} feature={id} />
-          ))}
-          {options}
-        </SettingOptions>
-      )}
+      {features[feature] && OPTIONS[feature]}
     </SwitchRow>
+  )
+}
+
+/** The way on, as long as there is no model that could assist. */
+function AiSetupLink() {
+  const { openSettings } = useNavigation()
+  if (useAiAssist()?.anyConfigured !== false) return null
+  return (
+    <button
+      type="button"
+      onClick={() => openSettings({ pane: 'ai', section: 'ai-local-model' })}
+      className="mt-1.5 rounded-chip font-medium text-accent hover:underline"
+    >
+      Set up AI assist
+    </button>
   )
 }

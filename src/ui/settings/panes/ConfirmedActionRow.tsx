@@ -1,9 +1,10 @@
 import { useState } from 'react'
-import { Button } from '../../../foundation/controls/Button.tsx'
-import { QuestionDialog } from '../../../foundation/controls/QuestionDialog.tsx'
-import type { SettingId } from '../../../foundation/settings/panes.ts'
-import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
-import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { problemSentence } from '../../foundation/api/problemSentence.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import type { SettingId } from '../../foundation/settings/panes.ts'
+import { type RowMessage, RowStatus } from '../../foundation/settings/RowStatus.tsx'
+import { SettingRow } from '../../foundation/settings/SettingRow.tsx'
 
 interface ConfirmedActionRowProps {
   id: SettingId
@@ -12,7 +13,7 @@ interface ConfirmedActionRowProps {
   text: string
   /** Gives what came of it, in a sentence. */
   run: () => Promise<string>
-  /** What to say when it fails. */
+  /** What to say when it fails and the back end has no sentence of its own. */
   otherwise: string
 }
 
@@ -27,8 +28,8 @@ export function ConfirmedActionRow(props: ConfirmedActionRowProps) {
     setRunning(true)
     try {
       setMessage({ kind: 'ok', text: await run() })
-    } catch {
-      setMessage({ kind: 'error', text: otherwise })
+    } catch (error) {
+      setMessage({ kind: 'error', text: problemSentence(error, otherwise) })
     }
     setAsking(false)
     setRunning(false)

@@ -1,0 +1,37 @@
+import { cn } from '../../foundation/controls/cn.ts'
+import type { DiffLine } from './lineDiff.ts'
+
+const MARKS = {
+  same: { sign: ' ', look: 'text-text-3' },
+  added: { sign: '+', look: 'bg-tint text-text' },
+  removed: { sign: '−', look: 'text-text-3 line-through' },
+}
+
+interface DiffTextProps {
+  lines: readonly DiffLine[]
+  /** What a screen reader says before a changed line. */
+  words?: { added: string; removed: string }
+}
+
+export function DiffText({
+  lines,
+  words = { added: 'Added: ', removed: 'Removed: ' },
+}: DiffTextProps) {
+  return (
+    <div className="font-mono text-small">
+      {lines.map(({ kind, text }, index) => {
+        const { sign, look } = MARKS[kind]
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines never change their places
+          <p key={index} className={cn('flex gap-2 px-1.5 whitespace-pre-wrap', look)}>
+            <span aria-hidden className="no-underline">
+              {sign}
+            </span>
+            {kind !== 'same' && <span className="sr-only">{words[kind]}</span>}
+            <span className="min-w-0 wrap-anywhere">{text || ' '}</span>
+          </p>
+        )
+      })}
+    </div>
+  )
+}

@@ -1,0 +1,32 @@
+import { type ComponentProps, useRef } from 'react'
+import { AssistArea } from '../../assist/rewrite/AssistArea.tsx'
+import { AssistButton } from '../../assist/rewrite/AssistButton.tsx'
+import { SuggestionCard } from '../../assist/rewrite/SuggestionCard.tsx'
+import { type RewriteTarget, useRewrite } from '../../assist/rewrite/useRewrite.ts'
+import { MarkdownRichEditor, type TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
+
+interface AssistedTextProps
+  extends Omit<ComponentProps<typeof MarkdownRichEditor>, 'ref' | 'tools'> {
+  /** What AI assist should know of the text. */
+  assist: RewriteTarget
+  /** Of the element around the editor. */
+  className?: string
+}
+
+/** The editor of a block's or prompt's text, which AI may improve; a suggestion stands below it. */
+export function AssistedText({ assist, className, ...props }: AssistedTextProps) {
+  const editor = useRef<TextEditorHandle>(null)
+  const rewrite = useRewrite({
+    text: props.value,
+    replaceText: (next) => editor.current?.replaceText(next),
+    target: assist,
+  })
+  return (
+    <>
+      <AssistArea rewrite={rewrite} {...(className && { className })}>
+        <MarkdownRichEditor ref={editor} tools={<AssistButton rewrite={rewrite} />} {...props} />
+      </AssistArea>
+      <SuggestionCard rewrite={rewrite} text={props.value} />
+    </>
+  )
+}

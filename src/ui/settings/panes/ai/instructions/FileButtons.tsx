@@ -1,0 +1,74 @@
+import { useState } from 'react'
+import { serializeAiInstructionsFile } from '../../../../../shared/ai/instructions/editing.ts'
+import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
+import { Button } from '../../../../foundation/controls/Button.tsx'
+import { FileButton } from '../../../../foundation/controls/FileButton.tsx'
+import { QuestionDialog } from '../../../../foundation/controls/QuestionDialog.tsx'
+import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import type { SaveInstructions } from './useInstructions.ts'
+
+interface FileButtonsProps {
+  set: AiInstructionSet
+  save: SaveInstructions
+  onMessage: (message: RowMessage | null) => void
+  onImported: () => void
+}
+
+/** The whole set as a file, and back. */
+export function FileButtons({ set, save, onMessage, onImported }: FileButtonsProps) {
+  const [read, setRead] = useState<AiInstructionSet | null>(null)
+
+  async function choose(file: File) {
+    onMessage(null)
+    try {
+      const { readInstructionsFile } = await import('./instructionsFile.ts')
+      const next = readInstructionsFile(await file.text())
+      if (next) return setRead(next)
+    } catch {}
+    const text =
+      "This file isn't a set of AI assist instructions exported from Brindlewick. Nothing was changed."
+    onMessage({ kind: 'error', text })
+  }
+
+  async function replace(next: AiInstructionSet) {
+    setRead(null)
+    if (await save(() => next, 'Instructions imported.')) onImported()
+  }
+
+  async function exportAll() {
+    onMessage(null)
+    try {
+      const saved = await window.brindleWick!.saveFile(
+        'Export AI assist instructions',
+        'Brindlewick AI assist instructions.json',
+        serializeAiInstructionsFile(set),
+        'json',
+      )
+      if (saved) onMessage({ kind: 'ok', text: 'Instructions exported.' })
+    } catch (error) {
+      const text = (error instanceof Error && error.message) || 'Could not export the instructions.'
+      onMessage({ kind: 'error', text })
+    }
+  }
+
+  return (
+    <>
+      <FileButton variant="ghost" size="sm" accept="application/json,.json" onChoose={choose}>
+        Import…
+      </FileButton>
+      <Button variant="ghost" size="sm" onClick={exportAll}>
+        Export…
+      </Button>
+      <QuestionDialog
+        open={read !== null}
+        title="Replace your AI assist instructions with the ones in this file?"
+        onCancel={() => setRead(null)}
+        confirmLabel="Replace"
+        onConfirm={() => read && replace(read)}
+      >
+        Every entry, the short-text length and any provider’s own instructions are replaced. Export
+        first if you might want yours back.
+      </QuestionDialog>
+    </>
+  )
+}

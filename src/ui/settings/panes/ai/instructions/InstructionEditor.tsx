@@ -1,0 +1,102 @@
+import { useId, useState } from 'react'
+import {
+  hasNewerDefault,
+  resetAiInstruction,
+} from '../../../../../shared/ai/instructions/instructionSet.ts'
+import {
+  type AiInstructionEntry,
+  aiInstructionDefaultFor,
+  aiInstructionsDefaultVersionFor,
+} from '../../../../../shared/ai/instructions/shippedSets.ts'
+import { DiffText } from '../../../../assist/rewrite/DiffText.tsx'
+import { diffLines } from '../../../../assist/rewrite/lineDiff.ts'
+import { Button } from '../../../../foundation/controls/Button.tsx'
+import { Textarea } from '../../../../foundation/controls/Textarea.tsx'
+import { EditButtons } from './EditButtons.tsx'
+import { NewerDefault } from './NewerDefault.tsx'
+
+interface InstructionEditorProps {
+  entry: AiInstructionEntry
+  onSave: (entry: AiInstructionEntry, done: string) => Promise<unknown>
+}
+
+/** The text of one instruction. */
+export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
+  const id = useId()
+  const [edited, setEdited] = useState({ text: entry.text, from: entry.text })
+  const [showsChanges, setShowsChanges] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+  if (edited.from !== entry.text) setEdited({ text: entry.text, from: entry.text })
+  const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
+  const setText = (text: string) => setEdited({ text, from: entry.text })
+
+  async function store(next: AiInstructionEntry, done: string) {
+    setBusy(true)
+    await onSave(next, done)
+    setBusy(false)
+  }
+
+  return (
+    <section aria-labelledby={id} className="flex min-w-0 flex-col">
+      <h4 id={id} className="text-base font-semibold">
+        {builtIn.label}
+      </h4>
+      <p className="mt-0.5 text-caption text-text-3">{builtIn.description}</p>
+      {hasNewerDefault(entry) && (
+        <NewerDefault
+          text="A newer default is available. Your text is kept until you choose."
+          isBusy={isBusy}
+          onUse={() => store(resetAiInstruction(entry), 'Now using the new default.')}
+          onKeep={() => {
+            const defaultVersion = aiInstructionsDefaultVersionFor(entry.scope)
+            return store({ ...entry, defaultVersion }, 'Kept your text.')
+          }}
+        >
+          <Button
+            variant="outline"
+            size="row"
+            aria-expanded={showsChanges}
+            onClick={() => setShowsChanges(!showsChanges)}
+          >
+            {showsChanges ? 'Hide differences' : 'Show differences'}
+          </Button>
+        </NewerDefault>
+      )}
+      {showsChanges && hasNewerDefault(entry) && (
+        <div className="mt-2.5">
+          <p className="mb-1 text-caption text-text-3">
+            Lines marked − are only in your text; lines marked + are only in the new default.
+          </p>
+          <div className="max-h-72 overflow-y-auto rounded-card border py-1">
+            <DiffText
+              lines={diffLines(entry.text, builtIn.text)}
+              words={{ added: 'New default: ', removed: 'Yours: ' }}
+            />
+          </div>
+        </div>
+      )}
+      <Textarea
+        aria-label={`${builtIn.label} text`}
+        spellCheck={false}
+        value={edited.text}
+        onChange={(event) => setText(event.target.value)}
+        className="mt-3 min-h-80 resize-y font-mono text-small focus:shadow-none"
+      />
+      <p className="mt-2 text-caption text-text-3">
+        {entry.userModified
+          ? 'Modified. Reset puts the built-in text back.'
+          : 'This is the built-in text.'}
+      </p>
+      <EditButtons
+        isDirty={edited.text !== entry.text}
+        isModified={entry.userModified}
+        isBusy={isBusy}
+        saveLook="default"
+        onSave={() => store({ ...entry, text: edited.text }, 'Saved.')}
+        onCancel={() => setText(entry.text)}
+        onReset={() => store(resetAiInstruction(entry), 'Reset to the built-in text.')}
+        className="mt-2.5"
+      />
+    </section>
+  )
+}

@@ -1,0 +1,135 @@
+import { useId, useState } from 'react'
+import { AI_INSTRUCTIONS_DEFAULT_VERSION } from '../../../../../shared/ai/instructions/cloudDefaults.ts'
+import { withAiSuggestion } from '../../../../../shared/ai/instructions/editing.ts'
+import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
+import {
+  AI_SUGGESTION_INSTRUCTION_MAX,
+  AI_SUGGESTION_LABEL_MAX,
+  type AiSuggestion,
+  aiSuggestionDefault,
+  hasNewerSuggestionDefault,
+  resetAiSuggestion,
+} from '../../../../../shared/ai/instructions/suggestions.ts'
+import { Input } from '../../../../foundation/controls/Input.tsx'
+import { Label } from '../../../../foundation/controls/Label.tsx'
+import { EditButtons } from './EditButtons.tsx'
+import { Markers } from './Markers.tsx'
+import { NewerDefault } from './NewerDefault.tsx'
+import type { SaveInstructions } from './useInstructions.ts'
+
+interface SuggestionsProps {
+  set: AiInstructionSet
+  save: SaveInstructions
+}
+
+/** The quick instructions of the AI assist window. */
+export function Suggestions({ set, save }: SuggestionsProps) {
+  return (
+    <div className="px-4 py-3">
+      <h4 className="font-medium">Suggestions</h4>
+      <p className="max-w-128 text-text-3">
+        Three one-click instructions shown at the top of the AI assist window, the same for every
+        provider. Clicking one sends its instruction at once, and pressing 1, 2 or 3 does the same.
+        Leave a name empty to hide that slot.
+      </p>
+      {set.suggestions.map((suggestion, index) => (
+        <SuggestionEditor
+          // A stored change replaces what was typed.
+          key={`${suggestion.id}\n${suggestion.label}\n${suggestion.instruction}`}
+          suggestion={suggestion}
+          position={index + 1}
+          onSave={(next, done) => save((latest) => withAiSuggestion(latest, next), done)}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface SuggestionEditorProps {
+  suggestion: AiSuggestion
+  position: number
+  onSave: (suggestion: AiSuggestion, done: string) => Promise<unknown>
+}
+
+function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProps) {
+  const id = useId()
+  const [label, setLabel] = useState(suggestion.label)
+  const [instruction, setInstruction] = useState(suggestion.instruction)
+  const [isBusy, setBusy] = useState(false)
+  const builtIn = aiSuggestionDefault(suggestion.id)
+  const isNewer = hasNewerSuggestionDefault(suggestion)
+  const isHidden = label.trim() === '' || instruction.trim() === ''
+
+  async function store(next: AiSuggestion, done: string) {
+    setBusy(true)
+    await onSave(next, done)
+    setBusy(false)
+  }
+  function takeBack() {
+    setLabel(suggestion.label)
+    setInstruction(suggestion.instruction)
+  }
+  function note() {
+    if (isHidden) {
+      return 'This slot is hidden in the AI assist window until it has a name and an instruction.'
+    }
+    return suggestion.userModified
+      ? 'Modified. Reset puts the built-in suggestion back.'
+      : 'This is the built-in suggestion.'
+  }
+
+  return (
+    <fieldset aria-labelledby={id} className="mt-4 min-w-0">
+      <p className="flex items-center gap-2 font-medium">
+        <span id={id}>Suggestion {position}</span>
+        <Markers isModified={suggestion.userModified} isNewer={isNewer} />
+      </p>
+      {isNewer && (
+        <NewerDefault
+          text={`A newer default is available: “${builtIn.label}”, ${builtIn.instruction} Your text is kept until you choose.`}
+          isBusy={isBusy}
+          onUse={() => store(resetAiSuggestion(suggestion), 'Now using the new default.')}
+          onKeep={() =>
+            store(
+              { ...suggestion, defaultVersion: AI_INSTRUCTIONS_DEFAULT_VERSION },
+              'Kept your text.',
+            )
+          }
+        />
+      )}
+      <div className="mt-2 flex flex-wrap gap-2.5">
+        <div className="flex basis-46 flex-col gap-1.5">
+          <Label htmlFor={`${id}-label`}>Name on the button</Label>
+          <Input
+            id={`${id}-label`}
+            autoComplete="off"
+            maxLength={AI_SUGGESTION_LABEL_MAX}
+            value={label}
+            onChange={(event) => setLabel(event.target.value)}
+          />
+        </div>
+        <div className="flex min-w-0 flex-1 basis-70 flex-col gap-1.5">
+          <Label htmlFor={`${id}-instruction`}>Instruction sent</Label>
+          <Input
+            id={`${id}-instruction`}
+            autoComplete="off"
+            maxLength={AI_SUGGESTION_INSTRUCTION_MAX}
+            value={instruction}
+            onChange={(event) => setInstruction(event.target.value)}
+          />
+        </div>
+      </div>
+      <div className="mt-2 flex flex-wrap items-center gap-2">
+        <p className="min-w-0 flex-1 basis-60 text-caption text-text-3">{note()}</p>
+        <EditButtons
+          isDirty={label !== suggestion.label || instruction !== suggestion.instruction}
+          isModified={suggestion.userModified}
+          isBusy={isBusy}
+          onSave={() => store({ ...suggestion, label, instruction }, 'Saved.')}
+          onCancel={takeBack}
+          onReset={() => store(resetAiSuggestion(suggestion), 'Reset to the built-in suggestion.')}
+        />
+      </div>
+    </fieldset>
+  )
+}

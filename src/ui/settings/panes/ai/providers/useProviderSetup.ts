@@ -1,0 +1,129 @@
+import { useState } from 'react'
+import { AI_PROVIDERS, type AiProviderId, modelToTest } from '../../../../../shared/ai/providers.ts'
+import type { AiProviderStatus, AiStatus } from '../../../../../shared/ai/status.ts'
+import { apiClient } from '../../../../foundation/api/apiClient.ts'
+import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
+import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import { useSettings } from '../../../../foundation/state/useSettings.tsx'
+
+export interface ProviderSetup {
+  id: AiProviderId
+  status: AiProviderStatus
+  /** Takes what the back end answers to a change. */
+  onStatus: (status: AiStatus) => void
+}
+
+export type ProviderFormState = ReturnType<typeof useProviderSetup>
+
+const keyOf = (models: readonly string[]) => models.join('\n')
+
+/** What the person types to set up a provider, and the steps that save and try it. */
+export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
+  const { settings, updateSettings } = useSettings()
+  const saved = [settings.ai.models[id], ...settings.ai.extraModels[id]]
+  const { requiresBaseUrl } = AI_PROVIDERS[id]
+
+  const [key, setKey] = useState('')
+  const [baseUrl, setBaseUrl] = useState(status.baseUrl ?? '')
+  const [models, setModels] = useState(saved)
+  /** The saved list that the fields were filled from; null: to be filled anew. */
+  const [takenFrom, setTakenFrom] = useState<string | null>(keyOf(saved))
+  /** The model that a test tries: the one whose field last had the focus. */
+  const [selected, setSelected] = useState<number | undefined>()
+  const [busy, setBusy] = useState<'save' | 'remove' | 'test' | null>(null)
+  const [message, setMessage] = useState<RowMessage | null>(null)
+
+  // The list was saved here, put in another order by the picker, or came from another computer.
+  if (keyOf(saved) !== takenFrom) {
+    setTakenFrom(keyOf(saved))
+    setModels(saved)
+    setSelected(undefined)
+  }
+
+  const typed = models.map((name) => name.trim())
+  const first = typed[0] ?? ''
+  const others = typed.slice(1).filter((name) => name !== '')
+  const modelsChanged = keyOf([first, ...others]) !== keyOf(saved)
+  const keyChanged = key.trim() !== ''
+  const addressChanged = requiresBaseUrl && baseUrl.trim() !== (status.baseUrl ?? '')
+
+  async function act(kind: 'save' | 'remove' | 'test', run: () => Promise<string>, failed: Failed) {
+    setBusy(kind)
+    setMessage(null)
+    try {
+      setMessage({ kind: 'ok', text: await run() })
+    } catch (error) {
+      setMessage({ kind: 'error', text: failed(error) })
+    }
+    setBusy(null)
+  }
+
+  async function save() {
+    if (modelsChanged) {
+      await updateSettings(({ ai }) => ({
+        ai: {
+          ...ai,
+          models: { ...ai.models, [id]: first },
+          extraModels: { ...ai.extraModels, [id]: others },
+        },
+      }))
+    }
+    if (keyChanged || addressChanged) {
+      const next = await apiClient.ai.saveKey(id, {
+        ...(keyChanged && { key: key.trim() }),
+        ...(requiresBaseUrl && { baseUrl: baseUrl.trim() }),
+      })
+      onStatus(next)
+      setKey('')
+      setBaseUrl(next.providers[id].baseUrl ?? '')
+    }
+    // Also where the list comes back as it was: an emptied field shows its model again.
+    setTakenFrom(null)
+    return 'Saved.'
+  }
+
+  async function remove() {
+    const next = await apiClient.ai.removeKey(id)
+    setKey('')
+    setBaseUrl('')
+    onStatus(next)
+    return 'Removed.'
+  }
+
+  const chosen = modelToTest(models, selected)
+  const tested = chosen ?? saved[0]?.trim()
+
+  async function test() {
+    const { model, reply } = await apiClient.ai.test(id, chosen)
+    return reply ? `Connected. ${model} replied: "${reply}"` : `Connected to ${model}.`
+  }
+
+  return {
+    key,
+    setKey,
+    baseUrl,
+    setBaseUrl,
+    models,
+    selected,
+    select: setSelected,
+    changeModel: (index: number, name: string) => setModels(models.with(index, name)),
+    addModel: () => setModels([...models, '']),
+    removeModel(index: number) {
+      setModels(models.toSpliced(index, 1))
+      if (selected === index) setSelected(undefined)
+      else if (selected !== undefined && selected > index) setSelected(selected - 1)
+    },
+    busy,
+    message,
+    canSave: modelsChanged || keyChanged || addressChanged,
+    save: () => act('save', save, (error) => problemSentence(error, 'Could not save.')),
+    remove: () => act('remove', remove, (error) => problemSentence(error, 'Could not remove.')),
+    test: () =>
+      act('test', test, (error) => {
+        const reason = problemSentence(error, 'The connection test failed.')
+        return tested ? `Testing ${tested} failed. ${reason}` : reason
+      }),
+  }
+}
+
+type Failed = (error: unknown) => string

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { AppSettings } from '../../src/shared/settings/defaults.ts'
+import { openApp } from '../support/app.ts'
+import { startModelServer } from '../support/modelServer.ts'
+
+test('a newcomer sets up a server of their own, tries it and uses it', async (t) => {
+  const server = await startModelServer()
+  t.after(() => server.close())
+  const { page } = await openApp(t)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'AI & connected apps' }).click()
+
+  await page.getByRole('button', { name: 'Set up OpenAI-compatible server' }).click()
+  await page.getByLabel('Server address').fill(server.address)
+  await page.getByRole('textbox', { name: 'Models' }).fill('first')
+  await page.getByRole('button', { name: 'Add model' }).click()
+  await page.getByLabel('Model 2', { exact: true }).fill('second')
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByText('Saved.').waitFor()
+  await page.getByText("OpenAI isn't set up on this computer, so AI assist uses").waitFor()
+
+  server.play('OK', { status: 404, message: 'No such model' })
+  await page.getByLabel('Model 2', { exact: true }).click()
+  await page.getByRole('button', { name: 'Test connection' }).click()
+  await page.getByText('Connected. second replied: "OK"').waitFor()
+  await page.getByRole('button', { name: 'Test connection' }).click()
+  await page.getByText('Testing second failed.').waitFor()
+
+  // The picker makes the chosen model the provider's first, and the form follows.
+  await page.getByRole('button', { name: 'Default AI provider' }).click()
+  await page.getByRole('menuitem', { name: 'OpenAI-compatible server' }).click()
+  await page.getByRole('menuitemradio', { name: 'second' }).click()
+  await page.getByRole('textbox', { name: 'Models' }).and(page.locator('[value=second]')).waitFor()
+  await page.getByText("isn't set up on this computer, so").waitFor({ state: 'detached' })
+})
+
+test('instructions are edited, previewed as they are sent, and put back', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const block = { type: 'Role', name: 'Editor', content: 'You edit texts.' }
+      await request('renderer', 'POST', '/blocks', block)
+    },
+  })
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'AI & connected apps' }).click()
+  await page.getByRole('tab', { name: 'AI instructions' }).click()
+
+  await page.getByRole('button', { name: 'Role block' }).click()
+  await page.getByRole('textbox', { name: 'Role block text' }).fill('Our own words on roles.')
+  await page
+    .getByRole('button', { name: 'Save', exact: true })
+    .and(page.locator(':enabled'))
+    .click()
+  await page.getByRole('button', { name: 'Role block Modified' }).waitFor()
+
+  await page.getByRole('button', { name: "Preview what's sent" }).click()
+  const preview = page.getByRole('dialog')
+  await preview.getByRole('combobox', { name: 'Block', exact: true }).click()
+  await page.getByRole('option', { name: 'Editor' }).click()
+  await preview.getByRole('region', { name: 'Instructions' }).getByText('Our own words').waitFor()
+  await preview.getByRole('region', { name: 'Request' }).getByText('You edit texts.').waitFor()
+  await preview.getByRole('combobox', { name: 'Working on' }).click()
+  await page.getByRole('option', { name: 'Evaluate: Grade' }).click()
+  await preview.getByRole('region', { name: 'Request' }).getByText('You edit texts.').waitFor()
+  await preview.getByRole('combobox', { name: 'Working on' }).click()
+  await page.getByRole('option', { name: 'A chat message' }).click()
+  await preview.getByRole('region', { name: 'Message 3: you' }).waitFor()
+  await preview.getByRole('button', { name: 'Close' }).last().click()
+
+  const temperature = page.getByLabel('How much the local model varies')
+  await page.getByRole('combobox', { name: 'Instructions for' }).click()
+  await page.getByRole('option', { name: 'Local model only' }).click()
+  await temperature.fill('0.255')
+  await page.getByText('Enter a number from 0 to 1, such as 0.2.').waitFor()
+  await temperature.fill('0.25')
+  await temperature.press('Enter')
+  await page.getByText('Saved.').waitFor()
+
+  await page.getByRole('combobox', { name: 'Instructions for' }).click()
+  await page.getByRole('option', { name: 'Every provider' }).click()
+  await page.getByRole('button', { name: 'Reset all' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Reset all' }).click()
+  await page.getByText('Instructions reset to the built-in text.').waitFor()
+  const { body } = await backEnd.request<AppSettings>('renderer', 'GET', '/settings')
+  const { entries, localTemperature } = body.aiInstructions
+  assert.equal(localTemperature, 0.25)
+  assert.deepEqual(
+    entries.filter(({ userModified }) => userModified),
+    [],
+  )
+})
+
+test('a file of instructions replaces the set only if it is one', async (t) => {
+  const { page } = await openApp(t)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'AI & connected apps' }).click()
+  await page.getByRole('tab', { name: 'AI instructions' }).click()
+  const choose = async (content: object) => {
+    const chooser = page.waitForEvent('filechooser')
+    await page.getByRole('button', { name: 'Import…' }).click()
+    const buffer = Buffer.from(JSON.stringify(content))
+    await (await chooser).setFiles({ name: 'a.json', mimeType: 'application/json', buffer })
+  }
+  const file = { format: 'brindlewick/ai-instructions/v1', briefThreshold: 77, entries: [] }
+  await choose({ ...file, more: 1 })
+  await page.getByText("This file isn't a set of AI assist instructions").waitFor()
+  await choose(file)
+  await page.getByRole('button', { name: 'Replace' }).click()
+  await page.getByText('Instructions imported.').waitFor()
+  assert.equal(await page.getByLabel('Short-text length').inputValue(), '77')
+})
+
+test('connected apps are told apart from what they may do', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  const { body } = await backEnd.request<{ token: string }>('renderer', 'GET', '/api-token')
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'AI & connected apps' }).click()
+  await page.getByRole('tab', { name: 'Connected apps' }).click()
+
+  const token = page.getByLabel('API token', { exact: true })
+  const masked = (value: string) => '•'.repeat(12) + value.slice(-8)
+  await page.waitForFunction((text) => document.body.innerHTML.includes(text), masked(body.token))
+  await page.getByRole('button', { name: 'Regenerate API token' }).click()
+  await page.getByRole('button', { name: 'Regenerate', exact: true }).click()
+  await page.getByText('New token generated.').waitFor()
+  const renewed = await backEnd.request<{ token: string }>('renderer', 'GET', '/api-token')
+  assert.equal(await token.inputValue(), masked(renewed.body.token))
+
+  await page.getByRole('radio', { name: 'Off' }).click()
+  const copy = page.getByRole('button', { name: 'Copy Claude Code command' })
+  await page.getByText('Claude Code', { exact: true }).waitFor()
+  await copy.and(page.locator(':disabled')).waitFor()
+})
