@@ -65,6 +65,7 @@ import type {
 import type { LibraryVariable, ListedVariable } from './schemas/variables.ts'
 import type { AppConfig, AppSettings } from './settings/defaults.ts'
 import type { UnresolvedNews, UnresolvedVariables } from './text/variableUsage.ts'
+import type { WebHistoryPage } from './web/webTabs.ts'
 
 export interface ApiAnswers {
   'GET /health': Health
@@ -188,6 +189,9 @@ export interface ApiAnswers {
   'POST /chats/:id/messages': ChatReply
   'POST /chats/:id/messages/:messageId/retry': ChatReply
   'POST /chats/:id/approvals/:approvalId': undefined
+  'GET /web-history': WebHistoryPage
+  'DELETE /web-history': { deleted: number }
+  'DELETE /web-history/:id': undefined
   'GET /guides/search': { text: string }
 
   'GET /api-token': Token

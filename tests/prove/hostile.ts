@@ -26,6 +26,9 @@ import { createLibrary, updateLibrary } from '../../src/main/storage/libraries.t
 import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
 import { updateSettings } from '../../src/main/storage/settings.ts'
 import { testKeystore } from '../../src/main/storage/testLibrary.ts'
+import { SharedFolder } from '../../src/main/sync/folder/sharedFolder.ts'
+import { initSodium } from '../../src/main/sync/format/crypto.ts'
+import { installSyncHost } from '../../src/main/sync/host.ts'
 import {
   BROKEN_HTTP,
   chance,
@@ -52,6 +55,13 @@ export async function proveHostile(requests: number) {
   Object.assign(console, { warn() {}, error() {} }) // the API reports what it refuses
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-hostile-'))
   setDataFolder(folder)
+  await initSodium()
+  installSyncHost({
+    keystore: testKeystore,
+    now: () => new Date(),
+    openFolder: (root) => new SharedFolder(root),
+    takesPreReleases: () => false,
+  })
   initApiToken()
   const { server } = await startApiServer(0)
   const { port } = server.address() as AddressInfo
@@ -70,6 +80,7 @@ export async function proveHostile(requests: number) {
     server.close()
     server.closeAllConnections()
     rmSync(folder, { recursive: true })
+    installSyncHost(null)
     Object.assign(console, { warn, error })
   }
 }
@@ -189,7 +200,9 @@ async function sendAndCheck(agent: Agent, port: number, request: HostileRequest)
   const status = response.statusCode ?? 0
 
   const shown = () => `${status} ${answer.slice(0, 300)}\n${asked}`
-  if (status >= 500) assert.ok(unreadable && status === 500, `a failure: ${shown()}`)
+  // 503: the folder that was named can't be reached.
+  const isMeant = status < 500 || (unreadable && status === 500) || status === 503
+  assert.ok(isMeant, `a failure: ${shown()}`)
   if (client === 'renderer') return
   for (const kind of ['renderer', 'extension', 'mcp'] as const) {
     assert.ok(!answer.includes(tokenOf(kind)), `a token in the answer: ${shown()}`)

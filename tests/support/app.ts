@@ -1,5 +1,6 @@
 /** The whole application as a person sees it: the built interface in a page, and a back end of its own. */
 
+import { join } from 'node:path'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { buildInterface } from '../../scripts/setup.js'
 import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
@@ -25,6 +26,8 @@ export interface AppOptions extends BackEndOptions {
 export interface App {
   readonly page: Page
   readonly backEnd: BackEnd
+  /** What a person answers the system's dialogs, and what they have saved there. */
+  readonly dialogs: { folders: string[]; saved: { name: string; contents: string }[] }
   /** What the system tells the window. */
   readonly tell: {
     deepLink(target: DeepLinkTarget): Promise<void>
@@ -74,6 +77,15 @@ export async function openApp(
     apiPort: backEnd.port,
   })
   await context.exposeBinding('closePage', ({ page }) => page.close())
+  const dialogs: App['dialogs'] = { folders: [], saved: [] }
+  await context.exposeBinding('pickFolder', (_, _title: string, makes?: string) => {
+    const place = dialogs.folders.shift()
+    return place ? join(place, makes ?? '') : null
+  })
+  await context.exposeBinding('saveFile', (_, _title: string, name: string, contents: string) => {
+    dialogs.saved.push({ name, contents })
+    return { path: name }
+  })
   const page = await context.newPage()
   page.setDefaultTimeout(10_000)
   page.on('pageerror', (error) => errors.push(error))
@@ -87,6 +99,7 @@ export async function openApp(
   return {
     page,
     backEnd,
+    dialogs,
     tell: {
       deepLink: tell('deep-link'),
       settingsSynced: tell('settings-synced'),
@@ -108,6 +121,9 @@ function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
     return () => window.removeEventListener(`test:${event}`, listener)
   }
   const off: UpdateState = { status: 'off' }
+  const test = window as unknown as Pick<BrindleWickApi, 'pickFolder' | 'saveFile'> & {
+    closePage(): void
+  }
   const bridge: Partial<BrindleWickApi> = {
     ...setup,
     updates: {
@@ -120,7 +136,9 @@ function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
     onDeepLink: listen('deep-link'),
     onSettingsSynced: listen('settings-synced'),
     refocusWindow() {},
-    closeWindow: () => (window as unknown as { closePage(): void }).closePage(),
+    closeWindow: () => test.closePage(),
+    pickFolder: (title, makes) => test.pickFolder(title, makes),
+    saveFile: (title, name, contents, type) => test.saveFile(title, name, contents, type),
   }
   Object.assign(window, { brindleWick: bridge })
 }

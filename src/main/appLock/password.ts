@@ -4,6 +4,7 @@
  */
 
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { APP_LOCK_MIN_PASSWORD_LENGTH, SHORT_PASSWORD } from '../../shared/appLock.ts'
 import { AppError } from '../../shared/errors.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
@@ -15,14 +16,13 @@ const SALT_KEY = 'internal:appLockSalt'
 const SALT_BYTES = 16
 const HASH_BYTES = 64
 const SCRYPT_COST = 16_384
-const APP_LOCK_MIN_PASSWORD_LENGTH = 4
 
 /** One for the whole back end: guesses on one route slow down those on every other. */
 const unlockAttempts = createAttemptLimiter()
 
 class AppLockPasswordError extends AppError {
   constructor() {
-    super(400, `Password must be at least ${APP_LOCK_MIN_PASSWORD_LENGTH} characters.`)
+    super(400, SHORT_PASSWORD)
   }
 }
 

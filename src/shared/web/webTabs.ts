@@ -7,14 +7,11 @@ import { isPlainObject } from '../isPlainObject.ts'
 
 export type WebBookmark = { id: string; title: string; url: string }
 export type WebHistoryEntry = { id: string; url: string; title: string; visitedAt: string }
+/** Newest first. */
+export type WebHistoryPage = { entries: WebHistoryEntry[]; hasMore: boolean }
 
 /** The web tabs' own cookies, site storage and cache, apart from the application window's. */
 export const WEB_PARTITION = 'persist:web'
-export const WEB_INSERT_TEXT_CHANNEL = 'brindlewick:web-insert-text'
-export const WEB_OPEN_IN_BROWSER_CHANNEL = 'brindlewick:web-open-in-browser'
-export const WEB_CLEAR_DATA_CHANNEL = 'brindlewick:web-clear-data'
-export const WEB_FAVICON_CHANNEL = 'brindlewick:web-favicon'
-export const WEB_OPEN_TAB_CHANNEL = 'brindlewick:web-open-tab'
 
 const MAX_INSERT_TEXT_LENGTH = 1_000_000
 export const MAX_FAVICON_BYTES = 256 * 1024

@@ -55,7 +55,7 @@ function takeKeyboard(row: HTMLElement, startedAt: Element | null) {
   if (focused !== startedAt && focused?.matches('input, textarea, [contenteditable]')) return
   const controls = row.querySelectorAll<HTMLElement>(CONTROLS)
   const isForKeyboard = (it: HTMLElement) =>
-    it.tabIndex === 0 && !it.matches(`:disabled, ${EXPLANATIONS}`)
+    it.tabIndex === 0 && it.checkVisibility() && !it.matches(`:disabled, ${EXPLANATIONS}`)
   const control = [...controls].find(isForKeyboard)
   if (!control) row.tabIndex = -1
   ;(control ?? row).focus()

@@ -5,6 +5,7 @@ import { AppDataProvider } from '../foundation/state/useAppData.tsx'
 import { AppFiltersProvider } from '../foundation/state/useAppFilters.tsx'
 import { AppLockProvider } from '../foundation/state/useAppLock.tsx'
 import { LibrariesProvider } from '../foundation/state/useLibraries.tsx'
+import { LibraryDialogsProvider } from '../foundation/state/useLibraryDialogs.tsx'
 import { NavigationProvider } from '../foundation/state/useNavigation.tsx'
 import { SettingsProvider } from '../foundation/state/useSettings.tsx'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
@@ -20,13 +21,15 @@ export function Application({ screens }: { screens: readonly Screen[] }) {
           <AppLockProvider>
             <AppDataProvider>
               <LibrariesProvider>
-                <AppFiltersProvider>
-                  <NavigationProvider screens={screens}>
-                    <AiAssistProvider>
-                      <Shell />
-                    </AiAssistProvider>
-                  </NavigationProvider>
-                </AppFiltersProvider>
+                <LibraryDialogsProvider>
+                  <AppFiltersProvider>
+                    <NavigationProvider screens={screens}>
+                      <AiAssistProvider>
+                        <Shell />
+                      </AiAssistProvider>
+                    </NavigationProvider>
+                  </AppFiltersProvider>
+                </LibraryDialogsProvider>
               </LibrariesProvider>
             </AppDataProvider>
           </AppLockProvider>

@@ -1,15 +1,30 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
-import { BrandMark } from '../foundation/controls/BrandMark.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { useOpenLayer } from '../foundation/controls/layers.ts'
 import { Message } from '../foundation/controls/Message.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
+import { KitUnlock } from './KitUnlock.tsx'
+import { LockHeading } from './LockHeading.tsx'
 
+/** Stands over everything until somebody opens it: with the password, or else with the recovery kit. */
 export function LockScreen() {
   useOpenLayer(true)
+  const [hasForgotten, setForgotten] = useState(false)
+  return (
+    <main className="fixed inset-0 z-70 flex items-center justify-center overflow-y-auto bg-chrome p-5 pb-[12%]">
+      {hasForgotten ? (
+        <KitUnlock onBack={() => setForgotten(false)} />
+      ) : (
+        <PasswordUnlock onForgotten={() => setForgotten(true)} />
+      )}
+    </main>
+  )
+}
+
+function PasswordUnlock({ onForgotten }: { onForgotten: () => void }) {
   const { attemptUnlock } = useAppLock()
   const [password, setPassword] = useState('')
   const [problem, setProblem] = useState('')
@@ -38,35 +53,33 @@ export function LockScreen() {
   }
 
   return (
-    <main className="fixed inset-0 z-70 flex items-center justify-center bg-chrome p-5 pb-[12%]">
-      <form onSubmit={unlock} className="flex w-85 flex-col">
-        <h1 className="-ml-1 flex items-center gap-2.5 text-heading font-semibold">
-          <BrandMark size={32} title="" />
-          Brindlewick is locked
-        </h1>
-        <p className="mt-3 mb-4 text-text-3">Enter your password to unlock this session.</p>
-        <Input
-          type="password"
-          ref={field}
-          placeholder="Password"
-          aria-label="App Lock password"
-          autoComplete="off"
-          value={password}
-          onChange={(event) => setPassword(event.target.value)}
-          disabled={checking}
-          aria-invalid={problem !== ''}
-        />
-        <FieldError className="mt-1.5">{problem}</FieldError>
-        {keepsWindow && (
-          <Message kind="warning" className="mt-3">
-            There are changes that aren’t saved yet. Unlock to close Brindlewick.
-          </Message>
-        )}
-        <Button type="submit" className="mt-3" disabled={!password || checking}>
-          {checking ? 'Unlocking…' : 'Unlock'}
-        </Button>
-      </form>
-    </main>
+    <form onSubmit={unlock} className="flex w-85 flex-col">
+      <LockHeading>Brindlewick is locked</LockHeading>
+      <p className="mt-3 mb-4 text-text-3">Enter your password to unlock this session.</p>
+      <Input
+        type="password"
+        ref={field}
+        placeholder="Password"
+        aria-label="App Lock password"
+        autoComplete="off"
+        value={password}
+        onChange={(event) => setPassword(event.target.value)}
+        disabled={checking}
+        aria-invalid={problem !== ''}
+      />
+      <FieldError className="mt-1.5">{problem}</FieldError>
+      {keepsWindow && (
+        <Message kind="warning" className="mt-3">
+          There are changes that aren’t saved yet. Unlock to close Brindlewick.
+        </Message>
+      )}
+      <Button type="submit" className="mt-3" disabled={!password || checking}>
+        {checking ? 'Unlocking…' : 'Unlock'}
+      </Button>
+      <Button variant="ghost" size="sm" className="mt-2 self-center" onClick={onForgotten}>
+        Forgot password?
+      </Button>
+    </form>
   )
 }
 

@@ -6,6 +6,7 @@ import { LayersWait } from '../foundation/controls/layers.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
+import { LibraryDialogs } from '../sharing/LibraryDialogs.tsx'
 import { LeaveQuestion } from './LeaveQuestion.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
 import { LockScreen } from './LockScreen.tsx'
@@ -50,6 +51,7 @@ export function Shell() {
         >
           {content()}
         </div>
+        <LibraryDialogs />
         <LeaveQuestion />
         <RefusalDialog />
       </LayersWait>

@@ -1,6 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Random } from '../../support/random.ts'
+
+const DELETED = Buffer.alloc(0)
 
 /**
  * Carries the files of one shared folder between the computers' copies of it, as cloud programs do:
@@ -9,7 +11,7 @@ import type { Random } from '../../support/random.ts'
 export class Cloud {
   /** The copy of each computer. */
   readonly roots: readonly string[]
-  /** Every state that each file has had, by path. */
+  /** Every state that each file has had, by path; empty once it was deleted. */
   readonly #states = new Map<string, Buffer[]>()
   /** What the cloud program of each computer last saw there. */
   readonly #seen: Map<string, Buffer>[]
@@ -20,11 +22,13 @@ export class Cloud {
     for (const root of roots) mkdirSync(root, { recursive: true })
   }
 
-  /** Takes what a computer has written. Tells whether there was anything. */
+  /** Takes what a computer has written and deleted. Tells whether there was anything. */
   upload(pc: number): boolean {
     let isNew = false
-    for (const path of filesIn(this.roots[pc])) {
-      const bytes = readFileSync(join(this.roots[pc], path))
+    const files = filesIn(this.roots[pc])
+    for (const path of new Set([...files, ...this.#seen[pc].keys()])) {
+      const isThere = files.includes(path)
+      const bytes = isThere ? readFileSync(join(this.roots[pc], path)) : DELETED
       if (this.#seen[pc].get(path)?.equals(bytes)) continue
       this.#seen[pc].set(path, bytes)
       const states = this.#states.getOrInsertComputed(path, () => [])
@@ -62,10 +66,11 @@ export class Cloud {
 
   #put(pc: number, path: string, bytes: Buffer) {
     const file = join(this.roots[pc], path)
+    this.#seen[pc].set(path, bytes)
+    if (bytes === DELETED) return rmSync(file, { force: true })
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(`${file}.part`, bytes)
     renameSync(`${file}.part`, file)
-    this.#seen[pc].set(path, bytes)
   }
 }
 

@@ -12,8 +12,8 @@ import type { DeviceKeys } from '../../../src/main/sync/format/ids.ts'
 import { installSyncHost } from '../../../src/main/sync/host.ts'
 import { syncLibrary } from '../../../src/main/sync/pass.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
-import { type Death, dieLater, liveOn, mortal, REMAINS, watchDatabase } from './death.ts'
 import { foundLibraries, joinLibraries } from './founding.ts'
+import { REMAINS, setTrouble, type Trouble, troubled, watchDatabase } from './trouble.ts'
 import { type Done, doWork } from './work.ts'
 
 export { libraryState, textsOf } from './state.ts'
@@ -57,7 +57,7 @@ async function settle(seed: number) {
   installSyncHost({
     keystore: testKeystore,
     now: () => new Date(),
-    openFolder: (root) => mortal(new SharedFolder(root)),
+    openFolder: (root) => troubled(new SharedFolder(root)),
     takesPreReleases: () => false,
   })
 }
@@ -72,18 +72,20 @@ export function join(
   watchDatabase(getDb())
 }
 
-export function work(libraries: readonly string[], seed: number, death?: Death): Done {
+export function work(libraries: readonly string[], seed: number, trouble: Trouble = {}): Done {
   setChance(seed)
-  if (death) dieLater(death)
-  const done = doWork(libraries, seed)
-  liveOn()
-  return done
+  setTrouble(trouble)
+  return doWork(libraries, seed)
 }
 
-export async function pass(libraryId: string, seed: number, death?: Death) {
+/** Gives what it left to tell. */
+export async function pass(
+  libraryId: string,
+  seed: number,
+  trouble: Trouble = {},
+): Promise<string[]> {
   setChance(seed)
-  if (death) dieLater(death)
+  setTrouble(trouble)
   const status = await syncLibrary(libraryId)
-  liveOn()
   return status!.issues.map(({ code, key, message }) => `${code} ${key}: ${message}`)
 }

@@ -8,6 +8,7 @@ import { Random } from '../../support/random.ts'
 import { Cloud } from './cloud.ts'
 import { assertSame, type PcState } from './same.ts'
 import { shorten } from './shorten.ts'
+import type { Trouble } from './trouble.ts'
 
 type Pc = Computer<typeof import('./folderTasks.ts')>
 
@@ -120,8 +121,10 @@ class History {
     switch (does) {
       case 'work':
         return this.#work(pc, seed)
-      case 'pass':
-        return this.#pass(pc, library, seed)
+      case 'pass': {
+        const trouble = random.chance(0.3) ? { failsAfter: Math.floor(random.next() * 12) } : {}
+        return this.#pass(pc, library, seed, trouble)
+      }
       case 'deliver':
         this.log.push(`${pc} gets ${this.#clouds.get(library)!.deliver(pc, random)}`)
         return
@@ -142,9 +145,9 @@ class History {
   }
 
   /** Tells whether the computer wrote anything. */
-  async #pass(pc: number, library: string, seed: number): Promise<boolean> {
+  async #pass(pc: number, library: string, seed: number, trouble: Trouble = {}): Promise<boolean> {
     this.#now += SECOND
-    const issues = await this.#pcs[pc].run(this.#now, 'pass', library, seed)
+    const issues = await this.#pcs[pc].run(this.#now, 'pass', library, seed, trouble)
     const isNew = this.#clouds.get(library)!.upload(pc)
     this.log.push(`${pc} syncs ${library}${isNew ? ', writes' : ''} ${issues.join('; ')}`)
     return isNew
@@ -154,20 +157,20 @@ class History {
   async #goOff(pc: number, library: string, random: Random) {
     const computer = this.#pcs[pc]
     const seed = Math.floor(random.next() * 2 ** 31)
-    const death = {
-      after: Math.floor(random.next() ** 2 * 40),
+    const trouble = {
+      goesOffAfter: Math.floor(random.next() ** 2 * 40),
       keepsUnflushed: random.chance(0.5) ? random.next() : 1,
     }
     try {
-      if (random.chance(0.8)) await computer.run(this.#now, 'pass', library, seed, death)
-      else await computer.run(this.#now, 'work', [library], seed, death)
+      if (random.chance(0.8)) await computer.run(this.#now, 'pass', library, seed, trouble)
+      else await computer.run(this.#now, 'work', [library], seed, trouble)
     } catch (error) {
       if (!(error instanceof SwitchedOff)) throw error
       await computer.run(this.#now, 'reopen', this.dataFolders[pc], seed)
     }
-    this.log.push(`${pc} goes off in ${library} ${JSON.stringify(death)}`)
+    this.log.push(`${pc} goes off in ${library} ${JSON.stringify(trouble)}`)
     this.#clouds.get(library)!.upload(pc)
-    if (death.keepsUnflushed === 1) return
+    if (trouble.keepsUnflushed === 1) return
     const kept = await computer.run(this.#now, 'textsOf')
     for (const text of this.#texts[pc]) if (!kept.includes(text)) this.#texts[pc].delete(text)
   }

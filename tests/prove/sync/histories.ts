@@ -108,7 +108,8 @@ class History {
   async #take({ pc, does, seed }: Step) {
     const random = new Random(seed)
     const { libraries } = PCS[pc]
-    this.#now += Math.floor(random.next() * 2 * HOUR)
+    // Mostly seconds or minutes: clocks that are wrong by hours matter then.
+    this.#now += Math.floor(random.next() ** 6 * 5 * HOUR)
     if (does === 'set clock') {
       this.#pcs[pc].clockAhead = Math.floor((random.next() - 0.5) * 6 * HOUR)
       this.log.push(`${pc} is ${(this.#pcs[pc].clockAhead / HOUR).toFixed(1)} hours ahead`)

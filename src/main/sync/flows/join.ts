@@ -6,64 +6,85 @@ import { getDb } from '../../storage/database.ts'
 import { ensureIdentity } from '../../storage/identity.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
-import { headOf } from '../folder/context.ts'
+import { headOf, loadContext } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { approvalCode, devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { makeRequest } from '../format/requests.ts'
-import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
+import {
+  identityRetired,
+  isFormerIdentity,
+  memberIsActive,
+  memberOfPerson,
+} from '../members/record.ts'
 import { runPass } from '../pass.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
+import { setPendingKit } from '../store/pendingKit.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
+import { makeNewRecoveryKit } from './kits.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
-import { isMemberOf, renewKeysIfRevoked, sendRequest, withNewSetUp } from './setUp.ts'
+import { isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
 import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> {
-  const { alreadyMember, lostEveryPc = false, kit } = input
   const shared = await openSharedLibrary(input)
+  const { libraryId } = shared
   assertJoinable(shared, input)
-  const isKnown = alreadyMember && !lostEveryPc
-  const answer = await withFolderOf(shared.libraryId, async () => {
-    if (!isKnown) withTransaction(getDb(), () => ensureIdentity('team-library'))
-    return withPerson(isKnown ? kit : undefined, async (person) => {
-      if (!isKnown) requirePerson(person)
-      renewKeysIfRevoked(shared)
-      return withNewSetUp(shared, (ctx) => askToJoin(ctx, input, person))
-    })
+  if (needsIdentity(input)) withTransaction(getDb(), () => ensureIdentity('team-library'))
+  const answer = await withNewSetUp(shared, async () => {
+    const asked = await askToJoin(libraryId, input)
+    if (asked !== 'keys are spent') return asked
+    const createdAt = new Date().toISOString()
+    setPendingKit({ ...(await makeNewRecoveryKit({ newIdentity: true })), createdAt })
+    return (await askToJoin(libraryId, input)) as JoinAnswer
   })
-  await statusAfterPass(shared.libraryId)
+  await statusAfterPass(libraryId)
   return answer
 }
 
+/** Whoever is new, or has lost every computer, shows who they are; others are known already. */
+function needsIdentity({ alreadyMember, lostEveryPc = false }: LibraryJoinInput): boolean {
+  return !alreadyMember || lostEveryPc
+}
+
 async function askToJoin(
-  ctx: PassContext,
-  { alreadyMember, lostEveryPc = false, kit, name }: LibraryJoinInput,
-  person: PersonKeys | null,
-): Promise<JoinAnswer> {
-  const { device, syncId, libraryId, now } = ctx
-  // The names in the request are sealed to the computers that are there.
-  const { deletedBy } = await runPass(ctx)
-  if (deletedBy !== null) throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
-  const knows = person !== null && knowsPerson(ctx, person)
-  if (kit && knows) rememberPerson(person)
-  const own = knows || kit || !alreadyMember || lostEveryPc ? person : null
-  const request = makeRequest({
-    device,
-    kind: lostEveryPc ? 'identity-reset' : 'join',
-    syncId,
-    identity: own && identityPublic(own),
-    certificate: own && makeCertificate(own, devicePublic(device), syncId, now()),
-    note: requestNoteFor(headOf(ctx), name),
-    now: now(),
-  })
-  await sendRequest(ctx, request)
-  const { deviceId } = device
-  return { libraryId, approvalCode: approvalCode(deviceId), pc: ownPcLabel(deviceId) }
+  libraryId: string,
+  input: LibraryJoinInput,
+): Promise<JoinAnswer | 'keys are spent'> {
+  const { kit, name, lostEveryPc } = input
+  const isNeeded = needsIdentity(input)
+  return withPerson(isNeeded ? undefined : kit, (person) =>
+    withFolderOf(libraryId, async () => {
+      if (isNeeded) requirePerson(person)
+      const ctx = loadContext(libraryId)
+      // The names in the request are sealed to the computers that are there.
+      const { deletedBy } = await runPass(ctx)
+      if (deletedBy !== null) {
+        throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
+      }
+      const known = person ? standingOfKeys(ctx, person) : 'unknown'
+      if (isNeeded && known === 'spent') return 'keys are spent'
+      if (kit && person && known === 'valid') rememberPerson(person)
+      const own = isNeeded || kit || known === 'valid' ? person : null
+      const { device, syncId, now } = ctx
+      const request = makeRequest({
+        device,
+        kind: lostEveryPc && known === 'unknown' ? 'identity-reset' : 'join',
+        syncId,
+        identity: own && identityPublic(own),
+        certificate: own && makeCertificate(own, devicePublic(device), syncId, now()),
+        note: requestNoteFor(headOf(ctx), name),
+        now: now(),
+      })
+      await sendRequest(ctx, request)
+      const { deviceId } = device
+      return { libraryId, approvalCode: approvalCode(deviceId), pc: ownPcLabel(deviceId) }
+    }),
+  )
 }
 
 function assertJoinable(
@@ -85,11 +106,14 @@ function assertJoinable(
 }
 
 /**
- * This computer may hold keys of its own, from before it was one of the person's others. With these it
- * would ask to join as somebody new.
+ * What the library makes of the person's keys here. "unknown": they may be from before this computer
+ * was one of the person's others, and would make it ask as somebody new. "spent": they have been
+ * replaced, or a lost computer has them too.
  */
-function knowsPerson(ctx: PassContext, { personId }: PersonKeys): boolean {
+function standingOfKeys(ctx: PassContext, { personId }: PersonKeys): 'valid' | 'unknown' | 'spent' {
   const head = headOf(ctx)
-  const member = head && memberOfPerson(head, personId)
-  return member !== null && !(memberIsActive(member) && identityRetired(member))
+  if (!head || isFormerIdentity(head, personId)) return head ? 'spent' : 'unknown'
+  const member = memberOfPerson(head, personId)
+  if (!member) return 'unknown'
+  return memberIsActive(member) && identityRetired(member) ? 'spent' : 'valid'
 }

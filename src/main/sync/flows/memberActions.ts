@@ -7,6 +7,7 @@ import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/li
 import { loadContext, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import type { MemberListRecord } from '../format/records.ts'
+import { OpError } from '../members/applyOps.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { displayName } from '../members/privatePart.ts'
 import { freshRead } from '../pass.ts'
@@ -41,14 +42,27 @@ export function revokeDevices(
   const ops = deviceIds.map(
     (deviceId): MemberListOp => ({ type: 'revoke-device', deviceId, ...(asCopy && { asCopy }) }),
   )
-  return primaryAction(libraryId, () => ops)
+  return primaryAction(libraryId, (ctx) => {
+    if (!asCopy) assertNotThisPc(ctx, deviceIds)
+    return ops
+  })
 }
 
 /** Gives up on changes that a lost computer never delivered. */
 export function revokeAndSkipGap(libraryId: string, deviceId: string, through: number) {
-  return primaryAction(libraryId, async (ctx) => [
-    { type: 'abandon-gap', deviceId, through: await skipThrough(ctx, deviceId, through) },
-  ])
+  return primaryAction(libraryId, async (ctx) => {
+    assertNotThisPc(ctx, [deviceId])
+    return [{ type: 'abandon-gap', deviceId, through: await skipThrough(ctx, deviceId, through) }]
+  })
+}
+
+/**
+ * With the approving computer, the primary owner's keys would count as lost. If it is their last one,
+ * nobody could ever change the member list again.
+ */
+function assertNotThisPc({ device }: PassContext, deviceIds: readonly string[]) {
+  if (!deviceIds.includes(device.deviceId)) return
+  throw new OpError('Make another of your computers the approving computer first.')
 }
 
 export function setMemberRole(libraryId: string, memberId: string, role: LibraryRole) {

@@ -4,7 +4,7 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { LibraryRestoreInput, RestoreAnswer } from '../../../shared/schemas/sharing.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
-import { headOf, privateOf, requireHead } from '../folder/context.ts'
+import { headOf, loadContext, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { approvalCode, devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
@@ -24,7 +24,7 @@ import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { requirePerson, withPerson } from './person.ts'
-import { isMemberOf, renewKeysIfRevoked, sendRequest, withNewSetUp } from './setUp.ts'
+import { isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
 import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 /** The primary owner is in at once, and approves from this computer; others wait for them. */
@@ -33,10 +33,9 @@ export async function restoreFromRecoveryKit(input: LibraryRestoreInput): Promis
     const person = requirePerson(given)
     const shared = await openSharedLibrary(input)
     assertRestorable(shared)
-    const answer = await withFolderOf(shared.libraryId, async () => {
-      renewKeysIfRevoked(shared)
-      return withNewSetUp(shared, (ctx) => comeBack(ctx, person))
-    })
+    const answer = await withNewSetUp(shared, () =>
+      withFolderOf(shared.libraryId, () => comeBack(loadContext(shared.libraryId), person)),
+    )
     await statusAfterPass(shared.libraryId)
     return answer
   })

@@ -10,9 +10,10 @@ import { deleteSetting, readSetting, writeSetting } from '../../storage/settingR
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { syncedLibraryIds } from '../answers/syncStatus.ts'
-import { loadContext, patchRow } from '../folder/context.ts'
+import { patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
+import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { requestPath } from '../format/layout.ts'
@@ -30,16 +31,22 @@ import type { SharedLibrary } from './sharedLibrary.ts'
  */
 export async function withNewSetUp<Result>(
   shared: SharedLibrary,
-  work: (ctx: PassContext) => Promise<Result>,
+  work: () => Promise<Result>,
 ): Promise<Result> {
   const { libraryId } = shared
   const before = getLibrary(libraryId)
-  setUpLibrary(shared)
+  await withLock(libraryId, async () => {
+    renewKeysIfRevoked(shared)
+    setUpLibrary(shared)
+  })
+  locationChanged()
   try {
-    return await work(loadContext(libraryId))
+    return await work()
   } catch (error) {
-    if (before?.location === null) giveUpFolder(libraryId)
-    else if (!before && getLibrary(libraryId)) removeLibraryFromThisPc(libraryId)
+    await withLock(libraryId, async () => {
+      if (before?.location === null) giveUpFolder(libraryId)
+      else if (!before && getLibrary(libraryId)) removeLibraryFromThisPc(libraryId)
+    })
     locationChanged()
     throw error
   }
@@ -57,7 +64,6 @@ function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {
     if (personal) setLibraryLocation(libraryId, location)
     else adoptTeamLibrary(libraryId, invite?.name.trim() || 'Team library', location)
   })
-  locationChanged()
 }
 
 /** The library stays on this computer, as its own alone. */
@@ -74,6 +80,7 @@ export function giveUpFolder(libraryId: string, alongWith: () => void = () => {}
 /** Kept here until it is answered. */
 export async function sendRequest(ctx: PassContext, request: FolderRequest) {
   const bytes = canonicalBytes(request)
+  if (!ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
   patchRow(ctx, { pending_request: bytes })
   try {
     await writeToFolder(ctx, requestPath(ctx.device.deviceId), bytes, 'replace')
@@ -96,7 +103,7 @@ export function noteLeftPersonal(syncId: string, deviceId: string) {
  * A computer that was taken off a member list never comes back under the same keys, so it gets new ones
  * before it joins again. All its libraries share them: refused while others depend on them.
  */
-export function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
+function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
   const { libraryId: syncId } = file
   const deviceId = loadDeviceKeys()?.deviceId
   const left = leftPersonal()

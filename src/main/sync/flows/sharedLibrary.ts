@@ -1,5 +1,6 @@
 /** A folder that the person has chosen, and the library that lies in it. */
 
+import { isAbsolute } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { readCapped } from '../folder/files.ts'
@@ -50,10 +51,12 @@ export async function openSharedLibrary({
 
 /** Refuses a folder that can't be written to. */
 export async function usableFolder(location: string): Promise<FolderLocation> {
-  const folder = locationFor(location)
-  const probe = await folder.probe()
-  if (!probe.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
-  return folder
+  // Any other path leads elsewhere after the next start.
+  if (isAbsolute(location)) {
+    const folder = locationFor(location)
+    if ((await folder.probe()).writable) return folder
+  }
+  throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
 }
 
 /** Empty for a file that is too large to be one. */

@@ -2,6 +2,8 @@
 
 import { b64, fromB64, hashHex, orNull } from './crypto.ts'
 
+export { approvalCode, inGroups } from '../../../shared/approvalCode.ts'
+
 /** Stands in every structure of a shared folder. */
 export const FORMAT = 'bw-sync/1' as const
 
@@ -45,16 +47,6 @@ export function deviceIdBinds(deviceId: unknown, signingPublicKey: unknown): boo
 
 export function personIdBinds(personId: unknown, signingPublicKey: unknown): boolean {
   return binds(personId, signingPublicKey, personIdOf)
-}
-
-/** What people compare by eye: eight groups of four. Empty for an empty id. */
-export function approvalCode(id: string): string {
-  return inGroups(id.slice(0, 32).toUpperCase())
-}
-
-/** Groups of four, for people who read a code out or type it. */
-export function inGroups(code: string): string {
-  return (code.match(/.{1,4}/g) ?? []).join(' ')
 }
 
 function publicKeys(keys: KeyPairs): PublicKeys {

@@ -17,6 +17,7 @@ import {
 import { prompts, skills } from './prompts.ts'
 import { apiToken, appLock, config, extensionToken, mcpClients, settings } from './settings.ts'
 import { rememberedValues, variables } from './variables.ts'
+import { webHistory } from './webHistory.ts'
 import { packs, workspace } from './workspace.ts'
 
 const health = { get: () => ask('GET /health') }
@@ -107,4 +108,5 @@ export const apiClient = {
   sync,
   packs,
   workspace,
+  webHistory,
 }

@@ -1,4 +1,5 @@
 import { Minus, Plus } from 'lucide-react'
+import { useState } from 'react'
 import { IconButton } from './IconButton.tsx'
 import { Label } from './Label.tsx'
 import { LimitInput } from './LimitInput.tsx'
@@ -12,6 +13,7 @@ interface SizeStepperProps {
   min: number
   max: number
   disabled?: boolean
+  /** What it gives is awaited: until then the new number shows, and the next step starts there. */
   onChange: (value: number) => unknown
 }
 
@@ -26,6 +28,17 @@ export function SizeStepper({
   disabled = false,
   onChange,
 }: SizeStepperProps) {
+  const [sent, setSent] = useState<{ number: number } | null>(null)
+  const shown = sent?.number ?? value
+
+  async function change(number: number) {
+    const sending = { number }
+    setSent(sending)
+    const answer = await onChange(number)
+    setSent((last) => (last === sending ? null : last))
+    return answer
+  }
+
   return (
     <div className="flex items-center gap-1">
       <Label htmlFor={id} className="mr-auto">
@@ -34,26 +47,26 @@ export function SizeStepper({
       <IconButton
         label={`Decrease ${noun}`}
         size="icon-row"
-        disabled={disabled || value <= min}
-        onClick={() => onChange(value - 1)}
+        disabled={disabled || shown <= min}
+        onClick={() => change(shown - 1)}
       >
         <Minus aria-hidden />
       </IconButton>
       <LimitInput
         id={id}
-        value={value}
+        value={shown}
         min={min}
         max={max}
         commitOnDone
         disabled={disabled}
-        onCommit={onChange}
+        onCommit={change}
         className="h-7 w-10 [appearance:textfield] px-1 text-center [&::-webkit-inner-spin-button]:hidden"
       />
       <IconButton
         label={`Increase ${noun}`}
         size="icon-row"
-        disabled={disabled || value >= max}
-        onClick={() => onChange(value + 1)}
+        disabled={disabled || shown >= max}
+        onClick={() => change(shown + 1)}
       >
         <Plus aria-hidden />
       </IconButton>

@@ -69,13 +69,13 @@ export function DragArea<Dragged>({
   const mark = useEffectEvent(markLanding)
   useLayoutEffect(() => {
     if (!drag) return
-    const takeBack = mark(drag.dragged, drag)
-    drag.source.setAttribute('data-dragging', '')
-    return () => {
-      drag.source.removeAttribute('data-dragging')
-      takeBack()
-    }
+    return mark(drag.dragged, drag)
   }, [drag])
+  const source = drag?.source
+  useLayoutEffect(() => {
+    source?.setAttribute('data-dragging', '')
+    return () => source?.removeAttribute('data-dragging')
+  }, [source])
 
   const [takeHold] = useState(() => (event: ReactPointerEvent, dragged: Dragged) => {
     if (event.button !== 0 || isForControl(event)) return

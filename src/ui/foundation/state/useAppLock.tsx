@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
+import type { KitInput } from '../../../shared/schemas/kits.ts'
 import { apiClient } from '../api/apiClient.ts'
 import { useRequired } from './useRequired.ts'
 import { useSettings } from './useSettings.tsx'
@@ -9,6 +10,8 @@ interface AppLock {
   isLocked: boolean
   /** Gives whether the password was right. */
   attemptUnlock(password: string): Promise<boolean>
+  /** For who forgot the password: the recovery kit opens it, under a new one. */
+  unlockWithKit(kit: KitInput, newPassword: string): Promise<void>
   /** Locks at once, when the person has turned the lock on. */
   lock(): void
 }
@@ -20,7 +23,7 @@ export function useAppLock(): AppLock {
 }
 
 export function AppLockProvider({ children }: { children: ReactNode }) {
-  const { settings, loading } = useSettings()
+  const { settings, loading, applyRemoteSettings } = useSettings()
   const { appLockEnabled, autoLockMinutes } = settings
   const [unlocked, setUnlocked] = useState(false)
   // Who turns the lock on is at work, and stays in.
@@ -36,7 +39,16 @@ export function AppLockProvider({ children }: { children: ReactNode }) {
     return valid
   }
 
-  return <AppLockContext value={{ isLocked, attemptUnlock, lock }}>{children}</AppLockContext>
+  async function unlockWithKit(kit: KitInput, newPassword: string) {
+    applyRemoteSettings(await apiClient.appLock.resetWithKit(kit, newPassword))
+    setUnlocked(true)
+  }
+
+  return (
+    <AppLockContext value={{ isLocked, attemptUnlock, unlockWithKit, lock }}>
+      {children}
+    </AppLockContext>
+  )
 }
 
 /** Calls back after so many minutes without a key, click, wheel or touch; never for 0 or null. */
@@ -51,11 +63,14 @@ function useIdleTimer(minutes: number | null, onIdle: () => void) {
       if (!isIdle()) lastActivity = Date.now()
     }
     const timer = setInterval(() => isIdle() && answerIdle(), 1000)
+    // The window hears nothing of what is done in a web tab.
+    const stopWebInput = window.brindleWick?.web?.onInput(noteActivity)
     for (const event of ACTIVITY) {
       window.addEventListener(event, noteActivity, { passive: true, capture: true })
     }
     return () => {
       clearInterval(timer)
+      stopWebInput?.()
       for (const event of ACTIVITY) {
         window.removeEventListener(event, noteActivity, { capture: true })
       }

@@ -30,7 +30,7 @@ interface SettingsHolder {
   reloadSettings(): Promise<void>
   /**
    * Saves some settings. A list or map is changed by a function of the stored settings, so
-   * that a quick second change never undoes the first.
+   * that a quick second change never undoes the first. It may find that there is nothing to save.
    */
   updateSettings(change: SettingsChange): Promise<void>
   /** Takes over the settings that another call has answered. */
@@ -64,6 +64,7 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   const updateSettings = (change: SettingsChange) =>
     inTurn(async () => {
       const patch = typeof change === 'function' ? change(latest.current) : change
+      if (Object.keys(patch).length === 0) return
       applyRemoteSettings(await apiClient.settings.update(patch))
     })
 

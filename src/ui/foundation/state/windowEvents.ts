@@ -2,6 +2,10 @@ import { useEffect, useEffectEvent } from 'react'
 
 /** Settings sends it after deleting every chat. */
 export const CHATS_DELETED_EVENT = 'brindlewick:chats-deleted'
+/** Settings sends it after signing the person out of every site and deleting the web history. */
+export const WEB_DATA_CLEARED_EVENT = 'brindlewick:web-data-cleared'
+/** Sent after pages were removed from the web history. */
+export const WEB_HISTORY_CHANGED_EVENT = 'brindlewick:web-history-changed'
 
 /** Calls back each time the person comes back to the window. */
 export function useWindowFocus(onFocus: () => unknown) {

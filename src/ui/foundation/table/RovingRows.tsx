@@ -62,7 +62,8 @@ export function RovingRows({ className, children, ...props }: Omit<ComponentProp
     if (!row || !list.current?.contains(row) || event.defaultPrevented) return
     if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event.nativeEvent)) return
     const next = rowAt(row, key)
-    const part = target === row && PRESSED_PARTS.get(key)
+    // A row that is a button answers to its keys by itself.
+    const part = target === row && row.localName !== 'button' && PRESSED_PARTS.get(key)
     if (next || part) event.preventDefault()
     next?.focus()
     if (part) row.querySelector<HTMLElement>(part)?.click()

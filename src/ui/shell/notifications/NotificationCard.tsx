@@ -4,6 +4,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Card } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { whenLabel } from '../../foundation/dates.ts'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -16,7 +17,8 @@ interface NotificationCardProps {
 }
 
 export function NotificationCard({ item, onClose }: NotificationCardProps) {
-  const actionOf = useNotificationActions()
+  const { ask, questionDialog } = useQuestion()
+  const actionOf = useNotificationActions(ask)
   const { run, running, problem } = useRequest()
   const guide = GUIDE_SLUGS.find((slug) => slug === item.guide)
   const actions = item.actions.flatMap((action) => {
@@ -61,6 +63,7 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
           )}
         </div>
       )}
+      {questionDialog}
     </Card>
   )
 }

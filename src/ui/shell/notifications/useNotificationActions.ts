@@ -1,28 +1,96 @@
 import type { NotificationAction, NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { ApiError } from '../../foundation/api/request.ts'
+import type { Question } from '../../foundation/controls/useQuestion.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import { useReloadAll } from '../../sharing/useCatchUp.ts'
 
 /** Does what a button of a notification says; "close" when the panel has done its work with it. */
 type CarryOut = () => Promise<'close' | undefined>
 
-/** Gives what an action does; nothing for one that leads to a part this version doesn't have. */
-export function useNotificationActions() {
+/**
+ * Gives what an action does; nothing for one that leads to a part this version doesn't have.
+ * `ask` puts a question to the person before anything is lost.
+ */
+export function useNotificationActions(ask: (question: Question) => Promise<boolean>) {
   const { refresh } = useLibraries()
   const { openSearchTarget, openSettings } = useNavigation()
+  const { open } = useLibraryDialogs()
+  const reloadAll = useReloadAll()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {
+    const { code, libraryId } = item
+    const key = String(item.data.key ?? '')
+
+    /** For what changes something: the feed then shows what came of it. */
+    const change = (send: () => Promise<unknown>) => async () => {
+      await send()
+      await refresh()
+      return undefined
+    }
+    const inLibrary = (send: (id: string) => Promise<unknown>) =>
+      change(async () => libraryId && (await send(libraryId)))
+    const leadTo = (go: () => void) => async () => {
+      go()
+      return 'close' as const
+    }
+
     switch (intent) {
       case 'dismiss-notice':
+        return change(() => apiClient.notifications.dismiss(item.id))
+      case 'dismiss-issue':
+        return inLibrary((id) => apiClient.libraries.dismissIssue(id, code, key))
+      case 'sync-now':
+        return inLibrary((id) => apiClient.libraries.sync(id))
+      case 'decline-request':
+        return inLibrary((id) => apiClient.libraries.decline(id, key))
+      case 'resync':
+        return inLibrary(async (id) => {
+          await apiClient.libraries.resync(id)
+          await reloadAll()
+        })
+      case 'skip-gap':
         return async () => {
-          await apiClient.notifications.dismiss(item.id)
-          await refresh()
-          return undefined
+          const isSure = await ask({
+            title: 'Remove that computer from the library and skip the changes that never arrived?',
+            text: 'The computer will need to be approved again to rejoin.',
+            confirmLabel: 'Remove and skip',
+          })
+          const through = Number(item.data.detail)
+          if (!isSure) return
+          return inLibrary((id) => apiClient.libraries.skipGap(id, key, through))()
+        }
+      case 'remove-library':
+        return async () => {
+          const isSure = await ask({
+            title: `Take ${item.libraryName ?? 'this library'} off this computer?`,
+            text: 'Its blocks and prompts are removed from this computer only.',
+            confirmLabel: 'Take it off this computer',
+          })
+          if (!isSure) return
+          return inLibrary(async (id) => {
+            await apiClient.libraries.remove(id)
+            await reloadAll()
+          })()
         }
       case 'check-for-updates':
-        return async () => {
+        return change(async () => {
           openSettings({ pane: 'general', section: 'updates' })
           await window.brindleWick?.updates.check()
+        })
+      case 'rejoin':
+        return async () => {
+          try {
+            await apiClient.identity.rejoin()
+          } catch (error) {
+            const reason = error instanceof ApiError ? error.code : undefined
+            if (reason === 'KIT_NEEDED') open({ kind: 'rejoin-kit' })
+            else if (reason === 'REPLACE_KEYS_FIRST') open({ kind: 'kit', mode: 'replace' })
+            else throw error
+            return 'close'
+          }
           await refresh()
           return undefined
         }
@@ -35,6 +103,33 @@ export function useNotificationActions() {
           return 'close'
         }
       }
+      case 'review-request':
+      case 'review-vouch':
+        return leadTo(() => open({ kind: 'review', item }))
+      case 'save-kit':
+        return leadTo(() => {
+          openSettings({ pane: 'libraries', section: 'recovery-kit' })
+          open({ kind: 'kit', mode: 'confirm' })
+        })
+      case 'replace-keys':
+        return leadTo(() => {
+          openSettings({ pane: 'libraries', section: 'recovery-kit' })
+          open({ kind: 'kit', mode: 'replace' })
+        })
+      case 'open-library':
+        return leadTo(() => {
+          openSettings({ pane: 'libraries', section: 'libraries' })
+          if (libraryId) open({ kind: 'manage', libraryId })
+        })
+      case 'reinstall-claude-desktop':
+        return leadTo(() => openSettings({ pane: 'ai', section: 'connect-agent' }))
+      case 'open-local-models':
+        return async () => {
+          await apiClient.notifications.dismiss(item.id)
+          await refresh()
+          openSettings({ pane: 'ai', section: 'ai-local-model' })
+          return 'close'
+        }
     }
   }
 }

@@ -13,4 +13,26 @@ export const LIBRARIES_ROWS = [
     description: 'Shown next to this computer’s approval code, to you and your teammates.',
     synonyms: ['profile', 'computer name', 'device name'],
   },
+  {
+    id: 'libraries',
+    label: 'Libraries',
+    description:
+      'Share blocks and prompts with your team, or use your personal library on your other computers. Each library syncs through a cloud folder you already have.',
+    help: 'A library is a set of blocks, prompts, folders and variables. Everyone has a personal library that is theirs alone. A team library is shared with the people you invite.',
+    synonyms: ['share', 'team', 'sync', 'second pc', 'another computer', 'join', 'invite'],
+  },
+  {
+    id: 'recovery-kit',
+    label: 'Recovery kit',
+    description: 'Gets you back in if you lose every computer you use Brindlewick on.',
+    help: 'A spare copy of your keys: one file and a code, which you save once and keep somewhere safe. You only need it if you lose every computer you use Brindlewick on, or forget your App Lock password.',
+    synonyms: ['lost pc', 'lost computer', 'new pc', 'restore kit'],
+  },
+  {
+    id: 'kit-stolen',
+    label: 'My kit was stolen',
+    description: 'Make the old recovery kit stop working and save a new one.',
+    synonyms: ['kit lost', 'replace kit', 'stolen'],
+    advanced: true,
+  },
 ] as const satisfies readonly SettingDef[]

@@ -2,6 +2,13 @@ import type { SettingDef } from './settingDef.ts'
 
 export const PRIVACY_ROWS = [
   {
+    id: 'app-lock',
+    label: 'App Lock',
+    description: 'Lock Brindlewick with a password when you’re away from your computer.',
+    help: 'App Lock puts a password on Brindlewick’s window, so someone who sits down at your unlocked computer can’t open your library. Your library is encrypted on this computer whether it’s on or off.',
+    synonyms: ['password', 'lock', 'auto-lock', 'pin'],
+  },
+  {
     id: 'remember-values',
     label: 'Remember values on this computer',
     description:

@@ -1,32 +1,38 @@
 /**
- * A computer that goes off in the middle of its work: between two commits, or two calls of a shared
- * folder. With a power cut it also loses what it had committed, but not yet flushed to the disk.
+ * What computers suffer: calls of a shared folder that fail, and going off in the middle of the work,
+ * between two commits or two such calls. A power cut also takes what had been committed, but not yet
+ * flushed to the disk.
  */
 
 import { closeSync, copyFileSync, ftruncateSync, openSync, statSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { dbFilePath } from '../../../src/main/storage/files.ts'
-import type { FolderLocation } from '../../../src/main/sync/host.ts'
+import { type FolderLocation, LocationError } from '../../../src/main/sync/host.ts'
 
-/** After so many moments. A power cut keeps less than all of what was committed without a flush. */
-export type Death = { after: number; keepsUnflushed: number }
+export type Trouble = {
+  /** So many calls of the folder succeed, and the next one doesn't. */
+  failsAfter?: number
+  /** The computer goes off after so many moments. */
+  goesOffAfter?: number
+  /** A power cut keeps less than all of what wasn't flushed. */
+  keepsUnflushed?: number
+}
 
 /** What remains of the database after a power cut lies beside it under this ending. */
 export const REMAINS = '.remains'
 
-let left = Number.POSITIVE_INFINITY
+const NEVER = Number.POSITIVE_INFINITY
+let callsLeft = NEVER
+let momentsLeft = NEVER
 let keepsUnflushed = 1
 /** The journal up to there is on the disk. */
 let flushed = 0
 let isFlushing = false
 
-export function dieLater(death: Death) {
-  left = death.after
-  keepsUnflushed = death.keepsUnflushed
-}
-
-export function liveOn() {
-  left = Number.POSITIVE_INFINITY
+export function setTrouble(trouble: Trouble) {
+  callsLeft = trouble.failsAfter ?? NEVER
+  momentsLeft = trouble.goesOffAfter ?? NEVER
+  keepsUnflushed = trouble.keepsUnflushed ?? 1
 }
 
 /** The journal has to keep everything from now on. */
@@ -45,14 +51,15 @@ DatabaseSync.prototype.exec = function (this: DatabaseSync, sql: string) {
   passMoment()
 }
 
-/** Counts each call twice: as it begins, and as it has ended. */
-export function mortal(folder: FolderLocation): FolderLocation {
+export function troubled(folder: FolderLocation): FolderLocation {
   return new Proxy(folder, {
     get(target, name) {
       const value = Reflect.get(target, name)
       if (typeof value !== 'function') return value
       return async (...args: unknown[]) => {
         passMoment()
+        // A probe tells of trouble, but never fails.
+        if (name !== 'probe' && callsLeft-- === 0) throw new LocationError('io', 'The folder is in trouble.')
         const result = await value.apply(target, args)
         passMoment()
         return result
@@ -62,7 +69,7 @@ export function mortal(folder: FolderLocation): FolderLocation {
 }
 
 function passMoment() {
-  if (left-- > 0) return
+  if (momentsLeft-- > 0) return
   if (keepsUnflushed < 1) keepRemains()
   process.exit()
 }

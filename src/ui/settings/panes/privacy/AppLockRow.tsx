@@ -1,0 +1,308 @@
+import { Check, Lock } from 'lucide-react'
+import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
+import type { RecoveryKit } from '../../../../shared/schemas/kits.ts'
+import { apiClient } from '../../../foundation/api/apiClient.ts'
+import { problemSentence } from '../../../foundation/api/problemSentence.ts'
+import { Badge } from '../../../foundation/controls/Badge.tsx'
+import { Button } from '../../../foundation/controls/Button.tsx'
+import { FieldError } from '../../../foundation/controls/FieldError.tsx'
+import { Input } from '../../../foundation/controls/Input.tsx'
+import { Label } from '../../../foundation/controls/Label.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../../foundation/controls/Select.tsx'
+import { passwordMistake } from '../../../foundation/passwordMistake.ts'
+import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
+import { useAppLock } from '../../../foundation/state/useAppLock.tsx'
+import { useSettings } from '../../../foundation/state/useSettings.tsx'
+import { RecoveryKitStep } from '../../../sharing/kits/RecoveryKitStep.tsx'
+import { SharingDialog } from '../../../sharing/SharingDialog.tsx'
+
+const AUTO_LOCK = [
+  { value: 'never', label: 'Never', minutes: null },
+  { value: '5', label: '5 minutes', minutes: 5 },
+  { value: '15', label: '15 minutes', minutes: 15 },
+  { value: '30', label: '30 minutes', minutes: 30 },
+  { value: '60', label: '1 hour', minutes: 60 },
+]
+
+const DONE_MS = 2500
+
+type Mode = 'enabling' | 'changing' | 'disabling'
+
+const EMPTY = { current: '', password: '', again: '' }
+
+/** The password on the window: setting, changing and removing it. */
+export function AppLockRow() {
+  const { settings, applyRemoteSettings } = useSettings()
+  const { appLockEnabled } = settings
+  const [mode, setMode] = useState<Mode | null>(null)
+  const [typed, setTyped] = useState(EMPTY)
+  const [problem, setProblem] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  /** To be saved before the lock goes on: nobody else opens it again. */
+  const [kit, setKit] = useState<RecoveryKit | null>(null)
+  const [done, setDone] = useDone()
+
+  function leave() {
+    setMode(null)
+    setTyped(EMPTY)
+    setProblem('')
+  }
+  async function run(work: () => Promise<string | null>, otherwise: string) {
+    setBusy(true)
+    setProblem('')
+    try {
+      const text = await work()
+      if (text) {
+        leave()
+        setDone(text)
+      }
+    } catch (error) {
+      setKit(null)
+      setProblem(problemSentence(error, otherwise))
+    }
+    setBusy(false)
+  }
+
+  async function turnOn() {
+    applyRemoteSettings(await apiClient.appLock.enable(typed.password))
+    setKit(null)
+    return 'App Lock enabled.'
+  }
+  function enable() {
+    const mistake = passwordMistake(typed.password, typed.again)
+    if (mistake) return setProblem(mistake)
+    return run(async () => {
+      const toSave = await apiClient.appLock.kit()
+      if (!toSave) return turnOn()
+      setKit(toSave)
+      return null
+    }, 'Could not set password.')
+  }
+  function change() {
+    if (typed.password !== typed.again) return setProblem('New passwords do not match.')
+    return run(async () => {
+      applyRemoteSettings(await apiClient.appLock.change(typed.password, typed.current))
+      return 'Password changed.'
+    }, 'Could not change password.')
+  }
+  function disable() {
+    return run(async () => {
+      applyRemoteSettings(await apiClient.appLock.disable(typed.current))
+      return 'App Lock disabled.'
+    }, 'Could not disable password.')
+  }
+
+  const field = (name: keyof typeof EMPTY, label: string, isFirst = false) => (
+    <PasswordField
+      label={label}
+      value={typed[name]}
+      onChange={(value) => setTyped({ ...typed, [name]: value })}
+      autoFocus={isFirst}
+    />
+  )
+  const form = { problem, isBusy, onCancel: leave }
+  return (
+    <SettingRow
+      id="app-lock"
+      control={
+        appLockEnabled ? (
+          <Badge>
+            <Check aria-hidden />
+            Password set
+          </Badge>
+        ) : (
+          mode === null && (
+            <Button variant="outline" size="sm" onClick={() => setMode('enabling')}>
+              Enable App Lock
+            </Button>
+          )
+        )
+      }
+    >
+      <p role="status" className="text-text-2 not-empty:mt-2">
+        {done}
+      </p>
+      {mode === 'enabling' && (
+        <LockForm
+          {...form}
+          title="Set a password"
+          action={isBusy ? 'Saving…' : 'Enable'}
+          canAct={typed.password !== ''}
+          onAct={enable}
+        >
+          {field('password', 'New password', true)}
+          {field('again', 'Type it again')}
+        </LockForm>
+      )}
+      {appLockEnabled && mode === null && <LockChoices onMode={setMode} />}
+      {mode === 'changing' && (
+        <LockForm
+          {...form}
+          title="Change password"
+          note="A password is currently set. Enter a new one to replace it."
+          action={isBusy ? 'Saving…' : 'Save'}
+          canAct={typed.password !== '' && typed.current !== ''}
+          onAct={change}
+        >
+          {field('current', 'Current password', true)}
+          {field('password', 'New password')}
+          {field('again', 'Type it again')}
+        </LockForm>
+      )}
+      {mode === 'disabling' && (
+        <LockForm
+          {...form}
+          title="Disable App Lock"
+          note="Removing the password will let anyone with access to this machine open the app. Enter your current password to confirm."
+          action={isBusy ? 'Disabling…' : 'Disable'}
+          harmful
+          canAct={typed.current !== ''}
+          onAct={disable}
+        >
+          {field('current', 'Current password', true)}
+        </LockForm>
+      )}
+      {kit && (
+        <SharingDialog title="Save your recovery kit" onClose={() => setKit(null)}>
+          <RecoveryKitStep
+            kit={kit}
+            reason="app-lock"
+            onDone={() => run(turnOn, 'Could not set password.')}
+          />
+        </SharingDialog>
+      )}
+    </SettingRow>
+  )
+}
+
+function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
+  const { autoLockMinutes } = useSettings().settings
+  const change = useSettingChange()
+  const { lock } = useAppLock()
+  const chosen = AUTO_LOCK.find(({ minutes }) => minutes === autoLockMinutes) ?? AUTO_LOCK[0]
+  return (
+    <div className="mt-2.5 rounded-card border p-3">
+      <p className="text-text-2">
+        A password is set. The app will lock on next launch and after the inactivity timer below.
+      </p>
+      <div className="mt-2.5 flex items-center gap-3">
+        <Label htmlFor="auto-lock">Auto-lock after</Label>
+        <Select
+          value={chosen.value}
+          onValueChange={(next) => {
+            const choice = AUTO_LOCK.find(({ value }) => value === next)
+            if (choice) change({ autoLockMinutes: choice.minutes })
+          }}
+        >
+          <SelectTrigger id="auto-lock" className="h-8 w-34">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {AUTO_LOCK.map(({ value, label }) => (
+              <SelectItem key={value} value={value}>
+                {label}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </div>
+      <div className="mt-3 flex flex-wrap gap-2">
+        <Button variant="outline" size="sm" onClick={lock}>
+          <Lock aria-hidden />
+          Lock now
+        </Button>
+        <Button variant="outline" size="sm" onClick={() => onMode('changing')}>
+          Change password
+        </Button>
+        <Button variant="outline" size="sm" onClick={() => onMode('disabling')}>
+          Disable
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+interface LockFormProps {
+  title: string
+  note?: string
+  action: string
+  harmful?: boolean
+  canAct: boolean
+  isBusy: boolean
+  problem: string
+  onAct: () => void
+  onCancel: () => void
+  children: ReactNode
+}
+
+function LockForm({ title, note, action, harmful, canAct, isBusy, ...props }: LockFormProps) {
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (canAct && !isBusy) props.onAct()
+  }
+  return (
+    <form onSubmit={submit} className="mt-2.5 flex flex-col gap-3 rounded-card border p-3">
+      <div>
+        <h4 className="font-medium">{title}</h4>
+        {note && <p className="text-text-3">{note}</p>}
+      </div>
+      {props.children}
+      <FieldError>{props.problem}</FieldError>
+      <div className="flex justify-end gap-2">
+        <Button variant="outline" size="sm" disabled={isBusy} onClick={props.onCancel}>
+          Cancel
+        </Button>
+        <Button
+          type="submit"
+          variant={harmful ? 'destructive' : 'default'}
+          size="sm"
+          disabled={!canAct || isBusy}
+        >
+          {action}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+interface PasswordFieldProps {
+  label: string
+  value: string
+  onChange: (value: string) => void
+  autoFocus: boolean
+}
+
+function PasswordField({ label, value, onChange, autoFocus }: PasswordFieldProps) {
+  const id = `app-lock-${label.toLowerCase().replaceAll(' ', '-')}`
+  return (
+    <div className="flex flex-col gap-1.5">
+      <Label htmlFor={id}>{label}</Label>
+      <Input
+        id={id}
+        type="password"
+        autoComplete="off"
+        autoFocus={autoFocus}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </div>
+  )
+}
+
+/** What was done, shown for a moment. */
+function useDone() {
+  const [done, setDone] = useState('')
+  useEffect(() => {
+    if (!done) return
+    const timer = setTimeout(() => setDone(''), DONE_MS)
+    return () => clearTimeout(timer)
+  }, [done])
+  return [done, setDone] as const
+}

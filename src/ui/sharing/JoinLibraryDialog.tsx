@@ -1,0 +1,281 @@
+import { type ReactNode, useState } from 'react'
+import type { KitInput, RecoveryKit } from '../../shared/schemas/kits.ts'
+import type { JoinAnswer } from '../../shared/schemas/sharing.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
+import { Input } from '../foundation/controls/Input.tsx'
+import { Label } from '../foundation/controls/Label.tsx'
+import { Radio, RadioGroup } from '../foundation/controls/RadioGroup.tsx'
+import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { GuideLink } from '../foundation/guides/GuideLink.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { ApprovalCode } from './ApprovalCode.tsx'
+import { FolderPicker } from './folders/FolderPicker.tsx'
+import { KeepLocalCopyNote } from './folders/KeepLocalCopyNote.tsx'
+import { INVITE_START, inviteName } from './inviteName.ts'
+import { KitInputFields } from './kits/KitInputFields.tsx'
+import { RecoveryKitStep } from './kits/RecoveryKitStep.tsx'
+import { DialogButtons, SharingDialog } from './SharingDialog.tsx'
+import { useCatchUp } from './useCatchUp.ts'
+import { useChange } from './useChange.ts'
+
+type Who = 'mine' | 'lost' | 'new'
+
+const WHO: readonly { value: Who; label: string; detail: string }[] = [
+  {
+    value: 'mine',
+    label: 'Yes, this is another of my computers',
+    detail:
+      'One of your other computers confirms this one is yours, then the primary owner approves it.',
+  },
+  {
+    value: 'lost',
+    label: 'Yes, but I’ve lost every computer I used it on',
+    detail:
+      'The primary owner checks it’s you with a quick call, then puts you back with the same name and role. Your old computers are removed from the library.',
+  },
+  {
+    value: 'new',
+    label: 'No, I’m new here',
+    detail: 'The primary owner checks it’s you with a quick call, then approves you.',
+  },
+]
+
+interface Joined extends JoinAnswer {
+  who: Who
+  /** By the recovery kit. */
+  restored?: boolean
+  /** It is in already, and waits for nobody. */
+  approved?: boolean
+}
+
+/** Asks a team library's primary owner to take this computer in. */
+export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
+  const { refresh } = useLibraries()
+  const catchUp = useCatchUp()
+  const [step, setStep] = useState<'invite' | 'folder' | 'who'>('invite')
+  const [invite, setInvite] = useState('')
+  const [folder, setFolder] = useState<string | null>(null)
+  const [who, setWho] = useState<Who | null>(null)
+  const [lostName, setLostName] = useState('')
+  const [usesKit, setUsesKit] = useState(false)
+  const [kitInput, setKitInput] = useState<KitInput | null>(null)
+  const [kit, setKit] = useState<RecoveryKit | null>(null)
+  const [joined, setJoined] = useState<Joined | null>(null)
+  const { change, running, problem } = useChange()
+  const name = inviteName(invite) ?? 'the library'
+  const withKit = who === 'mine' && usesKit
+
+  function ask() {
+    if (!folder || !who) return
+    const place = { location: folder, invite: invite.trim() }
+    if (withKit) {
+      if (!kitInput) return
+      void change({
+        send: () => apiClient.libraries.restore({ ...place, kit: kitInput }),
+        keep: (answer) => setJoined({ ...answer, who, restored: true }),
+        follow: catchUp,
+      })
+    } else {
+      void change({
+        send: () =>
+          apiClient.libraries.join({
+            ...place,
+            alreadyMember: who !== 'new',
+            ...(who === 'lost' && { lostEveryPc: true, name: lostName.trim() }),
+          }),
+        async keep(answer) {
+          setJoined({ ...answer, who })
+          if (who !== 'mine') setKit(await apiClient.identity.takePendingKit())
+        },
+        follow: refresh,
+      })
+    }
+  }
+
+  const frame = { onClose, problem }
+  if (kit) {
+    return (
+      <SharingDialog {...frame} title="Save your recovery kit">
+        <RecoveryKitStep kit={kit} reason="team" onDone={() => setKit(null)} />
+      </SharingDialog>
+    )
+  }
+  if (joined) {
+    return (
+      <SharingDialog
+        {...frame}
+        title={joined.approved ? `${name} is restored` : 'Your approval code'}
+      >
+        <JoinedStep joined={joined} name={name} />
+        <DialogButtons guides={joined.restored ? [] : ['approve-device']}>
+          <Button autoFocus onClick={onClose}>
+            Close
+          </Button>
+        </DialogButtons>
+      </SharingDialog>
+    )
+  }
+  if (step === 'invite') {
+    return (
+      <SharingDialog
+        {...frame}
+        title="Join a team library"
+        description="Paste the invite the library’s owner sent you. They also share the library’s folder with you in their cloud storage."
+      >
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor="join-invite">Invite</Label>
+          <Textarea
+            id="join-invite"
+            autoFocus
+            rows={3}
+            spellCheck={false}
+            value={invite}
+            onChange={(event) => setInvite(event.target.value)}
+            className="text-small"
+          />
+        </div>
+        <DialogButtons guides={['team-libraries']}>
+          <Button
+            disabled={!invite.trim().startsWith(INVITE_START)}
+            onClick={() => setStep('folder')}
+          >
+            Next
+          </Button>
+        </DialogButtons>
+      </SharingDialog>
+    )
+  }
+  if (step === 'folder') {
+    return (
+      <SharingDialog
+        {...frame}
+        title="Join a team library"
+        description={`Choose the folder ${name} was shared through, as it appears on this computer in your cloud storage.`}
+      >
+        <FolderPicker value={folder} onChange={setFolder} title="Choose the library’s folder" />
+        <KeepLocalCopyNote path={folder} />
+        <DialogButtons>
+          <Button variant="outline" onClick={() => setStep('invite')}>
+            Back
+          </Button>
+          <Button
+            key={folder}
+            autoFocus={folder !== null}
+            variant={folder ? 'default' : 'outline'}
+            disabled={!folder}
+            onClick={() => setStep('who')}
+          >
+            Next
+          </Button>
+        </DialogButtons>
+      </SharingDialog>
+    )
+  }
+  const isReady =
+    who !== null && (!withKit || kitInput !== null) && (who !== 'lost' || lostName.trim() !== '')
+  return (
+    <SharingDialog {...frame} title="Join a team library">
+      <div>
+        <p className="mb-2 font-medium">Are you already in {name}?</p>
+        <RadioGroup
+          aria-label="Are you already in this library?"
+          value={who}
+          onValueChange={(value) => setWho(value as Who)}
+          className="gap-0 divide-y rounded-card border border-line-2"
+        >
+          {WHO.map(({ value, label, detail }) => (
+            <div
+              key={value}
+              className={cn(
+                'px-3 py-1.5 first:rounded-t-card last:rounded-b-card',
+                value === who && 'bg-tint',
+              )}
+            >
+              <Radio value={value}>
+                <span className="block">{label}</span>
+                <span className="block text-caption text-text-3">{detail}</span>
+              </Radio>
+            </div>
+          ))}
+        </RadioGroup>
+      </div>
+      {who === 'lost' && (
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor="join-name">Your name, as your team knows you</Label>
+          <Input
+            id="join-name"
+            autoFocus
+            maxLength={80}
+            value={lostName}
+            onChange={(event) => setLostName(event.target.value)}
+          />
+          <p className="text-caption text-text-3">
+            Only the library’s computers can read it. The primary owner still checks it’s you on the
+            call.
+          </p>
+          <GuideLink slug="lost-device" />
+        </div>
+      )}
+      {who === 'mine' && !usesKit && (
+        <Button
+          variant="ghost"
+          size="sm"
+          className="-ml-2 self-start text-accent"
+          onClick={() => setUsesKit(true)}
+        >
+          Lost your other computers? Use your recovery kit instead
+        </Button>
+      )}
+      {who === 'mine' && usesKit && (
+        <div className="flex flex-col gap-3 rounded-card border p-3">
+          <p>Only if none of your other computers is available.</p>
+          <KitInputFields onChange={setKitInput} disabled={running} />
+          <GuideLink slug="lost-device" />
+        </div>
+      )}
+      <DialogButtons guides={['second-pc']}>
+        <Button variant="outline" disabled={running} onClick={() => setStep('folder')}>
+          Back
+        </Button>
+        <Button
+          variant={isReady ? 'default' : 'outline'}
+          busy={running}
+          disabled={!isReady}
+          onClick={ask}
+        >
+          Ask to join
+        </Button>
+      </DialogButtons>
+    </SharingDialog>
+  )
+}
+
+const NEXT: Record<Who, string> = {
+  mine: 'On your other computer, open Notifications. Check the code there matches this one and choose “This is my computer”. The primary owner then approves it with one click.',
+  lost: 'Ask the primary owner to call you. They check this code matches the one on their screen, then put you back with your name and role.',
+  new: 'The primary owner will call you to check the code matches before approving you.',
+}
+
+function JoinedStep({ joined, name }: { joined: Joined; name: string }): ReactNode {
+  const { approved, restored, approvalCode, pc, who } = joined
+  if (approved) {
+    return <p data-join-restored>You’re back in. {name} is syncing to this computer now.</p>
+  }
+  const intro = restored
+    ? 'Your recovery kit proved it’s you. The primary owner approves this computer with one click; their computer shows this code:'
+    : 'Your request is in the library’s folder. When the primary owner’s computer picks it up, it shows this same code:'
+  return (
+    <div data-join-waiting className="flex flex-col gap-4">
+      <p className="text-text-2">{intro}</p>
+      <ApprovalCode code={approvalCode} pc={pc} />
+      {!restored && <p className="font-medium">{NEXT[who]}</p>}
+      <p className="text-text-2">
+        {restored
+          ? `You can close this. ${name} starts syncing as soon as you’re approved.`
+          : `You can close this. The code stays in Settings → Libraries & sharing until you’re approved, and then ${name} appears in the sidebar and starts syncing.`}
+      </p>
+    </div>
+  )
+}

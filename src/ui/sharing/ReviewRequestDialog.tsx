@@ -1,0 +1,384 @@
+import { type ReactNode, useState } from 'react'
+import { approvalCode } from '../../shared/approvalCode.ts'
+import type { GuideSlug } from '../../shared/help/sections.ts'
+import { type LibraryRole, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { NotificationItem } from '../../shared/schemas/notifications.ts'
+import type { ApproveOptions, LibraryMember, RequestView } from '../../shared/schemas/sharing.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { Input } from '../foundation/controls/Input.tsx'
+import { Label } from '../foundation/controls/Label.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../foundation/controls/Select.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { ApprovalCode } from './ApprovalCode.tsx'
+import { DialogButtons, DialogStep, SharingDialog } from './SharingDialog.tsx'
+import { standingIn } from './standing.ts'
+import { suggestedMember } from './suggestedMember.ts'
+import { useChange } from './useChange.ts'
+
+const ROLES: readonly { value: LibraryRole; label: string }[] = [
+  { value: 'editor', label: 'Editor: uses and changes what’s in it' },
+  { value: 'reader', label: 'Reader: uses what’s in it' },
+  { value: 'owner', label: 'Owner: also exports, backs up and restores deleted items' },
+]
+
+/** What a request wants to have answered, and how. */
+interface Review {
+  title: string
+  guide: GuideSlug
+  body: ReactNode
+  buttons: ReactNode
+}
+
+interface ReviewRequestDialogProps {
+  /** The notification that asked for the answer. */
+  item: NotificationItem
+  onClose: () => void
+}
+
+/** Answers a computer that wants to be in a library. */
+export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps) {
+  const { entries, refresh } = useLibraries()
+  const { code, libraryName, message } = item
+  const libraryId = item.libraryId ?? ''
+  const deviceId = String(item.data.key ?? '')
+  const outcome = String(item.data.detail ?? '')
+  const library = libraryName ?? 'the library'
+  const isVouch = code === 'vouch'
+
+  const { answer: request } = useAnswer(
+    () => apiClient.libraries.request(libraryId, deviceId),
+    [libraryId, deviceId],
+  )
+  const { answer: members = [] } = useAnswer(
+    async () => (isVouch ? [] : apiClient.libraries.members(libraryId)),
+    [libraryId, isVouch],
+  )
+  const [step, setStep] = useState<'ask' | 'add' | 'reset'>(outcome === 'reset' ? 'reset' : 'ask')
+  const { change, running, problem } = useChange()
+
+  const answer = (send: () => Promise<unknown>) => change({ send, keep: onClose, follow: refresh })
+  const approve = (options: ApproveOptions = {}) =>
+    answer(() => apiClient.libraries.approve(libraryId, deviceId, options))
+  const decline = () => answer(() => apiClient.libraries.decline(libraryId, deviceId))
+
+  const shownCode = <ApprovalCode code={approvalCode(deviceId)} pc={request?.pc} />
+  const button = (label: string, onClick: () => void, isNext = false) => (
+    <Button variant={isNext ? 'default' : 'outline'} disabled={running} onClick={onClick}>
+      {label}
+    </Button>
+  )
+
+  function review(): Review {
+    if (isVouch) {
+      return {
+        title: 'Is this your computer?',
+        guide: 'second-pc',
+        body: (
+          <>
+            <p>
+              A computer wants to join {library} as someone already in it. If it’s your new
+              computer, check the code on its screen matches this one:
+            </p>
+            {shownCode}
+            <p className="text-text-3">The primary owner then approves it with one click.</p>
+          </>
+        ),
+        buttons: (
+          <>
+            {button('Not mine', onClose)}
+            {button(
+              'This is my computer',
+              () => answer(() => apiClient.libraries.vouch(libraryId, deviceId)),
+              true,
+            )}
+          </>
+        ),
+      }
+    }
+    switch (outcome) {
+      case 'attach':
+        return {
+          title: 'Approve a member’s new computer',
+          guide: 'approve-device',
+          body: (
+            <>
+              <p>{message}</p>
+              {shownCode}
+              <p className="text-text-3">
+                It keeps that member’s name and role. Approving is one click, no call needed.
+              </p>
+            </>
+          ),
+          buttons: (
+            <>
+              {button('Decline', decline)}
+              {button('Approve', () => approve(), true)}
+            </>
+          ),
+        }
+      case 'waiting-for-voucher': {
+        const isPersonal = libraryId === PERSONAL_LIBRARY_ID
+        return {
+          title: isPersonal ? 'Is this your computer?' : 'A computer is waiting to be confirmed',
+          guide: 'second-pc',
+          body: (
+            <>
+              <p>
+                {isPersonal
+                  ? 'A computer wants to join your personal library. If it’s your new computer, check the code on its screen matches this one:'
+                  : `This computer says it belongs to someone already in ${library}. If it’s your own new computer, check the code on its screen matches this one:`}
+              </p>
+              {shownCode}
+              <p className="text-text-3">
+                “This is my computer” adds it straight away.
+                {!isPersonal &&
+                  ' If it’s someone else’s, one of their other computers confirms it first; then you approve it with one click.'}
+              </p>
+            </>
+          ),
+          buttons: (
+            <>
+              {button('Decline', decline)}
+              {button('This is my computer', () => approve({ asMine: true }), true)}
+            </>
+          ),
+        }
+      }
+      case 'new-kit': {
+        const member = members.find(({ memberId }) => memberId === request?.memberId)
+        return {
+          title: 'A member made a new recovery kit',
+          guide: 'recovery-kit',
+          body: (
+            <>
+              <p>{message}</p>
+              {member?.keysRetired && (
+                <p>
+                  One of their computers was removed while it still held their keys. Approving this
+                  replaces those keys, so that computer is locked out for good.
+                </p>
+              )}
+              {shownCode}
+            </>
+          ),
+          buttons: (
+            <>
+              {button('Decline', decline)}
+              {button('Approve', () => approve(), true)}
+            </>
+          ),
+        }
+      }
+      case 'new-member':
+        return {
+          title: `Someone asked to join ${library}`,
+          guide: 'approve-device',
+          body: (
+            <>
+              <p>
+                <strong className="font-medium">Is this an existing member’s new computer?</strong>{' '}
+                Ask them to approve it from their other computer, or use Reset identity if they’ve
+                lost everything.
+              </p>
+              {shownCode}
+            </>
+          ),
+          buttons: (
+            <>
+              {button('Decline', decline)}
+              {button('Reset identity', () => setStep('reset'))}
+              {button('No, it’s someone new', () => setStep('add'), true)}
+            </>
+          ),
+        }
+    }
+    return {
+      title: 'A request to join didn’t check out',
+      guide: 'approve-device',
+      body: <p>{message}</p>,
+      buttons: button('Ignore it', decline, true),
+    }
+  }
+
+  const entry = entries.find((each) => each.library.id === libraryId)
+  const elsewhere = entry && !isVouch ? standingIn(entry).elsewhere : null
+  const isNew = outcome === 'new-member'
+  const back = button('Back', () => setStep('ask'))
+  function content() {
+    const isReset = step === 'reset' && (isNew || outcome === 'reset')
+    if (isReset && !elsewhere) {
+      return (
+        <ResetIdentity
+          library={library}
+          request={request}
+          members={members}
+          code={shownCode}
+          first={isNew ? back : button('Decline', decline)}
+          running={running}
+          onReset={(memberId) => approve({ resetMember: memberId })}
+        />
+      )
+    }
+    if (isNew && step === 'add' && !elsewhere) {
+      return (
+        <AddMember
+          library={library}
+          givenName={request?.givenName ?? ''}
+          code={shownCode}
+          back={back}
+          running={running}
+          onAdd={(displayName, role) => approve({ displayName, role })}
+        />
+      )
+    }
+    const { title, guide, body, buttons } = review()
+    return (
+      <>
+        <DialogStep title={title} description={library} />
+        {body}
+        {elsewhere && (
+          <p>
+            Approve this from {elsewhere}, the computer that approves changes to who is in {library}
+            .
+          </p>
+        )}
+        <DialogButtons guides={elsewhere ? [guide, 'primary-owner'] : [guide]}>
+          {elsewhere ? button('Close', onClose) : buttons}
+        </DialogButtons>
+      </>
+    )
+  }
+  return (
+    <SharingDialog onClose={onClose} problem={problem} closesOutside quiet>
+      {content()}
+    </SharingDialog>
+  )
+}
+
+interface StepProps {
+  library: string
+  code: ReactNode
+  running: boolean
+}
+
+interface AddMemberProps extends StepProps {
+  /** What they call themselves. */
+  givenName: string
+  back: ReactNode
+  onAdd: (name: string, role: LibraryRole) => void
+}
+
+function AddMember({ library, givenName, code, back, running, onAdd }: AddMemberProps) {
+  const [name, setName] = useState(givenName)
+  const [role, setRole] = useState<LibraryRole>('editor')
+  return (
+    <>
+      <DialogStep title="Add a new member" description={library} />
+      <p className="font-medium">Call them and check this code matches the one on their screen:</p>
+      {code}
+      <div className="flex flex-col gap-1.5">
+        <Label htmlFor="new-member-name">Their name</Label>
+        <Input
+          id="new-member-name"
+          autoFocus
+          autoComplete="off"
+          maxLength={200}
+          placeholder="Their name, as your team knows them"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </div>
+      <div className="flex flex-col gap-1.5">
+        <Label htmlFor="new-member-role">Role</Label>
+        <Select value={role} onValueChange={(value) => setRole(value as LibraryRole)}>
+          <SelectTrigger id="new-member-role">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {ROLES.map(({ value, label }) => (
+              <SelectItem key={value} value={value}>
+                {label}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </div>
+      <DialogButtons guides={['approve-device']}>
+        {back}
+        <Button busy={running} disabled={!name.trim()} onClick={() => onAdd(name.trim(), role)}>
+          Add as a new member
+        </Button>
+      </DialogButtons>
+    </>
+  )
+}
+
+interface ResetIdentityProps extends StepProps {
+  request: RequestView | undefined
+  members: readonly LibraryMember[]
+  /** The button before the one that resets. */
+  first: ReactNode
+  onReset: (memberId: string) => void
+}
+
+function ResetIdentity(props: ResetIdentityProps) {
+  const { library, request, members, code, first, running, onReset } = props
+  const candidates = members.filter(({ removed, primary }) => !removed && !primary)
+  const [pickedId, setPickedId] = useState<string | null>(null)
+  const picked = candidates.find(({ memberId }) => memberId === pickedId)
+  const member = picked ?? suggestedMember(candidates, request)
+  const name = member?.name
+  return (
+    <>
+      <DialogStep
+        title={name ? `Reset ${name}’s identity` : 'Reset identity'}
+        description={library}
+      />
+      <p className="font-medium">
+        Call {name ?? 'them'} first and compare the approval code on their screen with this one:
+      </p>
+      {code}
+      {request?.givenName && <p>They say they’re {request.givenName}.</p>}
+      {!request?.memberId && (
+        <div className="flex flex-col gap-1.5">
+          <Label htmlFor="reset-member">Who is this?</Label>
+          <Select value={member?.memberId ?? ''} onValueChange={setPickedId}>
+            <SelectTrigger id="reset-member">
+              <SelectValue placeholder="Choose the member you spoke to" />
+            </SelectTrigger>
+            <SelectContent>
+              {candidates.map(({ memberId, name }) => (
+                <SelectItem key={memberId} value={memberId}>
+                  {name}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </div>
+      )}
+      <p className="text-text-3">
+        Resetting is immediate: {name ? `${name} keeps` : 'they keep'} the same name and role on
+        this new computer, their old computers are removed from {library}, and History marks the
+        reset.
+      </p>
+      <DialogButtons guides={['lost-device']}>
+        {first}
+        <Button
+          busy={running}
+          disabled={!member}
+          onClick={() => member && onReset(member.memberId)}
+        >
+          Reset identity
+        </Button>
+      </DialogButtons>
+    </>
+  )
+}

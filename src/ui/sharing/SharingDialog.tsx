@@ -1,0 +1,94 @@
+import { createContext, type ReactNode, use } from 'react'
+import type { GuideSlug } from '../../shared/help/sections.ts'
+import { cn } from '../foundation/controls/cn.ts'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../foundation/controls/Dialog.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { GuideLink } from '../foundation/guides/GuideLink.tsx'
+
+/** False while a dialog that was closed still fades out. */
+export const SharingDialogOpen = createContext(true)
+
+interface SharingDialogProps {
+  /** Without one, its content begins with a `DialogStep`. */
+  title?: ReactNode
+  description?: ReactNode
+  /** A click outside does it too only with `closesOutside`: there is too much to lose. */
+  onClose: () => void
+  closesOutside?: boolean
+  /** It can't be closed while this is true. */
+  locked?: boolean
+  problem?: string
+  /** The focus starts on the dialog itself, so that no stray Enter answers it. */
+  quiet?: boolean
+  className?: string
+  children?: ReactNode
+}
+
+/** The frame of the dialogs on libraries and kits. */
+export function SharingDialog({
+  title,
+  description,
+  onClose,
+  closesOutside = false,
+  locked = false,
+  problem = '',
+  quiet = false,
+  className,
+  children,
+}: SharingDialogProps) {
+  function focusItself(event: Event) {
+    event.preventDefault()
+    if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
+  }
+  return (
+    <Dialog open={use(SharingDialogOpen)} onOpenChange={() => locked || onClose()}>
+      <DialogContent
+        {...(title && !description && { 'aria-describedby': undefined })}
+        {...(quiet && { onOpenAutoFocus: focusItself })}
+        onInteractOutside={(event) => closesOutside || event.preventDefault()}
+        className={className}
+      >
+        {title && <DialogStep title={title} description={description} />}
+        {children}
+        <FieldError className="order-1 text-small">{problem}</FieldError>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** What a step of the dialog is called. */
+export function DialogStep({ title, description }: { title: ReactNode; description?: ReactNode }) {
+  return (
+    <DialogHeader>
+      <DialogTitle>{title}</DialogTitle>
+      {description && <DialogDescription>{description}</DialogDescription>}
+    </DialogHeader>
+  )
+}
+
+interface DialogButtonsProps {
+  /** Explain what the dialog is about. */
+  guides?: readonly GuideSlug[]
+  children?: ReactNode
+}
+
+/** The last line of such a dialog: guides at the left, buttons at the right. */
+export function DialogButtons({ guides = [], children }: DialogButtonsProps) {
+  return (
+    <DialogFooter className="order-2 items-center">
+      <div className={cn('mr-auto flex flex-wrap gap-x-4 gap-y-1 empty:hidden')}>
+        {guides.map((slug) => (
+          <GuideLink key={slug} slug={slug} />
+        ))}
+      </div>
+      {children}
+    </DialogFooter>
+  )
+}

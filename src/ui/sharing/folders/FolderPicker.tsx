@@ -1,0 +1,61 @@
+import { Folder } from 'lucide-react'
+import { useState } from 'react'
+import { BACKUP_FOLDER_NAME } from '../../../shared/folderNames.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { folderLabel } from './folderLabels.ts'
+
+interface FolderPickerProps {
+  value: string | null
+  onChange: (path: string) => void
+  /** Of the system's dialog. */
+  title: string
+  /** The name of a folder that is made in the chosen place later. */
+  makes?: string
+  disabled?: boolean
+}
+
+export function FolderPicker({ value, onChange, title, makes, disabled }: FolderPickerProps) {
+  const [isChoosing, setChoosing] = useState(false)
+  async function choose() {
+    setChoosing(true)
+    const path = await window.brindleWick?.pickFolder(title, makes).catch(() => null)
+    setChoosing(false)
+    if (path) onChange(path)
+  }
+
+  const thing = makes ? 'place' : 'folder'
+  return (
+    <div>
+      {value === null ? (
+        <Button busy={isChoosing} disabled={disabled} onClick={choose}>
+          <Folder aria-hidden />
+          {makes ? 'Choose where…' : 'Choose folder…'}
+        </Button>
+      ) : (
+        <div className="flex items-center gap-2 rounded-field border border-line-2 py-1 pr-1 pl-2.5">
+          <Folder aria-hidden className="text-text-3" />
+          <span title={value} className="min-w-0 flex-1 wrap-anywhere">
+            {folderLabel(value)}
+          </span>
+          <Button variant="ghost" size="row" busy={isChoosing} disabled={disabled} onClick={choose}>
+            Choose another {thing}…
+          </Button>
+        </div>
+      )}
+      {makes && (
+        <p className="mt-1.5 text-caption text-text-3">{makesNote(makes, value !== null)}</p>
+      )}
+    </div>
+  )
+}
+
+function makesNote(makes: string, isChosen: boolean): string {
+  if (makes === BACKUP_FOLDER_NAME) {
+    return isChosen
+      ? 'Brindlewick keeps backups in this folder, and makes it if it isn’t there yet.'
+      : `Brindlewick keeps backups in a folder called “${makes}” in the place you choose, and makes it if it isn’t there yet.`
+  }
+  return isChosen
+    ? 'Brindlewick makes this folder for you.'
+    : `Brindlewick makes a folder called “${makes}” in the place you choose.`
+}

@@ -1,0 +1,57 @@
+/** How the dialogs name a shared folder and the cloud storage that it lies in. */
+import { cleanFolderName } from '../../../shared/folderNames.ts'
+import { isMac } from '../../foundation/platform.ts'
+
+export type CloudProvider = 'onedrive' | 'google-drive' | 'dropbox' | 'other'
+
+export const PROVIDER_NAMES: Readonly<Record<CloudProvider, string>> = {
+  onedrive: 'OneDrive',
+  'google-drive': 'Google Drive',
+  dropbox: 'Dropbox',
+  other: 'your cloud storage',
+}
+
+export function providerOf(path: string): CloudProvider {
+  const text = path.toLowerCase().replaceAll('\\', '/')
+  if (text.includes('/onedrive')) return 'onedrive'
+  if (/google ?drive|\/my drive/.test(text)) return 'google-drive'
+  return text.includes('/dropbox') ? 'dropbox' : 'other'
+}
+
+export function folderName(path: string): string {
+  const parts = path.split(/[\\/]/).filter((part) => part !== '')
+  return parts.at(-1) ?? path
+}
+
+/** Its name, and where it lies if that is a storage we know. */
+export function folderLabel(path: string): string {
+  const provider = providerOf(path)
+  return provider === 'other'
+    ? folderName(path)
+    : `${folderName(path)}, in ${PROVIDER_NAMES[provider]}`
+}
+
+/** What the folder of a library is called. */
+export function libraryFolderName(libraryName: string): string {
+  return `Brindlewick - ${cleanFolderName(libraryName) || 'Library'}`
+}
+
+/** How to have a storage keep a whole folder on this computer; `folder` is what to call it. */
+export function keepLocalSteps(path: string | null, folder: string) {
+  const files = isMac ? 'Finder' : 'File Explorer'
+  const steps: readonly { provider: CloudProvider; text: string }[] = [
+    {
+      provider: 'onedrive',
+      text: `Right-click ${folder} in ${files} and choose “Always keep on this device”.`,
+    },
+    {
+      provider: 'google-drive',
+      text: `Right-click ${folder} and choose “Available offline”.`,
+    },
+    { provider: 'dropbox', text: `Right-click ${folder} and choose “Make available offline”.` },
+  ]
+  const own = path === null ? 'other' : providerOf(path)
+  return steps
+    .map((step) => ({ ...step, isOwn: step.provider === own }))
+    .sort((a, b) => Number(b.isOwn) - Number(a.isOwn))
+}

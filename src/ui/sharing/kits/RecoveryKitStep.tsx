@@ -1,0 +1,165 @@
+import { Check } from 'lucide-react'
+import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import type { RecoveryKit } from '../../../shared/schemas/kits.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { Input } from '../../foundation/controls/Input.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { CopyButton } from '../CopyButton.tsx'
+import { DialogButtons } from '../SharingDialog.tsx'
+import { useChange } from '../useChange.ts'
+import { kitCheckMatches } from './kitCheckMatches.ts'
+
+export type KitReason = 'team' | 'personal-sync' | 'backups' | 'app-lock' | 'copy' | 'new-identity'
+
+const SAFE_PLACES =
+  'Keep both somewhere safe, away from this computer, for example the file on a USB stick and the code in your password manager.'
+
+function introOf(reason: KitReason): string {
+  switch (reason) {
+    case 'new-identity':
+      return 'Your old recovery kit no longer works. Save this new one, and keep the file and its code somewhere safe, away from this computer.'
+    case 'app-lock':
+      return `Your recovery kit is a spare copy of your keys: a file and a code. If you forget your App Lock password, the kit gets you back in. ${SAFE_PLACES}`
+  }
+  return `Your recovery kit is a spare copy of your keys: a file and a code. You’ll only need it if you ever lose every computer you use Brindlewick on. ${SAFE_PLACES}`
+}
+
+interface RecoveryKitStepProps {
+  kit: RecoveryKit
+  reason: KitReason
+  onDone: () => void
+}
+
+/** Goes on once the person has both halves of a new kit. */
+export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
+  const id = useId()
+  const { refresh } = useLibraries()
+  const [isSaving, setSaving] = useState(false)
+  const [isSaved, setSaved] = useState(false)
+  const [typed, setTyped] = useState('')
+  const [mistake, setMistake] = useState('')
+  const { change, running, problem } = useChange()
+
+  async function saveFile() {
+    setMistake('')
+    setSaving(true)
+    try {
+      const contents = JSON.stringify(kit.file, null, 2)
+      const saved = await window.brindleWick!.saveFile(
+        'Save your recovery kit',
+        kit.fileName,
+        contents,
+        'json',
+      )
+      if (saved) setSaved(true)
+    } catch {
+      setMistake('The kit file couldn’t be saved there. Try another place.')
+    }
+    setSaving(false)
+  }
+
+  function goOn(event: FormEvent) {
+    event.preventDefault()
+    if (!isSaved) return setMistake('Save the kit file first (step 1).')
+    if (!kitCheckMatches(kit.code, typed)) {
+      return setMistake(
+        'That doesn’t match the last 4 characters of the code. Check step 3 and try again.',
+      )
+    }
+    void change({ send: apiClient.identity.confirmKit, keep: onDone, follow: refresh })
+  }
+
+  const groups = kit.code.split(' ')
+  return (
+    <form onSubmit={goOn} className="flex flex-col gap-4">
+      <p className="-mt-3 text-pretty text-text-2">{introOf(reason)}</p>
+      {(reason === 'personal-sync' || reason === 'backups') && (
+        <Message kind="warning">
+          Your personal library can’t be recovered if you lose every computer and this kit. Nobody
+          else can open it, Brindlewick included.
+        </Message>
+      )}
+      <ol className="flex flex-col gap-4">
+        <Step number={1} title="Save the kit file">
+          <div className="flex items-center gap-2.5">
+            <Button
+              variant={isSaved ? 'outline' : 'default'}
+              size="sm"
+              busy={isSaving}
+              onClick={saveFile}
+            >
+              Save kit file…
+            </Button>
+            <span role="status" className="flex items-center gap-1 text-accent">
+              {isSaved && (
+                <>
+                  <Check aria-hidden className="size-3.5" />
+                  Saved
+                </>
+              )}
+            </span>
+          </div>
+        </Step>
+        <Step number={2} title="Write down the code">
+          <p className="text-text-2">It’s shown only now. Brindlewick doesn’t keep a copy.</p>
+          <div className="mt-1.5 flex items-center rounded-card border border-line-2 px-3 py-2">
+            <p className="flex-1 font-mono text-[15px] font-medium [word-spacing:0.4em] select-all">
+              {groups.slice(0, 4).join(' ')} <br />
+              {groups.slice(4).join(' ')}
+            </p>
+            <CopyButton text={kit.code} />
+          </div>
+          <p className="mt-1 text-caption text-text-3">The code has no zeros.</p>
+        </Step>
+        <Step
+          number={3}
+          title={
+            <label htmlFor={id}>
+              To check you wrote it down, type the last 4 characters of the code
+            </label>
+          }
+        >
+          <Input
+            id={id}
+            maxLength={4}
+            autoComplete="off"
+            spellCheck={false}
+            value={typed}
+            onChange={(event) => {
+              setMistake('')
+              setTyped(event.target.value)
+            }}
+            className="mt-0.5 w-20 font-mono uppercase"
+          />
+        </Step>
+      </ol>
+      <FieldError className="text-small">{mistake || problem}</FieldError>
+      <DialogButtons guides={['recovery-kit']}>
+        <Button type="submit" variant={isSaved ? 'default' : 'outline'} busy={running}>
+          I’ve saved my kit
+        </Button>
+      </DialogButtons>
+    </form>
+  )
+}
+
+interface StepProps {
+  number: number
+  title: ReactNode
+  children: ReactNode
+}
+
+function Step({ number, title, children }: StepProps) {
+  return (
+    <li className="flex gap-2">
+      <span className="w-4 shrink-0 text-text-2">{number}.</span>
+      <div className="min-w-0 flex-1">
+        <div className="mb-1 font-medium">{title}</div>
+        {children}
+      </div>
+    </li>
+  )
+}

@@ -1,0 +1,5 @@
+/** Whether somebody typed the last group of a kit's code. */
+export function kitCheckMatches(code: string, typed: string): boolean {
+  const last = code.slice(code.lastIndexOf(' ') + 1)
+  return last !== '' && last === typed.replace(/\s/g, '').toUpperCase()
+}

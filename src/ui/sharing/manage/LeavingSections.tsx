@@ -1,0 +1,169 @@
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
+import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
+import { useReloadAll } from '../useCatchUp.ts'
+import { Section, SectionAction } from './Section.tsx'
+import type { ManagedLibrary } from './useManagedLibrary.ts'
+
+const AFTER_STOPPING =
+  'Your other computers and your recovery kit keep working. To sync again later, join again from this computer.'
+
+/** Takes this computer out of a person's own ones. */
+export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
+  const { library, isTeam, syncing, isApproving, members, isBusy, act } = managed
+  const { ask, questionDialog } = useQuestion()
+  const hasOthers = members.some(({ devices }) =>
+    devices.some(({ revoked, thisDevice }) => !revoked && !thisDevice),
+  )
+  if (isTeam || !syncing || (isApproving && !hasOthers)) return null
+
+  async function stop() {
+    const isSure = await ask({
+      title: 'Stop syncing your personal library on this computer?',
+      text: `This computer keeps its copy but stops sending and receiving changes. ${AFTER_STOPPING}`,
+      confirmLabel: 'Stop syncing on this computer',
+    })
+    if (!isSure) return
+    await act(
+      () => apiClient.libraries.stopSyncing(library.id),
+      'This computer stopped syncing your personal library. Everything in it stays here.',
+    )
+  }
+  return (
+    <Section
+      title="Stop syncing on this computer"
+      guide={
+        <GuideLink slug="second-pc" anchor="take-one-computer-off-your-personal-library">
+          What happens when I stop?
+        </GuideLink>
+      }
+    >
+      {isApproving ? (
+        <p className="text-text-2">
+          This is your approving computer: it approves changes to your computers. To stop syncing
+          here, first make another of your computers the approving computer under Your computers.
+        </p>
+      ) : (
+        <SectionAction
+          text={`This computer keeps its copy of your personal library and stops sending and receiving changes. ${AFTER_STOPPING}`}
+        >
+          <Button variant="outline" size="sm" disabled={isBusy} onClick={stop}>
+            Stop syncing on this computer
+          </Button>
+        </SectionAction>
+      )}
+      {questionDialog}
+    </Section>
+  )
+}
+
+interface LeavingProps {
+  managed: ManagedLibrary
+  onDone: () => void
+}
+
+/** A team library leaves this computer; the only copy of one is deleted. */
+export function TakeOff({ managed, onDone }: LeavingProps) {
+  const { library, syncing, isBusy, act } = managed
+  const { name } = library
+  const { ask, questionDialog } = useQuestion()
+  const reloadAll = useReloadAll()
+
+  /** The others get what was changed here, if the folder can be reached. */
+  async function sendChanges(): Promise<boolean> {
+    try {
+      return (await apiClient.libraries.sync(library.id)).state !== 'offline'
+    } catch {
+      return false
+    }
+  }
+  async function takeOff() {
+    let isSent = true
+    if (syncing) {
+      await act(async () => {
+        isSent = await sendChanges()
+      })
+    }
+    const isSure = await ask(
+      syncing
+        ? {
+            title: `Take ${name} off this computer?`,
+            text: isSent ? '' : 'Changes made here that the others don’t have yet are lost.',
+            confirmLabel: 'Take off this computer',
+          }
+        : {
+            title: `Delete ${name}?`,
+            text: 'It is only on this computer. This can’t be undone.',
+            confirmLabel: `Delete ${name}`,
+          },
+    )
+    if (!isSure) return
+    await act(async () => {
+      await apiClient.libraries.remove(library.id)
+      reloadAll().catch(() => {})
+      onDone()
+    })
+  }
+  return (
+    <Section title="Take it off this computer">
+      <SectionAction
+        text={
+          syncing
+            ? `Removes ${name} and everything in it from this computer only. Everyone else keeps it.`
+            : `Deletes ${name}. It is only on this computer.`
+        }
+      >
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={isBusy}
+          onClick={takeOff}
+          className={syncing ? undefined : 'text-danger'}
+        >
+          {syncing ? 'Take off this computer' : `Delete ${name}`}
+        </Button>
+      </SectionAction>
+      {questionDialog}
+    </Section>
+  )
+}
+
+export function DeleteForEveryone({ managed, onDone }: LeavingProps) {
+  const { library, isBusy, act } = managed
+  const { name } = library
+  const { ask, questionDialog } = useQuestion()
+  const reloadAll = useReloadAll()
+
+  async function deleteIt() {
+    const isSure = await ask({
+      title: `Delete ${name} for everyone?`,
+      text: 'Every member loses it, on every computer. Copies made outside Brindlewick can’t be recalled. This can’t be undone.',
+      confirmLabel: 'Delete for everyone',
+    })
+    if (!isSure) return
+    await act(async () => {
+      await apiClient.libraries.deleteForEveryone(library.id)
+      reloadAll().catch(() => {})
+      onDone()
+    })
+  }
+  return (
+    <Section title="Delete for everyone">
+      <SectionAction
+        text={`Deletes ${name} for every member. Each computer takes it off the next time it syncs, and the library folder is cleared. Copies made outside Brindlewick can’t be recalled.`}
+      >
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={isBusy}
+          onClick={deleteIt}
+          className="text-danger"
+        >
+          Delete for everyone
+        </Button>
+      </SectionAction>
+      {questionDialog}
+    </Section>
+  )
+}

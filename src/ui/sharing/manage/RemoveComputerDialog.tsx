@@ -1,0 +1,172 @@
+import type { ReactNode } from 'react'
+import type { GuideSlug } from '../../../shared/help/sections.ts'
+import type { Library } from '../../../shared/items.ts'
+import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharing.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
+import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
+import { useSettings } from '../../foundation/state/useSettings.tsx'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import { DialogButtons, SharingDialog } from '../SharingDialog.tsx'
+import { useChange } from '../useChange.ts'
+
+interface RemoveComputerDialogProps {
+  library: Library
+  member: LibraryMember
+  device: MemberDevice
+  /** Two copies of it are writing, and the person may want to keep one. */
+  isCopied: boolean
+  onClose: () => void
+  onRemoved: () => void
+}
+
+/**
+ * Takes a computer out of a library. It still has its person's keys, so those are replaced, and the
+ * computers go too that are in only on its word.
+ */
+export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
+  const { library, member, device, isCopied, onClose, onRemoved } = props
+  const { pc, deviceId } = device
+  const { name } = member
+  const { open } = useLibraryDialogs()
+  const { appLockEnabled } = useSettings().settings
+  const { change, running, problem } = useChange()
+  const vouched = useAnswer(
+    async () => (await apiClient.libraries.vouchedBy(library.id, deviceId)).deviceIds,
+    [library.id, deviceId],
+  )
+  const isMine = member.devices.some(({ thisDevice }) => thisDevice)
+  const whose = isMine ? 'your' : `${name}’s`
+  const others = member.devices.filter(
+    (each) => !each.revoked && each !== device && !vouched.answer?.includes(each.deviceId),
+  )
+
+  function remove(deviceIds: string[], asCopy = false) {
+    void change({
+      send: () => apiClient.libraries.revokeDevices(library.id, deviceIds, { asCopy }),
+      async keep() {
+        onRemoved()
+        if (isMine && !asCopy) await replaceKeys()
+      },
+    })
+  }
+  /** At once: until then the removed computer can still read. */
+  async function replaceKeys() {
+    const request = { kind: 'kit', mode: 'replace' } as const
+    // With App Lock on the dialog asks for its password first.
+    const kit = appLockEnabled
+      ? undefined
+      : await apiClient.identity.newKit({ newIdentity: true }).catch(() => undefined)
+    open(kit ? { ...request, kit } : request)
+  }
+
+  function nextText(): string {
+    if (isMine) {
+      return 'Next, Brindlewick makes you new keys and a new recovery kit. Save the kit somewhere safe; your old kit stops working.'
+    }
+    if (others[0]) {
+      return `${name}’s other computer, ${others[0].pc}, asks them to replace their keys and save a new recovery kit. You then approve it with one click. Until then, their old recovery kit opens nothing new.`
+    }
+    return `${name} has no other computer in this library. When they set up a new computer and are asked “Are you already in this library?”, they choose “Yes, but I’ve lost every computer I used it on”, and you reset their identity after a quick call to compare the approval code.`
+  }
+
+  const replaces = (label: string, look: 'destructive' | 'outline') => (
+    <Button
+      variant={look}
+      busy={running}
+      // Without this list a computer that a thief let in would stay.
+      disabled={!vouched.answer}
+      onClick={() => vouched.answer && remove([deviceId, ...vouched.answer])}
+    >
+      {label}
+    </Button>
+  )
+  const goesToo = vouched.answer?.length ?? 0
+  const frame = (
+    title: string,
+    description: string,
+    guides: GuideSlug[],
+    body: ReactNode,
+    buttons: ReactNode,
+  ) => (
+    <SharingDialog
+      title={title}
+      description={description}
+      onClose={onClose}
+      closesOutside
+      locked={running}
+      problem={problem}
+    >
+      {body}
+      {vouched.problem && (
+        <Message
+          kind="problem"
+          action={
+            <Button variant="outline" size="row" onClick={vouched.reload}>
+              Try again
+            </Button>
+          }
+        >
+          Brindlewick can’t tell which other computers this one approved, so it removes nothing yet.{' '}
+          {vouched.problem}
+        </Message>
+      )}
+      <DialogButtons guides={guides}>
+        <Button variant="outline" autoFocus disabled={running} onClick={onClose}>
+          Cancel
+        </Button>
+        {buttons}
+      </DialogButtons>
+    </SharingDialog>
+  )
+
+  if (isCopied) {
+    return frame(
+      `Two copies of ${pc} are writing`,
+      library.name,
+      ['lost-device', 'sync-problems'],
+      <>
+        <p>
+          This happens when a computer’s disk is copied, or restored from an old backup.{' '}
+          {isMine ? 'Do you recognize both copies?' : `Ask ${name} if they recognize both copies.`}
+        </p>
+        <p>
+          <strong>Keep one copy</strong>: the old computer is removed, the copy{' '}
+          {isMine ? 'you keep' : `${name} keeps`} joins again with one click, and {whose} keys stay
+          as they are.
+        </p>
+        <p>
+          <strong>I don’t recognize this copy</strong>: someone else may have copied the disk. The
+          computer is removed like a stolen one, and {whose} keys are replaced. {nextText()}
+        </p>
+      </>,
+      <>
+        {replaces('I don’t recognize this copy', 'outline')}
+        <Button variant="outline" disabled={running} onClick={() => remove([deviceId], true)}>
+          Keep one copy
+        </Button>
+      </>,
+    )
+  }
+  return frame(
+    `Remove ${pc} from ${library.name}?`,
+    'It stops getting new changes straight away.',
+    ['lost-device', 'recovery-kit'],
+    <>
+      <p>
+        That computer still holds {whose} keys, so removing it also replaces them. That is the only
+        way to lock a lost or stolen computer out for good.
+      </p>
+      <p>{nextText()}</p>
+      {goesToo > 0 && (
+        <p className="text-text-3">
+          {goesToo === 1
+            ? '1 other computer it approved goes too.'
+            : `${goesToo} other computers it approved go too.`}
+        </p>
+      )}
+    </>,
+    replaces('Remove and replace keys', 'destructive'),
+  )
+}

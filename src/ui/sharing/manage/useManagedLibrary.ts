@@ -1,0 +1,71 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { problemSentence } from '../../foundation/api/problemSentence.ts'
+import type { RowMessage } from '../../foundation/settings/RowStatus.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useAnswer } from '../../foundation/useAnswer.ts'
+import { standingIn } from '../standing.ts'
+
+/** Runs an action and says what came of it. */
+export type Act = (action: () => Promise<unknown>, done?: string) => Promise<void>
+
+export type ManagedLibrary = ReturnType<typeof useManagedLibrary>
+
+/** What the sections of the dialog share: where one stands in the library, its people, and acting. */
+export function useManagedLibrary(entry: LibraryOverviewEntry) {
+  const { library, changes } = entry
+  const { refresh } = useLibraries()
+  const standing = standingIn(entry)
+  const { syncing, elsewhere } = standing
+  const isTeam = library.kind === 'team'
+  const [isBusy, setBusy] = useState(false)
+  const [message, setMessage] = useState<RowMessage | null>(null)
+
+  const {
+    answer: members = [],
+    problem,
+    reload,
+  } = useAnswer(
+    async () => (syncing ? apiClient.libraries.members(library.id) : []),
+    [library.id, syncing],
+    'Could not load members.',
+  )
+  // The last list stays on screen until the new one is there.
+  const readAgain = useEffectEvent(reload)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: something in the library has changed
+  useEffect(() => readAgain(), [changes])
+
+  const act: Act = async (action, done) => {
+    setBusy(true)
+    setMessage(null)
+    try {
+      await action()
+      if (done) setMessage({ kind: 'ok', text: done })
+      reload()
+      refresh().catch(() => {})
+    } catch (error) {
+      setMessage({ kind: 'error', text: problemSentence(error) })
+    }
+    setBusy(false)
+  }
+
+  return {
+    entry,
+    library,
+    ...standing,
+    isTeam,
+    members,
+    isBusy,
+    message: message ?? (problem ? ({ kind: 'error', text: problem } as const) : null),
+    act,
+    /** For what only the approving computer can sign: elsewhere it says where to do it. */
+    signAct: (async (action, done) => {
+      if (!elsewhere) return act(action, done)
+      const text = isTeam
+        ? `Do this from ${elsewhere}, the computer that approves changes to who is in ${library.name}.`
+        : `Do this from ${elsewhere}, your approving computer.`
+      setMessage({ kind: 'error', text })
+    }) satisfies Act as Act,
+  }
+}

@@ -1,0 +1,86 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { Library } from '../../src/shared/items.ts'
+import { type App, openApp } from '../support/app.ts'
+
+function cloudFolder(t: TestContext): string {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  return folder
+}
+
+const press = (page: Page, name: string | RegExp) =>
+  page
+    .getByRole('button', { name, ...(typeof name === 'string' && { exact: true }) })
+    .first()
+    .click()
+
+async function openSharing(page: Page) {
+  await press(page, 'Settings')
+  await press(page, 'Libraries & sharing')
+}
+
+/** Keeps a new kit as the dialog asks for it. */
+async function saveKit({ page, dialogs }: App) {
+  await press(page, 'Save kit file…')
+  await page.getByText('Saved', { exact: true }).waitFor()
+  const code = (await page.locator('.select-all').last().innerText()).trim()
+  await page.getByLabel(/^To check you wrote it down/).fill(code.slice(-4))
+  await press(page, 'I’ve saved my kit')
+  return { code, file: dialogs.saved.at(-1)! }
+}
+
+test('two people share a library, from its first name to the other’s first edit', async (t) => {
+  const cloud = cloudFolder(t)
+  const [mara, ines] = await Promise.all([openApp(t), openApp(t)])
+
+  await openSharing(mara.page)
+  await press(mara.page, 'Create a team library')
+  await mara.page.getByLabel('Name', { exact: true }).fill('Harbour Bikes')
+  await press(mara.page, 'Create')
+  await saveKit(mara)
+  mara.dialogs.folders.push(cloud)
+  await press(mara.page, 'Choose where…')
+  await press(mara.page, 'Share through this folder')
+  const invite = mara.page.getByLabel('Invite', { exact: true })
+  await invite.and(mara.page.locator(':not(:empty)')).waitFor()
+  const line = await invite.inputValue()
+  await press(mara.page, 'Done')
+
+  await openSharing(ines.page)
+  await press(ines.page, 'Join a team library')
+  await ines.page.getByLabel('Invite').fill(line)
+  await press(ines.page, 'Next')
+  ines.dialogs.folders.push(join(cloud, 'Brindlewick - Harbour Bikes'))
+  await press(ines.page, 'Choose folder…')
+  await press(ines.page, 'Next')
+  await ines.page.getByText('No, I’m new here').click()
+  await press(ines.page, 'Ask to join')
+  await saveKit(ines)
+  const code = await ines.page.locator('[data-join-waiting] .select-all').innerText()
+  await press(ines.page, 'Close')
+
+  await press(mara.page, /^Notifications/)
+  await press(mara.page, 'Review')
+  await mara.page.getByRole('dialog').getByText(code).waitFor()
+  await press(mara.page, 'No, it’s someone new')
+  await mara.page.getByLabel('Their name').fill('Ines')
+  await press(mara.page, 'Add as a new member')
+
+  await ines.page.getByText(/^Up to date · primary owner/).waitFor({ timeout: 20_000 })
+  await press(mara.page, 'Manage Harbour Bikes')
+  const members = mara.page.getByRole('region', { name: 'Members' })
+  await members.getByText('Ines', { exact: true }).waitFor()
+  await members.getByRole('button', { name: 'Remove Ines' }).waitFor()
+  await press(mara.page, 'Close')
+
+  const shared = (await ines.backEnd.request<Library[]>('renderer', 'GET', '/libraries')).body
+  const libraryId = shared.find(({ kind }) => kind === 'team')!.id
+  const block = { type: 'Role', name: 'From Ines', content: 'You repair bikes.' }
+  await ines.backEnd.request('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
+  await press(mara.page, 'Blocks')
+  await mara.page.getByText('From Ines').first().waitFor({ timeout: 20_000 })
+})

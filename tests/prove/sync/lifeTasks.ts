@@ -1,0 +1,176 @@
+/** What a computer does in the life of a team, when it is told to. */
+
+import { createBlock, getBlocks, updateBlock } from '../../../src/main/library/blocks/blocks.ts'
+import { removeLibraryFromThisPc } from '../../../src/main/library/removeLibrary.ts'
+import { closeDb, getDb } from '../../../src/main/storage/database.ts'
+import { forgetContentKey } from '../../../src/main/storage/encryption.ts'
+import { updateProfile } from '../../../src/main/storage/identity.ts'
+import { createLibrary, getLibrary } from '../../../src/main/storage/libraries.ts'
+import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
+import { getSyncStatus } from '../../../src/main/sync/answers/syncStatus.ts'
+import { connectLibrary } from '../../../src/main/sync/flows/connect.ts'
+import {
+  chooseFolderAgain,
+  putInNewFolder,
+  resyncLibrary,
+} from '../../../src/main/sync/flows/folders.ts'
+import { inviteLine } from '../../../src/main/sync/flows/invite.ts'
+import { joinLibrary } from '../../../src/main/sync/flows/join.ts'
+import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../../../src/main/sync/flows/kits.ts'
+import { deleteForEveryone } from '../../../src/main/sync/flows/leave.ts'
+import {
+  handApprovingRole,
+  removeMember,
+  revokeDevices,
+  setMemberRole,
+  transferPrimary,
+} from '../../../src/main/sync/flows/memberActions.ts'
+import { rejoinWithNewKeys } from '../../../src/main/sync/flows/rejoin.ts'
+import {
+  approveRequest,
+  declineRequest,
+  vouchForDevice,
+} from '../../../src/main/sync/flows/requests.ts'
+import { restoreFromRecoveryKit } from '../../../src/main/sync/flows/restore.ts'
+import { SharedFolder } from '../../../src/main/sync/folder/sharedFolder.ts'
+import { initSodium } from '../../../src/main/sync/format/crypto.ts'
+import type { MemberEntry } from '../../../src/main/sync/format/records.ts'
+import { installSyncHost } from '../../../src/main/sync/host.ts'
+import { identityRetired } from '../../../src/main/sync/members/record.ts'
+import { syncLibrary } from '../../../src/main/sync/pass.ts'
+import { loadDeviceKeys } from '../../../src/main/sync/store/deviceKeys.ts'
+import { installSyncIdentitySetup } from '../../../src/main/sync/store/identity.ts'
+import { takePendingKit } from '../../../src/main/sync/store/pendingKit.ts'
+import { loadChain, loadEpochKeys } from '../../../src/main/sync/store/records.ts'
+import { AppError } from '../../../src/shared/errors.ts'
+import { setChance, shareTime } from '../../support/ownWorld.ts'
+import { Random } from '../../support/random.ts'
+
+export { libraryState, textsOf } from './state.ts'
+
+/** A new computer. Gives its data folder. */
+export async function begin(displayName: string, seed: number): Promise<string> {
+  await initSodium()
+  closeDb()
+  forgetContentKey()
+  setChance(seed)
+  installSyncHost({
+    keystore: testKeystore,
+    now: () => new Date(),
+    openFolder: (root) => new SharedFolder(root),
+    takesPreReleases: () => false,
+  })
+  installSyncIdentitySetup()
+  takePendingKit()
+  const folder = openTestLibrary({ after: () => {} })
+  shareTime(getDb())
+  updateProfile({ displayName })
+  return folder
+}
+
+const FLOWS = {
+  createLibrary: (name: string) => createLibrary({ name }).id,
+  connectLibrary,
+  inviteLine,
+  joinLibrary,
+  restoreFromRecoveryKit,
+  approveRequest: async (...args: Parameters<typeof approveRequest>) => {
+    await approveRequest(...args)
+  },
+  declineRequest,
+  vouchForDevice,
+  setMemberRole,
+  transferPrimary,
+  handApprovingRole,
+  removeMember,
+  revokeDevices,
+  takeApprovingRoleWithKit,
+  makeNewRecoveryKit,
+  rejoinWithNewKeys,
+  resyncLibrary,
+  putInNewFolder,
+  chooseFolderAgain,
+  deleteForEveryone,
+  removeLibraryFromThisPc,
+  syncLibrary,
+} satisfies Record<string, (...args: never[]) => unknown>
+
+export type Flows = typeof FLOWS
+type Refusal = { message: string; code: string | undefined }
+
+/** A refusal is an answer; anything else that fails is a fault. */
+export async function flow(
+  seed: number,
+  name: keyof Flows,
+  args: readonly unknown[],
+): Promise<{ answer?: unknown; refusal?: Refusal }> {
+  setChance(seed)
+  try {
+    return { answer: await (FLOWS[name] as (...args: unknown[]) => unknown)(...args) }
+  } catch (error) {
+    if (!(error instanceof AppError)) throw error
+    return { refusal: { message: error.message, code: error.code } }
+  }
+}
+
+export function deviceId(): string | null {
+  return loadDeviceKeys()?.deviceId ?? null
+}
+
+/** The kit that waits to be saved. */
+export function kit() {
+  return takePendingKit()
+}
+
+/** Writes or changes a block. Gives its text, or null where this computer may not. */
+export function write(libraryId: string, text: string, seed: number): string | null {
+  setChance(seed)
+  const random = new Random(seed)
+  if (!getLibrary(libraryId)) return null
+  const blocks = getBlocks([libraryId])
+  try {
+    if (blocks.length === 0 || random.chance(0.5)) {
+      createBlock({ type: 'Task', name: text, content: text }, libraryId)
+    } else updateBlock(random.pick(blocks).id, { content: text }, libraryId)
+    return text
+  } catch (error) {
+    if (!(error instanceof AppError)) throw error
+    return null
+  }
+}
+
+/** How this computer stands in a library; null where it doesn't have it. */
+export function standing(libraryId: string) {
+  const library = getLibrary(libraryId)
+  if (!library) return null
+  const head = loadChain(libraryId).at(-1)
+  return {
+    location: library.location,
+    role: library.role,
+    status: getSyncStatus(libraryId),
+    epochs: [...loadEpochKeys(libraryId).keys()],
+    head: head && {
+      version: head.version,
+      epoch: head.keyring.epoch,
+      primaryOwner: head.primaryOwner,
+      members: head.members.map((member) => describe(member)),
+    },
+  }
+}
+
+function describe(member: MemberEntry) {
+  const { memberId, role, removedIn, devices, identity } = member
+  return {
+    memberId,
+    role,
+    removed: removedIn !== null,
+    /** Null while a lost computer has them too. */
+    keys: identityRetired(member) ? null : identity.personId,
+    devices: devices.map(({ deviceId }) => deviceId),
+    active: devices
+      .filter(({ revokedIn }) => removedIn === null && revokedIn === null)
+      .map(({ deviceId }) => deviceId),
+  }
+}
+
+export type Standing = NonNullable<ReturnType<typeof standing>>
