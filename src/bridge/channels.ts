@@ -1,4 +1,4 @@
-/** The names of what passes over the bridge, beside those of the web tabs in `webTabs.ts`. */
+/** The names of what passes over the bridge. */
 
 // The page asks and the back end answers.
 export const PICK_FOLDER_CHANNEL = 'brindlewick:pick-folder'
@@ -14,6 +14,10 @@ export const GET_UPDATE_STATE_CHANNEL = 'brindlewick:get-update-state'
 export const CHECK_FOR_UPDATES_CHANNEL = 'brindlewick:check-for-updates'
 export const DOWNLOAD_UPDATE_CHANNEL = 'brindlewick:download-update'
 export const INSTALL_UPDATE_CHANNEL = 'brindlewick:install-update'
+export const WEB_INSERT_TEXT_CHANNEL = 'brindlewick:web-insert-text'
+export const WEB_OPEN_IN_BROWSER_CHANNEL = 'brindlewick:web-open-in-browser'
+export const WEB_CLEAR_DATA_CHANNEL = 'brindlewick:web-clear-data'
+export const WEB_FAVICON_CHANNEL = 'brindlewick:web-favicon'
 
 // The back end tells the page.
 export const UPDATE_STATE_CHANNEL = 'brindlewick:update-state'
@@ -28,10 +32,12 @@ export const SHOW_MENU_CHANNEL = 'brindlewick:show-menu'
 export const MENU_CHOICE_CHANNEL = 'brindlewick:menu-choice'
 export const REPLACE_WORD_CHANNEL = 'brindlewick:replace-word'
 export const PAGE_LOOKS_CHANNEL = 'brindlewick:page-looks'
+export const PAGE_INPUT_CHANNEL = 'brindlewick:page-input'
 export const WEB_ATTACH_CHANNEL = 'brindlewick:web-attach'
 export const WEB_ATTACH_POPUP_CHANNEL = 'brindlewick:web-attach-popup'
 export const WEB_HISTORY_STEPS_CHANNEL = 'brindlewick:web-history-steps'
 export const WEB_LOOKS_CHANNEL = 'brindlewick:web-looks'
+export const WEB_INPUT_CHANNEL = 'brindlewick:web-input'
 
 /** The function through which a script reaches the back end; gone before the page's own scripts run. */
 export const SEND_FUNCTION = 'brindleWickSend'

@@ -4,7 +4,7 @@
  */
 
 import { isWebTabUrl, MAX_WEB_URL_LENGTH, WEB_PROTOCOLS } from '../shared/web/webTabs.ts'
-import { OPEN_LINK_CHANNEL, PAGE_LOOKS_CHANNEL } from './channels.ts'
+import { OPEN_LINK_CHANNEL, PAGE_INPUT_CHANNEL, PAGE_LOOKS_CHANNEL } from './channels.ts'
 import { tellOfContextMenu, wordAt } from './contextMenu.ts'
 import { type Line, openLine } from './line.ts'
 import { keepBrowserKeysQuiet, tellOfFocus } from './pageGuards.ts'
@@ -14,6 +14,7 @@ export function guestScript(): string {
   const functions = [
     watchGuest,
     openLine,
+    tellOfInput,
     keepToWebPages,
     isWebTabUrl,
     tellOfLooks,
@@ -25,14 +26,31 @@ export function guestScript(): string {
   return scriptOf(functions, 'watchGuest()', { MAX_WEB_URL_LENGTH, WEB_PROTOCOLS })
 }
 
+/** Runs in the frames inside the page too, since the person also works in those. */
 function watchGuest() {
-  if (window !== window.top) return
   const line = openLine()
-  keepToWebPages(line)
+  tellOfInput(line)
   keepBrowserKeysQuiet(false)
+  if (window !== window.top) return
+  keepToWebPages(line)
   tellOfFocus(line)
   tellOfContextMenu(line)
   tellOfLooks(line)
+}
+
+/** A click or a key press, which lets a page open a window, or a turn of the wheel. */
+function tellOfInput({ tell }: Line) {
+  let lastTurn = 0
+  for (const type of ['pointerdown', 'keydown', 'wheel'] as const) {
+    const note = (event: Event) => {
+      const isTurn = event.type === 'wheel'
+      // Pages can make up events; and a wheel sends a hundred a second.
+      if (!event.isTrusted || (isTurn && event.timeStamp - lastTurn < 1000)) return
+      if (isTurn) lastTurn = event.timeStamp
+      tell(PAGE_INPUT_CHANNEL, !isTurn)
+    }
+    window.addEventListener(type, note, { capture: true, passive: true })
+  }
 }
 
 /** A page may lead only to other web pages. What else it links to is for the back end to judge. */

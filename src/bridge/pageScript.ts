@@ -22,8 +22,13 @@ import {
   UPDATE_STATE_CHANNEL,
   WEB_ATTACH_CHANNEL,
   WEB_ATTACH_POPUP_CHANNEL,
+  WEB_CLEAR_DATA_CHANNEL,
+  WEB_FAVICON_CHANNEL,
   WEB_HISTORY_STEPS_CHANNEL,
+  WEB_INPUT_CHANNEL,
+  WEB_INSERT_TEXT_CHANNEL,
   WEB_LOOKS_CHANNEL,
+  WEB_OPEN_IN_BROWSER_CHANNEL,
 } from './channels.ts'
 import { tellOfContextMenu, wordAt } from './contextMenu.ts'
 import { type Line, openLine } from './line.ts'
@@ -96,6 +101,12 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
       attachPopup: (openerId) => request(WEB_ATTACH_POPUP_CHANNEL, openerId),
       historySteps: (webContentsId) => request(WEB_HISTORY_STEPS_CHANNEL, webContentsId),
       onLooks: (callback) => listen(WEB_LOOKS_CHANNEL, (looks) => callback(looks as never)),
+      insertText: (webContentsId, text) =>
+        request(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text }),
+      openInBrowser: (url) => request(WEB_OPEN_IN_BROWSER_CHANNEL, { url }),
+      clearData: () => request(WEB_CLEAR_DATA_CHANNEL),
+      favicon: (webContentsId, url) => request(WEB_FAVICON_CHANNEL, { webContentsId, url }),
+      onInput: (callback) => listen(WEB_INPUT_CHANNEL, () => callback()),
     },
     onDeepLink: (callback) => listen(DEEP_LINK_IPC_CHANNEL, (target) => callback(target as never)),
     onSettingsSynced: (callback) => listen(SETTINGS_SYNCED_IPC_CHANNEL, () => callback()),

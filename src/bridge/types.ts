@@ -26,14 +26,23 @@ export interface BrindleWickApi {
     install(): Promise<void>
     onState(callback: (state: UpdateState) => void): Unsubscribe
   }
-  /** For `webView.ts`. */
+  /** The pages of web tabs, which `webView.ts` shows. */
   readonly web: {
     /** Puts our rules into the empty page `about:blank#name`, and gives its id. */
     attach(name: string): Promise<number>
-    /** The same for the next window that a page asked for. */
-    attachPopup(openerId: number): Promise<number>
+    /** The same for the next window that a page asked for; null when it may not have one. */
+    attachPopup(openerId: number): Promise<number | null>
     historySteps(webContentsId: number): Promise<HistorySteps>
     onLooks(callback: (looks: WebPageLooks) => void): Unsubscribe
+    /** The clipboard gets the text too, whether or not the page's focused field takes it. */
+    insertText(webContentsId: number, text: string): Promise<{ inserted: boolean }>
+    openInBrowser(url: string): Promise<void>
+    /** Signs the person out of every site; the open pages are the caller's to reload. */
+    clearData(): Promise<void>
+    /** An icon of the page as a `data:` address; null when there is none to be had. */
+    favicon(webContentsId: number, url: string): Promise<string | null>
+    /** The person clicked, typed or scrolled in a web page; told once a second at most. */
+    onInput(callback: () => void): Unsubscribe
   }
   onDeepLink(callback: (target: DeepLinkTarget) => void): Unsubscribe
   onSettingsSynced(callback: () => void): Unsubscribe

@@ -25,9 +25,19 @@ export interface WebViewListener {
   onPopup(popup: WebPopup): void
   /** The page closed itself. */
   onClosed(): void
+  /** The page stands still until it is answered. */
+  onQuestion(question: PageQuestion): void
 }
 
-interface WebPopup {
+export interface PageQuestion {
+  kind: 'alert' | 'confirm' | 'prompt'
+  site: string
+  text: string
+  /** Null: cancelled. */
+  answer(text: string | null): void
+}
+
+export interface WebPopup {
   width: number
   height: number
   /** Makes the popup's view in the element where it is to stay. */
@@ -63,9 +73,15 @@ export class WebView {
     this.contentsId.then((id) => {
       this.#frame.dataset.webContents = String(id)
     }, console.error)
-    this.#stopListening = this.#bridge.onLooks(async ({ webContentsId, title, icon }) => {
+    const stopLooks = this.#bridge.onLooks(async ({ webContentsId, title, icon }) => {
       if (webContentsId === (await this.contentsId)) listener.onLooks({ title, icon })
     })
+    const tellOfClick = () => setTimeout(() => this.#tellOfClick())
+    window.addEventListener('blur', tellOfClick)
+    this.#stopListening = () => {
+      stopLooks()
+      window.removeEventListener('blur', tellOfClick)
+    }
   }
 
   async go(url: string) {
@@ -97,9 +113,23 @@ export class WebView {
     this.#frame.focus()
   }
 
+  async insertText(text: string): Promise<{ inserted: boolean }> {
+    return this.#bridge.insertText(await this.contentsId, text)
+  }
+
+  async favicon(url: string): Promise<string | null> {
+    return this.#bridge.favicon(await this.contentsId, url)
+  }
+
   close() {
     this.#stopListening()
     this.#frame.remove()
+  }
+
+  /** Menus and the like close at a click beside them, and the window hears none in a web page. */
+  #tellOfClick() {
+    if (document.activeElement !== this.#frame) return
+    this.#frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   }
 
   #follow(listener: WebViewListener) {
@@ -128,8 +158,14 @@ export class WebView {
       else request.deny()
     })
     on('dialog', (event) => {
+      // Not with the window's own boxes: a page that asks for ever would hold the whole window.
       event.preventDefault()
-      answerDialog(event, site)
+      const { messageType: kind, messageText: text, dialog } = event
+      const answer = (given: string | null) => {
+        if (given === null) dialog.cancel()
+        else dialog.ok(given)
+      }
+      listener.onQuestion({ kind, site, text, answer })
     })
     on('newwindow', (event) => {
       event.preventDefault()
@@ -140,6 +176,10 @@ export class WebView {
   async #answerNewWindow(event: FrameEvents['newwindow'], listener: WebViewListener) {
     // Each new window is taken over, kept or not: so the next one isn't mistaken for it.
     const contentsId = await this.#bridge.attachPopup(await this.contentsId)
+    if (contentsId === null) {
+      event.window.discard()
+      return
+    }
     const { targetUrl: url, initialWidth, initialHeight, windowOpenDisposition } = event
     const isWindow = ['new_window', 'new_popup'].includes(windowOpenDisposition)
     const disposition = isWindow ? 'new-window' : windowOpenDisposition
@@ -159,19 +199,6 @@ export class WebView {
     if (action.kind === 'tab') listener.onOpenTab(action.url)
     if (action.kind === 'external') window.open(action.url) // our window hands it to the system
   }
-}
-
-/** Shows what a page says or asks, with its name, in the window's own boxes. */
-function answerDialog({ messageType, messageText, dialog }: FrameEvents['dialog'], site: string) {
-  const text = `${site}\n\n${messageText}`
-  const answer =
-    messageType === 'prompt'
-      ? prompt(text)
-      : messageType === 'confirm'
-        ? confirm(text)
-        : alert(text)
-  if (answer === false || answer === null) dialog.cancel()
-  else dialog.ok(typeof answer === 'string' ? answer : '')
 }
 
 /** Whatever a page asks for, its popup stays of a usable size. */

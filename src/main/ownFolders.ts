@@ -4,7 +4,7 @@
  */
 
 import { lstat, mkdir, readdir, rmdir, unlink } from 'node:fs/promises'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { AppError } from '../shared/errors.ts'
 import { BACKUP_FOLDER_NAME, cleanFolderName } from '../shared/folderNames.ts'
 
@@ -37,6 +37,8 @@ export class OwnFolderError extends AppError {}
 /** Takes one that is there already only when it is empty. */
 export async function makeOwnFolder(path: string) {
   try {
+    // Any other path leads elsewhere after the next start.
+    if (!isAbsolute(path)) throw new Error('The path is relative.')
     await mkdir(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') {

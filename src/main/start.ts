@@ -54,6 +54,7 @@ import { askForDownloads } from './shell/downloads.ts'
 import type { EarlyBrowser } from './shell/earlyBrowser.ts'
 import { installExports } from './shell/exportFile.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
+import { openExternalLink } from './shell/links.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
 import { endForPort } from './shell/portRefused.ts'
 import { updatesIncludePrereleases } from './shell/updates/channel.ts'
@@ -69,6 +70,7 @@ import { startSyncScheduler, stopSyncScheduler } from './sync/scheduler.ts'
 import { testSetting } from './testSetting.ts'
 import { APP_VERSION } from './version.ts'
 import { startWebHistoryHousekeeping } from './web/webHistory.ts'
+import { installWebTabs } from './web/webTabs.ts'
 
 const CATALOG_WAIT_MS = 30_000
 const processStartedAt = Date.now() - Math.round(process.uptime() * 1000)
@@ -101,6 +103,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
   installFileDialogs({ bridge, dialogs, getMainWindow })
   installExports(bridge, askForDownloads(dialogs))
   installDiagnostics(bridge, dialogs, sources)
+  installWebTabs({ bridge, getMainWindow, openLink: (address) => openExternalLink(address) })
 
   const api = await serveLibrary(port, spelling).catch(() => endForPort(port, dialogs, sources))
   const tokenFile = testSetting('BRINDLEWICK_TEST_TOKEN_FILE')

@@ -38,6 +38,10 @@ before(async () => {
   })
   site = createServer((request, response) => {
     response.setHeader('Content-Type', 'text/html')
+    if (request.url === '/framed') {
+      response.end(`<body onclick="open('/popup', '', 'width=400')" style="height: 100vh">`)
+      return
+    }
     response.setHeader('X-Frame-Options', 'DENY')
     if (request.url === '/')
       response.setHeader('Set-Cookie', 'seen=yes; SameSite=Strict; Max-Age=999')
@@ -197,6 +201,7 @@ test('text goes into the focused field of a web tab, and the clipboard keeps it'
 
 test('pages of web tabs open popups and tabs, and lead nowhere else', async () => {
   const tab = await openSite('/')
+  await tab.click(300, 300)
   await tab.evaluate(`popup = open('/popup', '', 'width=500,height=20'); undefined`)
   await told('popup', 'address', `${siteAddress()}/popup`)
   await told('tab', 'popup', 500, 240)
@@ -204,14 +209,60 @@ test('pages of web tabs open popups and tabs, and lead nowhere else', async () =
   await tab.evaluate('popup.close()')
   await told('popup', 'closed')
 
+  await tab.click(300, 300)
   await tab.evaluate(`open('/other', '_blank'); undefined`)
   await told('tab', 'open tab', `${siteAddress()}/other`)
 
   opened.length = 0
+  await tab.click(300, 300)
   await tab.evaluate(`location.href = 'mailto:ana@a.example'; undefined`)
   await until(window, 'true')
   assert.deepEqual(opened, ['mailto:ana@a.example'])
   assert.equal(await tab.evaluate('location.pathname'), '/')
+})
+
+test('a page gets one window for each press in it, and none by itself', async () => {
+  const tab = await openSite('/')
+  const flood = `for (let n = 0; n < 30; n++) { open('/tab'); open('/popup', '', 'width=400') }; 0`
+  const countOpened = `told.filter((event) => /popup|open tab/.test(event[1])).length`
+  await tab.evaluate(flood)
+  await tab.evaluate(`for (let n = 0; n < 5; n++) location.href = 'mailto:a@a.example'; 0`)
+  await wait(500)
+  assert.equal(await window.evaluate(countOpened), 0)
+
+  await tab.click(300, 300)
+  opened.length = 0
+  await tab.evaluate(flood)
+  await wait(500)
+  assert.equal(await window.evaluate(countOpened), 1)
+  assert.deepEqual(opened, [])
+})
+
+test('a click in a frame of another site lets that frame log in by a popup', async () => {
+  const tab = await openSite('/')
+  const other = siteAddress().replace('127.0.0.1', 'localhost')
+  await tab.evaluate(`{
+    const frame = document.createElement('iframe')
+    frame.src = '${other}/framed'
+    frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%'
+    document.body.append(frame)
+    frame.onload = () => { document.title = 'framed' }
+  }`)
+  await told('tab', 'looks', 'framed', `${siteAddress()}/favicon.ico`)
+  await tab.click(100, 100)
+  await told('tab', 'popup', 400, 600)
+})
+
+test('a page that asks for ever holds only its own tab', async () => {
+  const tab = await openSite('/')
+  tab.evaluate(`while (true) alert('Stay!')`).catch(() => {})
+  await told('tab', 'alert', '127.0.0.1', 'Stay!')
+  assert.equal(await window.evaluate('1 + 1'), 2)
+  await assert.rejects(() => tab.focusedFieldTakesText(), /does not answer/)
+  await window.evaluate(`told.length = 0; answers.shift()('')`)
+  await told('tab', 'alert', '127.0.0.1', 'Stay!')
+  await window.evaluate('tab.close()')
+  while (!tab.isClosed()) await wait(10)
 })
 
 test('a site that refuses frames shows in a web tab, and knows it again after a restart', async () => {

@@ -1,5 +1,6 @@
 /** One page inside the window: what the back end sees of a web tab, and what it can do to it. */
 
+import { setTimeout as wait } from 'node:timers/promises'
 import type { HistorySteps } from '../bridge/types.ts'
 import type { Push } from './bridgeHost.ts'
 import { Listeners } from './listeners.ts'
@@ -26,6 +27,8 @@ export interface Guest extends PageContents {
   on(event: GuestEvent, listener: () => void): () => void
   /** Runs an expression in the page, for tests. */
   evaluate(expression: string): Promise<unknown>
+  /** Clicks into the page, for tests. */
+  click(x: number, y: number): Promise<void>
 }
 
 interface FetchedFile {
@@ -44,6 +47,11 @@ interface GuestPlace {
   evaluateInWindow(expression: string): Promise<unknown>
 }
 
+/** For so long after a press, the page may open a window. */
+const PRESS_COUNTS_MS = 5000
+/** A page that hangs, or waits for an answer of the person, answers nobody else. */
+const ANSWER_LIMIT_MS = 3000
+
 export class WebGuest implements Guest {
   readonly id: number
   readonly targetId: string
@@ -55,6 +63,7 @@ export class WebGuest implements Guest {
   #address = ''
   #title = ''
   #closed = false
+  #lastPress = Number.NEGATIVE_INFINITY
 
   constructor({ id, targetId, isPopup, session, evaluateInWindow }: GuestPlace) {
     this.id = id
@@ -101,6 +110,17 @@ export class WebGuest implements Guest {
     this.#listeners.emit('titled')
   }
 
+  notePress() {
+    this.#lastPress = performance.now()
+  }
+
+  /** Whether the person pressed something in the page a moment ago; each press counts once. */
+  takePress(): boolean {
+    const isRecent = performance.now() - this.#lastPress < PRESS_COUNTS_MS
+    this.#lastPress = Number.NEGATIVE_INFINITY
+    return isRecent
+  }
+
   noteClosed() {
     this.#closed = true
     this.#listeners.emit('closed')
@@ -132,17 +152,17 @@ export class WebGuest implements Guest {
 
   async focusedFieldTakesText() {
     // In a world of its own, where the page's scripts can't change the answer.
-    const { executionContextId: contextId } = await this.#session.send('Page.createIsolatedWorld', {
-      frameId: this.targetId,
-      worldName: 'brindlewick-focus',
-    })
+    const world = { frameId: this.targetId, worldName: 'brindlewick-focus' }
+    const { executionContextId: contextId } = await inTime(
+      this.#session.send('Page.createIsolatedWorld', world),
+    )
     const expression = `(${focusTakesText})()`
-    const { result } = await this.#session.send('Runtime.evaluate', { expression, contextId })
-    return result.value === true
+    const answer = this.#session.send('Runtime.evaluate', { expression, contextId })
+    return (await inTime(answer)).result.value === true
   }
 
   async insertText(text: string) {
-    await this.#session.send('Input.insertText', { text })
+    await inTime(this.#session.send('Input.insertText', { text }))
   }
 
   async focus() {
@@ -177,9 +197,23 @@ export class WebGuest implements Guest {
     return (await this.#session.send('Runtime.evaluate', { expression, ...options })).result.value
   }
 
+  async click(x: number, y: number) {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const event = { type, x, y, button: 'left', clickCount: 1 } as const
+      await this.#session.send('Input.dispatchMouseEvent', event)
+    }
+  }
+
   async fetchFile(address: string, maxBytes: number) {
     return fetchThrough(this.#session, this.targetId, address, maxBytes)
   }
+}
+
+function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const tooLate = wait(ANSWER_LIMIT_MS, null, { ref: false }).then(() => {
+    throw new Error('The page does not answer.')
+  })
+  return Promise.race([answer, tooLate])
 }
 
 /** Runs inside a web page. */

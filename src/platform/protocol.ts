@@ -9,6 +9,8 @@ type Events = ProtocolMapping.Events
 type TargetInfo = Protocol.Target.TargetInfo
 type EventListener<E extends keyof Events> = (event: Events[E][0]) => void
 
+const LOOK_AGAIN_MS = 100
+
 export class Connection {
   /** Speaks to the browser as a whole; `attach` gives a session that speaks to one page. */
   readonly browser = new Session(this, '')
@@ -53,14 +55,22 @@ export class Connection {
         for (const stop of stops) stop()
         resolve(targetInfo)
       }
+      const lookAround = () =>
+        browser.send('Target.getTargets').then(({ targetInfos }) => {
+          for (const targetInfo of targetInfos) check({ targetInfo })
+        }, reject)
+      // Now and then, the browser tells of a new page before it knows the page's address, and not again.
+      const looking = setInterval(lookAround, LOOK_AGAIN_MS)
       const stops = [
         browser.on('Target.targetCreated', check),
         browser.on('Target.targetInfoChanged', check),
+        () => clearInterval(looking),
       ]
-      browser.send('Target.getTargets').then(({ targetInfos }) => {
-        for (const targetInfo of targetInfos) check({ targetInfo })
-      }, reject)
-      this.ended.then(() => reject(new BrowserEndedError()))
+      lookAround()
+      this.ended.then(() => {
+        clearInterval(looking)
+        reject(new BrowserEndedError())
+      })
     })
   }
 

@@ -9,6 +9,7 @@ import {
   FOCUS_CHANNEL,
   OPEN_LINK_CHANNEL,
   PAGE_LOOKS_CHANNEL,
+  WEB_INPUT_CHANNEL,
   WEB_LOOKS_CHANNEL,
 } from '../bridge/channels.ts'
 import type { ClickedPlace } from '../bridge/contextMenu.ts'
@@ -16,6 +17,7 @@ import { guestScript } from '../bridge/guestScript.ts'
 import type { WebPageLooks } from '../bridge/types.ts'
 import { connectScript, type Push } from './bridgeHost.ts'
 import { type Guest, WebGuest } from './guest.ts'
+import { GUEST_WORLD, watchInput } from './guestInput.ts'
 import type { ContextMenuParams, ContextMenus, Menu } from './menus.ts'
 import type { Connection } from './protocol.ts'
 
@@ -34,12 +36,16 @@ interface WebTabsPlace {
   onFocus(focused: boolean): void
 }
 
+/** The window is told of input in its web pages once in this time. */
+const INPUT_NEWS_MS = 1000
+
 export class WebTabs {
   readonly #place: WebTabsPlace
   /** Windows that pages asked for, the oldest first, until they are taken over. */
   #newWindows: Protocol.Target.TargetInfo[] = []
   readonly #guests = new Map<number, WebGuest>()
   #lastId = 0
+  #lastInputNews = 0
 
   constructor(place: WebTabsPlace) {
     this.#place = place
@@ -72,13 +78,23 @@ export class WebTabs {
     return this.#takeOver(targetId, false)
   }
 
-  /** Takes over the oldest new window of a guest that nobody has taken over yet. */
-  async attachPopup(openerId: number): Promise<number> {
-    const opener = this.#guests.get(openerId)?.targetId
-    const popup = this.#newWindows.find((target) => target.openerId === opener)
-    if (!popup) throw new Error('That window is closed.')
+  /**
+   * Takes over the oldest new window of a guest that nobody has taken over yet; null when the
+   * page asked for it of its own accord, and must not get it.
+   */
+  async attachPopup(openerId: number): Promise<number | null> {
+    const opener = this.#guests.get(openerId)
+    const popup = this.#newWindows.find((target) => target.openerId === opener?.targetId)
+    if (!opener || !popup) throw new Error('That window is closed.')
     this.#newWindows.splice(this.#newWindows.indexOf(popup), 1)
-    return this.#takeOver(popup.targetId, true)
+    return opener.takePress() ? this.#takeOver(popup.targetId, true) : null
+  }
+
+  #noteInput() {
+    const now = Date.now()
+    if (now - this.#lastInputNews < INPUT_NEWS_MS) return
+    this.#lastInputNews = now
+    this.#place.pushToWindow(WEB_INPUT_CHANNEL)
   }
 
   async #takeOver(targetId: string, isPopup: boolean): Promise<number> {
@@ -87,9 +103,15 @@ export class WebTabs {
     const session = await connection.attach(targetId)
     const guest = new WebGuest({ id, targetId, isPopup, session, evaluateInWindow })
     this.#guests.set(id, guest)
+    watchInput(connection, session, (isPress) => {
+      if (isPress) guest.notePress()
+      this.#noteInput()
+    })
 
     const answers: Record<string, (...args: never[]) => unknown> = {
-      [OPEN_LINK_CHANNEL]: (address: string) => settings.openLink(address),
+      [OPEN_LINK_CHANNEL]: (address: string) => {
+        if (guest.takePress()) settings.openLink(address)
+      },
       [FOCUS_CHANNEL]: (focused: boolean) => onFocus(focused),
       [CONTEXT_MENU_CHANNEL]: (place: ClickedPlace) =>
         menus.open(place, (params) => settings.webContextMenu?.(guest, params) ?? [], id),
@@ -103,7 +125,7 @@ export class WebTabs {
       session,
       frameId: targetId,
       script: guestScript(),
-      world: 'brindlewick',
+      world: GUEST_WORLD,
       async answer(channel, args) {
         return answers[channel]?.(...(args as never[]))
       },

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { AiRun } from '../../src/shared/ai/runs.ts'
-import type { BlockVersion } from '../../src/shared/items.ts'
+import type { BlockVersion, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { startModelServer } from '../support/modelServer.ts'
 
@@ -88,4 +88,38 @@ test('an evaluation stands above the item, and a failure tells what to do', asyn
   await acknowledge()
   await page.getByRole('alert').getByText('Invalid key').waitFor()
   await card.waitFor({ state: 'detached' })
+})
+
+test('a prompt built with AI says so in its version, and a new library block in its own', async (t) => {
+  const { page, server, backEnd } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('Build').click()
+  await page.getByRole('textbox', { name: 'Prompt name' }).fill('Letter')
+  server.play('Of the prompt, better.', 'Of the library, better.')
+  for (const [index, name] of ['Of the prompt', 'Of the library'].entries()) {
+    await button('Embedded Block').click()
+    await page.keyboard.type(name)
+    const card = page.getByRole('listitem', { name, exact: true })
+    await card.getByRole('textbox', { name: 'Text' }).click()
+    await page.keyboard.type('First words')
+    if (index === 1) await card.getByRole('checkbox', { name: 'Save to Block Library' }).click()
+    await card.getByRole('button', { name: 'AI assist' }).click()
+    await page.keyboard.press('Enter')
+    await button('Send').click()
+    const suggestion = page.getByRole('region', { name: 'AI assist suggestion' })
+    await suggestion.getByText(`${name}, better.`).waitFor()
+    await suggestion.getByRole('button', { name: 'Accept' }).click()
+  }
+  await button('Apply').click()
+  await button('Update Prompt').waitFor()
+
+  const read = async <Body>(path: string) =>
+    (await backEnd.request<Body>('renderer', 'GET', path)).body
+  const [prompt] = await read<Prompt[]>('/prompts')
+  const [own, library] = prompt.blockRefs!.map(({ blockId }) => blockId)
+  const markers = async (path: string) =>
+    (await read<BlockVersion[]>(`${path}/versions`)).map(({ aiAssist }) => aiAssist?.model)
+  assert.deepEqual(await markers(`/prompts/${prompt.id}`), ['test'])
+  assert.deepEqual(await markers(`/blocks/${own}`), [undefined])
+  assert.deepEqual(await markers(`/blocks/${library}`), ['test'])
 })

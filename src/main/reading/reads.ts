@@ -25,6 +25,7 @@ import {
   unresolvedNews,
   wholeUnresolvedNews,
 } from '../library/variableReports.ts'
+import { listWebHistory } from '../web/webHistory.ts'
 
 /** A list that goes out while it is still read; with a cursor, as a `ListDelta` holds it. */
 export type LongList<Item> = { cursor?: string; slices: Iterable<Item[]> }
@@ -60,6 +61,7 @@ export const READS = {
   },
   unresolvedVariables: getUnresolvedVariables,
   search: searchLibrary,
+  webHistory: listWebHistory,
 }
 export type ReadName = keyof typeof READS
 export type ReadArguments<Name extends ReadName> = Parameters<(typeof READS)[Name]>

@@ -8,6 +8,8 @@ import type { ConsoleMessage } from '../../platform/pageConsole.ts'
 import type { Spelling } from '../../platform/spelling.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
 import { setAppFocused } from '../sync/scheduler.ts'
+import { buildWebContextMenu } from '../web/contextMenu.ts'
+import { recordVisits } from '../web/recordVisits.ts'
 import { buildContextMenu } from './contextMenu.ts'
 import { findDeepLinkArg, parseDeepLink } from './deepLinks.ts'
 import { openExternalLink } from './links.ts'
@@ -41,6 +43,13 @@ export async function createWindow(options: MainWindowOptions) {
       developerTools: process.env.BRINDLEWICK_DEVTOOLS === '1',
       openLink: (address) => openExternalLink(address),
       contextMenu: (page, params) => buildContextMenu(page, params, settings.spelling),
+      webContextMenu: (page, params) =>
+        buildWebContextMenu(page, params, {
+          usual: buildContextMenu(page, params, settings.spelling),
+          copyText: async (text) => mainWindow?.copyText(text),
+          openLink: (address) => openExternalLink(address),
+        }),
+      onWebTab: recordVisits,
       onConsole: logPageMessage,
     })
     window.on('crashed', () =>

@@ -63,6 +63,17 @@ test('addresses and titles are stored encrypted', (t) => {
   assert.match(`${row?.url} ${row?.title}`, /^enc:v1:\S+ enc:v1:\S+$/)
 })
 
+test('a damaged visit takes no other with it', (t) => {
+  openTestLibrary(t)
+  recordWebVisit(A, 'A', at(0))
+  const damaged = recordWebVisit(B, 'B', at(1))!
+  getDb().prepare(`UPDATE web_history SET url = 'enc:v1:x' WHERE id = ?`).run(damaged)
+  setWebHistoryTitle(damaged, 'New')
+  assert.deepEqual(titles(), ['A'])
+  recordWebVisit(B, 'Again', at(2))
+  assert.deepEqual(titles(), ['Again', 'A'])
+})
+
 test('a purge keeps what was visited exactly at its cutoff', (t) => {
   openTestLibrary(t)
   const day = 24 * 60 * 60

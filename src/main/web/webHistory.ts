@@ -12,14 +12,14 @@ import {
   WEB_HISTORY_MAX_PAGE_SIZE,
   WEB_HISTORY_PAGE_SIZE,
   type WebHistoryEntry,
+  type WebHistoryPage,
   webHistoryCutoff,
 } from '../../shared/web/webTabs.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
-import { decryptString, encryptString } from '../storage/encryption.ts'
+import { encryptString, readText, UNREADABLE } from '../storage/encryption.ts'
 import { onSettingsStored } from '../storage/settings.ts'
 
-export type WebHistoryPage = { entries: WebHistoryEntry[]; hasMore: boolean }
 type WebHistoryQuery = { q?: string; limit?: number; before?: string }
 
 const SCOPE = `workspace_id = '${PERSONAL_LIBRARY_ID}'`
@@ -44,7 +44,7 @@ export function listWebHistory({ q = '', limit, before }: WebHistoryQuery): WebH
   const entries: WebHistoryEntry[] = []
   for (const row of rows) {
     const entry = toEntry(row)
-    if (!matchesWebHistoryQuery(entry, q)) continue
+    if (!entry || !matchesWebHistoryQuery(entry, q)) continue
     if (entries.length === size) return { entries, hasMore: true }
     entries.push(entry)
   }
@@ -80,7 +80,8 @@ export function setWebHistoryTitle(id: string, title: string) {
   const db = getDb()
   const row = db.prepare(`SELECT url FROM web_history WHERE id = ? AND ${SCOPE}`).get(id)
   if (!row) return
-  const cleaned = cleanHistoryTitle(title, decryptString(String(row.url)))
+  const url = readText(String(row.url))
+  const cleaned = url === UNREADABLE ? '' : cleanHistoryTitle(title, url)
   if (cleaned === '') return
   db.prepare('UPDATE web_history SET title = ? WHERE id = ?').run(encryptString(cleaned), id)
 }
@@ -126,11 +127,10 @@ function newestEntry(): WebHistoryEntry | null {
   return row ? toEntry(row) : null
 }
 
-function toEntry(row: Record<string, unknown>): WebHistoryEntry {
-  return {
-    id: String(row.id),
-    url: decryptString(String(row.url)),
-    title: decryptString(String(row.title)),
-    visitedAt: String(row.visited_at),
-  }
+/** Null for a damaged one, which takes none of the others with it. */
+function toEntry(row: Record<string, unknown>): WebHistoryEntry | null {
+  const url = readText(String(row.url))
+  const title = readText(String(row.title))
+  if (url === UNREADABLE || title === UNREADABLE) return null
+  return { id: String(row.id), url, title, visitedAt: String(row.visited_at) }
 }

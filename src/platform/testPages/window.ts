@@ -3,6 +3,7 @@
 import { canShowWebPages, WebView, type WebViewListener } from '../../bridge/webView.ts'
 
 const told: unknown[] = []
+const answers: ((text: string | null) => void)[] = []
 
 function listener(who: string): WebViewListener {
   return {
@@ -12,6 +13,10 @@ function listener(who: string): WebViewListener {
     onFailure: (kind) => told.push([who, 'failure', kind]),
     onOpenTab: (url) => told.push([who, 'open tab', url]),
     onClosed: () => told.push([who, 'closed']),
+    onQuestion({ kind, site, text, answer }) {
+      told.push([who, kind, site, text])
+      answers.push(answer)
+    },
     onPopup({ width, height, show }) {
       told.push([who, 'popup', width, height])
       show(element('popup'), listener('popup'))
@@ -22,4 +27,4 @@ function listener(who: string): WebViewListener {
 const element = (id: string) => document.getElementById(id) as HTMLElement
 const tab = canShowWebPages() && new WebView(element('tab'), listener('tab'))
 
-Object.assign(window, { tab, told })
+Object.assign(window, { tab, told, answers })

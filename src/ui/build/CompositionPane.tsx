@@ -2,6 +2,7 @@ import { Blocks, CodeXml, Plus } from 'lucide-react'
 import { memo, type Ref, useCallback } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
+import { focusBefore } from '../foundation/controls/keepFocus.ts'
 import { Message } from '../foundation/controls/Message.tsx'
 import { Segments } from '../foundation/controls/Segments.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -76,7 +77,10 @@ export function CompositionPane({
           <Button
             variant="outline"
             size="row"
-            onClick={() => change(removeReferences(new Set(gone)))}
+            onClick={(event) => {
+              focusBefore(event.currentTarget)
+              change(removeReferences(new Set(gone)))
+            }}
           >
             Take {gone.length === 1 ? 'it' : 'them'} out
           </Button>

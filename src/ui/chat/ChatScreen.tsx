@@ -23,6 +23,9 @@ import { SEND_FAILED } from './session/ChatSession.ts'
 import { useChatSession } from './session/useChatSession.ts'
 import { chatSkillChoices } from './skills/skillChoices.ts'
 import { usePaneWidth } from './usePaneWidth.ts'
+import { TabbedPane } from './webTabs/TabbedPane.tsx'
+import { useRunInTab } from './webTabs/useRunInTab.ts'
+import { useWebTabs } from './webTabs/useWebTabs.ts'
 
 const PANES_KEY = 'brindlewick.chat.panes'
 
@@ -42,18 +45,24 @@ export function ChatScreen() {
     },
   })
   const { session, activeId } = chat
+  const web = useWebTabs()
+  const { runInTab, status } = useRunInTab(web)
   const messageBox = useRef<HTMLTextAreaElement>(null)
   const focusMessageBox = useFocusOnceThere(messageBox)
 
+  function openChat(id: string | null) {
+    void session.select(id)
+    web.selectChat()
+  }
   function startChat(skillId: string | null = null) {
-    void session.select(null)
+    openChat(null)
     if (skillId) void session.setSkill(skillId)
     focusMessageBox()
   }
   useScreenHandle({ createNew: startChat })
   const request = useScreenRequest('chat')
   const answerRequest = useEffectEvent((wanted: NonNullable<typeof request>) => {
-    if ('id' in wanted) void session.select(wanted.id)
+    if ('id' in wanted) openChat(wanted.id)
     else startChat(wanted.skillId)
   })
   useEffect(() => {
@@ -136,7 +145,7 @@ export function ChatScreen() {
                     chats={chat.chats}
                     error={chat.listError}
                     activeId={activeId}
-                    onSelect={(id) => void session.select(id)}
+                    onSelect={openChat}
                     onNew={startChat}
                     onRename={(id, title) => void session.rename(id, title)}
                     onDelete={(id) => void session.remove(id)}
@@ -146,22 +155,24 @@ export function ChatScreen() {
               </>
             )}
             <ResizablePanel id="chat-center" minSize={`${layout.min.center}%`}>
-              <ChatConversation
-                chat={chat}
-                providers={assist?.status ? assist.providers : null}
-                hasLocalModel={assist?.status?.local.installed ?? true}
-                skills={chatSkillChoices(data.prompts)}
-                messageBox={messageBox}
-                itemName={itemName}
-                onSend={sendDraft}
-                onCopy={copy}
-                onOpenItem={(kind, id) => openItem(kind, id)}
-                onSaveAsPrompt={(code) => goToScreen('canvas', { code })}
-                onOpenAiSettings={() => openSettings({ pane: 'ai', section: 'ai-local-model' })}
-                onOpenAccessSettings={() =>
-                  openSettings({ pane: 'ai', section: 'connected-access' })
-                }
-              />
+              <TabbedPane web={web}>
+                <ChatConversation
+                  chat={chat}
+                  providers={assist?.status ? assist.providers : null}
+                  hasLocalModel={assist?.status?.local.installed ?? true}
+                  skills={chatSkillChoices(data.prompts)}
+                  messageBox={messageBox}
+                  itemName={itemName}
+                  onSend={sendDraft}
+                  onCopy={copy}
+                  onOpenItem={(kind, id) => openItem(kind, id)}
+                  onSaveAsPrompt={(code) => goToScreen('canvas', { code })}
+                  onOpenAiSettings={() => openSettings({ pane: 'ai', section: 'ai-local-model' })}
+                  onOpenAccessSettings={() =>
+                    openSettings({ pane: 'ai', section: 'connected-access' })
+                  }
+                />
+              </TabbedPane>
             </ResizablePanel>
             {layout.shown.prompts && (
               <>
@@ -173,7 +184,12 @@ export function ChatScreen() {
                   maxSize="60%"
                 >
                   <section aria-label="Prompts" className="flex h-full flex-col">
-                    <PromptPanel action={runInChat} />
+                    <PromptPanel action={runInTab ?? runInChat} />
+                    {status && (
+                      <p role="status" className="border-t px-4 py-2.5 text-text-2">
+                        {status}
+                      </p>
+                    )}
                   </section>
                 </ResizablePanel>
               </>

@@ -1,6 +1,7 @@
 import { FolderOpen, FolderPlus } from 'lucide-react'
 import type { Folder } from '../../shared/items.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useSingleClick } from '../foundation/useSingleClick.ts'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
@@ -16,7 +17,6 @@ import { DraggableEntry } from './DraggableEntry.tsx'
 import { FolderRow, FolderTile } from './FolderViews.tsx'
 import { useExplorerItems } from './useExplorerItems.ts'
 import type { ExplorerPlace } from './useExplorerPlace.ts'
-import { useSingleClick } from './useSingleClick.ts'
 
 interface ExplorerListProps {
   place: ExplorerPlace

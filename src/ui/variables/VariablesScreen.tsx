@@ -32,12 +32,6 @@ export function VariablesScreen() {
   useFreshList()
   useScreenHandle({ createNew: pane.startCreate })
 
-  const newButton = (
-    <Button variant="outline" size="sm" onClick={pane.startCreate}>
-      <Plus aria-hidden />
-      New variable
-    </Button>
-  )
   function list() {
     if (loading) return <p className="px-5 pt-3 text-text-3">Loading variables…</p>
     if (variables.length === 0) {
@@ -79,7 +73,10 @@ export function VariablesScreen() {
           </>
         }
       >
-        {newButton}
+        <Button variant="outline" size="sm" onClick={pane.startCreate}>
+          <Plus aria-hidden />
+          New variable
+        </Button>
       </ScreenHeader>
       <UnresolvedBanner />
       <ResizablePanelGroup autoSaveId="variables-panes" className="min-h-0 flex-1">

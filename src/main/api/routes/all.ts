@@ -21,6 +21,7 @@ import { settingsRoutes } from './settings.ts'
 import { skillRoutes } from './skills.ts'
 import { syncRoutes } from './sync.ts'
 import { variableRoutes } from './variables.ts'
+import { webHistoryRoutes } from './webHistory.ts'
 import { workspaceRoutes } from './workspace.ts'
 
 /** Every route of the API; paths are matched in this order. */
@@ -42,6 +43,7 @@ export const ROUTES: readonly Route[] = [
   ...localModelRoutes,
   ...chatRoutes,
   ...guideRoutes,
+  ...webHistoryRoutes,
   ...workspaceRoutes,
   ...packRoutes,
   ...backupRoutes,

@@ -24,7 +24,7 @@ interface BlockCardsProps {
 export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCardsProps) {
   const { hasTeamLibraries, libraryName } = useLibraries()
   const { variableNames } = useLibraryVariables(libraryId)
-  const { buildKind, composition, newBlockDrafts } = build
+  const { activePrompt, buildKind, composition, newBlockDrafts } = build
   const { entries } = composition.state
   const isSkill = buildKind === 'skill'
   const showsAll = useDeferredValue(true, false)
@@ -36,7 +36,13 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
       const draft = newBlockDrafts.get(instanceId)
       return (
         draft && (
-          <NewBlockCard key={instanceId} {...place} draft={draft} variableNames={variableNames} />
+          <NewBlockCard
+            key={instanceId}
+            {...place}
+            draft={draft}
+            promptId={activePrompt?.id ?? null}
+            variableNames={variableNames}
+          />
         )
       )
     }

@@ -2,6 +2,7 @@ import { CopyPlus, Pencil } from 'lucide-react'
 import { memo } from 'react'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import type { FoundBlock } from '../../items/prompts/useBlocksById.ts'
 import { ArchivedBadge, EmbeddedBadge } from '../../library/ItemBadges.tsx'
 import { LibraryBadge } from '../../library/LibraryBadge.tsx'
@@ -40,7 +41,7 @@ export const CanvasBlockCard = memo(
         {...place}
         noun="block"
         name={block.name}
-        remove={{ label: 'Remove block from canvas', hint: 'Remove from prompt' }}
+        removal={{ label: 'Remove block from canvas', hint: 'Remove from prompt' }}
         head={
           <>
             <h3 title={block.name} className="truncate font-medium">
@@ -67,7 +68,10 @@ export const CanvasBlockCard = memo(
                 size="icon-row"
                 label="Convert to embedded block"
                 hint="Convert to embedded block: copy its text into a block for this prompt only"
-                onClick={() => change(convertToEmbedded(instanceId, block))}
+                onClick={(event) => {
+                  focusBefore(event.currentTarget.closest('li'))
+                  change(convertToEmbedded(instanceId, block))
+                }}
               >
                 <CopyPlus aria-hidden />
               </IconButton>

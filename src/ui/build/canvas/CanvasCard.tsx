@@ -1,8 +1,10 @@
 import { ChevronDown, ChevronUp, GripVertical, X } from 'lucide-react'
-import type { PointerEvent, ReactNode } from 'react'
+import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { useTakeHold } from '../../foundation/dragging/DragArea.tsx'
+import type { Icon } from '../../foundation/Icon.ts'
 import type { BuildChange } from '../composition/build.ts'
 import { moveEntry, removeEntry } from '../composition/changes.ts'
 import type { DraggedCard } from './dragOntoCanvas.ts'
@@ -21,7 +23,8 @@ interface CanvasCardProps extends CardPlace {
   /** What stands on it. */
   noun: 'block' | 'step'
   name: string
-  remove: { label: string; hint: string }
+  /** Names the button that takes it away. */
+  removal: { label: string; hint: string }
   /** The first line: the name and what goes with it. */
   head: ReactNode
   /** Before the button that removes the card. */
@@ -38,7 +41,7 @@ export function CanvasCard({
   change,
   noun,
   name,
-  remove,
+  removal,
   head,
   actions,
   className,
@@ -49,8 +52,10 @@ export function CanvasCard({
     const isOnGrip = event.target instanceof Element && event.target.closest('[data-grip]')
     if (isOnGrip) takeHold(event, { name, from: 'canvas', instanceId })
   }
-  const arrow =
-    'flex h-5 w-5 items-center justify-center rounded-chip text-text-2 enabled:hover:bg-hover disabled:opacity-30'
+  function remove(event: MouseEvent) {
+    focusBefore(event.currentTarget.closest('li'))
+    change(removeEntry(instanceId))
+  }
   return (
     <li
       aria-label={name}
@@ -69,26 +74,20 @@ export function CanvasCard({
         >
           <GripVertical aria-hidden className="size-3.5" />
         </span>
-        <button
-          type="button"
-          aria-label={`Move ${noun} up`}
-          disabled={index === 0}
-          onClick={() => change(moveEntry(instanceId, -1))}
-          className={arrow}
-        >
-          <ChevronUp aria-hidden className="size-3.5" />
-        </button>
-        <button
-          type="button"
-          aria-label={`Move ${noun} down`}
-          disabled={isLast}
-          onClick={() => change(moveEntry(instanceId, 1))}
-          className={arrow}
-        >
-          <ChevronDown aria-hidden className="size-3.5" />
-        </button>
+        <MoveButton
+          label={`Move ${noun} up`}
+          icon={ChevronUp}
+          isAtEnd={index === 0}
+          onMove={() => change(moveEntry(instanceId, -1))}
+        />
+        <MoveButton
+          label={`Move ${noun} down`}
+          icon={ChevronDown}
+          isAtEnd={isLast}
+          onMove={() => change(moveEntry(instanceId, 1))}
+        />
       </div>
-      <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+      <div className="@container/pane flex min-w-0 flex-1 flex-col gap-1.5">
         <div className="flex min-h-7 items-start gap-2">
           <span className="mt-1 flex size-5 shrink-0 items-center justify-center rounded-full border border-line-2 text-caps text-text-2 tabular-nums">
             {index + 1}
@@ -98,12 +97,7 @@ export function CanvasCard({
           </div>
           <div className="flex shrink-0">
             {actions}
-            <IconButton
-              size="icon-row"
-              label={remove.label}
-              hint={remove.hint}
-              onClick={() => change(removeEntry(instanceId))}
-            >
+            <IconButton size="icon-row" label={removal.label} hint={removal.hint} onClick={remove}>
               <X aria-hidden />
             </IconButton>
           </div>
@@ -111,5 +105,27 @@ export function CanvasCard({
         {children}
       </div>
     </li>
+  )
+}
+
+interface MoveButtonProps {
+  label: string
+  icon: Icon
+  isAtEnd: boolean
+  onMove: () => void
+}
+
+function MoveButton({ label, icon: Icon, isAtEnd, onMove }: MoveButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      // Disabled, it would lose the focus when it has brought the card to the end.
+      aria-disabled={isAtEnd}
+      onClick={() => isAtEnd || onMove()}
+      className="flex size-5 items-center justify-center rounded-chip text-text-2 hover:bg-hover aria-disabled:cursor-default aria-disabled:bg-transparent aria-disabled:opacity-30"
+    >
+      <Icon aria-hidden className="size-3.5" />
+    </button>
   )
 }

@@ -26,7 +26,7 @@ export const CanvasStepCard = memo(({ entry, step, ...place }: CanvasStepCardPro
       {...place}
       noun="step"
       name={title}
-      remove={{ label: 'Remove step', hint: 'Remove from the prompt set' }}
+      removal={{ label: 'Remove step', hint: 'Remove from the prompt set' }}
       head={
         <>
           <h3

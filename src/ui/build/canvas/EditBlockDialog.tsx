@@ -1,6 +1,6 @@
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block } from '../../../shared/items.ts'
-import { MarkdownRichEditor } from '../../editors/MarkdownRichEditor.tsx'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   Dialog,
@@ -20,6 +20,7 @@ import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { sameTags } from '../../items/editTags.ts'
+import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
 import { TagsInput } from '../../items/TagsInput.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
@@ -31,7 +32,8 @@ interface EditBlockDialogProps {
   block: Block
   /** It belongs to this prompt alone, and is saved with it. */
   isEmbedded: boolean
-  onSave: (edit: EmbeddedEdit) => Promise<void>
+  /** With the AI rewrite that was accepted last. */
+  onSave: (edit: EmbeddedEdit, acceptedRun: AcceptedAiRun | null) => Promise<void>
   onClose: () => void
 }
 
@@ -48,6 +50,7 @@ export function EditBlockDialog({
   const [draft, setDraft] = useState<EmbeddedEdit>(block)
   const { run, running, problem } = useRequest('Failed to save the block.')
   const form = useStill<HTMLDivElement>(running)
+  const acceptedRun = useRef<AcceptedAiRun>(null)
   const id = useId()
   const change = (fields: Partial<EmbeddedEdit>) => setDraft((held) => ({ ...held, ...fields }))
 
@@ -68,7 +71,7 @@ export function EditBlockDialog({
   const canSave = name.trim() !== '' && content.trim() !== '' && type !== ''
   const save = () =>
     run(async () => {
-      await onSave({ name: name.trim(), type, content, tags })
+      await onSave({ name: name.trim(), type, content, tags }, acceptedRun.current)
       settle()
       onClose()
     })
@@ -99,13 +102,23 @@ export function EditBlockDialog({
               <BlockTypeSelect value={type} onChange={(type) => change({ type })} />
             </div>
           </div>
-          <MarkdownRichEditor
+          <AssistedText
             value={content}
             onChange={(content) => change({ content })}
             placeholder="Write the block's text…"
             autoFocus
             minHeightClassName="min-h-40"
             variableNames={variableNames}
+            assist={{
+              ...(isEmbedded
+                ? { target: 'embeddedBlock', itemId: block.scopedToPromptId }
+                : { target: 'block', itemId: block.id }),
+              blockType: type,
+              name,
+              onAccept(run) {
+                acceptedRun.current = run
+              },
+            }}
           />
           {!isEmbedded && hasTags && (
             <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => change({ tags })} />

@@ -1,3 +1,4 @@
+import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
@@ -5,7 +6,7 @@ import { useLastShown } from '../../foundation/useLastShown.ts'
 import { tagsToSave } from '../../items/editTags.ts'
 import type { Build, BuildChange, EmbeddedEdit } from '../composition/build.ts'
 import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
-import { editEmbeddedBlock } from '../composition/changes.ts'
+import { editEmbeddedBlock, rememberAiRun } from '../composition/changes.ts'
 import { EditBlockDialog } from './EditBlockDialog.tsx'
 
 interface EditedBlockProps {
@@ -28,10 +29,14 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const { block } = found
   const isEmbedded = isOwnBlock(build, block)
 
-  async function save(edit: EmbeddedEdit) {
-    if (isEmbedded) return change(editEmbeddedBlock(block.id, edit))
+  async function save(edit: EmbeddedEdit, run: AcceptedAiRun | null) {
+    if (isEmbedded) {
+      change(editEmbeddedBlock(block.id, edit))
+      if (run) change(rememberAiRun(block.id, run))
+      return
+    }
     const tags = tagsToSave(hasTags, block.tags, edit.tags)
-    await apiClient.blocks.update(block.id, { ...edit, tags })
+    await apiClient.blocks.update(block.id, { ...edit, tags }, run?.runId)
     await reloadBlocks().catch(() => {}) // it is saved
   }
   return (

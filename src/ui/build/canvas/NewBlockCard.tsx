@@ -1,18 +1,20 @@
 import { memo, useId } from 'react'
-import { MarkdownRichEditor } from '../../editors/MarkdownRichEditor.tsx'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BareBlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
 import { TagsInput } from '../../items/TagsInput.tsx'
 import type { NewBlockDraft } from '../composition/build.ts'
-import { changeNewBlock } from '../composition/changes.ts'
+import { changeNewBlock, rememberAiRun } from '../composition/changes.ts'
 import { BlockIncludeChoices } from './BlockIncludeChoices.tsx'
 import { CanvasCard, type CardPlace } from './CanvasCard.tsx'
 import { CardChoice } from './CardChoice.tsx'
 
 interface NewBlockCardProps extends CardPlace {
   draft: NewBlockDraft
+  /** Null: the prompt isn't saved yet. */
+  promptId: string | null
   isSkill: boolean
   /** Offered in its text. */
   variableNames: readonly string[]
@@ -20,7 +22,7 @@ interface NewBlockCardProps extends CardPlace {
 
 /** A block that is written on the canvas, and made when the prompt is saved. */
 export const NewBlockCard = memo(
-  ({ draft, isSkill, variableNames, ...place }: NewBlockCardProps) => {
+  ({ draft, promptId, isSkill, variableNames, ...place }: NewBlockCardProps) => {
     const hasTags = useFeature('tags')
     const tagsId = useId()
     const { instanceId, change } = place
@@ -31,7 +33,7 @@ export const NewBlockCard = memo(
         {...place}
         noun="block"
         name={draft.name || 'New block'}
-        remove={{ label: 'Remove block from canvas', hint: 'Remove from prompt' }}
+        removal={{ label: 'Remove block from canvas', hint: 'Remove from prompt' }}
         className="border-accent border-dashed"
         head={
           <>
@@ -54,11 +56,19 @@ export const NewBlockCard = memo(
           </>
         }
       >
-        <MarkdownRichEditor
+        <AssistedText
           value={draft.content}
           onChange={(content) => changeDraft({ content })}
           placeholder="Write the block's text…"
           variableNames={variableNames}
+          assist={{
+            ...(draft.saveToLibrary
+              ? { target: 'block' }
+              : { target: 'embeddedBlock', itemId: promptId }),
+            blockType: draft.type,
+            name: draft.name,
+            onAccept: (run) => change(rememberAiRun(instanceId, run)),
+          }}
         />
         {draft.saveToLibrary && hasTags && (
           <TagsInput id={tagsId} value={draft.tags} onChange={(tags) => changeDraft({ tags })} />

@@ -121,6 +121,7 @@ for (const [what, start, changes, expected] of [
     [does.changeKind('skill'), does.changeKind('prompt')],
     false,
   ],
+  ['a prompt made a Skill', buildOf(letter), [does.changeKind('skill')], true],
   ['an edit of a block of its own', buildOf(letter), [does.editEmbeddedBlock('own', edit)], true],
   [
     'code that is open, but as it was',
@@ -229,7 +230,7 @@ test('between prompt and set only the tags stay, between prompt and Skill all bu
 
   const asSet = after(started, does.switchAcrossPromptSet('set'))
   assert.deepEqual([cards(asSet), asSet.composition.state.tags], [[], ['a']])
-  assert.deepEqual(asSet.composition.past, [])
+  assert.deepEqual([asSet.composition.past, asSet.maxCharCount], [[], null])
 })
 
 test('a new block makes way for typed code, which would be saved without it', () => {

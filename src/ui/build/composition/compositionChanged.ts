@@ -15,7 +15,10 @@ export function compositionChanged(build: Build, categories: readonly string[]):
   }
 
   const hasTypedCode = build.codeEditText !== null && build.codeEditText !== build.codeEditSnapshot
-  if (hasTypedCode || entries.some((entry) => isNewOrEdited(entry, build))) return true
+  const hasEdit = entries.some(
+    (entry) => entry.kind === 'reference' && build.embeddedEdits.has(entry.blockId),
+  )
+  if (hasTypedCode || hasEdit) return true
   if (activePrompt) return differsFromPrompt(build, activePrompt, categories)
   return (
     entries.length > 0 ||
@@ -24,13 +27,6 @@ export function compositionChanged(build: Build, categories: readonly string[]):
     (buildKind === 'skill' && description.trim() !== '') ||
     skillValuesDirty(skill, undefined)
   )
-}
-
-function isNewOrEdited(
-  entry: Build['composition']['state']['entries'][number],
-  { embeddedEdits }: Build,
-): boolean {
-  return entry.kind === 'new' || (entry.kind === 'reference' && embeddedEdits.has(entry.blockId))
 }
 
 function differsFromSet(build: Build, saved: Prompt): boolean {

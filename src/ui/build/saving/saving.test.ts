@@ -141,6 +141,8 @@ test('a save names the latest rewrite that is still in the prompt', () => {
     does.rememberAiRun(id, run('second', 'embeddedBlock')),
   )
   assert.equal(aiRunForSave(accepted), 'second')
+  const unsaved = does.rememberAiRun('tone', run('not in the save', 'embeddedBlock'))
+  assert.equal(aiRunForSave(after(accepted, unsaved)), 'second')
   assert.equal(aiRunForSave(after(accepted, does.removeEntry(id))), 'first')
   const inLibrary = after(accepted, does.changeNewBlock(id, { saveToLibrary: true }))
   assert.equal(aiRunForSave(inLibrary), 'first')

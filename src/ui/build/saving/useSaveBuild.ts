@@ -1,5 +1,7 @@
 import { useState } from 'react'
+import { AppError } from '../../../shared/errors.ts'
 import type { Prompt, SaveMode } from '../../../shared/items.ts'
+import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
@@ -46,6 +48,10 @@ export function useSaveBuild({
   const canSaveNow = areBlocksKnown && canSave(build) && !left
 
   async function sendPrompt(saveMode: SaveMode): Promise<Prompt> {
+    // The back end takes no empty text. To the reader of typed code it is one like any other.
+    const parsed = codeEditText === '' ? parseBlocksCode(codeEditText) : null
+    if (parsed?.ok === false) throw new AppError(400, parsed.message)
+
     const input = {
       ...promptFields(build, saveMode, settings),
       ...(await skillForSave(build.skill, activePrompt)),

@@ -61,11 +61,7 @@ export function ArtifactCard({
           onToggleSelect={onToggleSelect}
         />
         <CardTitle level={level} className="flex min-w-0 flex-1 text-text">
-          <RowName
-            name={entry.name}
-            opens={props.onClick !== undefined}
-            damaged={entry.data.unreadable}
-          />
+          <RowName name={entry.name} damaged={entry.data.unreadable} />
         </CardTitle>
         <span className={QUIET_BUTTONS}>
           <RowActions actions={rowActions} entry={entry} />

@@ -96,12 +96,7 @@ export function ArtifactRow({
       {columns.map((column) =>
         column === 'name' ? (
           <NameCell key={column}>
-            <RowName
-              icon={getEntryIcon(entry)}
-              name={entry.name}
-              opens={props.onClick !== undefined}
-              damaged={entry.data.unreadable}
-            />
+            <RowName icon={getEntryIcon(entry)} name={entry.name} damaged={entry.data.unreadable} />
           </NameCell>
         ) : (
           <TableCell key={column}>{cellContent(column)}</TableCell>

@@ -1,0 +1,32 @@
+import type { Guest } from '../../platform/guest.ts'
+import type { ContextMenuParams, MenuEntry } from '../../platform/menus.ts'
+import { isWebTabUrl } from '../../shared/web/webTabs.ts'
+
+interface MenuPlace {
+  /** The entries that every right-click menu of the application has there. */
+  usual: MenuEntry[]
+  copyText(text: string): Promise<void>
+  openLink(address: string): void
+}
+
+/** The right-click menu in web tabs and their popups. */
+export async function buildWebContextMenu(
+  page: Guest,
+  { linkURL }: Pick<ContextMenuParams, 'linkURL'>,
+  { usual, copyText, openLink }: MenuPlace,
+): Promise<MenuEntry[]> {
+  const { canGoBack, canGoForward } = await page.historySteps()
+  const link: MenuEntry[] = [
+    { label: 'Copy link', choose: () => copyText(linkURL) },
+    { label: 'Open link in browser', choose: () => openLink(linkURL) },
+  ]
+  const steps: MenuEntry[] = [
+    { label: 'Back', enabled: canGoBack, choose: () => page.back() },
+    { label: 'Forward', enabled: canGoForward, choose: () => page.forward() },
+    { label: 'Reload', choose: () => page.reload() },
+  ]
+  const groups = [usual, isWebTabUrl(linkURL) ? link : [], steps]
+  return groups
+    .filter((group) => group.length > 0)
+    .flatMap((group, index) => (index === 0 ? group : ['separator', ...group]))
+}

@@ -1,0 +1,78 @@
+/** What the window asks of the back end for the pages of its web tabs. */
+
+import {
+  WEB_CLEAR_DATA_CHANNEL,
+  WEB_FAVICON_CHANNEL,
+  WEB_INSERT_TEXT_CHANNEL,
+  WEB_OPEN_IN_BROWSER_CHANNEL,
+} from '../../bridge/channels.ts'
+import type { AppWindow } from '../../platform/appWindow.ts'
+import type { BridgeHost } from '../../platform/bridgeHost.ts'
+import type { Guest } from '../../platform/guest.ts'
+import {
+  MAX_FAVICON_BYTES,
+  parseFaviconRequest,
+  parseInsertTextRequest,
+  parseOpenInBrowserRequest,
+} from '../../shared/web/webTabs.ts'
+import { expectReloads } from './recordVisits.ts'
+import { deleteAllWebHistory } from './webHistory.ts'
+
+interface WebTabsPlace {
+  bridge: BridgeHost
+  getMainWindow(): Pick<AppWindow, 'webTab' | 'webTabs' | 'copyText' | 'clearWebData'> | null
+  openLink(address: string): void
+}
+
+export function installWebTabs({ bridge, getMainWindow, openLink }: WebTabsPlace) {
+  /** Popups get no texts and no orders. */
+  const tab = (id: number): Guest | null => {
+    const guest = getMainWindow()?.webTab(id)
+    return guest && !guest.isPopup ? guest : null
+  }
+
+  bridge.handle(WEB_INSERT_TEXT_CHANNEL, async (request) => {
+    const { webContentsId, text } = parseInsertTextRequest(request) ?? refuse()
+    const page = tab(webContentsId)
+    if (!page) throw new Error('That tab is closed.')
+    // First of all, so that the person can paste it whatever follows.
+    await getMainWindow()?.copyText(text)
+    await page.focus()
+    const takesText = await page.focusedFieldTakesText().catch(() => false)
+    if (takesText) await page.insertText(text)
+    return { inserted: takesText }
+  })
+
+  bridge.handle(WEB_OPEN_IN_BROWSER_CHANNEL, (request) =>
+    openLink(parseOpenInBrowserRequest(request) ?? refuse()),
+  )
+
+  bridge.handle(WEB_CLEAR_DATA_CHANNEL, async () => {
+    const window = getMainWindow()
+    if (!window) throw new Error('There is no window.')
+    await window.clearWebData()
+    expectReloads(window.webTabs())
+    deleteAllWebHistory()
+  })
+
+  bridge.handle(WEB_FAVICON_CHANNEL, async (request) => {
+    const wanted = parseFaviconRequest(request)
+    const page = wanted && tab(wanted.webContentsId)
+    return page ? fetchFavicon(page, wanted.url) : null
+  })
+}
+
+function refuse(): never {
+  throw new Error('Invalid request.')
+}
+
+const IMAGE_TYPE = /^image\/[a-z0-9.+-]+$/
+
+/** The icon as a `data:` address; null whatever goes wrong. */
+async function fetchFavicon(page: Guest, url: string): Promise<string | null> {
+  const file = await page.fetchFile(url, MAX_FAVICON_BYTES).catch(() => null)
+  const type = file?.contentType.split(';')[0].trim().toLowerCase() ?? ''
+  return file && IMAGE_TYPE.test(type)
+    ? `data:${type};base64,${file.body.toString('base64')}`
+    : null
+}

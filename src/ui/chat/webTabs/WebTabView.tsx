@@ -1,0 +1,114 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { canShowWebPages, type WebPopup, WebView } from '../../../bridge/webView.ts'
+import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
+import { PageCover } from './PageCover.tsx'
+import { PageToolbar } from './PageToolbar.tsx'
+import { PopupCard } from './PopupCard.tsx'
+import { StartPage } from './StartPage.tsx'
+import type { WebTab } from './tabs.ts'
+import { useWebPage } from './useWebPage.ts'
+import type { WebTabs } from './useWebTabs.ts'
+
+interface WebTabViewProps {
+  tab: WebTab
+  isActive: boolean
+  web: WebTabs
+}
+
+/** A web tab: its page under a toolbar, or a start page until it has an address. */
+export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
+  const { id, url } = tab
+  const { popups, addPopup, removePopup } = usePopups()
+  const page = useWebPage({
+    onLooks: (looks) => web.update(id, looks),
+    onOpenTab: web.open,
+    onPopup: addPopup,
+    onClosed: () => web.close(id),
+  })
+  const hasPage = canShowWebPages() && url !== ''
+  const openOutside = (address: string) => {
+    window.brindleWick?.web.openInBrowser(address).catch(() => {})
+  }
+
+  function go(address: string) {
+    if (!canShowWebPages()) return openOutside(address)
+    web.update(id, { url: address })
+    page.forgetFailure()
+    const view = page.start((place, listener) => new WebView(place, listener))
+    view.go(address).catch(() => {}) // the tab is closed
+    return view
+  }
+  const restorePage = useEffectEvent(() => {
+    if (hasPage) go(url)
+  })
+  useEffect(() => restorePage(), [])
+
+  const { pages } = web
+  const insertText = useLatestCallback(async (text: string) => {
+    if (!hasPage || !page.view.current) {
+      await navigator.clipboard.writeText(text)
+      return 'copied' as const
+    }
+    const { inserted } = await page.view.current.insertText(text)
+    return inserted ? ('inserted' as const) : ('copied' as const)
+  })
+  const reload = useLatestCallback(page.reload)
+  const focus = useLatestCallback(() => page.view.current?.focus())
+  useEffect(() => {
+    pages.set(id, { insertText, reload, focus })
+    return () => {
+      pages.delete(id)
+    }
+  }, [pages, id, insertText, reload, focus])
+
+  return (
+    <>
+      <PageToolbar
+        tab={tab}
+        takesFocus={isActive && url === ''}
+        steps={page.steps}
+        isLoading={page.isLoading}
+        onGo={(address) => go(address)?.focus()}
+        onBack={() => page.view.current?.back()}
+        onForward={() => page.view.current?.forward()}
+        onReload={page.reload}
+        onStop={() => page.view.current?.stop()}
+        onOpenOutside={() => openOutside(url)}
+      />
+      <div className="relative min-h-0 flex-1">
+        {/* Whatever the theme, a page without a colour of its own expects white. */}
+        <div ref={page.place} className={hasPage ? 'absolute inset-0 bg-white' : undefined} />
+        {!hasPage && <StartPage isActive={isActive} onOpen={go} />}
+        <PageCover
+          failure={page.failure}
+          questions={page.questions}
+          onReload={page.reload}
+          onAnswer={page.answer}
+        />
+        {popups.map(({ key, popup }) => (
+          <PopupCard
+            key={key}
+            popup={popup}
+            onOpenTab={web.open}
+            onPopup={addPopup}
+            onClose={() => {
+              removePopup(key)
+              page.view.current?.focus()
+            }}
+          />
+        ))}
+      </div>
+    </>
+  )
+}
+
+/** The windows that the tab's page asked for, and those that they asked for. */
+function usePopups() {
+  const [popups, setPopups] = useState<readonly { key: string; popup: WebPopup }[]>([])
+  return {
+    popups,
+    addPopup: (popup: WebPopup) =>
+      setPopups((latest) => [...latest, { key: crypto.randomUUID(), popup }]),
+    removePopup: (key: string) => setPopups((latest) => latest.filter((it) => it.key !== key)),
+  }
+}

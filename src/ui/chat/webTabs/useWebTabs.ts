@@ -1,0 +1,59 @@
+import { useEffect, useRef, useState } from 'react'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { WEB_DATA_CLEARED_EVENT } from '../../foundation/state/windowEvents.ts'
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
+import {
+  CHAT_TAB_ID,
+  closeTab,
+  openTab,
+  readTabs,
+  updateTab,
+  type WebTab,
+  type WebTabsState,
+  writeTabs,
+} from './tabs.ts'
+
+/** What can be done to the page of a tab from outside. */
+export interface WebPageHandle {
+  /** The clipboard gets the text in any case. */
+  insertText(text: string): Promise<'inserted' | 'copied'>
+  reload(): void
+  focus(): void
+}
+
+export type WebTabs = ReturnType<typeof useWebTabs>
+
+const STORAGE_KEY = 'chat-web-tabs'
+
+/** The open web tabs, and those of the last time when the application starts. */
+export function useWebTabs() {
+  const isOn = useFeature('webTabs')
+  const [state, setState] = useState(() => readTabs(readStoredText(STORAGE_KEY)))
+  const pages = useRef(new Map<string, WebPageHandle>())
+  useEffect(() => writeStored(STORAGE_KEY, writeTabs(state)), [state])
+  useEffect(() => {
+    // They still show what the person was signed in to.
+    const reload = () => {
+      for (const page of pages.current.values()) page.reload()
+    }
+    window.addEventListener(WEB_DATA_CLEARED_EVENT, reload)
+    return () => window.removeEventListener(WEB_DATA_CLEARED_EVENT, reload)
+  }, [])
+
+  const change = (next: (latest: WebTabsState) => WebTabsState) => setState(next)
+  // Switched off, the tabs are out of sight and come back with the switch.
+  const tabs = isOn ? state.tabs : []
+  return {
+    isOn,
+    tabs,
+    /** The web tab in front; null while that is the chat. */
+    active: tabs.find(({ id }) => id === state.activeId) ?? null,
+    pages: pages.current,
+    select: (id: string) => change((latest) => ({ ...latest, activeId: id })),
+    selectChat: () => change((latest) => ({ ...latest, activeId: CHAT_TAB_ID })),
+    open: (url = '') => change((latest) => openTab(latest, url)),
+    close: (id: string) => change((latest) => closeTab(latest, id)),
+    update: (id: string, patch: Partial<Omit<WebTab, 'id'>>) =>
+      change((latest) => updateTab(latest, id, patch)),
+  }
+}

@@ -1,0 +1,22 @@
+/** Something that a chart or graph can be narrowed down to. */
+export interface SearchItem {
+  key: string
+  name: string
+  typeLabel: string
+}
+
+const MATCH_LIMIT = 8
+
+/** Names that begin with the text, then those that have it elsewhere. */
+export function matchArtifacts(items: readonly SearchItem[], text: string): SearchItem[] {
+  const query = text.trim().toLowerCase()
+  if (query === '') return []
+  const beginning: SearchItem[] = []
+  const elsewhere: SearchItem[] = []
+  for (const item of items) {
+    const at = item.name.toLowerCase().indexOf(query)
+    if (at === 0) beginning.push(item)
+    else if (at > 0) elsewhere.push(item)
+  }
+  return [...beginning, ...elsewhere].slice(0, MATCH_LIMIT)
+}

@@ -1,0 +1,67 @@
+import type { WidgetConfig } from '../../../shared/home/widgets.ts'
+import { Segments } from '../../foundation/controls/Segments.tsx'
+import {
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+} from '../../foundation/controls/Select.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
+import type { WidgetProps } from '../widgets.ts'
+import { OptionGroup } from './OptionGroup.tsx'
+
+type SortKey = WidgetConfig['sortKey']
+
+const SORT_KEY_LABELS: Record<SortKey, string> = {
+  name: 'Name',
+  updatedAt: 'Last updated',
+  rating: 'Rating',
+}
+const DIRECTIONS = [
+  { value: 'asc', label: 'Asc' },
+  { value: 'desc', label: 'Desc' },
+] as const
+
+/** Rankings always sort by their count; only the direction can be chosen. */
+export function SortOptions({
+  widget: { config },
+  onConfigChange,
+  canPickKey,
+}: WidgetProps & { canPickKey: boolean }) {
+  const hasRatings = useFeature('favoritesRatings')
+  const keys = (Object.keys(SORT_KEY_LABELS) as SortKey[]).filter(
+    (key) => key !== 'rating' || hasRatings,
+  )
+  return (
+    <OptionGroup title="Sort by">
+      <div className="flex items-center gap-2">
+        {canPickKey && (
+          <Select
+            value={config.sortKey}
+            onValueChange={(sortKey: SortKey) =>
+              onConfigChange((latest) => ({ ...latest, sortKey }))
+            }
+          >
+            <SelectTrigger aria-label="Sort by" className="h-8">
+              <SelectValue>{SORT_KEY_LABELS[config.sortKey]}</SelectValue>
+            </SelectTrigger>
+            <SelectContent>
+              {keys.map((key) => (
+                <SelectItem key={key} value={key}>
+                  {SORT_KEY_LABELS[key]}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        )}
+        <Segments
+          label="Direction"
+          segments={DIRECTIONS}
+          value={config.sortDir}
+          onChange={(sortDir) => onConfigChange((latest) => ({ ...latest, sortDir }))}
+        />
+      </div>
+    </OptionGroup>
+  )
+}

@@ -1,0 +1,35 @@
+import type { ComponentType } from 'react'
+import { type HomeWidget, isWidgetTypeVisible, type WidgetType } from '../../shared/home/widgets.ts'
+import type { FeatureSwitches } from '../../shared/settings/features.ts'
+import { AiActivityWidget } from './activity/AiActivityWidget.tsx'
+import { SankeyWidget } from './flow/SankeyWidget.tsx'
+import { FavoritesWidget, RecentWidget } from './lists/ListWidgets.tsx'
+import { BlockUsageWidget, VersionHistoryWidget } from './lists/RankingWidgets.tsx'
+import { QuickLaunchWidget } from './quickLaunch/QuickLaunchWidget.tsx'
+import { StatsWidget } from './stats/StatsWidget.tsx'
+import type { ConfigChange } from './useHomeLayout.ts'
+
+export interface WidgetProps {
+  widget: HomeWidget
+  onConfigChange: (change: ConfigChange) => unknown
+}
+
+/** What each type shows in its card. A type without a line isn't there: it keeps its cells. */
+const WIDGETS: Partial<Record<WidgetType, ComponentType<WidgetProps>>> = {
+  favorites: FavoritesWidget,
+  recent: RecentWidget,
+  quickLaunch: QuickLaunchWidget,
+  stats: StatsWidget,
+  blockUsage: BlockUsageWidget,
+  versionHistory: VersionHistoryWidget,
+  sankey: SankeyWidget,
+  aiActivity: AiActivityWidget,
+}
+
+/** Null while its feature is switched off. */
+export function widgetOf(
+  type: WidgetType,
+  features: FeatureSwitches,
+): ComponentType<WidgetProps> | null {
+  return (isWidgetTypeVisible(type, features) && WIDGETS[type]) || null
+}

@@ -1,0 +1,222 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import {
+  defaultWidgetConfig,
+  type HomeWidget,
+  seedStarterHomeWidgets,
+  type WidgetConfig,
+  type WidgetType,
+} from '../../src/shared/home/widgets.ts'
+import type { Block } from '../../src/shared/items.ts'
+import { type AppSettings, DEFAULT_SETTINGS } from '../../src/shared/settings/defaults.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
+import { goTo, reaches } from '../support/keyboard.ts'
+
+function widget(type: WidgetType, row: number, col: number, config: Partial<WidgetConfig> = {}) {
+  const id = `${type} ${row}`
+  return { id, type, gridPos: { row, col }, config: { ...defaultWidgetConfig(type), ...config } }
+}
+
+/** Opens a Home with these widgets over three blocks and a prompt that uses two of them. */
+async function openHome(
+  t: Parameters<typeof openApp>[0],
+  homeWidgets: HomeWidget[],
+  settings: Partial<AppSettings> = {},
+) {
+  const app = await openApp(t, {
+    async prepare(backEnd) {
+      await fillLibrary(backEnd)
+      const body = { homeWidgets, ...settings }
+      const { status } = await backEnd.request('renderer', 'PATCH', '/settings', body)
+      assert.equal(status, 200)
+    },
+  })
+  const stored = async () => {
+    const { body } = await app.backEnd.request<AppSettings>('renderer', 'GET', '/settings')
+    return body
+  }
+  return { ...app, stored, places: async () => placesOf((await stored()).homeWidgets) }
+}
+
+async function fillLibrary({ request }: BackEnd) {
+  const blocks: Block[] = []
+  for (const name of ['Tone', 'Role', 'Format']) {
+    const input = { name, type: 'Role', content: name, tags: [] }
+    blocks.push((await request<Block>('renderer', 'POST', '/blocks', input)).body)
+  }
+  await request('renderer', 'POST', '/prompts', {
+    name: 'Letter',
+    saveMode: 'dynamic',
+    blockRefs: blocks.slice(0, 2).map(({ id }) => ({
+      blockId: id,
+      includeName: false,
+      includeType: false,
+    })),
+  })
+}
+
+const placesOf = (widgets: readonly HomeWidget[]) =>
+  widgets.map(({ type, gridPos: { row, col } }) => `${type} ${row},${col}`)
+
+const card = (page: Page, name: string) => page.getByRole('region', { name, exact: true })
+
+/** Takes a card by its grip and brings its corner to another cell. */
+async function dragTo(page: Page, name: string, row: number, column: number) {
+  await card(page, name).hover()
+  const grip = await boxOf(page.getByLabel(`Drag to move ${name} widget`))
+  const corner = await boxOf(card(page, name))
+  const cell = await boxOf(
+    page.getByLabel(`Grid position row ${row} column ${column}`, { exact: true }),
+  )
+  await page.mouse.move(grip.x + 5, grip.y + 5)
+  await page.mouse.down()
+  const to = { x: cell.x - corner.x + grip.x + 15, y: cell.y - corner.y + grip.y + 15 }
+  await page.mouse.move(to.x, to.y, { steps: 3 })
+}
+
+async function boxOf(place: Locator) {
+  const box = await place.boundingBox()
+  assert.ok(box)
+  return box
+}
+
+test('the first Home begins a block, and lists what there is', async (t) => {
+  const { page } = await openHome(t, seedStarterHomeWidgets(true))
+  await card(page, 'Recent').getByRole('button', { name: 'Letter Dynamic Prompt' }).click()
+  await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor()
+  await page.getByRole('button', { name: 'Home', exact: true }).click()
+  await card(page, 'Favorites').getByText('No favorites yet').waitFor()
+  await page.getByRole('button', { name: 'New Block' }).click()
+  await reaches(page, 'Name')
+})
+
+test('a widget is dragged to where its corner is; others make room, or it goes back', async (t) => {
+  const { page, places } = await openHome(
+    t,
+    [widget('aiActivity', 0, 0), widget('stats', 1, 0), widget('recent', 1, 1)],
+    { homeGridColumns: 2, homeGridRows: 2 },
+  )
+  const saves: string[] = []
+  page.on('requestfinished', (request) => saves.push(request.method()))
+
+  await dragTo(page, 'Stats', 1, 1)
+  await page.getByText('No room to move this here').waitFor()
+  await page.mouse.up()
+  await dragTo(page, 'Stats', 2, 2)
+  await page.keyboard.press('Escape')
+  await page.mouse.up()
+  assert.ok(!saves.includes('PATCH'))
+
+  await dragTo(page, 'Stats', 2, 2)
+  await Promise.all([page.waitForEvent('requestfinished'), page.mouse.up()])
+  assert.deepEqual(await places(), ['aiActivity 0,0', 'stats 1,1', 'recent 1,0'])
+})
+
+test('changes wait for each other: none is lost, and no control is out of use', async (t) => {
+  const { page, stored } = await openHome(t, [
+    widget('favorites', 0, 0),
+    widget('recent', 0, 1),
+    widget('sankey', 1, 0),
+  ])
+  const { asked, end } = await holdAnswers(page, 'PATCH', '/settings')
+  const more = page.getByRole('button', { name: 'Increase top blocks' })
+  await more.click()
+  await asked
+  await more.click()
+  await page.getByRole('button', { name: 'Remove Recent widget' }).click()
+  await page.getByRole('button', { name: 'Configure Favorites widget' }).click()
+  await page.getByRole('switch', { name: 'Documents' }).click()
+  await page.getByRole('switch', { name: 'Show kind' }).dblclick()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Add widget' }).click()
+  await page.getByRole('menuitem', { name: 'Add Stats widget' }).click()
+  end('answer')
+
+  await card(page, 'Stats').waitFor()
+  const { homeWidgets } = await stored()
+  assert.deepEqual(placesOf(homeWidgets), ['favorites 0,0', 'sankey 1,0', 'stats 0,1'])
+  const [favorites, chart] = homeWidgets
+  assert.equal(chart?.config.limit, 7)
+  assert.deepEqual(
+    [favorites?.config.showType, favorites?.config.kindFilter.markdown],
+    [true, false],
+  )
+})
+
+test('what a hidden widget covers is taken, and a full Home says so', async (t) => {
+  const { page } = await openHome(
+    t,
+    [widget('sankey', 0, 0, { sankeyWidth: 2 }), widget('versionHistory', 1, 0)],
+    {
+      homeGridColumns: 2,
+      homeGridRows: 2,
+      features: { ...DEFAULT_SETTINGS.features, versionHistory: false },
+    },
+  )
+  assert.equal(await page.getByRole('region').count(), 1)
+  await page.getByRole('button', { name: 'Add widget' }).click()
+  await page.getByText('Some widgets need more free space.').waitFor()
+  await page.getByRole('menuitem', { name: 'Add Recent widget' }).click()
+  await card(page, 'Recent').waitFor()
+
+  await page.getByRole('button', { name: 'Configure Blocks → Prompts widget' }).click()
+  await page.getByRole('button', { name: 'Increase height' }).click()
+  await page.getByRole('alert').getByText('Not enough room on Home for this size.').waitFor()
+  assert.equal(await page.getByRole('spinbutton', { name: 'Height (rows)' }).inputValue(), '1')
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: 'Add widget' }).click()
+  await page.getByText('Home is full.').waitFor()
+  await page.getByRole('menuitem', { name: 'Open Settings → Features' }).click()
+  await page.getByRole('heading', { name: 'Features' }).waitFor()
+})
+
+test('the chart narrows to what is searched, fades around a click and opens by a double click', async (t) => {
+  const { page } = await openHome(t, [widget('sankey', 0, 0)])
+  const chart = page.getByRole('group', { name: 'Blocks to Prompts flow chart' })
+  const bars = chart.getByRole('button')
+  const search = page.getByRole('combobox', { name: 'Search by name' })
+  await search.fill('ro')
+  await search.press('Enter')
+  await chart.getByRole('button', { name: 'Tone, block' }).waitFor({ state: 'detached' })
+  assert.equal(await bars.count(), 2)
+  await search.press('Escape')
+  await chart.getByRole('button', { name: 'Tone, block' }).click()
+  await page.getByText('Focused on Tone').waitFor()
+  await page.getByRole('button', { name: 'Clear focus' }).click()
+
+  // By keyboard, the bars are one stop.
+  await page.getByRole('spinbutton', { name: 'Top blocks' }).focus()
+  await goTo(page, 'Role, block')
+  await page.keyboard.press('ArrowRight')
+  await reaches(page, 'Letter, prompt')
+  await chart.getByRole('button', { name: 'Letter, prompt' }).dblclick()
+  await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor()
+})
+
+test('tiles are chosen and moved by keyboard, and go with their widget', async (t) => {
+  const { page, stored } = await openHome(t, [widget('quickLaunch', 0, 0)])
+  await page.getByRole('button', { name: 'Customize Quick Launch widget' }).press('Enter')
+  await page.getByRole('checkbox', { name: 'Show New Chat' }).press('Space')
+  await page.getByText('Showing 3 of 3 tiles.').waitFor()
+  const up = page.getByRole('button', { name: 'Move New Static Prompt up' })
+  await up.press('Enter')
+  await page.keyboard.press('Enter')
+  // It is the first now: only the way down is left.
+  await reaches(page, 'Move New Static Prompt down')
+  await page.keyboard.press('Escape')
+  const tiles = card(page, 'Quick Launch').locator('button[title^=New]')
+  assert.deepEqual(await tiles.allTextContents(), [
+    'New Static Prompt',
+    'New Block',
+    'New Dynamic Prompt',
+  ])
+
+  await page.getByRole('button', { name: 'Remove Quick Launch widget' }).press('Enter')
+  await card(page, 'Quick Launch').waitFor({ state: 'detached' })
+  const { homeWidgets, quickLaunchLayouts } = await stored()
+  assert.deepEqual([homeWidgets, quickLaunchLayouts], [[], {}])
+})

@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { ListedBlock } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import type { BackEnd } from '../support/backEnd.ts'
+import { goTo, reaches } from '../support/keyboard.ts'
+
+const STARTER_PACK = new URL(
+  '../../content/packs/starter/starter.brindlewick.json',
+  import.meta.url,
+)
+
+async function blockNames({ request }: BackEnd): Promise<string[]> {
+  const { body } = await request<ListedBlock[]>('renderer', 'GET', '/blocks')
+  return body.map(({ name }) => name)
+}
+
+/** As the system's chooser does. */
+async function chooseFile(page: Page, button: string, content: string) {
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    page.getByRole('button', { name: button }).click(),
+  ])
+  await chooser.setFiles({
+    name: 'file.json',
+    mimeType: 'application/json',
+    buffer: Buffer.from(content),
+  })
+}
+
+test('a newcomer copies a first prompt by keyboard alone', async (t) => {
+  const { page } = await openApp(t, {
+    isFirstRun: true,
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+  })
+  const { keyboard } = page
+  await page.getByRole('dialog', { name: 'How would you like to start?' }).waitFor()
+  await reaches(page, 'Start simple')
+  await keyboard.press('Enter')
+  await page
+    .getByText('The Starter pack adds 20 blocks, 4 prompts and 16 sample variables')
+    .waitFor()
+  await goTo(page, 'Add the starter pack', 'back')
+  await keyboard.press('Enter')
+  await page.getByRole('row', { name: 'Summarize a document' }).waitFor()
+  await keyboard.press('Control+f')
+  await keyboard.type('summarize')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Copy to Clipboard' }).waitFor()
+  await keyboard.press('Control+Shift+c')
+  await page.getByRole('dialog', { name: 'Fill in your values' }).waitFor()
+  await keyboard.type('The ferry leaves at nine.')
+  await goTo(page, 'Copy')
+  await keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  assert.match(
+    await page.evaluate(() => navigator.clipboard.readText()),
+    /The ferry leaves at nine\./,
+  )
+})
+
+test('a pack is added, and again only what is missing', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  await page.keyboard.press('Control+7')
+  await page.getByRole('button', { name: 'Backup & data' }).click()
+  await page.getByRole('button', { name: 'Add the Legal pack' }).click()
+  await page.getByText('Legal pack: Added 13 blocks, 4 prompts and 8 variables.').waitFor()
+  await page.getByRole('button', { name: 'The Legal pack is added' }).waitFor()
+  const { body } = await backEnd.request<ListedBlock[]>('renderer', 'GET', '/blocks')
+  await backEnd.request('renderer', 'DELETE', `/blocks/${body[0].id}`)
+  await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
+  await page.getByRole('button', { name: 'Add the missing items of the Legal pack' }).click()
+  await page.getByText(/Added 1 block\. 12 blocks and 4 prompts were already there/).waitFor()
+
+  await chooseFile(page, 'Add a pack from a file…', '{"blocks": []}')
+  await page.getByText('This file isn’t a block pack.').waitFor()
+  await chooseFile(page, 'Add a pack from a file…', readFileSync(STARTER_PACK, 'utf8'))
+  await page.getByText('Starter pack: Added 20 blocks').waitFor()
+})
+
+test('a library is exported, merged and put in the place of another', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/blocks', {
+        name: 'Tone',
+        type: 'Role',
+        content: 'Calm',
+        tags: [],
+      }),
+  })
+  const exported = await backEnd.request('renderer', 'GET', '/workspace/export')
+  const file = JSON.stringify(exported.body)
+  await page.evaluate(() => {
+    const exportLibrary = async (fileName: string) => ({ fileName })
+    Object.assign(window.brindleWick!, { exportLibrary })
+  })
+  await page.keyboard.press('Control+7')
+  await page.getByRole('button', { name: 'Backup & data' }).click()
+  await page.getByRole('button', { name: 'Export' }).click()
+  await page.getByText(/Saved brindlewick-bundle-\d{4}-\d\d-\d\d\.json\./).waitFor()
+
+  await chooseFile(page, 'Import…', file.slice(0, -1))
+  await page.getByText('That file is not valid JSON.').waitFor()
+  await chooseFile(page, 'Import…', file)
+  await page.getByText(/^Exported .+ Contains 0 folders, 1 blocks, 0 prompts/).waitFor()
+  await page.getByRole('button', { name: 'Import', exact: true }).click()
+  await page.getByText(/^Imported 0 folders, 1 blocks/).waitFor()
+  assert.deepEqual(await blockNames(backEnd), ['Tone', 'Tone'])
+
+  await page.getByRole('button', { name: 'Advanced' }).click()
+  const question = page.getByRole('alertdialog', { name: 'REPLACE ALL WORKSPACE DATA?' })
+  for (const answer of ['Cancel', 'Replace everything']) {
+    await chooseFile(page, 'Replace everything…', file)
+    await page
+      .getByRole('alertdialog', { name: 'Replace everything from a file' })
+      .getByRole('button', { name: 'Replace everything' })
+      .click()
+    await question.getByText('Your chats and web history').waitFor()
+    await question.getByRole('button', { name: answer }).click()
+    await question.waitFor({ state: 'detached' })
+    if (answer === 'Cancel') assert.equal((await blockNames(backEnd)).length, 2)
+  }
+  await page.getByText(/^Restored 0 folders, 1 blocks/).waitFor()
+  assert.deepEqual(await blockNames(backEnd), ['Tone'])
+})

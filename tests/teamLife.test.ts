@@ -1,0 +1,156 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { LibraryRole } from '../src/shared/items.ts'
+import { Pc } from './support/pc.ts'
+
+const APPROVE = 'POST /libraries/:id/requests/:deviceId/approve'
+
+test('the life of a team library, on three people’s computers', { timeout: 180_000 }, async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-team-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const [ana, anaNew, dan, danNew, eva] = await startPcs(t, ['Ana', 'Ana', 'Dan', 'Dan', 'Eva'])
+
+  // Ana founds it, and keeps her kit.
+  const { id } = await ana.ask('POST /libraries', {}, { name: 'Letters' })
+  const team = { id }
+  const anaKit = await ana.ask('GET /identity/pending-kit')
+  await ana.ask('POST /identity/kit-confirmed')
+  let location = join(folder, 'Brindlewick - Letters')
+  const founding = { location, createFolder: true }
+  const founded = await ana.ask('POST /libraries/:id/connect', team, founding)
+  assert.deepEqual([founded.state, founded.approving], ['synced', true])
+  const { invite } = await ana.ask('GET /libraries/:id/invite', team)
+
+  /** Gives what the one who answers is told, who sees the same code as whoever asks. */
+  async function askToJoin(pc: Pc, alreadyMember: boolean, answering: Pc) {
+    const asked = await pc.ask('POST /libraries/join', {}, { location, invite, alreadyMember })
+    const request = { id, deviceId: await pc.deviceId() }
+    const notices = await answering.notices(id)
+    const notice = notices.find(({ data }) => data.key === request.deviceId)!
+    const view = await answering.ask('GET /libraries/:id/requests/:deviceId', request)
+    assert.equal(view.approvalCode, asked.approvalCode)
+    return { request, notice, view }
+  }
+  const standing = async (pc: Pc) => {
+    const { member, primary, approving } = await pc.ask('POST /libraries/:id/sync', team)
+    return [member, primary, approving]
+  }
+  const memberNamed = async (pc: Pc, name: string) => {
+    const members = await pc.ask('GET /libraries/:id/members', team)
+    return members.find((member) => member.name === name)!
+  }
+
+  // Dan and Eva are new.
+  const newcomers: [Pc, string, LibraryRole][] = [
+    [dan, 'Dan', 'editor'],
+    [eva, 'Eva', 'reader'],
+  ]
+  for (const [pc, displayName, role] of newcomers) {
+    const { request, notice, view } = await askToJoin(pc, false, ana)
+    assert.deepEqual([notice.title, view.givenName], ['Someone asked to join', displayName])
+    await ana.ask(APPROVE, request, { displayName, role })
+    assert.deepEqual(await standing(pc), [true, false, false])
+  }
+  assert.deepEqual(await ana.notices(id), [])
+
+  // Ana's other computer is hers at once. Dan confirms his own, then Ana approves it.
+  const own = await askToJoin(anaNew, true, ana)
+  assert.equal(own.notice.title, 'A computer is waiting to be confirmed')
+  await ana.ask(APPROVE, own.request, { asMine: true })
+  assert.deepEqual(await standing(anaNew), [true, true, false])
+  const second = await askToJoin(danNew, true, dan)
+  assert.equal(second.notice.title, 'Is this your computer?')
+  await dan.ask('POST /libraries/:id/requests/:deviceId/vouch', second.request)
+  const [vouched] = await ana.notices(id)
+  assert.match(vouched.message, /^Dan’s new computer, .*, vouched for by .*, wants to join\.$/)
+  await ana.ask(APPROVE, second.request, {})
+  assert.deepEqual(await standing(danNew), [true, false, false])
+
+  // What one writes, all read.
+  const write = (name: string) => ({ type: 'Task', name, content: name, folderId: null })
+  const hasAll = async (pc: Pc, names: string[]) => {
+    await pc.ask('POST /libraries/:id/sync', team)
+    const blocks = await pc.ask('GET /blocks', { libraryId: id })
+    return names.every((name) => blocks.some((block) => block.name === name))
+  }
+  await ana.ask('POST /blocks', { libraryId: id }, write('by Ana'))
+  await danNew.ask('POST /blocks', { libraryId: id }, write('by Dan'))
+  const refusal = await eva.refusal('POST /blocks', { libraryId: id }, write('by Eva'))
+  assert.match(refusal, /not change it/)
+  for (const pc of [ana, anaNew, dan, danNew, eva]) {
+    await pc.until(() => hasAll(pc, ['by Ana', 'by Dan']))
+  }
+
+  // Another of Ana's computers approves from now on.
+  const anaNewId = await anaNew.deviceId()
+  await ana.ask('POST /libraries/:id/approving-pc', team, { deviceId: anaNewId })
+  const evasId = (await memberNamed(ana, 'Eva')).memberId
+  const member = { id, memberId: evasId }
+  const elsewhere = await ana.refusal('PATCH /libraries/:id/members/:memberId', member, {
+    role: 'editor',
+  })
+  assert.match(elsewhere, /^Do this from .*, the computer that approves changes/)
+  await standing(anaNew)
+  await anaNew.ask('PATCH /libraries/:id/members/:memberId', member, { role: 'editor' })
+  await standing(eva)
+  await eva.ask('POST /blocks', { libraryId: id }, write('by Eva'))
+
+  // Dan loses a computer, and replaces the keys that it holds.
+  const dansLost = await dan.deviceId()
+  await dan.stop()
+  await anaNew.ask('POST /libraries/:id/devices/revoke', team, { deviceIds: [dansLost] })
+  const lost = await danNew.notices(id)
+  assert.deepEqual(
+    lost.map(({ title }) => title),
+    ['Replace your keys'],
+  )
+  const danKit = await danNew.ask('POST /identity/kit', {}, { newIdentity: true })
+  assert.ok(danKit.code)
+  const [newKit] = await anaNew.notices(id)
+  assert.equal(newKit.title, 'A member made a new recovery kit')
+  await anaNew.ask(APPROVE, { id, deviceId: await danNew.deviceId() }, {})
+  assert.deepEqual(await danNew.notices(id), [])
+  assert.equal((await memberNamed(danNew, 'Dan')).keysRetired, false)
+
+  // The folder moves. Everybody finds it again.
+  location = join(folder, 'New place')
+  await anaNew.ask('POST /libraries/:id/new-folder', team, { location })
+  for (const pc of [ana, danNew, eva]) await pc.ask('POST /libraries/:id/folder', team, { location })
+
+  // Ana has lost everything but her kit.
+  await Promise.all([ana.stop(), anaNew.stop()])
+  const [anaLast] = await startPcs(t, ['Ana'])
+  const { fileName: _fileName, createdAt: _createdAt, ...kit } = anaKit
+  const restoring = { location, invite, kit }
+  assert.equal((await anaLast.ask('POST /libraries/restore', {}, restoring)).approved, true)
+  assert.deepEqual(await standing(anaLast), [true, true, true])
+  await anaLast.until(() => hasAll(anaLast, ['by Ana', 'by Dan', 'by Eva']))
+
+  // Eva has to go.
+  await anaLast.ask('POST /libraries/:id/members/:memberId/remove', member)
+  const [removal] = await eva.notices(id)
+  assert.equal(removal.title, 'You no longer have access to this library')
+  assert.match(await eva.refusal('POST /blocks', { libraryId: id }, write('too late')), /not change it/)
+  await eva.ask('DELETE /libraries/:id', team)
+
+  // Dan takes over, Ana leaves, and Dan ends it.
+  const dans = { id, memberId: (await memberNamed(anaLast, 'Dan')).memberId }
+  await anaLast.ask('PATCH /libraries/:id/members/:memberId', dans, { role: 'owner' })
+  await anaLast.ask('POST /libraries/:id/members/:memberId/transfer', dans)
+  assert.deepEqual(await standing(danNew), [true, true, true])
+  await danNew.ask('POST /libraries/:id/delete-for-everyone', team)
+  assert.deepEqual(readdirSync(location).sort(), ['library.json', 'record'])
+  await anaLast.ask('POST /sync/now')
+  assert.equal((await anaLast.ask('GET /libraries')).length, 1)
+  const { items } = await anaLast.ask('GET /notifications')
+  assert.ok(items.some(({ title }) => title === 'Dan deleted Letters'))
+})
+
+async function startPcs(t: TestContext, names: readonly string[]): Promise<Pc[]> {
+  const pcs = await Promise.all(names.map((name) => Pc.start(name)))
+  t.after(() => Promise.all(pcs.map((pc) => pc.stop())))
+  return pcs
+}
