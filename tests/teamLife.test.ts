@@ -118,7 +118,8 @@ test('the life of a team library, on three people’s computers', { timeout: 180
   // The folder moves. Everybody finds it again.
   location = join(folder, 'New place')
   await anaNew.ask('POST /libraries/:id/new-folder', team, { location })
-  for (const pc of [ana, danNew, eva]) await pc.ask('POST /libraries/:id/folder', team, { location })
+  for (const pc of [ana, danNew, eva])
+    await pc.ask('POST /libraries/:id/folder', team, { location })
 
   // Ana has lost everything but her kit.
   await Promise.all([ana.stop(), anaNew.stop()])
@@ -133,7 +134,10 @@ test('the life of a team library, on three people’s computers', { timeout: 180
   await anaLast.ask('POST /libraries/:id/members/:memberId/remove', member)
   const [removal] = await eva.notices(id)
   assert.equal(removal.title, 'You no longer have access to this library')
-  assert.match(await eva.refusal('POST /blocks', { libraryId: id }, write('too late')), /not change it/)
+  assert.match(
+    await eva.refusal('POST /blocks', { libraryId: id }, write('too late')),
+    /not change it/,
+  )
   await eva.ask('DELETE /libraries/:id', team)
 
   // Dan takes over, Ana leaves, and Dan ends it.
@@ -147,6 +151,53 @@ test('the life of a team library, on three people’s computers', { timeout: 180
   assert.equal((await anaLast.ask('GET /libraries')).length, 1)
   const { items } = await anaLast.ask('GET /notifications')
   assert.ok(items.some(({ title }) => title === 'Dan deleted Letters'))
+})
+
+test('a person’s own library on three computers', { timeout: 120_000 }, async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-own-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const [desk, laptop, old] = await startPcs(t, ['Ana', 'Ana', 'Ana'])
+  const id = 'local'
+  const local = { id }
+  const location = join(folder, 'Brindlewick - Personal')
+  await laptop.ask('POST /blocks', {}, { type: 'Task', name: 'from before', content: 'x' })
+  await desk.ask('POST /libraries/:id/connect', local, { location, createFolder: true })
+  const kit = await desk.ask('GET /identity/pending-kit')
+
+  const add = async (pc: Pc, title = 'Is this your computer?') => {
+    await pc.ask('POST /libraries/join', {}, { location, alreadyMember: true })
+    const deviceId = await pc.deviceId()
+    const [notice] = await desk.notices(id)
+    assert.deepEqual([notice.title, notice.data.key], [title, deviceId])
+    await desk.ask(APPROVE, { id, deviceId }, { asMine: true })
+    assert.equal((await pc.ask('POST /libraries/:id/sync', local)).member, true)
+    return deviceId
+  }
+  const namesOn = async (pc: Pc) => {
+    await pc.ask('POST /libraries/:id/sync', local)
+    return (await pc.ask('GET /blocks')).map(({ name }) => name).sort()
+  }
+  const laptopId = await add(laptop)
+  await add(old)
+  await desk.until(async () => (await namesOn(desk)).includes('from before'))
+  await old.until(async () => (await namesOn(old)).includes('from before'))
+  // The keys have come along: every computer can make a kit.
+  assert.equal((await laptop.ask('POST /identity/kit')).file.personId, kit.file.personId)
+
+  // One computer stops, keeps what it has, and comes back later as a new one.
+  await laptop.ask('POST /blocks', {}, { type: 'Task', name: 'the last', content: 'x' })
+  await laptop.ask('POST /libraries/:id/stop-syncing', local)
+  await laptop.ask('POST /blocks', {}, { type: 'Task', name: 'alone', content: 'x' })
+  const refusal = await desk.refusal('POST /libraries/:id/stop-syncing', local)
+  assert.match(refusal, /^This computer approves changes to your computers\./)
+  await desk.until(async () =>
+    (await desk.notices(id)).some(({ title }) => title === 'A computer stopped syncing'),
+  )
+  assert.deepEqual(await namesOn(desk), ['from before', 'the last'])
+  // It has the person's keys by now, which say whose it is.
+  assert.notEqual(await add(laptop, 'A member’s new computer asked to join'), laptopId)
+  await desk.until(async () => (await namesOn(desk)).includes('alone'))
+  assert.deepEqual(await namesOn(laptop), ['alone', 'from before', 'the last'])
 })
 
 async function startPcs(t: TestContext, names: readonly string[]): Promise<Pc[]> {

@@ -106,7 +106,7 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
       openInBrowser: (url) => request(WEB_OPEN_IN_BROWSER_CHANNEL, { url }),
       clearData: () => request(WEB_CLEAR_DATA_CHANNEL),
       favicon: (webContentsId, url) => request(WEB_FAVICON_CHANNEL, { webContentsId, url }),
-      onInput: (callback) => listen(WEB_INPUT_CHANNEL, () => callback()),
+      onInput: (callback) => listen(WEB_INPUT_CHANNEL, (id) => callback(id as never)),
     },
     onDeepLink: (callback) => listen(DEEP_LINK_IPC_CHANNEL, (target) => callback(target as never)),
     onSettingsSynced: (callback) => listen(SETTINGS_SYNCED_IPC_CHANNEL, () => callback()),

@@ -41,8 +41,8 @@ export interface BrindleWickApi {
     clearData(): Promise<void>
     /** An icon of the page as a `data:` address; null when there is none to be had. */
     favicon(webContentsId: number, url: string): Promise<string | null>
-    /** The person clicked, typed or scrolled in a web page; told once a second at most. */
-    onInput(callback: () => void): Unsubscribe
+    /** The person clicked, typed or scrolled in that page; told once a second at most. */
+    onInput(callback: (webContentsId: number) => void): Unsubscribe
   }
   onDeepLink(callback: (target: DeepLinkTarget) => void): Unsubscribe
   onSettingsSynced(callback: () => void): Unsubscribe

@@ -55,6 +55,8 @@ export class WebView {
   readonly #frame: ControlledFrame
   readonly #bridge: BrindleWickApi['web']
   readonly #stopListening: () => void
+  /** Begun since the person last did something in the page. */
+  #downloads = 0
 
   /** An empty view. With a window that a page asked for, the view shows that one. */
   constructor(place: HTMLElement, listener: WebViewListener, popup?: RequestedPopup) {
@@ -78,14 +80,19 @@ export class WebView {
     })
     const tellOfClick = () => setTimeout(() => this.#tellOfClick())
     window.addEventListener('blur', tellOfClick)
+    const stopInput = this.#bridge.onInput(async (webContentsId) => {
+      if (webContentsId === (await this.contentsId)) this.#downloads = 0
+    })
     this.#stopListening = () => {
       stopLooks()
+      stopInput()
       window.removeEventListener('blur', tellOfClick)
     }
   }
 
   async go(url: string) {
     await this.contentsId
+    this.#downloads = 0
     this.#frame.src = url
   }
 
@@ -129,7 +136,9 @@ export class WebView {
   /** Menus and the like close at a click beside them, and the window hears none in a web page. */
   #tellOfClick() {
     if (document.activeElement !== this.#frame) return
-    this.#frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    for (const type of ['pointerdown', 'click']) {
+      this.#frame.dispatchEvent(new PointerEvent(type, { bubbles: true }))
+    }
   }
 
   #follow(listener: WebViewListener) {
@@ -153,8 +162,12 @@ export class WebView {
     on('exit', () => listener.onFailure('crash'))
     on('close', () => listener.onClosed())
     on('permissionrequest', ({ permission, request }) => {
-      // A download asks the person where to save it, so the page may begin one.
-      if (permission === 'download' || isAllowedWebPermission(permission)) request.allow()
+      // Each download asks the person where to save it: a page may begin some, but not without end.
+      const isAllowed =
+        permission === 'download'
+          ? ++this.#downloads <= MAX_DOWNLOADS
+          : isAllowedWebPermission(permission)
+      if (isAllowed) request.allow()
       else request.deny()
     })
     on('dialog', (event) => {
@@ -209,6 +222,8 @@ function popupSize(width: number, height: number) {
 function clampSize(wanted: number, usual: number, least: number, most: number) {
   return wanted > 0 ? Math.min(most, Math.max(least, Math.round(wanted))) : usual
 }
+
+const MAX_DOWNLOADS = 5
 
 /** The code of a load that was broken off, as when the person follows another link meanwhile. */
 const ERR_ABORTED = -3

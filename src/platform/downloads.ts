@@ -18,10 +18,14 @@ export async function watchDownloads(
   mkdirSync(folder, { recursive: true })
 
   const finished = new Map<string, (completed: boolean) => void>()
+  /** One question at a time. */
+  let asking: Promise<unknown> = Promise.resolve()
   browser.on('Browser.downloadWillBegin', async ({ guid, suggestedFilename }) => {
     const completed = new Promise<boolean>((resolve) => finished.set(guid, resolve))
     try {
-      const path = await choosePath(suggestedFilename)
+      const choice = asking.then(() => choosePath(suggestedFilename))
+      asking = choice.catch(() => {})
+      const path = await choice
       if (path === null) await browser.send('Browser.cancelDownload', { guid }).catch(() => {})
       if ((await completed) && path !== null) move(join(folder, guid), path)
     } catch (error) {

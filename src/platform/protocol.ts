@@ -10,6 +10,7 @@ type TargetInfo = Protocol.Target.TargetInfo
 type EventListener<E extends keyof Events> = (event: Events[E][0]) => void
 
 const LOOK_AGAIN_MS = 100
+const LOOKING_LIMIT_MS = 60_000
 
 export class Connection {
   /** Speaks to the browser as a whole; `attach` gives a session that speaks to one page. */
@@ -50,27 +51,34 @@ export class Connection {
   findTarget(test: (target: TargetInfo) => boolean): Promise<TargetInfo> {
     const { browser } = this
     return new Promise((resolve, reject) => {
+      const stop = () => {
+        for (const end of ends) end()
+      }
       const check = ({ targetInfo }: { targetInfo: TargetInfo }) => {
         if (!test(targetInfo)) return
-        for (const stop of stops) stop()
+        stop()
         resolve(targetInfo)
       }
-      const lookAround = () =>
+      const giveUp = (error: Error) => {
+        stop()
+        reject(error)
+      }
+      const deadline = performance.now() + LOOKING_LIMIT_MS
+      const lookAround = () => {
+        if (performance.now() > deadline)
+          giveUp(new ProtocolError('The browser shows no such page'))
         browser.send('Target.getTargets').then(({ targetInfos }) => {
           for (const targetInfo of targetInfos) check({ targetInfo })
-        }, reject)
+        }, giveUp)
+      }
       // Now and then, the browser tells of a new page before it knows the page's address, and not again.
       const looking = setInterval(lookAround, LOOK_AGAIN_MS)
-      const stops = [
+      const ends = [
         browser.on('Target.targetCreated', check),
         browser.on('Target.targetInfoChanged', check),
         () => clearInterval(looking),
       ]
       lookAround()
-      this.ended.then(() => {
-        clearInterval(looking)
-        reject(new BrowserEndedError())
-      })
     })
   }
 

@@ -36,7 +36,7 @@ interface WebTabsPlace {
   onFocus(focused: boolean): void
 }
 
-/** The window is told of input in its web pages once in this time. */
+/** The window is told of input in each of its web pages once in this time. */
 const INPUT_NEWS_MS = 1000
 
 export class WebTabs {
@@ -45,7 +45,6 @@ export class WebTabs {
   #newWindows: Protocol.Target.TargetInfo[] = []
   readonly #guests = new Map<number, WebGuest>()
   #lastId = 0
-  #lastInputNews = 0
 
   constructor(place: WebTabsPlace) {
     this.#place = place
@@ -90,22 +89,18 @@ export class WebTabs {
     return opener.takePress() ? this.#takeOver(popup.targetId, true) : null
   }
 
-  #noteInput() {
-    const now = Date.now()
-    if (now - this.#lastInputNews < INPUT_NEWS_MS) return
-    this.#lastInputNews = now
-    this.#place.pushToWindow(WEB_INPUT_CHANNEL)
-  }
-
   async #takeOver(targetId: string, isPopup: boolean): Promise<number> {
     const { connection, settings, menus, pushToWindow, evaluateInWindow, onFocus } = this.#place
     const id = ++this.#lastId
     const session = await connection.attach(targetId)
     const guest = new WebGuest({ id, targetId, isPopup, session, evaluateInWindow })
     this.#guests.set(id, guest)
+    let lastNews = Number.NEGATIVE_INFINITY
     watchInput(connection, session, (isPress) => {
       if (isPress) guest.notePress()
-      this.#noteInput()
+      if (performance.now() - lastNews < INPUT_NEWS_MS) return
+      lastNews = performance.now()
+      pushToWindow(WEB_INPUT_CHANNEL, id)
     })
 
     const answers: Record<string, (...args: never[]) => unknown> = {

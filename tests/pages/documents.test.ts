@@ -157,6 +157,7 @@ test('a Skill whose files can’t be read keeps them', async (t) => {
 
   await field(page, 'Instructions').fill('Ask twice.')
   await button(page, 'Apply').click()
+  await page.locator('[aria-busy=true]').waitFor({ state: 'detached' }) // until then it takes no clicks
   await button(page, 'Try again').click()
   await button(page, 'Edit a.md').waitFor()
   const [skill] = await storedPrompts(backEnd)

@@ -47,8 +47,11 @@ async function fillLibrary({ request }: BackEnd) {
     const input = { name, type: 'Role', content: name, tags: [] }
     blocks.push((await request<Block>('renderer', 'POST', '/blocks', input)).body)
   }
-  await request('renderer', 'POST', '/prompts', {
+  const { status } = await request('renderer', 'POST', '/prompts', {
     name: 'Letter',
+    description: '',
+    promptType: 'User Prompt',
+    tags: [],
     saveMode: 'dynamic',
     blockRefs: blocks.slice(0, 2).map(({ id }) => ({
       blockId: id,
@@ -56,6 +59,7 @@ async function fillLibrary({ request }: BackEnd) {
       includeType: false,
     })),
   })
+  assert.equal(status, 201)
 }
 
 const placesOf = (widgets: readonly HomeWidget[]) =>
@@ -93,26 +97,31 @@ test('the first Home begins a block, and lists what there is', async (t) => {
   await reaches(page, 'Name')
 })
 
-test('a widget is dragged to where its corner is; others make room, or it goes back', async (t) => {
+test('a widget lands where its corner is; others make room, or it goes back', async (t) => {
   const { page, places } = await openHome(
     t,
-    [widget('aiActivity', 0, 0), widget('stats', 1, 0), widget('recent', 1, 1)],
-    { homeGridColumns: 2, homeGridRows: 2 },
+    [
+      widget('aiActivity', 0, 0),
+      widget('stats', 0, 2),
+      widget('recent', 0, 3),
+      widget('sankey', 1, 0, { sankeyWidth: 4 }),
+    ],
+    { homeGridColumns: 4, homeGridRows: 2 },
   )
   const saves: string[] = []
-  page.on('requestfinished', (request) => saves.push(request.method()))
-
-  await dragTo(page, 'Stats', 1, 1)
+  page.on('request', (request) => saves.push(request.method()))
+  await dragTo(page, 'Stats', 2, 1)
   await page.getByText('No room to move this here').waitFor()
   await page.mouse.up()
-  await dragTo(page, 'Stats', 2, 2)
+  await dragTo(page, 'Stats', 1, 4)
   await page.keyboard.press('Escape')
   await page.mouse.up()
   assert.ok(!saves.includes('PATCH'))
 
-  await dragTo(page, 'Stats', 2, 2)
+  // It is wider than the cell that it comes from, and covers the next one whole.
+  await dragTo(page, 'AI assist activity', 1, 2)
   await Promise.all([page.waitForEvent('requestfinished'), page.mouse.up()])
-  assert.deepEqual(await places(), ['aiActivity 0,0', 'stats 1,1', 'recent 1,0'])
+  assert.deepEqual(await places(), ['aiActivity 0,1', 'stats 0,0', 'recent 0,3', 'sankey 1,0'])
 })
 
 test('changes wait for each other: none is lost, and no control is out of use', async (t) => {
@@ -156,7 +165,8 @@ test('what a hidden widget covers is taken, and a full Home says so', async (t) 
       features: { ...DEFAULT_SETTINGS.features, versionHistory: false },
     },
   )
-  assert.equal(await page.getByRole('region').count(), 1)
+  await card(page, 'Blocks → Prompts').waitFor()
+  assert.equal(await card(page, 'Version History').count(), 0)
   await page.getByRole('button', { name: 'Add widget' }).click()
   await page.getByText('Some widgets need more free space.').waitFor()
   await page.getByRole('menuitem', { name: 'Add Recent widget' }).click()
@@ -190,7 +200,7 @@ test('the chart narrows to what is searched, fades around a click and opens by a
 
   // By keyboard, the bars are one stop.
   await page.getByRole('spinbutton', { name: 'Top blocks' }).focus()
-  await goTo(page, 'Role, block')
+  await goTo(page, 'Tone, block')
   await page.keyboard.press('ArrowRight')
   await reaches(page, 'Letter, prompt')
   await chart.getByRole('button', { name: 'Letter, prompt' }).dblclick()
@@ -208,6 +218,7 @@ test('tiles are chosen and moved by keyboard, and go with their widget', async (
   // It is the first now: only the way down is left.
   await reaches(page, 'Move New Static Prompt down')
   await page.keyboard.press('Escape')
+  await reaches(page, 'Customize Quick Launch widget')
   const tiles = card(page, 'Quick Launch').locator('button[title^=New]')
   assert.deepEqual(await tiles.allTextContents(), [
     'New Static Prompt',

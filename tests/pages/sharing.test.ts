@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { Library } from '../../src/shared/items.ts'
-import { type App, openApp } from '../support/app.ts'
+import { openApp } from '../support/app.ts'
+import { saveKit } from '../support/kit.ts'
 
 function cloudFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
@@ -21,16 +22,6 @@ const press = (page: Page, name: string | RegExp) =>
 async function openSharing(page: Page) {
   await press(page, 'Settings')
   await press(page, 'Libraries & sharing')
-}
-
-/** Keeps a new kit as the dialog asks for it. */
-async function saveKit({ page, dialogs }: App) {
-  await press(page, 'Save kit file…')
-  await page.getByText('Saved', { exact: true }).waitFor()
-  const code = (await page.locator('.select-all').last().innerText()).trim()
-  await page.getByLabel(/^To check you wrote it down/).fill(code.slice(-4))
-  await press(page, 'I’ve saved my kit')
-  return { code, file: dialogs.saved.at(-1)! }
 }
 
 test('two people share a library, from its first name to the other’s first edit', async (t) => {

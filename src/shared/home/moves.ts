@@ -272,6 +272,7 @@ function withPlaces(layout: Layout, places: Places): HomeWidget[] {
   })
 }
 
-function rowMajor({ gridPos: a }: HomeWidget, { gridPos: b }: HomeWidget): number {
+/** In reading order. */
+export function rowMajor({ gridPos: a }: HomeWidget, { gridPos: b }: HomeWidget): number {
   return a.row - b.row || a.col - b.col
 }

@@ -72,7 +72,7 @@ export type StatsSelection = {
   variableCount: boolean
 }
 
-type GraphShow = {
+export type GraphShow = {
   blocks: boolean
   dynamicPrompts: boolean
   staticPrompts: boolean

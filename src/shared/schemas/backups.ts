@@ -9,12 +9,18 @@ export const BackupSettingsPatchSchema = z.strictObject({
   keep: z.int().min(1).max(365).optional(),
 })
 
+export type BackupSettingsPatch = z.infer<typeof BackupSettingsPatchSchema>
+
 const backupFile = { folder: locationSchema, fileName: z.string().min(1).max(300) }
 
 export const BackupContentsSchema = z.strictObject({ ...backupFile, kit: KitSchema.optional() })
+
+export type BackupContentsInput = z.infer<typeof BackupContentsSchema>
 
 export const BackupRestoreSchema = z.strictObject({
   ...backupFile,
   libraryId: z.string().min(1).max(100),
   kit: KitSchema.optional(),
 })
+
+export type BackupRestoreInput = z.infer<typeof BackupRestoreSchema>

@@ -1,5 +1,11 @@
-import { useDeferredValue, useRef } from 'react'
-import { cellKey, cellsFor, WIDGET_TYPE_LABELS } from '../../shared/home/widgets.ts'
+import { type RefObject, useDeferredValue, useLayoutEffect, useRef } from 'react'
+import { rowMajor } from '../../shared/home/moves.ts'
+import {
+  cellKey,
+  cellsFor,
+  type HomeWidget,
+  WIDGET_TYPE_LABELS,
+} from '../../shared/home/widgets.ts'
 import { DragArea } from '../foundation/dragging/DragArea.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
@@ -22,6 +28,8 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
   const showsBodies = useDeferredValue(true, blocks.length + prompts.length < LARGE_LIBRARY)
   const area = useRef<HTMLDivElement>(null)
   const { markLanding, cellAt, outline } = useDropPreview(area, layout)
+
+  useNewWidgetInView(area, widgets)
 
   function drop(held: HeldWidget, point: { x: number; y: number }) {
     const cell = cellAt(held, point)
@@ -58,7 +66,8 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
               className="rounded-card border border-dashed border-line data-[drop-target=invalid]:border-ember-line data-[drop-target=invalid]:bg-ember-tint data-[drop-target=valid]:border-accent data-[drop-target=valid]:bg-tint"
             />
           ))}
-          {widgets.map((widget) => {
+          {/* In this order the keyboard goes through them. */}
+          {widgets.toSorted(rowMajor).map((widget) => {
             const Body = widgetOf(widget.type, features)
             return (
               Body && (
@@ -86,4 +95,16 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
       </div>
     </DragArea>
   )
+}
+
+/** A widget that is added takes the first free place, which may be out of sight. */
+function useNewWidgetInView(area: RefObject<HTMLElement | null>, widgets: readonly HomeWidget[]) {
+  const known = useRef<ReadonlySet<string>>(null)
+  useLayoutEffect(() => {
+    const added = widgets.find(({ id }) => known.current?.has(id) === false)
+    known.current = new Set(widgets.map(({ id }) => id))
+    if (!added) return
+    const card = area.current?.querySelector(`[data-widget="${CSS.escape(added.id)}"]`)
+    card?.scrollIntoView({ block: 'nearest' })
+  }, [area, widgets])
 }

@@ -41,13 +41,13 @@ export function WidgetCard({ widget, layout, children }: WidgetCardProps) {
     <section
       ref={leaveFocusToGrid}
       aria-labelledby={titleId}
-      data-widget
+      data-widget={id}
       style={{ gridArea: gridArea(gridPos, footprintOf(widget, layout.grid.columns)) }}
       className="group/entry @container/widget relative z-1 flex min-h-0 min-w-0 flex-col rounded-card border border-line bg-card hover:border-line-2 has-data-dragging:z-3 has-data-dragging:opacity-40"
     >
       <div
         className={cn(
-          'flex shrink-0 items-center gap-x-2 pt-2 pr-2 pb-1 pl-4',
+          'flex min-h-10 shrink-0 items-center gap-x-2 pt-2 pr-2 pb-1 pl-4',
           hasSlot && '@max-[24rem]/widget:flex-wrap',
         )}
       >

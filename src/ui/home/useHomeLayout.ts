@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { layoutToDraw, placeWithCascade, resizeWithCascade } from '../../shared/home/moves.ts'
 import {
   defaultWidgetConfig,
@@ -41,6 +42,9 @@ type LayoutEdit = (widgets: readonly HomeWidget[], grid: Grid) => HomeWidget[] |
 export function useHomeLayout(): HomeLayout {
   const { settings } = useSettings()
   const change = useSettingChange()
+  const { widgets, grid } = storedLayout(settings)
+  /** A dropped widget doesn't jump back while its new place is being stored. */
+  const [dropped, setDropped] = useState<readonly HomeWidget[] | null>(null)
 
   async function edit(newLayout: LayoutEdit): Promise<boolean> {
     let hasRoom = false
@@ -54,9 +58,14 @@ export function useHomeLayout(): HomeLayout {
   }
 
   return {
-    ...storedLayout(settings),
+    widgets: dropped ?? widgets,
+    grid,
     addWidget: (type) => edit((widgets, grid) => withNewWidget(widgets, type, grid)),
-    moveWidget: (id, cell) => edit((widgets, grid) => placeWithCascade(widgets, id, cell, grid)),
+    async moveWidget(id, cell) {
+      setDropped(placeWithCascade(dropped ?? widgets, id, cell, grid))
+      await edit((widgets, grid) => placeWithCascade(widgets, id, cell, grid))
+      setDropped(null)
+    },
     resizeWidget: (id, size) =>
       edit((widgets, grid) => {
         const widget = widgets.find((it) => it.id === id)

@@ -3,6 +3,7 @@ import { type HomeWidget, isWidgetTypeVisible, type WidgetType } from '../../sha
 import type { FeatureSwitches } from '../../shared/settings/features.ts'
 import { AiActivityWidget } from './activity/AiActivityWidget.tsx'
 import { SankeyWidget } from './flow/SankeyWidget.tsx'
+import { GraphWidget } from './graph/GraphWidget.tsx'
 import { FavoritesWidget, RecentWidget } from './lists/ListWidgets.tsx'
 import { BlockUsageWidget, VersionHistoryWidget } from './lists/RankingWidgets.tsx'
 import { QuickLaunchWidget } from './quickLaunch/QuickLaunchWidget.tsx'
@@ -23,6 +24,7 @@ const WIDGETS: Partial<Record<WidgetType, ComponentType<WidgetProps>>> = {
   blockUsage: BlockUsageWidget,
   versionHistory: VersionHistoryWidget,
   sankey: SankeyWidget,
+  graph: GraphWidget,
   aiActivity: AiActivityWidget,
 }
 

@@ -96,7 +96,7 @@ const FLOWS = {
 } satisfies Record<string, (...args: never[]) => unknown>
 
 export type Flows = typeof FLOWS
-type Refusal = { message: string; code: string | undefined }
+type Refusal = { message: string }
 
 /** A refusal is an answer; anything else that fails is a fault. */
 export async function flow(
@@ -109,7 +109,7 @@ export async function flow(
     return { answer: await (FLOWS[name] as (...args: unknown[]) => unknown)(...args) }
   } catch (error) {
     if (!(error instanceof AppError)) throw error
-    return { refusal: { message: error.message, code: error.code } }
+    return { refusal: { message: error.message } }
   }
 }
 

@@ -105,7 +105,7 @@ class Life {
   readonly #texts = OWNERS.map(() => new Set<string>())
   #now = BEGIN
   /** Why the last thing that was asked for wasn't done. */
-  #refusal: { code: string | undefined } | undefined
+  #refusal: { message: string } | undefined
   /** Whether the last thing that was done reached the cloud. */
   #hasUploaded = false
   #id = ''
@@ -309,7 +309,9 @@ class Life {
     if (!(await this.#standing(pc))) return false
     const status = await this.#flow(pc, seed, 'syncLibrary', this.#id)
     const issues = typeof status === 'object' ? (status?.issues ?? []) : []
-    this.log.push(`  ${issues.map(({ code, key }) => `${code} ${key}`).join(', ')}`)
+    if (issues.length > 0) {
+      this.log.push(`  ${issues.map(({ code, key }) => `${code} ${key}`).join(', ')}`)
+    }
     return this.#hasUploaded
   }
 
@@ -329,7 +331,7 @@ class Life {
         this.#flow(pc, seed, 'restoreFromRecoveryKit', { location, invite, kit })
       if (await this.#withKit(pc, restore)) return
       // They are told to wait, and do.
-      if (this.#refusal?.code?.startsWith('WAITING')) return
+      if (this.#refusal?.message.startsWith('Waiting')) return
     }
     const input = hasOther
       ? { location, invite, alreadyMember: true }
@@ -349,7 +351,10 @@ class Life {
         if (isMine) await this.#flow(pc, seed, 'vouchForDevice', this.#id, key)
         continue
       }
-      if (!asking || this.#putOut.has(asking) || detail === 'invalid') {
+      const isNew = detail === 'new-member' || detail === 'reset'
+      // Somebody's own computer that asks as a stranger has to ask again.
+      const isWrong = detail === 'invalid' || (isNew && isMine)
+      if (!asking || this.#putOut.has(asking) || isWrong) {
         await this.#flow(pc, seed, 'declineRequest', this.#id, key)
         continue
       }
@@ -358,7 +363,6 @@ class Life {
         ({ removed, devices }) =>
           !removed && devices.some((device) => this.#devices.get(device) === asking),
       )
-      const isNew = detail === 'new-member' || detail === 'reset'
       const whoItIs = known
         ? { resetMember: known.memberId }
         : { displayName: asking, role: 'editor' as const }

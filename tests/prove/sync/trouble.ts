@@ -59,7 +59,8 @@ export function troubled(folder: FolderLocation): FolderLocation {
       return async (...args: unknown[]) => {
         passMoment()
         // A probe tells of trouble, but never fails.
-        if (name !== 'probe' && callsLeft-- === 0) throw new LocationError('io', 'The folder is in trouble.')
+        if (name !== 'probe' && callsLeft-- === 0)
+          throw new LocationError('io', 'The folder is in trouble.')
         const result = await value.apply(target, args)
         passMoment()
         return result

@@ -117,7 +117,8 @@ export async function openTestFolder(t: TestContext, now = () => new Date()) {
   const folder: TestFolder = { lib, head: () => versions.at(-1)!, put }
   const otherPc = (keys: DeviceKeys) => new OtherPc(keys, folder)
   const danPc = otherPc(dan.pcs[0])
-  return { root, lib, ana, dan, pc, sign, put, sync, written, otherPc, danPc }
+  const { head } = folder
+  return { root, lib, head, ana, dan, pc, sign, put, sync, written, otherPc, danPc }
 }
 
 type WrittenLine = ChangeHeader & { hash: string; payload: ChangePayload }

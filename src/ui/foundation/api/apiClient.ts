@@ -18,7 +18,7 @@ import { prompts, skills } from './prompts.ts'
 import { apiToken, appLock, config, extensionToken, mcpClients, settings } from './settings.ts'
 import { rememberedValues, variables } from './variables.ts'
 import { webHistory } from './webHistory.ts'
-import { packs, workspace } from './workspace.ts'
+import { backup, packs, workspace } from './workspace.ts'
 
 const health = { get: () => ask('GET /health') }
 
@@ -108,5 +108,6 @@ export const apiClient = {
   sync,
   packs,
   workspace,
+  backup,
   webHistory,
 }

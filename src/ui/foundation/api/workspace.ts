@@ -1,3 +1,8 @@
+import type {
+  BackupContentsInput,
+  BackupRestoreInput,
+  BackupSettingsPatch,
+} from '../../../shared/schemas/backups.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { ask, askWithFile } from './ask.ts'
 
@@ -13,4 +18,13 @@ export const packs = {
   add: (id: string) => ask('POST /packs/:id/add', { id }, {}),
   /** `bundle`: the parsed file. */
   addFromFile: (bundle: unknown) => ask('POST /packs/add-file', {}, { bundle }),
+}
+
+export const backup = {
+  status: () => ask('GET /backup'),
+  update: (patch: BackupSettingsPatch) => ask('PATCH /backup', {}, patch),
+  now: () => ask('POST /backup/now'),
+  files: (folder: string) => ask('GET /backup/files', { folder }),
+  contents: (input: BackupContentsInput) => ask('POST /backup/contents', {}, input),
+  restore: (input: BackupRestoreInput) => ask('POST /backup/restore', {}, input),
 }

@@ -35,8 +35,8 @@ export function FlowChart(props: FlowChartProps) {
 
   return (
     <RovingRows role="group" aria-label={name} className="size-full">
+      {/* biome-ignore lint/a11y/noSvgWithoutTitle: the group is named, and a title would follow the pointer */}
       <svg width={width} height={height} className="block text-caption">
-        <title>{name}</title>
         {bands.map((band) => {
           const { source, target } = band.link
           const isDimmed = activeId !== null && source.id !== activeId && target.id !== activeId
@@ -95,9 +95,10 @@ function FlowNode({
   onOpen,
 }: FlowNodeProps) {
   function answerKey(event: KeyboardEvent) {
-    if (event.key !== 'Enter') return
+    if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
-    onOpen()
+    if (event.key === 'Enter') onOpen()
+    else onClick()
   }
   return (
     // biome-ignore lint/a11y/useSemanticElements: a drawing has no buttons

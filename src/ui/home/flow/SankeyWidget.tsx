@@ -55,6 +55,8 @@ export function SankeyWidget({ widget, onConfigChange }: WidgetProps) {
     pickedId === null ? undefined : searchItems(whole()).find(({ key }) => key === pickedId)
   const data = picked ? filterSankeyThroughNode(whole(), picked.key) : top
   const focused = nodesOf(data).find(({ id }) => id === focusedId)
+  // A bar that goes from under the pointer doesn't tell.
+  const hovered = nodesOf(data).find(({ id }) => id === hoveredId)
 
   function pick(id: string | null) {
     setFocusedId(null)
@@ -94,7 +96,7 @@ export function SankeyWidget({ widget, onConfigChange }: WidgetProps) {
               data={data}
               name={`${reversed ? 'Prompts to Blocks' : 'Blocks to Prompts'} flow chart`}
               colors={blockColors(top, picked ? whole() : top)}
-              activeId={focusedId ?? hoveredId ?? picked?.key ?? null}
+              activeId={focusedId ?? hovered?.id ?? picked?.key ?? null}
               onHover={setHoveredId}
               onFocus={(id) => setFocusedId((last) => (last === id ? null : id))}
               onOpen={({ kind, id }) => openItem(kind, id)}

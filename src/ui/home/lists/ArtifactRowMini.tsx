@@ -50,7 +50,7 @@ export function ArtifactRowMini({
           )}
         </span>
         {hasMarks && (
-          <span className="flex h-4 flex-wrap items-center gap-x-1.5 overflow-hidden">
+          <span className="flex h-4 flex-wrap items-center gap-x-1.5 gap-y-4 overflow-hidden">
             {favorite && (
               <Heart role="img" aria-label="Favorited" className="size-3 fill-heart text-heart" />
             )}

@@ -12,6 +12,7 @@ import { StatsOptions } from '../stats/StatsOptions.tsx'
 import type { HomeLayout } from '../useHomeLayout.ts'
 import type { WidgetProps } from '../widgets.ts'
 import { ConfigSwitch } from './ConfigSwitch.tsx'
+import { GraphOptions } from './GraphOptions.tsx'
 import { KindOptions } from './KindOptions.tsx'
 import { SizeOptions } from './SizeOptions.tsx'
 import { SortOptions } from './SortOptions.tsx'
@@ -70,6 +71,7 @@ export function WidgetOptions({ widget, layout }: { widget: HomeWidget; layout: 
       )}
       {RESIZABLE_WIDGETS[type] && <SizeOptions widget={widget} layout={layout} />}
       {can.activityPeriod && <ActivityPeriodOption {...option} />}
+      {can.graphShow && <GraphOptions {...option} />}
       {can.sankeyReversed && (
         <ConfigSwitch
           name="sankey-reversed"

@@ -26,7 +26,6 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once the tiles stand in their new order
   useLayoutEffect(() => {
     const button = pressed.current
-    pressed.current = null
     if (!button || ![document.body, button].includes(document.activeElement as HTMLElement)) return
     const other = button.parentElement?.querySelector<HTMLElement>('button:enabled')
     ;(button.disabled ? other : button)?.focus()

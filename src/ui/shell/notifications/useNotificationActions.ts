@@ -121,6 +121,8 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           openSettings({ pane: 'libraries', section: 'libraries' })
           if (libraryId) open({ kind: 'manage', libraryId })
         })
+      case 'open-backup-settings':
+        return leadTo(() => openSettings({ pane: 'backup', section: 'backup' }))
       case 'reinstall-claude-desktop':
         return leadTo(() => openSettings({ pane: 'ai', section: 'connect-agent' }))
       case 'open-local-models':

@@ -2,6 +2,13 @@ import type { SettingDef } from './settingDef.ts'
 
 export const BACKUP_ROWS = [
   {
+    id: 'backup',
+    label: 'Automatic backups',
+    description:
+      'Brindlewick saves a copy of your libraries to a folder you choose. Only you can open it.',
+    synonyms: ['backup', 'back up', 'restore', 'copy', 'safe'],
+  },
+  {
     id: 'export',
     label: 'Export everything',
     description:

@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createFolder, deleteFolder, getFolders } from '../../library/folders.ts'
+import { getLibrary } from '../../storage/libraries.ts'
+import { loadContext } from '../folder/context.ts'
+import { decodeChange, parsePage } from '../format/pages.ts'
+import { folderChange, openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { listIssues, raiseIssue } from '../store/issues.ts'
+import { loadEpochKeys } from '../store/records.ts'
+import { chooseFolderAgain, putInNewFolder, resyncLibrary } from './folders.ts'
+import { revokeDevices } from './memberActions.ts'
+import { skipThrough } from './skipThrough.ts'
+
+test('a new folder holds all that the library has, also of computers that are gone', async (t) => {
+  const { root, pc, danPc, sync } = await openTestFolder(t)
+  const at = '2021-01-01T00:00:00.000Z'
+  danPc.add(folderChange('dan', 'by Dan'), { ts: at })
+  danPc.send()
+  const { id: gone } = createFolder({ name: 'gone', parentId: null }, TEAM)
+  createFolder({ name: 'by Ana', parentId: null }, TEAM)
+  await sync()
+  deleteFolder(gone, {}, TEAM)
+  await sync()
+  const place = join(root, 'new')
+  mkdirSync(place)
+  writeFileSync(join(place, 'letter.txt'), '')
+  await assert.rejects(putInNewFolder(TEAM, place), { code: 'FOLDER_NOT_EMPTY' })
+  renameSync(join(place, 'letter.txt'), join(root, 'letter.txt'))
+  const { state } = await putInNewFolder(TEAM, place)
+  assert.deepEqual([state, getLibrary(TEAM)!.location], ['synced', place])
+
+  const folder = join(place, 'pages', pc.deviceId)
+  assert.deepEqual(readdirSync(join(place, 'pages')), [pc.deviceId])
+  const keys = loadEpochKeys(TEAM)
+  const lines = readdirSync(folder).flatMap(
+    (page) => parsePage(readFileSync(join(folder, page))).lines,
+  )
+  const last = new Map(
+    lines.map((line) => {
+      const { payload } = decodeChange(line, keys.get(line.h.epoch)!) as {
+        payload: { id: string; op: string }
+      }
+      return [payload.id, { op: payload.op, ts: line.h.ts }]
+    }),
+  )
+  // As old as it is: what Dan has changed since, elsewhere, still counts.
+  assert.deepEqual(last.get('dan'), { op: 'upsert', ts: '2021-01-01T00:00:00.001Z' })
+  assert.equal(last.get(gone)!.op, 'delete')
+  assert.equal(last.size, 4)
+})
+
+test('the folder is found again by what it holds, and its troubles are forgotten', async (t) => {
+  const { root, sync } = await openTestFolder(t)
+  await sync()
+  const moved = `${root}-moved`
+  renameSync(root, moved)
+  t.after(() => renameSync(moved, root))
+  assert.ok((await sync()).includes('offline'))
+  raiseIssue(TEAM, 'clock', 'x', '')
+  mkdirSync(join(moved, 'empty'))
+  await assert.rejects(chooseFolderAgain(TEAM, join(moved, 'empty')), { code: 'FOLDER_EMPTY' })
+  writeFileSync(join(moved, 'empty', 'library.json'), '{}')
+  await assert.rejects(chooseFolderAgain(TEAM, join(moved, 'empty')), { code: 'FOLDER_MISMATCH' })
+  await chooseFolderAgain(TEAM, moved)
+  const codes = listIssues(TEAM).map(({ code }) => code)
+  assert.deepEqual([codes.includes('offline'), codes.includes('clock')], [false, true])
+})
+
+test('a re-sync reads everything again, and loses no member list that only this computer has', async (t) => {
+  const { danPc, sync, root } = await openTestFolder(t)
+  danPc.add(folderChange('dan', 'by Dan'))
+  danPc.send()
+  await sync()
+  renameSync(join(root, 'record'), join(root, 'gone'))
+  await resyncLibrary(TEAM)
+  assert.equal(readdirSync(join(root, 'record')).length, 2)
+  assert.equal(loadContext(TEAM).chain.length, 2)
+  assert.equal(getFolders(TEAM).length, 1)
+})
+
+test('what a lost computer wrote last is kept if it leads to what the list vouches for', async (t) => {
+  const { sync, danPc } = await openTestFolder(t)
+  const { deviceId } = danPc.keys
+  for (let seq = 1; seq <= 20; seq++) danPc.add(folderChange(`${seq}`, `${seq}`))
+  danPc.send()
+  await sync()
+  await revokeDevices(TEAM, [deviceId])
+  const skip = (missing: number, asked: number) => {
+    danPc.send(
+      undefined,
+      danPc.lines.filter(({ h }) => h.seq !== missing),
+    )
+    return skipThrough(loadContext(TEAM), deviceId, asked)
+  }
+  assert.deepEqual(
+    [await skip(15, 10), await skip(15, 18), await skip(15, 25), await skip(0, 3)],
+    [15, 18, 20, 3],
+  )
+})

@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict'
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
+import { getIdentityStatus } from '../../storage/identity.ts'
+import { createLibrary, getLibrary } from '../../storage/libraries.ts'
+import { getSyncStatus } from '../answers/syncStatus.ts'
+import { SharedFolder } from '../folder/sharedFolder.ts'
+import { LocationError } from '../host.ts'
+import { syncLibrary } from '../pass.ts'
+import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { takePendingKit } from '../store/pendingKit.ts'
+import { getSyncRow } from '../store/syncRow.ts'
+import { connectLibrary } from './connect.ts'
+import { inviteLine, parseInvite } from './invite.ts'
+import { joinLibrary } from './join.ts'
+import { stopSyncingHere } from './leave.ts'
+import { restoreFromRecoveryKit } from './restore.ts'
+import { openTestFolders } from './testLibraries.ts'
+
+const SYNC_ID = '0b1c2d3e-4f50-4617-8293-a4b5c6d7e8f9'
+const CODE = 'AAAA 1111 BBBB 2222 CCCC 3333 DDDD 4444'
+
+test('an invite is read however a letter has broken it, and refused when it isn’t one', () => {
+  const line = `brindlewick-library: ${SYNC_ID} ${CODE} "The "new" one"`
+  const invite = { libraryId: SYNC_ID, code: CODE, name: 'The "new" one' }
+  assert.deepEqual(parseInvite(line), invite)
+  assert.deepEqual(parseInvite(`\n  ${line} \n`), invite)
+  for (const code of [CODE.replace(' ', '\t'), CODE.replaceAll(' ', '')]) {
+    assert.equal(parseInvite(line.replace(CODE, code)).name, invite.name)
+  }
+  for (const wrong of [
+    line.replace(' ', '').replace('-library', ''),
+    line.replace(CODE, CODE.toLowerCase()),
+    line.replace('1111 ', '1111  '),
+    line.replace(SYNC_ID, SYNC_ID.slice(1)),
+    line.replaceAll('"', ''),
+  ]) {
+    assert.throws(() => parseInvite(wrong), { code: 'BAD_INVITE' }, wrong)
+  }
+})
+
+test('a computer that takes a library off and joins it again goes on as the one it was', async (t) => {
+  const { share, newFolder } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  const write = (content: string) => createBlock({ type: 'Task', name: content, content }, id)
+  const { id: blockId } = write('one')
+  await syncLibrary(id)
+  updateBlock(blockId, { content: 'two' }, id)
+  await syncLibrary(id)
+  const { seq } = getSyncRow(id)!
+  const invite = inviteLine(id)
+  removeLibraryFromThisPc(id)
+
+  // Its own pages haven't come down yet. Until they have, it writes nothing.
+  const deviceId = loadDeviceKeys()!.deviceId
+  const [pages, elsewhere] = [join(root, 'pages', deviceId), join(newFolder('late'), 'pages')]
+  renameSync(pages, elsewhere)
+  await joinLibrary({ location: root, invite, alreadyMember: true })
+  const issues = () => getSyncStatus(id).issues.map(({ code }) => code)
+  assert.deepEqual([issues(), getSyncRow(id)!.seq, getBlocks([id])], [['gap'], 0, []])
+  write('three')
+  await syncLibrary(id)
+  assert.equal(getSyncRow(id)!.seq, 0)
+
+  renameSync(elsewhere, pages)
+  await syncLibrary(id)
+  assert.deepEqual(
+    getBlocks([id])
+      .map(({ content }) => content)
+      .sort(),
+    ['three', 'two'],
+  )
+  await syncLibrary(id)
+  assert.deepEqual(issues(), [])
+  assert.ok(getSyncRow(id)!.seq > seq)
+})
+
+test('a folder that can’t be joined leaves everything as it was', async (t) => {
+  const { share, newFolder } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  const invite = inviteLine(id)
+  const others = inviteLine((await share('Other')).id)
+  const input = { location: root, invite, alreadyMember: true }
+  await assert.rejects(joinLibrary(input), { code: 'ALREADY_SHARED' })
+  removeLibraryFromThisPc(id)
+  for (const [code, changes] of [
+    ['FOLDER_EMPTY', { location: newFolder('empty') }],
+    ['OFFLINE', { location: join(root, 'gone') }],
+    ['OFFLINE', { location: 'relative' }],
+    ['BAD_INVITE', { invite: 'x' }],
+    ['BAD_INVITE', { invite: undefined }],
+    [undefined, { invite: others }],
+    ['INVITE_MISMATCH', { invite: invite.replace(/ [0-9A-F]{4} /, ' 0000 ') }],
+  ] as const) {
+    await assert.rejects(joinLibrary({ ...input, ...changes }), (error: { code?: string }) => {
+      assert.equal(error.code, code)
+      return true
+    })
+  }
+  t.mock.method(SharedFolder.prototype, 'write', async () => {
+    throw new LocationError('io', 'The disk is full.')
+  })
+  await assert.rejects(joinLibrary(input), { code: 'OFFLINE' })
+  assert.equal(getLibrary(id), null)
+})
+
+test('the kit brings the primary owner back at once, another person’s kit nobody', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  createBlock({ type: 'Task', name: 'a', content: 'a' }, id)
+  await syncLibrary(id)
+  const restoring = { location: root, kit: suppliedKit() }
+
+  await openTestFolders(t)
+  assert.equal((await restoreFromRecoveryKit(restoring)).approved, true)
+  assert.deepEqual([getSyncStatus(id).approving, getBlocks([id]).length], [true, 1])
+
+  await openTestFolders(t)
+  createLibrary({ name: 'Own' })
+  const wrong = { location: root, kit: suppliedKit() }
+  await assert.rejects(restoreFromRecoveryKit(wrong), { code: 'WRONG_KIT' })
+  assert.equal(getLibrary(id), null)
+})
+
+test('who asked to join and was never let in can begin a library of their own', async (t) => {
+  const root = (await openTestFolders(t)).newFolder('Personal')
+  await connectLibrary('local', root)
+
+  const { newFolder } = await openTestFolders(t)
+  await joinLibrary({ location: root, alreadyMember: true })
+  assert.deepEqual([getIdentityStatus().exists, takePendingKit()], [true, null])
+  // Their keys may still come with the answer: none are made meanwhile.
+  const { id } = createLibrary({ name: 'Own' })
+  const folder = newFolder('Own')
+  await assert.rejects(connectLibrary(id, folder), { code: 'KIT_NEEDED' })
+  await stopSyncingHere('local')
+  await connectLibrary(id, folder)
+  assert.ok(takePendingKit())
+})
+
+function suppliedKit() {
+  const { file, code } = takePendingKit()!
+  return { file, code }
+}

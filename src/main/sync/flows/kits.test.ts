@@ -1,0 +1,102 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { getIdentityStatus } from '../../storage/identity.ts'
+import { SharedFolder } from '../folder/sharedFolder.ts'
+import { LocationError } from '../host.ts'
+import { syncLibrary } from '../pass.ts'
+import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { hasPendingKit, takePendingKit } from '../store/pendingKit.ts'
+import { heldPersonId } from '../store/personKeys.ts'
+import { loadChain } from '../store/records.ts'
+import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
+import { makeNewRecoveryKit } from './kits.ts'
+import { rejoinWithNewKeys } from './rejoin.ts'
+import { openTestFolders } from './testLibraries.ts'
+
+/** The folder takes nothing until it is told to. */
+function failWrites(t: TestContext, root: string) {
+  const { write } = SharedFolder.prototype
+  const { mock } = t.mock.method(
+    SharedFolder.prototype,
+    'write',
+    function (this: SharedFolder, ...args: Parameters<typeof write>) {
+      if (this.root === root) throw new LocationError('io', 'The disk is full.')
+      return write.apply(this, args)
+    },
+  )
+  return () => mock.restore()
+}
+
+const ownerOf = (libraryId: string) => loadChain(libraryId).at(-1)!.members[0]
+
+test('another kit opens the same keys, a new identity goes into every library', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id } = await share('A')
+  const first = takePendingKit()!
+  const copy = await makeNewRecoveryKit()
+  assert.equal(copy.file.personId, first.file.personId)
+  assert.notEqual(copy.code, first.code)
+
+  const { file } = await makeNewRecoveryKit({ newIdentity: true })
+  assert.notEqual(file.personId, first.file.personId)
+  assert.deepEqual([ownerOf(id).identity.personId, heldPersonId()], [file.personId, file.personId])
+  assert.equal(ownerOf('local').identity.personId, file.personId)
+  assert.equal(hasPendingKit(), false)
+})
+
+test('a new identity that stops half-way goes on with the same keys', async (t) => {
+  const { share } = await openTestFolders(t)
+  const [a, b] = [await share('A'), await share('B')]
+  const before = heldPersonId()
+  takePendingKit()
+  const repair = failWrites(t, b.root)
+  await assert.rejects(makeNewRecoveryKit({ newIdentity: true }), { code: 'OFFLINE' })
+  const { personId } = ownerOf(a.id).identity
+  assert.notEqual(personId, before)
+  assert.deepEqual([ownerOf(b.id).identity.personId, heldPersonId()], [before, before])
+  // Whatever becomes of the other library: nobody is left without these keys.
+  assert.equal(takePendingKit()!.file.personId, personId)
+  assert.ok(getIdentityStatus().needsKitConfirmation)
+
+  repair()
+  assert.equal((await makeNewRecoveryKit()).file.personId, personId)
+  for (const { id } of [a, b]) assert.equal(ownerOf(id).identity.personId, personId)
+  assert.equal(heldPersonId(), personId)
+})
+
+test('a copied computer comes back with new keys, also when that stops half-way', async (t) => {
+  const { share } = await openTestFolders(t)
+  const [a, b] = [await share('A'), await share('B')]
+  const kit = takePendingKit()!
+  const old = loadDeviceKeys()!.deviceId
+  for (const { id } of [a, b]) updateSyncRow(id, { stopped: 'clone' })
+
+  // Nothing is lost by a kit that is missing, wrong or doesn't open.
+  await assert.rejects(rejoinWithNewKeys(), { code: 'KIT_NEEDED' })
+  const mistyped = {
+    ...kit,
+    code: kit.code.replace(/^./, (letter) => (letter === 'A' ? 'B' : 'A')),
+  }
+  await assert.rejects(rejoinWithNewKeys(mistyped), { code: 'BAD_KIT' })
+  assert.equal(loadDeviceKeys()!.deviceId, old)
+
+  const repair = failWrites(t, b.root)
+  await assert.rejects(rejoinWithNewKeys(kit), { code: 'OFFLINE' })
+  repair()
+  const now = loadDeviceKeys()!.deviceId
+  const answers = await rejoinWithNewKeys(kit)
+  assert.deepEqual(
+    answers.map(({ libraryId }) => libraryId),
+    [b.id],
+  )
+  assert.equal(loadDeviceKeys()!.deviceId, now)
+  for (const { id } of [a, b]) {
+    const devices = ownerOf(id).devices.map(({ deviceId, revokedIn }) => [deviceId, revokedIn])
+    assert.deepEqual(devices, [
+      [old, 2],
+      [now, null],
+    ])
+    assert.deepEqual((await syncLibrary(id))!.issues, [])
+    assert.equal(getSyncRow(id)!.stopped, null)
+  }
+})

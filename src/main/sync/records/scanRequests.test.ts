@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { declineRequest } from '../flows/requests.ts'
+import { SharedFolder } from '../folder/sharedFolder.ts'
+import { canonicalBytes } from '../format/canonical.ts'
+import { type DeviceKeys, devicePublic, identityPublic } from '../format/ids.ts'
+import { newPersonKeys } from '../format/keys.ts'
+import { handoffPath, requestPath, voucherPath } from '../format/layout.ts'
+import { makeCertificate, makeVoucher } from '../format/proofs.ts'
+import { makeRequest } from '../format/requests.ts'
+import { attachPc, newPc } from '../members/testTeam.ts'
+import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { listIssues, raiseIssue } from '../store/issues.ts'
+
+async function openFolder(t: TestContext) {
+  const folder = await openTestFolder(t)
+  const syncId = folder.lib.libraryId
+  /** Another computer asks: of a new person, or of somebody who is there already. */
+  function ask(device: DeviceKeys, isNew: boolean, now?: Date) {
+    const person = isNew ? newPersonKeys() : null
+    const certificate = person && makeCertificate(person, devicePublic(device), syncId)
+    const identity = person && identityPublic(person)
+    const request = makeRequest({
+      device,
+      kind: 'join',
+      syncId,
+      identity,
+      certificate,
+      ...(now && { now }),
+    })
+    folder.put(requestPath(device.deviceId), canonicalBytes(request))
+  }
+  const open = (code: string) =>
+    listIssues(TEAM)
+      .filter((issue) => issue.code === code)
+      .map(({ key, detail }) => [key, detail])
+  return { ...folder, syncId, ask, open }
+}
+
+test('the primary owner hears who asks, until it is answered', async (t) => {
+  const { root, syncId, dan, ask, open, put, sync } = await openFolder(t)
+  const [stranger, own] = [newPc(), newPc()]
+  ask(stranger, true)
+  ask(own, false)
+  await sync()
+  const detailOf = (pc: DeviceKeys) => new Map(open('join-request')).get(pc.deviceId)
+  assert.deepEqual([detailOf(stranger), detailOf(own)], ['new-member', 'waiting-for-voucher'])
+
+  const [danPc] = dan.pcs
+  const voucher = makeVoucher(danPc, dan.memberId, devicePublic(own), syncId)
+  put(voucherPath(danPc.deviceId, own.deviceId), canonicalBytes(voucher))
+  put(handoffPath(danPc.deviceId, own.deviceId), '{}')
+  await sync()
+  assert.equal(detailOf(own), 'attach')
+
+  // Nothing of a declined computer stays, and its next request is answered before anybody sees it.
+  await declineRequest(TEAM, own.deviceId)
+  assert.deepEqual([readdirSync(join(root, 'vouchers')), detailOf(own)], [[], undefined])
+  ask(own, false)
+  await sync()
+  assert.deepEqual(readdirSync(join(root, 'requests')), [`${stranger.deviceId}.json`])
+  assert.equal(detailOf(own), undefined)
+})
+
+test('of many requests the oldest are read, and one that isn’t sound only once', async (t) => {
+  const { root, ask, open, put, sync } = await openFolder(t)
+  const pcs = Array.from({ length: 66 }, newPc)
+  for (const [index, pc] of pcs.entries()) {
+    ask(pc, false)
+    utimesSync(join(root, requestPath(pc.deviceId)), index, index)
+  }
+  assert.ok((await sync()).includes('too-many-requests'))
+  const told = new Set(open('join-request').map(([key]) => key))
+  assert.deepEqual(
+    pcs.filter((pc) => !told.has(pc.deviceId)),
+    pcs.slice(64),
+  )
+
+  for (const { deviceId } of pcs) put(requestPath(deviceId), '{}')
+  await sync()
+  await sync()
+  const { mock } = t.mock.method(SharedFolder.prototype, 'read')
+  assert.deepEqual(await sync(), [])
+  assert.equal(mock.callCount(), 1)
+})
+
+test('a computer that doesn’t approve asks about a few at a time, the same ones as before', async (t) => {
+  const { lib, ana, ask, open, sign, sync } = await openFolder(t)
+  const other = newPc()
+  sign([attachPc(lib, ana, other), { type: 'hand-approving', deviceId: other.deviceId }])
+  const pcs = Array.from({ length: 5 }, newPc)
+  for (const [index, pc] of pcs.entries()) ask(pc, false, new Date(index))
+  for (const { deviceId } of pcs.slice(3)) raiseIssue(TEAM, 'vouch', deviceId, '')
+  await sync()
+  assert.deepEqual(open('join-request'), [])
+  const asked = new Set(open('vouch').map(([key]) => key))
+  assert.deepEqual(asked, new Set([pcs[0], pcs[3], pcs[4]].map(({ deviceId }) => deviceId)))
+})

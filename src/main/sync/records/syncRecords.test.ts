@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { createFolder } from '../../library/folders.ts'
+import { getLibrary } from '../../storage/libraries.ts'
+import { setMemberRole, updateRecord } from '../flows/memberActions.ts'
+import { SharedFolder } from '../folder/sharedFolder.ts'
+import { canonicalBytes } from '../format/canonical.ts'
+import { signValue } from '../format/crypto.ts'
+import { FORMAT } from '../format/ids.ts'
+import { LIBRARY_FILE } from '../format/layout.ts'
+import { recordFileBytes, recordPath } from '../format/records.ts'
+import { LocationError } from '../host.ts'
+import { memberById } from '../members/record.ts'
+import {
+  addMember,
+  byPc,
+  byPerson,
+  foundLibrary,
+  newPerson,
+  nextVersion,
+} from '../members/testTeam.ts'
+import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { listIssues } from '../store/issues.ts'
+import { loadChain } from '../store/records.ts'
+import { listDeletedLibraries } from './deletedLibraries.ts'
+
+const filesIn = (root: string) =>
+  readdirSync(root, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+
+test('a folder whose files were deleted, changed or replaced gets the right ones again', async (t) => {
+  const { root, sync } = await openTestFolder(t)
+  assert.deepEqual(await sync(), [])
+  const library = join(root, LIBRARY_FILE)
+  const record = join(root, recordPath(loadChain(TEAM)[0]))
+  const before = [library, record].map((path) => readFileSync(path))
+  for (const [issue, spoil] of [
+    ['record-own-missing', () => rmSync(record)],
+    ['record-decoy', () => writeFileSync(record, '{}')],
+    ['record-decoy', () => writeFileSync(record, Buffer.alloc(17 * 1024 * 1024))],
+    ['library-decoy', () => writeFileSync(library, '{}')],
+    ['library-decoy', () => writeFileSync(library, Buffer.alloc(100_000))],
+  ] as const) {
+    spoil()
+    assert.ok((await sync()).includes(issue), issue)
+    assert.deepEqual(
+      [library, record].map((path) => readFileSync(path)),
+      before,
+    )
+  }
+  for (const path of filesIn(root)) rmSync(path)
+  assert.ok((await sync()).includes('folder-emptied'))
+  assert.deepEqual(readFileSync(library), before[0])
+})
+
+test('where another library lies now, nothing is written', async (t) => {
+  const { root, sync, dan } = await openTestFolder(t)
+  await sync()
+  const eva = newPerson()
+  const { lib } = foundLibrary(eva)
+  const other = { format: FORMAT, kind: 'library', createdAt: '', minReader: 1, ...lib }
+  for (const path of filesIn(root)) rmSync(path)
+  writeFileSync(join(root, LIBRARY_FILE), canonicalBytes(signValue(other, eva.keys.signPrivateKey)))
+  createFolder({ name: 'a', parentId: null }, TEAM)
+
+  assert.deepEqual(await sync(), ['folder-mismatch'])
+  await assert.rejects(setMemberRole(TEAM, dan.memberId, 'reader'), { code: 'FOLDER_MISMATCH' })
+  assert.deepEqual(filesIn(root), [join(root, LIBRARY_FILE)])
+  assert.equal(loadChain(TEAM).length, 2)
+})
+
+test('a folder that nobody changed is only listed', async (t) => {
+  const { sync, danPc } = await openTestFolder(t)
+  danPc.add({ kind: 'ack', op: 'upsert', id: '1', row: {}, via: 'app', aiAssist: null })
+  danPc.send()
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  await sync()
+  await sync()
+  const { mock } = t.mock.method(SharedFolder.prototype, 'read')
+  await sync()
+  assert.deepEqual(
+    mock.calls.map(({ arguments: [path] }) => path),
+    [LIBRARY_FILE],
+  )
+})
+
+test('a change that lost against another one is made again on top of it', async (t) => {
+  const { lib, ana, dan, head, sync, put } = await openTestFolder(t)
+  await sync()
+  const before = head()
+  await setMemberRole(TEAM, dan.memberId, 'reader')
+  const mine = loadChain(TEAM).at(-1)!
+  // Ana has opened her kit on another computer at the same moment.
+  const eva = newPerson()
+  const { record } = nextVersion(lib, before, byPerson(ana), [addMember(lib, eva, 'editor')])
+  put(recordPath(record), recordFileBytes(record))
+
+  assert.deepEqual(await sync(), ['record-abandoned'])
+  const list = loadChain(TEAM).at(-1)!
+  assert.deepEqual([mine.version, list.version], [3, 4])
+  assert.equal(memberById(list, dan.memberId)!.role, 'reader')
+  assert.ok(memberById(list, eva.memberId))
+  assert.equal(listIssues(TEAM)[0].message.endsWith('was made again on top of it.'), true)
+})
+
+test('a library that its owner has deleted goes, and leaves the others’ files to them', async (t) => {
+  const { root, lib, ana, dan, head, sync, put, danPc } = await openTestFolder(t)
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  danPc.send()
+  await sync()
+  const { record } = nextVersion(lib, head(), byPc(ana.pcs[0]), [{ type: 'close' }])
+  put(recordPath(record), recordFileBytes(record))
+  await assert.rejects(updateRecord(TEAM, { name: 'New' }), { code: 'LIBRARY_DELETED' })
+  assert.equal(getLibrary(TEAM), null)
+  const [{ libraryName, deletedBy, byMe }] = listDeletedLibraries()
+  assert.deepEqual([libraryName, deletedBy, byMe], ['Team', 'Ana', false])
+  assert.deepEqual(readdirSync(join(root, 'pages')), [dan.pcs[0].deviceId])
+})
+
+test('a file that the cloud has not brought yet holds up changes of the list alone', async (t) => {
+  const { root, dan, sync } = await openTestFolder(t)
+  await sync()
+  const path = recordPath(loadChain(TEAM)[1])
+  const { read } = SharedFolder.prototype
+  t.mock.method(
+    SharedFolder.prototype,
+    'read',
+    function (this: SharedFolder, ...args: [string, number]) {
+      if (args[0] === path) throw new LocationError('not-available', 'Not yet.')
+      return read.apply(this, args)
+    },
+  )
+  // Listed with another time, it has to be read again.
+  const file = join(root, path)
+  writeFileSync(file, readFileSync(file))
+  assert.deepEqual(await sync(), ['waiting-for-cloud'])
+  await assert.rejects(setMemberRole(TEAM, dan.memberId, 'reader'), { code: 'WAITING_FOR_CLOUD' })
+})

@@ -1,0 +1,76 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { Listeners } from '../../platform/listeners.ts'
+import { updateSettings } from '../storage/settings.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { expectReloads, recordVisits } from './recordVisits.ts'
+import { listWebHistory } from './webHistory.ts'
+
+type Event = 'navigated' | 'moved' | 'loaded' | 'titled' | 'closed'
+
+/** A tab as the person leads it from page to page. */
+function openTab({ isPopup = false } = {}) {
+  const listeners = new Listeners<Event>()
+  const shown = { url: '', title: '' }
+  const tab = {
+    isPopup,
+    address: () => shown.url,
+    title: () => shown.title,
+    on: (event: Event, listener: () => void) => listeners.on(event, listener),
+  }
+  recordVisits(tab)
+  const tell = (event: Event, change: Partial<typeof shown> = {}) => {
+    Object.assign(shown, change)
+    listeners.emit(event)
+  }
+  return {
+    tab,
+    tell,
+    visit(url: string, title: string) {
+      tell('navigated', { url, title })
+      tell('loaded')
+    },
+  }
+}
+
+const visits = () => listWebHistory({}).entries.map(({ url, title }) => [url, title])
+const A = 'https://a.example/'
+
+test('a page is a visit once it has loaded, and so is each of its own addresses', (t) => {
+  openTestLibrary(t)
+  const { tell, visit } = openTab()
+  tell('navigated', { url: `${A}moved-on` })
+  tell('navigated', { url: A })
+  assert.deepEqual(visits(), [])
+  tell('loaded', { title: 'A' })
+  tell('loaded') // a frame's
+  tell('moved', { url: `${A}#2` })
+  tell('titled', { title: 'Two' })
+  assert.deepEqual(visits(), [
+    [`${A}#2`, 'Two'],
+    [A, 'A'],
+  ])
+  visit('about:blank', 'Blank')
+  tell('titled', { title: 'Still blank' })
+  openTab({ isPopup: true }).visit('https://login.example/', 'Log in')
+  assert.equal(visits().length, 2)
+})
+
+test('what is loaded again after clearing the data is no visit', (t) => {
+  openTestLibrary(t)
+  const { tab, tell, visit } = openTab()
+  visit(A, 'A')
+  expectReloads([tab])
+  visit(A, 'Signed out')
+  tell('titled', { title: 'Welcome' })
+  assert.deepEqual(visits(), [[A, 'A']], 'as it was left')
+  visit(`${A}next`, 'Next')
+  assert.equal(visits()[0]?.[1], 'Next')
+})
+
+test('nothing is kept while the history or the web tabs are off', (t) => {
+  openTestLibrary(t)
+  updateSettings({ webHistoryDays: 0 })
+  openTab().visit(A, 'A')
+  assert.deepEqual(visits(), [])
+})

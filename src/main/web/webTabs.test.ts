@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  WEB_CLEAR_DATA_CHANNEL,
+  WEB_FAVICON_CHANNEL,
+  WEB_INSERT_TEXT_CHANNEL,
+  WEB_OPEN_IN_BROWSER_CHANNEL,
+} from '../../bridge/channels.ts'
+import { BridgeHost } from '../../platform/bridgeHost.ts'
+import type { Guest } from '../../platform/guest.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { listWebHistory, recordWebVisit } from './webHistory.ts'
+import { installWebTabs } from './webTabs.ts'
+
+const TAB = 1
+const POPUP = 2
+
+/** A window with one tab and its popup, which note what is done to them. */
+function openWindow(page: Partial<Guest> = {}) {
+  const done: string[] = []
+  const guest = (isPopup: boolean) =>
+    ({
+      isPopup,
+      address: () => 'https://a.example/',
+      focus: async () => void done.push('focus'),
+      focusedFieldTakesText: async () => true,
+      insertText: async (text: string) => void done.push(`insert ${text}`),
+      ...page,
+    }) as unknown as Guest
+  const guests = new Map([
+    [TAB, guest(false)],
+    [POPUP, guest(true)],
+  ])
+  const bridge = new BridgeHost()
+  installWebTabs({
+    bridge,
+    getMainWindow: () => ({
+      webTab: (id) => guests.get(id) ?? null,
+      webTabs: () => [...guests.values()],
+      copyText: async (text) => void done.push(`copy ${text}`),
+      clearWebData: async () => void done.push('clear'),
+    }),
+    openLink: (address) => void done.push(`open ${address}`),
+  })
+  return { done, ask: (channel: string, request?: unknown) => bridge.answer(channel, [request]) }
+}
+
+test('a text is on the clipboard before anything else can fail', async () => {
+  const text = 'Hello'
+  const usual = openWindow()
+  const request = { webContentsId: TAB, text }
+  assert.deepEqual(await usual.ask(WEB_INSERT_TEXT_CHANNEL, request), { inserted: true })
+  assert.deepEqual(usual.done, ['copy Hello', 'focus', 'insert Hello'])
+
+  const hanging = openWindow({
+    async focusedFieldTakesText() {
+      throw new Error('The page does not answer.')
+    },
+  })
+  assert.deepEqual(await hanging.ask(WEB_INSERT_TEXT_CHANNEL, request), { inserted: false })
+  assert.deepEqual(hanging.done, ['copy Hello', 'focus'])
+})
+
+test('only tabs get texts, and only web addresses are opened', async () => {
+  const { ask, done } = openWindow()
+  const insert = (webContentsId: unknown, text: unknown) =>
+    ask(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text })
+  await assert.rejects(() => insert(POPUP, 'x'), /That tab is closed\./)
+  await assert.rejects(() => insert(9, 'x'), /That tab is closed\./)
+  await assert.rejects(() => insert('1', 'x'), /Invalid request\./)
+  await assert.rejects(() => insert(TAB, ''), /Invalid request\./)
+  const open = (url: string) => ask(WEB_OPEN_IN_BROWSER_CHANNEL, { url })
+  await assert.rejects(() => open('file:///etc/passwd'), /Invalid request\./)
+  assert.deepEqual(done, [])
+  await open('https://a.example/')
+  assert.deepEqual(done, ['open https://a.example/'])
+})
+
+test('only an image becomes the icon of a tab', async () => {
+  const icon = (contentType: string, webContentsId = TAB) =>
+    openWindow({
+      fetchFile: async () => ({ contentType, body: Buffer.from('icon') }),
+    }).ask(WEB_FAVICON_CHANNEL, { webContentsId, url: 'https://a.example/icon' })
+  assert.equal(await icon('Image/SVG+xml; charset=utf-8'), 'data:image/svg+xml;base64,aWNvbg==')
+  for (const type of ['text/html', '', 'image/', 'image/x"y']) assert.equal(await icon(type), null)
+  assert.equal(await icon('image/png', POPUP), null)
+})
+
+test('clearing the data also empties the history', async (t) => {
+  openTestLibrary(t)
+  recordWebVisit('https://a.example/', 'A')
+  const { ask, done } = openWindow()
+  await ask(WEB_CLEAR_DATA_CHANNEL)
+  assert.deepEqual(done, ['clear'])
+  assert.deepEqual(listWebHistory({}).entries, [])
+})

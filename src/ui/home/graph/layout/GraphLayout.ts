@@ -1,0 +1,121 @@
+import { degreeByKey, type GraphData } from '../graphNodes.ts'
+import type { LayoutAnswer, LayoutRequest } from './layoutMessages.ts'
+
+/** A graph with a place for each of its nodes. Nodes are counted as in `data`. */
+export interface Picture {
+  data: GraphData
+  indexOf: ReadonlyMap<string, number>
+  degrees: Uint32Array
+  radii: Float32Array
+  /** Two nodes for each link. */
+  links: Uint32Array
+  /** One number for each dimension of each node. */
+  positions: Float32Array
+}
+
+interface LayoutOptions {
+  dimensions: 2 | 3
+  radiusOf: (degree: number) => number
+  /** How many steps of a new layout nobody sees. */
+  hiddenSteps: number
+  onPicture: (picture: Picture) => void
+}
+
+const GENTLE_HEAT = 0.3
+
+/**
+ * Finds a place for each node of a graph, in a worker. The last picture stays until the next one
+ * is ready, and nodes that were there before start from where they were.
+ */
+export class GraphLayout {
+  readonly #options: LayoutOptions
+  readonly #worker = new Worker(new URL('./layout.worker.ts', import.meta.url), { type: 'module' })
+  readonly #knownPlaces = new Map<string, Float32Array>()
+  #round = 0
+  /** What the worker is laying out. */
+  #next: Picture | null = null
+  #shown: Picture | null = null
+
+  constructor(options: LayoutOptions) {
+    this.#options = options
+    this.#worker.addEventListener('message', ({ data }: MessageEvent<LayoutAnswer>) => {
+      if (data.round === this.#round) this.#show(data.positions)
+    })
+  }
+
+  setData(data: GraphData) {
+    const next = this.#withoutPlaces(data)
+    if (this.#next && isSameNetwork(this.#next, next)) {
+      // Only names have changed, if anything.
+      this.#next = { ...this.#next, data }
+      if (this.#shown?.links === this.#next.links) this.#show(this.#shown.positions)
+      return
+    }
+    const { dimensions, hiddenSteps } = this.#options
+    this.#rememberPlaces()
+    const places = data.nodes.map(({ key }) => this.#knownPlaces.get(key))
+    for (const [index, place] of places.entries()) {
+      if (place) next.positions.set(place, index * dimensions)
+    }
+    this.#next = next
+    this.#round++
+    if (data.nodes.length === 0) return this.#show(next.positions)
+    const { radii, links, positions } = next
+    const heat = places.includes(undefined) ? 1 : GENTLE_HEAT
+    this.#send({ round: this.#round, dimensions, radii, links, positions, heat, hiddenSteps })
+  }
+
+  /** Takes a node of the last picture there, and the others follow; null lets it go. */
+  hold(key: string, at: readonly number[] | null) {
+    const node = this.#next?.indexOf.get(key)
+    if (node !== undefined) this.#send({ round: this.#round, node, at })
+  }
+
+  close() {
+    this.#worker.terminate()
+  }
+
+  #send(request: LayoutRequest) {
+    this.#worker.postMessage(request)
+  }
+
+  #show(positions: Float32Array) {
+    this.#shown = { ...this.#next!, positions }
+    this.#options.onPicture(this.#shown)
+  }
+
+  #rememberPlaces() {
+    if (!this.#shown) return
+    const { dimensions } = this.#options
+    const { data, positions } = this.#shown
+    for (const [index, { key }] of data.nodes.entries()) {
+      this.#knownPlaces.set(key, positions.slice(index * dimensions, (index + 1) * dimensions))
+    }
+  }
+
+  #withoutPlaces(data: GraphData): Picture {
+    const { dimensions, radiusOf } = this.#options
+    const indexOf = new Map(data.nodes.map(({ key }, index) => [key, index]))
+    const byKey = degreeByKey(data)
+    const degrees = Uint32Array.from(data.nodes, ({ key }) => byKey.get(key) ?? 0)
+    return {
+      data,
+      indexOf,
+      degrees,
+      radii: Float32Array.from(degrees, radiusOf),
+      links: Uint32Array.from(
+        data.links.flatMap(({ source, target }) => [indexOf.get(source)!, indexOf.get(target)!]),
+      ),
+      positions: new Float32Array(data.nodes.length * dimensions).fill(Number.NaN),
+    }
+  }
+}
+
+function isSameNetwork(a: Picture, b: Picture): boolean {
+  return (
+    a.data.nodes.length === b.data.nodes.length &&
+    a.links.length === b.links.length &&
+    a.data.nodes.every(({ key }, index) => key === b.data.nodes[index]?.key) &&
+    a.links.every((node, index) => node === b.links[index])
+  )
+}

@@ -1,0 +1,69 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { ChatSummary } from '../../../shared/chat/chats.ts'
+import type { GraphShow } from '../../../shared/home/widgets.ts'
+import type { ListedBlock } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
+import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
+import { useSettings } from '../../foundation/state/useSettings.tsx'
+import { isPackBlock, packItemIds } from '../packItems.ts'
+import { type HomeLibrary, useHomeLibrary } from '../useHomeLibrary.ts'
+import { namesInBlock, namesInPrompt } from './graphData.ts'
+
+/** What the graph is made of: Home's library, with the chats and embedded blocks if they show. */
+export interface GraphLibrary extends HomeLibrary {
+  embeddedBlocks: readonly ListedBlock[]
+  chats: readonly ChatSummary[]
+}
+
+/** Null until all of it is there; after a change, the former one until its texts are read. */
+export function useGraphLibrary(show: GraphShow): GraphLibrary | null {
+  const library = useHomeLibrary()
+  const { prompts } = library
+  const { homeExcludePacks, packItems } = useSettings().settings
+  const chats = useKeptList(apiClient.chats.list, show.chats, prompts)
+  const embedded = useKeptList(apiClient.blocks.getEmbedded, show.variables, prompts)
+  const [ready, setReady] = useState<GraphLibrary | null>(null)
+
+  useEffect(() => {
+    if (!chats || !embedded) return
+    const ids = packItemIds(homeExcludePacks ? packItems : {})
+    const embeddedBlocks = embedded.filter((block) => !isPackBlock(block, ids))
+    const texts = show.variables
+      ? [
+          ...[...library.blocks, ...embeddedBlocks].map((block) => () => namesInBlock(block)),
+          ...library.prompts.map((prompt) => () => namesInPrompt(prompt)),
+        ]
+      : []
+    const finish = () => setReady({ ...library, embeddedBlocks, chats })
+    return workThroughWhenIdle([...texts, finish], (work) => work())
+  }, [library, chats, embedded, show.variables, homeExcludePacks, packItems])
+  return ready
+}
+
+const NOTHING: readonly never[] = []
+
+/**
+ * A list that is asked for while it is wanted, and again with each renewal. It stays until the next
+ * one is there: where that fails, the graph merely lacks what is new. Null: not there yet.
+ */
+function useKeptList<Item>(
+  ask: () => Promise<readonly Item[]>,
+  isWanted: boolean,
+  renewal: unknown,
+): readonly Item[] | null {
+  const [held, setHeld] = useState<readonly Item[] | null>(null)
+  const askNow = useEffectEvent(ask)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is as old as what it belongs to
+  useEffect(() => {
+    if (!isWanted) return
+    let isCurrent = true
+    askNow().then(
+      (list) => isCurrent && setHeld(list),
+      () => isCurrent && setHeld((last) => last ?? NOTHING),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [isWanted, renewal])
+  return isWanted ? held : NOTHING
+}

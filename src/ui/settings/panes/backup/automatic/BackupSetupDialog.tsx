@@ -1,0 +1,130 @@
+import { CircleCheck } from 'lucide-react'
+import { useState } from 'react'
+import { BACKUP_FOLDER_NAME } from '../../../../../shared/folderNames.ts'
+import type { RecoveryKit } from '../../../../../shared/schemas/kits.ts'
+import { apiClient } from '../../../../foundation/api/apiClient.ts'
+import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
+import { Button } from '../../../../foundation/controls/Button.tsx'
+import { Message } from '../../../../foundation/controls/Message.tsx'
+import { Spinner } from '../../../../foundation/controls/Spinner.tsx'
+import { useLibraries } from '../../../../foundation/state/useLibraries.tsx'
+import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
+import { RecoveryKitStep } from '../../../../sharing/kits/RecoveryKitStep.tsx'
+import { DialogButtons, SharingDialog } from '../../../../sharing/SharingDialog.tsx'
+import { useChange } from '../../../../sharing/useChange.ts'
+
+interface BackupSetupDialogProps {
+  identityExists: boolean
+  onClose: () => void
+  /** The first backup has been tried. */
+  onDone: () => void
+}
+
+/** Turns backups on: a folder, a recovery kit where there is none yet, and the first backup. */
+export function BackupSetupDialog({ identityExists, onClose, onDone }: BackupSetupDialogProps) {
+  const { refresh } = useLibraries()
+  const [folder, setFolder] = useState<string | null>(null)
+  const [kit, setKit] = useState<RecoveryKit | null>(null)
+  /** Of the first backup; null while it is being made, empty when it worked. */
+  const [first, setFirst] = useState<{ problem: string | null } | null>(null)
+  const { change, running, problem } = useChange()
+
+  async function backUp() {
+    setKit(null)
+    setFirst({ problem: null })
+    try {
+      const { status } = await apiClient.backup.now()
+      setFirst({ problem: status.lastError ?? '' })
+    } catch (error) {
+      setFirst({ problem: problemSentence(error) })
+    }
+    onDone()
+  }
+  function turnOn(folder: string) {
+    void change({
+      send: () => apiClient.backup.update({ folder, createFolder: true }),
+      async keep() {
+        const made = await apiClient.identity.takePendingKit()
+        if (made) setKit(made)
+        else void backUp()
+      },
+      follow: refresh,
+    })
+  }
+
+  if (kit) {
+    return (
+      <SharingDialog title="Save your recovery kit" onClose={onClose}>
+        <RecoveryKitStep kit={kit} reason="backups" onDone={backUp} />
+      </SharingDialog>
+    )
+  }
+  if (first) {
+    return (
+      <SharingDialog title="Turn on automatic backups" onClose={onClose}>
+        <FirstBackup problem={first.problem} />
+        <DialogButtons>
+          <Button autoFocus onClick={onClose}>
+            Close
+          </Button>
+        </DialogButtons>
+      </SharingDialog>
+    )
+  }
+  return (
+    <SharingDialog
+      title="Turn on automatic backups"
+      description="Brindlewick saves a copy of your libraries in a folder of its own, in the place you choose, for example OneDrive or Dropbox. Only you can open it."
+      onClose={onClose}
+      problem={problem}
+    >
+      <Message kind="warning">
+        Your personal library can’t be recovered if you lose every computer and your recovery kit.{' '}
+        {identityExists ? 'Keep your kit somewhere safe.' : 'You’ll save the kit next.'}
+      </Message>
+      <FolderPicker
+        value={folder}
+        onChange={setFolder}
+        title="Choose where to keep backups"
+        makes={BACKUP_FOLDER_NAME}
+        disabled={running}
+      />
+      <DialogButtons guides={['backups']}>
+        <Button
+          key={folder}
+          autoFocus={folder !== null}
+          variant={folder ? 'default' : 'outline'}
+          busy={running}
+          disabled={!folder}
+          onClick={() => folder && turnOn(folder)}
+        >
+          Turn on backups
+        </Button>
+      </DialogButtons>
+    </SharingDialog>
+  )
+}
+
+function FirstBackup({ problem }: { problem: string | null }) {
+  if (problem === null) {
+    return (
+      <p role="status" className="flex gap-2">
+        <Spinner className="mt-0.5" />
+        Backups are on. Saving the first one…
+      </p>
+    )
+  }
+  if (problem) {
+    return (
+      <Message kind="problem">
+        Backups are on, but the first one didn’t work. {problem.replace(/\.?$/, '.')}
+      </Message>
+    )
+  }
+  return (
+    <p role="status" className="flex gap-2">
+      <CircleCheck aria-hidden className="mt-0.5 text-accent" />
+      Backups are on. Your first backup is saved.
+    </p>
+  )
+}

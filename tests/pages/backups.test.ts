@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import type { Block } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+import { bringKit, saveKit } from '../support/kit.ts'
+
+test('a backup brings everything back, also to a computer that has only folder and kit', async (t) => {
+  const place = mkdtempSync(join(tmpdir(), 'brindlewick-place-'))
+  t.after(() => rmSync(place, { recursive: true, force: true }))
+  const app = await openApp(t, {
+    async prepare({ request }) {
+      const block = { type: 'Role', name: 'Editor', content: 'You edit texts.' }
+      await request('renderer', 'POST', '/blocks', block)
+    },
+  })
+  const { page, dialogs } = app
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'Backup & data' }).click()
+  await page.getByRole('button', { name: 'Choose folder…' }).click()
+  dialogs.folders.push(place)
+  await page.getByRole('button', { name: 'Choose where…' }).click()
+  await page.getByRole('button', { name: 'Turn on backups' }).click()
+  const kit = await saveKit(app)
+  await page.getByText('Your first backup is saved.').waitFor()
+  await page.getByRole('button', { name: 'Close' }).first().click()
+  await page.getByText(/^Last backup: /).waitFor()
+
+  const other = await openApp(t)
+  await other.page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await other.page.getByRole('button', { name: 'Backup & data' }).click()
+  await other.page.getByRole('button', { name: 'Restore from backup…' }).click()
+  other.dialogs.folders.push(join(place, 'Brindlewick backups'))
+  await other.page.getByRole('button', { name: 'Choose folder…' }).last().click()
+  await other.page.getByRole('button', { name: /Needs your recovery kit/ }).click()
+  await bringKit(other, kit)
+  await other.page.getByRole('button', { name: 'Open backup' }).click()
+  await other.page.getByText('1 block, 0 prompts').waitFor()
+  await other.page.getByRole('button', { name: 'Restore personal library…' }).click()
+  await other.page.getByText('Your chats and web history on this computer are').waitFor()
+  await other.page.getByRole('button', { name: 'Replace my personal library' }).click()
+  await other.page.getByText('Your personal library is back: 1 block and 0 prompts.').waitFor()
+  const { body } = await other.backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  assert.deepEqual(
+    body.map(({ name }) => name),
+    ['Editor'],
+  )
+})
+
+test('App Lock goes on only with a kit that is kept, and the kit opens it again', async (t) => {
+  const app = await openApp(t)
+  const { page } = app
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  await press('Settings')
+  await press('Privacy & security')
+  await press('Enable App Lock')
+  await page.getByLabel('New password').fill('abcd')
+  await page.getByLabel('Type it again').fill('abce')
+  await press('Enable')
+  await page.getByText('Passwords do not match.').waitFor()
+  await page.getByLabel('Type it again').fill('abcd')
+  await press('Enable')
+  const kit = await saveKit(app)
+  await page.getByText('Password set').waitFor()
+
+  await press('Lock now')
+  await press('Forgot password?')
+  await bringKit(app, kit)
+  await page.getByLabel('New password').fill('wxyz')
+  await page.getByLabel('Type it again').fill('wxyz')
+  await press('Unlock')
+  await press('Lock now')
+  await page.getByLabel('App Lock password').fill('wxyz')
+  await press('Unlock')
+  await press('Disable')
+  await page.getByLabel('Current password').fill('wxyz')
+  await press('Disable')
+  await page.getByText('App Lock disabled.').waitFor()
+})

@@ -1,0 +1,135 @@
+// Needs a process of its own: it starts a browser.
+
+import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import { type TestContext, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { AppWindow } from '../../src/platform/appWindow.ts'
+import type { Guest } from '../../src/platform/guest.ts'
+import { buildPage } from '../support/buildPage.ts'
+import { openWindow, press, until } from '../support/openWindow.ts'
+import { startSite } from '../support/sites.ts'
+
+const TEXT = 'You answer customers.\n\nSay first what will happen,\nthen why.'
+
+/** The chat screen with open tabs, the first in front, as at the start after they were left so. */
+async function openTabs(t: TestContext, ...urls: string[]) {
+  const { window, call, openLog } = await openWindow(t)
+  await call('renderer', 'POST /blocks', { type: 'Role', name: 'Support', content: TEXT })
+  const tabs = urls.map((url, n) => ({ id: `t${n}`, url, title: `Tab ${n}` }))
+  const stored = JSON.stringify(JSON.stringify({ tabs, activeId: 't0' }))
+  await window.evaluate(`localStorage.setItem('chat-web-tabs', ${stored})`)
+  await window.evaluate(`window.isOld = true; location.reload()`)
+  await until(window, `!window.isOld`)
+  await press(window, 'Chat & Browse')
+  const pages: Guest[] = []
+  for (const url of urls) pages.push(await pageAt(window, url))
+  return { window, openLog, call, pages }
+}
+
+async function pageAt(window: AppWindow, url: string): Promise<Guest> {
+  const find = () => window.webTabs().find((page) => page.address() === url && !page.isClosed())
+  for (const deadline = Date.now() + 10_000; !find(); await wait(20)) {
+    if (Date.now() > deadline) throw new Error(`No tab shows ${url}`)
+  }
+  await until(find()!, `document.readyState === 'complete'`)
+  return find()!
+}
+
+test('a prompt reaches the message box of a site line by line, and isn’t sent', async (t) => {
+  const build = await buildPage('chat/webTabs/testing/site.html')
+  const site = await startSite(t, {}, build)
+  const { window, pages } = await openTabs(t, `${site}/`)
+  const [page] = pages
+  await press(window, 'Support')
+  const run = async (field: string) => {
+    await page!.evaluate(`document.querySelector('${field}').focus()`)
+    await press(window, 'Run in this tab')
+    await until(window, `document.body.textContent.includes('Press Enter on the page to send it.')`)
+  }
+  await run('textarea')
+  await until(page!, `site.controlled === ${JSON.stringify(TEXT)}`)
+  await run('[contenteditable]')
+  await until(page!, `site.editor() === ${JSON.stringify(TEXT)}`)
+  assert.equal(await page!.evaluate('site.sent'), 0)
+
+  await page!.evaluate('document.activeElement.blur()')
+  await press(window, 'Run in this tab')
+  await until(window, `document.body.textContent.includes("Copied. Click the site's message box")`)
+})
+
+test('keys never go to a page out of sight', async (t) => {
+  const site = await startSite(t, {
+    '/': '<title>First</title><input>',
+    '/other': '<title>Other</title>',
+  })
+  const { window, pages } = await openTabs(t, `${site}/`, `${site}/other`)
+  const hasFocus = () => pages[0]!.evaluate('document.hasFocus()')
+  const focusPage = async () => {
+    await pages[0]!.focus()
+    await until(pages[0]!, 'document.hasFocus()')
+  }
+  for (const [leave, comeBack] of [
+    ['Chat', 'First'],
+    ['Blocks', 'Chat & Browse'],
+  ]) {
+    await focusPage()
+    await press(window, leave!)
+    await until(pages[0]!, '!document.hasFocus()')
+    // The page is still there, as it was left.
+    assert.equal(await hasFocus(), false)
+    await press(window, comeBack!)
+  }
+  assert.equal(pages[0]!.isClosed(), false)
+})
+
+const HOSTILE = `<title>Hostile</title><script>
+  const tried = (name, work) => Promise.resolve().then(work).then((answer) => [name, String(answer)], () => [name, 'refused'])
+  async function tryDoors(api) {
+    return Object.fromEntries(await Promise.all([
+      tried('library', () => fetch(api + '/blocks').then((answer) => answer.text())),
+      tried('write', () => fetch(api + '/blocks', { method: 'POST', body: '{}' }).then((answer) => answer.text())),
+      tried('microphone', () => navigator.mediaDevices.getUserMedia({ audio: true })),
+      tried('place', () => new Promise(navigator.geolocation.getCurrentPosition.bind(navigator.geolocation))),
+      tried('clipboard', () => navigator.clipboard.readText()),
+      tried('notices', () => Notification.requestPermission().then((answer) => answer === 'granted' || Promise.reject())),
+      tried('bridge', () => window.brindleWick ?? Promise.reject()),
+      tried('window', () => top === window ? Promise.reject() : top.document),
+    ]))
+  }
+</script>`
+
+test('a hostile page gets nowhere, and can be closed', async (t) => {
+  const site = await startSite(t, { '/': HOSTILE })
+  const { window, pages, openLog } = await openTabs(t, `${site}/`)
+  const [page] = pages
+  const api = await window.evaluate(`'http://127.0.0.1:' + brindleWick.apiPort + '/api/v1'`)
+  await page!.evaluate(`tryDoors('${api}').then((found) => { window.found = found }); 0`)
+  await until(page!, 'window.found')
+  const found = await page!.evaluate('found')
+  assert.deepEqual(
+    Object.values(found as object).filter((answer) => answer !== 'refused'),
+    [],
+    JSON.stringify(found),
+  )
+
+  for (const away of [
+    `location = 'file:///etc/passwd'`,
+    `location = 'mailto:a@a.example'`,
+    `location = 'isolated-app://x/'`,
+    `open('mailto:a@a.example')`,
+    `for (let n = 0; n < 20; n++) open('/', '', 'width=300')`,
+  ]) {
+    await page!.evaluate(`${away}; 0`)
+  }
+  await wait(300)
+  assert.equal(page!.address(), `${site}/`)
+  assert.equal(existsSync(openLog), false, 'no other program was started')
+  assert.equal(window.webTabs().length, 1)
+
+  page!.evaluate(`while (true) alert('You are mine')`).catch(() => {})
+  await until(window, `document.body.textContent.includes('You are mine')`)
+  await press(window, 'Close Hostile')
+  for (let n = 0; !page!.isClosed() && n < 200; n++) await wait(20)
+  assert.equal(page!.isClosed(), true)
+})

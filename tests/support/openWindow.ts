@@ -1,0 +1,72 @@
+/** The application's real window, which nobody sees, with its web tabs and a back end of this process. */
+
+import { join } from 'node:path'
+import type { TestContext } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import { buildInterface } from '../../scripts/setup.js'
+import { allowWindowOrigin } from '../../src/main/api/accessRules.ts'
+import { startWindowApi } from '../../src/main/api/server.ts'
+import { openTestApi, tokenOf } from '../../src/main/api/testApi.ts'
+import { dataFolder } from '../../src/main/dataFolder.ts'
+import { createWindow, getMainWindow } from '../../src/main/shell/mainWindow.ts'
+import { installWebTabs } from '../../src/main/web/webTabs.ts'
+import type { AppWindow } from '../../src/platform/appWindow.ts'
+import { BridgeHost } from '../../src/platform/bridgeHost.ts'
+import { createCertificate } from '../../src/platform/certificate.ts'
+import { type Desktop, startDesktop } from '../../src/platform/desktop.ts'
+import type { Guest } from '../../src/platform/guest.ts'
+import { TEST_OPEN_LOG_ENV } from '../../src/platform/opener.ts'
+import { Spelling } from '../../src/platform/spelling.ts'
+
+export async function openWindow(t: TestContext) {
+  // Before the library that its page reads.
+  const open: { desktop?: Desktop } = {}
+  t.after(() => open.desktop?.close())
+  const { port, api, call } = await openTestApi(t)
+  await call('renderer', 'PATCH /settings', {
+    featureSetupComplete: true,
+    packsOfferDismissed: true,
+  })
+  const openLog = join(dataFolder(), 'opened')
+  process.env[TEST_OPEN_LOG_ENV] = openLog
+  const certificate = createCertificate()
+  const desktop = await startDesktop({
+    profileFolder: join(dataFolder(), 'browser'),
+    pagesFolder: await buildInterface(),
+    trustedKey: certificate.fingerprint,
+    chooseDownloadPath: async () => null,
+    env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' },
+  })
+  open.desktop = desktop
+  allowWindowOrigin(desktop.origin)
+  const bridge = new BridgeHost()
+  installWebTabs({ bridge, getMainWindow, openLink() {} })
+  await createWindow({
+    desktop,
+    bridge,
+    spelling: new Spelling(join(dataFolder(), 'words')),
+    rendererToken: tokenOf('renderer'),
+    apiPort: port,
+    secureApiPorts: {
+      calls: await startWindowApi(api.handler, certificate),
+      streams: await startWindowApi(api.handler, certificate),
+    },
+    onClosed() {},
+  })
+  const window = getMainWindow()!
+  return { window, call, openLog }
+}
+
+/** Clicks on the first control in sight that has this name. */
+export async function press(window: AppWindow, name: string) {
+  const find = `[...document.querySelectorAll('button, [role=option]')].find((it) =>
+    !it.closest('[inert]') && (it.ariaLabel ?? it.textContent.trim()) === ${JSON.stringify(name)})`
+  await until(window, `${find} !== undefined`)
+  await window.evaluate(`${find}.click()`)
+}
+
+export async function until(page: Pick<AppWindow | Guest, 'evaluate'>, condition: string) {
+  for (const deadline = Date.now() + 10_000; !(await page.evaluate(condition)); await wait(20)) {
+    if (Date.now() > deadline) throw new Error(`Still not so: ${condition}`)
+  }
+}
