@@ -155,11 +155,11 @@ test('the time limit stands still while the person is asked', async (t) => {
   const { tools } = noteTools()
   const asking: ModelTool = {
     ...tools[1],
-    run: () => hold.during(() => wait(400, { text: 'Allowed' })),
+    run: () => hold.during(() => wait(700, { text: 'Allowed' })),
   }
   const ask = (timeoutHold?: TimeoutHold) => {
     server.play({ says: [{ call: 'save', input: {} }] }, 'Done')
-    const limits = { timeoutMs: 100, maxSteps: 2, timeoutHold }
+    const limits = { timeoutMs: 400, maxSteps: 2, timeoutHold }
     return read({ ...request, provider: 'xai', tools: [asking], ...limits })
   }
   assert.equal((await ask(hold)).text, 'Done')

@@ -19,18 +19,14 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
     if (!focus) return
     const startedAt = document.activeElement
     let row: HTMLElement | null | undefined
+    let unmark = () => {}
     let frame = 0
-    let timer = 0
     let looks = 0
 
     function look() {
       if (!row) {
         row = content.current?.querySelector<HTMLElement>(`[data-setting="${focus?.section}"]`)
-        if (row) {
-          centre(row, content.current!)
-          row.dataset.found = ''
-          timer = window.setTimeout(() => delete row?.dataset.found, HIGHLIGHT_MS)
-        }
+        if (row) unmark = markInMiddle(row, content.current!)
       }
       // A panel that led here is only just closing, and keeps the keyboard until then.
       if (row && !isLayerOpen()) takeKeyboard(row, startedAt)
@@ -39,24 +35,40 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
     look()
     return () => {
       cancelAnimationFrame(frame)
-      clearTimeout(timer)
-      delete row?.dataset.found
+      unmark()
     }
   }, [content, focus])
 }
 
-function centre(row: HTMLElement, content: HTMLElement) {
-  row.scrollIntoView({ block: row.offsetHeight < content.clientHeight ? 'center' : 'start' })
+/** For a moment, or until what it gives is called. */
+function markInMiddle(row: HTMLElement, content: HTMLElement): () => void {
+  const bringIntoMiddle = () =>
+    row.scrollIntoView({ block: row.offsetHeight < content.clientHeight ? 'center' : 'start' })
+  // What is loaded only now moves it, unless the person has begun to scroll.
+  const growth = new ResizeObserver(bringIntoMiddle)
+  const stopFollowing = () => growth.disconnect()
+  growth.observe(content.firstElementChild!)
+  content.addEventListener('wheel', stopFollowing, { once: true, passive: true })
+  content.addEventListener('pointerdown', stopFollowing, { once: true })
+
+  function unmark() {
+    stopFollowing()
+    clearTimeout(timer)
+    delete row.dataset.found
+  }
+  bringIntoMiddle()
+  row.dataset.found = ''
+  const timer = setTimeout(unmark, HIGHLIGHT_MS)
+  return unmark
 }
 
 function takeKeyboard(row: HTMLElement, startedAt: Element | null) {
   const focused = document.activeElement
   // The row took its time, and the person has begun to type elsewhere.
   if (focused !== startedAt && focused?.matches('input, textarea, [contenteditable]')) return
-  const controls = row.querySelectorAll<HTMLElement>(CONTROLS)
   const isForKeyboard = (it: HTMLElement) =>
     it.tabIndex === 0 && it.checkVisibility() && !it.matches(`:disabled, ${EXPLANATIONS}`)
-  const control = [...controls].find(isForKeyboard)
+  const control = [...row.querySelectorAll<HTMLElement>(CONTROLS)].find(isForKeyboard)
   if (!control) row.tabIndex = -1
   ;(control ?? row).focus()
 }

@@ -4,6 +4,9 @@ import type { Random } from '../../support/random.ts'
 
 const DELETED = Buffer.alloc(0)
 
+/** As which a file arrives. */
+const KINDS = ['new', 'new', 'new', 'new', 'old', 'half', 'altered', 'swapped'] as const
+
 /**
  * Carries the files of one shared folder between the computers' copies of it, as cloud programs do:
  * late, in any order, twice, in an old state, by half, or as a "conflicted copy".
@@ -44,16 +47,19 @@ export class Cloud {
     return [...this.#states].flatMap(([path, states]) => {
       const isNew = !this.#seen[pc].get(path)?.equals(states.at(-1)!)
       if (!random.chance(isNew ? 0.6 : 0.05)) return []
-      const [bytes, what] = random.pick<() => [Buffer, string]>([
-        () => [states.at(-1)!, 'new'],
-        () => [states.at(-1)!, 'new'],
-        () => [states.at(-1)!, 'new'],
-        () => [random.pick(states), 'any'],
-        () => [states.at(-1)!.subarray(0, random.next() * states.at(-1)!.length), 'half'],
-      ])()
+      const latest = states.at(-1)!
+      const kind = latest === DELETED ? 'new' : random.pick(KINDS)
+      const bytes = {
+        new: () => latest,
+        old: () => random.pick(states),
+        half: () => latest.subarray(0, random.next() * latest.length),
+        // Somebody who shares the folder, but not the library, does his worst.
+        altered: () => withOtherByte(latest, random),
+        swapped: () => random.pick([...this.#states.values()]).at(-1)!,
+      }[kind]()
       const target = random.chance(0.05) ? path.replace('.', ' (conflicted copy).') : path
       this.#put(pc, target, bytes)
-      return `${what} ${target}`
+      return `${kind} ${target}`
     })
   }
 
@@ -72,6 +78,12 @@ export class Cloud {
     writeFileSync(`${file}.part`, bytes)
     renameSync(`${file}.part`, file)
   }
+}
+
+function withOtherByte(bytes: Buffer, random: Random): Buffer {
+  const altered = Buffer.from(bytes)
+  altered[Math.floor(random.next() * bytes.length)] ^= 1
+  return altered
 }
 
 function filesIn(root: string): string[] {

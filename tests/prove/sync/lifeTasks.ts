@@ -1,9 +1,13 @@
 /** What a computer does in the life of a team, when it is told to. */
 
+import { cpSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setDataFolder } from '../../../src/main/dataFolder.ts'
 import { createBlock, getBlocks, updateBlock } from '../../../src/main/library/blocks/blocks.ts'
 import { removeLibraryFromThisPc } from '../../../src/main/library/removeLibrary.ts'
 import { closeDb, getDb } from '../../../src/main/storage/database.ts'
-import { forgetContentKey } from '../../../src/main/storage/encryption.ts'
+import { forgetContentKey, initContentKey } from '../../../src/main/storage/encryption.ts'
 import { updateProfile } from '../../../src/main/storage/identity.ts'
 import { createLibrary, getLibrary } from '../../../src/main/storage/libraries.ts'
 import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
@@ -17,7 +21,6 @@ import {
 import { inviteLine } from '../../../src/main/sync/flows/invite.ts'
 import { joinLibrary } from '../../../src/main/sync/flows/join.ts'
 import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../../../src/main/sync/flows/kits.ts'
-import { deleteForEveryone } from '../../../src/main/sync/flows/leave.ts'
 import {
   handApprovingRole,
   removeMember,
@@ -45,11 +48,36 @@ import { loadChain, loadEpochKeys } from '../../../src/main/sync/store/records.t
 import { AppError } from '../../../src/shared/errors.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
+import { setTrouble, type Trouble, troubled } from './trouble.ts'
 
 export { libraryState, textsOf } from './state.ts'
 
 /** A new computer. Gives its data folder. */
 export async function begin(displayName: string, seed: number): Promise<string> {
+  await settle(seed)
+  const folder = openTestLibrary({ after: () => {} })
+  shareTime(getDb())
+  updateProfile({ displayName })
+  return folder
+}
+
+/** A computer with a copy of another one's disk, on which the library lies in `root`. */
+export async function copy(disk: string, root: string, seed: number): Promise<string> {
+  await settle(seed)
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  cpSync(disk, folder, { recursive: true, filter: (path) => !path.endsWith('-shm') })
+  open(folder)
+  getDb().prepare('UPDATE libraries SET location = ? WHERE location IS NOT NULL').run(root)
+  return folder
+}
+
+/** On again after it went off. */
+export async function reopen(folder: string, seed: number) {
+  await settle(seed)
+  open(folder)
+}
+
+async function settle(seed: number) {
   await initSodium()
   closeDb()
   forgetContentKey()
@@ -57,15 +85,17 @@ export async function begin(displayName: string, seed: number): Promise<string> 
   installSyncHost({
     keystore: testKeystore,
     now: () => new Date(),
-    openFolder: (root) => new SharedFolder(root),
+    openFolder: (root) => troubled(new SharedFolder(root)),
     takesPreReleases: () => false,
   })
   installSyncIdentitySetup()
   takePendingKit()
-  const folder = openTestLibrary({ after: () => {} })
+}
+
+function open(folder: string) {
+  setDataFolder(folder)
+  initContentKey(testKeystore)
   shareTime(getDb())
-  updateProfile({ displayName })
-  return folder
 }
 
 const FLOWS = {
@@ -90,26 +120,28 @@ const FLOWS = {
   resyncLibrary,
   putInNewFolder,
   chooseFolderAgain,
-  deleteForEveryone,
   removeLibraryFromThisPc,
   syncLibrary,
 } satisfies Record<string, (...args: never[]) => unknown>
 
 export type Flows = typeof FLOWS
-type Refusal = { message: string }
 
 /** A refusal is an answer; anything else that fails is a fault. */
 export async function flow(
   seed: number,
   name: keyof Flows,
   args: readonly unknown[],
-): Promise<{ answer?: unknown; refusal?: Refusal }> {
+  trouble: Trouble,
+): Promise<{ answer?: unknown; refusal?: string }> {
   setChance(seed)
+  setTrouble(trouble)
   try {
     return { answer: await (FLOWS[name] as (...args: unknown[]) => unknown)(...args) }
   } catch (error) {
     if (!(error instanceof AppError)) throw error
-    return { refusal: { message: error.message } }
+    return { refusal: error.message }
+  } finally {
+    setTrouble({})
   }
 }
 
@@ -145,6 +177,7 @@ export function standing(libraryId: string) {
   if (!library) return null
   const head = loadChain(libraryId).at(-1)
   return {
+    deviceId: deviceId(),
     location: library.location,
     role: library.role,
     status: getSyncStatus(libraryId),

@@ -106,7 +106,7 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
   known.push(...lines)
   const limit = new Date(Date.now() + HOUR_MS).toISOString()
   for (const { ts } of lines) {
-    const seen = ts < limit ? ts : limit
+    const [seen] = [ts, limit].sort()
     if (seen > pc.lastSeen) pc.lastSeen = seen
   }
   return results

@@ -7,7 +7,6 @@ import type { TestContext } from 'node:test'
 import { closeDb } from '../../storage/database.ts'
 import { forgetContentKey } from '../../storage/encryption.ts'
 import { createLibrary } from '../../storage/libraries.ts'
-import { setIdentitySetup } from '../../storage/syncHooks.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { installSyncIdentitySetup } from '../store/identity.ts'
 import { takePendingKit } from '../store/pendingKit.ts'
@@ -23,7 +22,6 @@ export async function openTestFolders(t: TestContext) {
   t.after(() => rmSync(place, { recursive: true, force: true }))
   await openTestSync(t, { openFolder: (root) => new SharedFolder(root) })
   installSyncIdentitySetup()
-  t.after(() => setIdentitySetup(null))
 
   function newFolder(name: string): string {
     const path = join(place, name)

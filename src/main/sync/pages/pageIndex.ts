@@ -161,7 +161,10 @@ async function indexPage(
       page.hasHeader = value.deviceId === device.deviceId && value.libraryId === syncId
     } else if (start > 0 && isLineOf(value, syncId, device.deviceId) && verifyChange(value, key)) {
       const { seq, prev } = value.h
-      page.lines.push({ seq, hash: sHash(value.s), prev, path: file.path, start, end })
+      // There may be a million of them: in its place, each hash is kept once.
+      const before = page.lines.at(-1)?.hash
+      const link = prev === before ? before : prev
+      page.lines.push({ seq, hash: sHash(value.s), prev: link, path: file.path, start, end })
     } else page.isAltered = true
   }
   // The next row will begin where this one ends.

@@ -16,7 +16,7 @@ import type { VerifiedBoundary } from '../format/records.ts'
 import type { ListedFile } from '../host.ts'
 import { boundaryFor } from '../members/authority.ts'
 import { deviceIsActive } from '../members/record.ts'
-import { letOthersIn } from '../slices.ts'
+import { letOthersIn, StoppedError } from '../slices.ts'
 import { offPinnedChain } from '../store/boundaries.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -83,7 +83,12 @@ export async function readDevice(
   const reading = beginReading(ctx, view, author, pages, bytes)
   const fork = forkInTaken(reading)
   if (fork !== null) return noteFork(reading, fork)
-  if (!(await takeLines(reading))) return
+  const isDone = await takeLines(reading).catch((error) => {
+    // The program closes in the middle of many pages: those behind it needn't be checked again.
+    if (error instanceof StoppedError) settlePages(reading, pages)
+    throw error
+  })
+  if (!isDone) return
   clearStuck(libraryId, deviceId)
   if (reading.isForked) return
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, utimesSync } from 'node:fs'
+import { readdirSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { declineRequest } from '../flows/requests.ts'
@@ -35,7 +35,7 @@ async function openFolder(t: TestContext) {
   const open = (code: string) =>
     listIssues(TEAM)
       .filter((issue) => issue.code === code)
-      .map(({ key, detail }) => [key, detail])
+      .map(({ key, detail }) => [key, detail] as const)
   return { ...folder, syncId, ask, open }
 }
 

@@ -3,7 +3,6 @@ import { test } from 'node:test'
 import { getDb } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { ensureIdentity, getIdentityStatus, updateProfile } from '../../storage/identity.ts'
-import { setIdentitySetup } from '../../storage/syncHooks.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { newPersonKeys, personKeysText } from '../format/keys.ts'
 import { makeRecoveryKit, openKit, RecoveryKitError } from '../format/kits.ts'
@@ -20,7 +19,6 @@ import { getSyncRow } from './syncRow.ts'
 test('the first need makes the person’s keys, their kit and the personal member list', async (t) => {
   await openTestSync(t)
   installSyncIdentitySetup()
-  t.after(() => setIdentitySetup(null))
   updateProfile({ displayName: 'Ana \ud83d' })
 
   const refused = () =>

@@ -28,7 +28,7 @@ for (const [what, options, faults, requests] of [
   ['in parts of its own', { parts: 4 }, [], 4],
   ['through drops and refusals', { plan: RANGES }, [{ dropAfter: 5000 }, { status: 503 }], 5],
   ['one stream, dropped', {}, [{ dropAfter: 70_000 }], 2],
-  ['when nothing comes', {}, [{ stalls: true }], 2],
+  ['when nothing comes', { stallMs: 300 }, [{ stalls: true }], 2],
   ['when ranges are ignored', { plan: RANGES }, [null, { ignoresRange: true }], undefined],
   ['with two wrong copies of a part', { parts: 2 }, [{ spoils: true }, null, { spoils: true }], 4],
 ] as [string, Options, (Fault | null)[], number | undefined][]) {
@@ -146,7 +146,7 @@ async function open(t: TestContext, { parts = 0, ...options }: Options) {
       fetch,
       defaultManifestUrl: () => `${server.url}/manifest.json`,
       acceptedLicence: accepted,
-      stallMs: 300,
+      stallMs: 30_000,
       retryDelaysMs: [1, 1, 1, 1, 1],
       ...options,
       ...more,

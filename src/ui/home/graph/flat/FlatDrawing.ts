@@ -28,11 +28,15 @@ export class FlatDrawing {
   readonly #svg: SVGSVGElement
   readonly #world = make('g', '')
   readonly #lines = make('path', 'fill-none stroke-text-3 transition-opacity')
-  readonly #dots = make('g', 
+  readonly #dots = make(
+    'g',
     'cursor-pointer fill-accent stroke-card transition-opacity [paint-order:stroke]',
   )
   readonly #brightLines = make('path', 'pointer-events-none fill-none stroke-text opacity-80')
-  readonly #brightDots = make('g', 'pointer-events-none fill-accent stroke-card [paint-order:stroke]')
+  readonly #brightDots = make(
+    'g',
+    'pointer-events-none fill-accent stroke-card [paint-order:stroke]',
+  )
   readonly #labels = make(
     'g',
     'pointer-events-none fill-text stroke-card stroke-3 text-caps [paint-order:stroke]',

@@ -1,0 +1,288 @@
+import assert from 'node:assert/strict'
+import type { KitInput } from '../../../src/shared/schemas/kits.ts'
+import { Random } from '../../support/random.ts'
+import type { Standing } from './lifeTasks.ts'
+import { type LifeWorld, OWNERS } from './lifeWorld.ts'
+import { assertSame, type PcState } from './same.ts'
+
+const SECOND = 1000
+const HOUR = 3600 * SECOND
+/** More than it takes anybody to get in, and to read everything. */
+const MOST_ROUNDS = 20
+
+/** What one of the computers does; with a seed of its own, so that the others may be left out. */
+export type Step = { pc: number; does: string; seed: number }
+
+/** One library, and the people who share it. */
+export class Life {
+  readonly #world: LifeWorld
+  readonly #id: string
+  readonly #invite: string
+  readonly #putOut = new Set<string>()
+
+  constructor(world: LifeWorld, libraryId: string, invite: string) {
+    this.#world = world
+    this.#id = libraryId
+    this.#invite = invite
+  }
+
+  async take({ pc, does, seed }: Step) {
+    const random = new Random(seed)
+    this.#world.now += Math.floor(random.next() * HOUR)
+    switch (does) {
+      case 'write':
+        return this.#write(pc, seed)
+      case 'pass':
+        return this.#pass(pc, seed)
+      case 'deliver':
+        return this.#world.deliver(pc, this.#id, random)
+      case 'come in':
+        return this.#comeIn(pc, seed)
+      case 'answer':
+        return this.#answer(pc, seed)
+      case 'lose disk':
+        if (await this.#canLose(pc)) await this.#world.newDisk(pc, seed)
+        return
+      case 'copy disk': {
+        const from = OWNERS.findIndex((owner, other) => owner === OWNERS[pc] && other !== pc)
+        if (from < 0 || !(await this.#canLose(pc))) return
+        return this.#world.copyDisk(pc, from, this.#id, seed)
+      }
+      case 'take off':
+        return this.#takeOff(pc, seed)
+      case 'invite back':
+        this.#putOut.delete(random.pick(OWNERS))
+        return
+      case 'new keys':
+        return this.#newKit(pc, seed, random.chance(0.7))
+      default:
+        return this.#act(pc, does, random, seed)
+    }
+  }
+
+  /** What only somebody in the library does. */
+  async #act(pc: number, does: string, random: Random, seed: number) {
+    const standing = await this.#standing(pc)
+    if (!standing?.head || !standing.status.member) return
+    const id = this.#id
+    const { members, primaryOwner } = standing.head
+    const others = members.filter(({ memberId }) => memberId !== primaryOwner)
+    const devices = members.flatMap(({ active }) => active)
+    switch (does) {
+      case 'decline': {
+        const asking = standing.status.issues.find(({ code }) => code === 'join-request')
+        if (asking) await this.#flow(pc, seed, 'declineRequest', id, asking.key)
+        return
+      }
+      case 'change role': {
+        if (others.length === 0) return
+        const role = random.pick(['owner', 'editor', 'reader'] as const)
+        await this.#flow(pc, seed, 'setMemberRole', id, random.pick(others).memberId, role)
+        return
+      }
+      case 'hand approving':
+        await this.#flow(pc, seed, 'handApprovingRole', id, random.pick(devices))
+        return
+      case 'transfer':
+        await this.#flow(pc, seed, 'transferPrimary', id, random.pick(members).memberId)
+        return
+      case 'remove member': {
+        const { memberId, devices: own } = random.pick(members)
+        const done = await this.#flow(pc, seed, 'removeMember', id, memberId)
+        if (done) this.#putOut.add(this.#world.ownerOf(own[0])!)
+        return
+      }
+      case 'revoke computer':
+        await this.#flow(pc, seed, 'revokeDevices', id, [random.pick(devices)])
+        return
+      case 'approve with kit': {
+        await this.#world.withKit(pc, (kit) =>
+          this.#flow(pc, seed, 'takeApprovingRoleWithKit', id, kit),
+        )
+        return
+      }
+      case 'new folder':
+        return this.#world.toNewCloud(pc, id, (root) =>
+          this.#flow(pc, seed, 'putInNewFolder', id, root),
+        )
+      case 'resync':
+        await this.#flow(pc, seed, 'resyncLibrary', id)
+    }
+  }
+
+  /** Everybody who belongs in does what they are told to, until all is quiet. */
+  async settle() {
+    this.#world.log.push('--- in the end')
+    for (let round = 1, quietRounds = 0; quietRounds < 3; round++) {
+      assert.ok(round < MOST_ROUNDS, 'somebody never gets in, or never comes to rest')
+      quietRounds++
+      for (const pc of OWNERS.keys()) {
+        if (await this.#heal(pc, round)) quietRounds = 0
+      }
+    }
+  }
+
+  async compare() {
+    const standings: (Standing | null)[] = []
+    for (const pc of OWNERS.keys()) standings.push(await this.#standing(pc))
+    const members = standings.flatMap((standing, pc) => (standing?.status.member ? pc : []))
+    const head = standings[members[0]]!.head!
+    const states: PcState[] = []
+    const texts: string[] = []
+    for (const pc of members) {
+      const standing = standings[pc]!
+      assert.deepEqual(standing.head, head, `${pc} and ${members[0]} follow different lists`)
+      const libraryId = this.#id
+      const state = await this.#world.run(pc, 'libraryState', libraryId, OWNERS[pc])
+      states.push({ member: OWNERS[pc], libraries: new Map([[libraryId, state]]) })
+      texts.push(await this.#world.run(pc, 'textsOf'))
+    }
+    assertSame(states)
+    for (const pc of members) {
+      for (const text of this.#world.texts[pc]) {
+        assert.ok(
+          texts.some((all) => all.includes(text)),
+          `"${text}" is gone`,
+        )
+      }
+    }
+    const approving = members.filter((pc) => standings[pc]!.status.approving)
+    // A copy that has never written can't tell that it is one.
+    const ids = new Set(approving.map((pc) => standings[pc]!.deviceId))
+    assert.equal(ids.size, 1, 'one computer approves')
+    for (const [pc, standing] of standings.entries()) {
+      if (!standing || standing.status.member) continue
+      assert.ok(!standing.epochs.includes(head.epoch), `${pc} was put out, and has the newest key`)
+    }
+  }
+
+  /** Tells whether there was anything to do. */
+  async #heal(pc: number, round: number): Promise<boolean> {
+    const before = await this.#standing(pc)
+    const root = this.#world.roots[pc]
+    this.#world.deliverAll(pc)
+    this.#world.now += SECOND
+    if (before?.location && before.location !== root) {
+      await this.#flow(pc, round, 'chooseFolderAgain', this.#id, root)
+    }
+    const isNew = await this.#pass(pc, round)
+    const standing = await this.#standing(pc)
+    const has = (code: string) => standing?.status.issues.some((issue) => issue.code === code)
+    if (has('stranded')) await this.#flow(pc, round, 'resyncLibrary', this.#id)
+    else if (has('clone')) await this.#rejoin(pc, round)
+    else if (has('replace-keys')) await this.#newKit(pc, round, true)
+    else if (has('join-request') || has('vouch')) await this.#answer(pc, round)
+    else if (!this.#putOut.has(OWNERS[pc]) && !standing?.status.member) {
+      if (!standing?.status.waitingForApproval) await this.#comeIn(pc, round)
+    } else return isNew
+    return true
+  }
+
+  /** The primary owner always has another way in: a computer that approves, or a kit that works. */
+  async #canLose(pc: number): Promise<boolean> {
+    const standing = await this.#standing(pc)
+    if (!standing?.head || !standing.status.primary) return true
+    const { members, primaryOwner } = standing.head
+    const { keys } = members.find(({ memberId }) => memberId === primaryOwner)!
+    return this.#world.hasKit(pc, keys)
+  }
+
+  async #write(pc: number, seed: number) {
+    const text = await this.#world.run(pc, 'write', this.#id, `text ${seed}`, seed)
+    if (text) this.#world.texts[pc].add(text)
+    this.#world.log.push(`${pc} writes ${text}`)
+  }
+
+  /** Tells whether the computer wrote anything. */
+  async #pass(pc: number, seed: number): Promise<boolean> {
+    this.#world.now += SECOND
+    if (!(await this.#standing(pc))) return false
+    const status = await this.#flow(pc, seed, 'syncLibrary', this.#id)
+    const issues = typeof status === 'object' ? (status?.issues ?? []) : []
+    if (issues.length > 0) {
+      this.#world.log.push(`  ${issues.map(({ code, key }) => `${code} ${key}`).join(', ')}`)
+    }
+    return this.#world.hasUploaded
+  }
+
+  /** As the person would, who knows which computers are theirs and what became of them. */
+  async #comeIn(pc: number, seed: number) {
+    const owner = OWNERS[pc]
+    const standing = await this.#standing(pc)
+    if (standing?.status.member || standing?.status.waitingForApproval) return
+    const location = this.#world.roots[pc]
+    const invite = this.#invite
+    const others = await Promise.all(
+      OWNERS.map((name, other) => (name === owner ? this.#standing(other) : null)),
+    )
+    const hasOther = others.some((other) => other?.status.member)
+    if (!hasOther) {
+      const restore = (kit: KitInput) =>
+        this.#flow(pc, seed, 'restoreFromRecoveryKit', { location, invite, kit })
+      if (await this.#world.withKit(pc, restore)) return
+      // They are told to wait, and do.
+      if (this.#world.refusal?.startsWith('Waiting')) return
+    }
+    const input = hasOther
+      ? { location, invite, alreadyMember: true }
+      : { location, invite, alreadyMember: false, name: owner }
+    await this.#flow(pc, seed, 'joinLibrary', input)
+    await this.#world.collectKit(pc)
+  }
+
+  /** Whoever answers has called, and knows who asks. */
+  async #answer(pc: number, seed: number) {
+    const standing = await this.#standing(pc)
+    for (const { code, key, detail } of standing?.status.issues ?? []) {
+      if (code !== 'join-request' && code !== 'vouch') continue
+      const asking = this.#world.ownerOf(key)
+      const isMine = asking === OWNERS[pc]
+      if (code === 'vouch') {
+        if (isMine) await this.#flow(pc, seed, 'vouchForDevice', this.#id, key)
+        continue
+      }
+      const isNew = detail === 'new-member' || detail === 'reset'
+      // Somebody's own computer that asks as a stranger has to ask again.
+      const isWrong = detail === 'invalid' || (isNew && isMine)
+      if (!asking || this.#putOut.has(asking) || isWrong) {
+        await this.#flow(pc, seed, 'declineRequest', this.#id, key)
+        continue
+      }
+      if (detail === 'waiting-for-voucher' && !isMine) continue
+      const known = standing!.head!.members.find(
+        ({ removed, devices }) =>
+          !removed && devices.some((device) => this.#world.ownerOf(device) === asking),
+      )
+      const whoItIs = known
+        ? { resetMember: known.memberId }
+        : { displayName: asking, role: 'editor' as const }
+      const options = isNew ? whoItIs : { asMine: isMine }
+      await this.#flow(pc, seed, 'approveRequest', this.#id, key, options)
+    }
+  }
+
+  async #newKit(pc: number, seed: number, newIdentity: boolean) {
+    const kit = await this.#flow(pc, seed, 'makeNewRecoveryKit', { newIdentity })
+    if (kit) this.#world.saveKit(pc, kit)
+  }
+
+  async #rejoin(pc: number, seed: number) {
+    if (await this.#flow(pc, seed, 'rejoinWithNewKeys')) return
+    await this.#world.withKit(pc, (kit) => this.#flow(pc, seed, 'rejoinWithNewKeys', kit))
+  }
+
+  async #takeOff(pc: number, seed: number) {
+    if (!(await this.#canLose(pc))) return
+    await this.#flow(pc, seed, 'removeLibraryFromThisPc', this.#id)
+    if (await this.#standing(pc)) return
+    this.#world.texts[pc].clear()
+  }
+
+  get #flow(): LifeWorld['flow'] {
+    return this.#world.flow.bind(this.#world)
+  }
+
+  #standing(pc: number): Promise<Standing | null> {
+    return this.#world.standing(pc, this.#id)
+  }
+}
