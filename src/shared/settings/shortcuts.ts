@@ -48,7 +48,8 @@ const SHORTCUT_FEATURE_GATE: Partial<Record<ShortcutId, FeatureId>> = {
   aiAssist: 'aiAssist',
 }
 
-const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'Meta']
+/** Keys that mean nothing until another one follows; "Dead" is an accent. */
+const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'AltGraph', 'Meta', 'Dead']
 
 export type KeyPress = {
   key: string

@@ -5,6 +5,7 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { keepFocusInScreen } from '../foundation/controls/keepFocus.ts'
 import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { MorePacksLink } from '../packs/MorePacksLink.tsx'
@@ -16,8 +17,11 @@ const STARTER_PACK_ID = 'starter'
 export function StarterPackOffer() {
   const { loading, blocks, prompts } = useAppData()
   const { featureSetupComplete, packsOfferDismissed } = useSettings().settings
+  const { screen } = useNavigation()
   const isEmpty = !loading && blocks.length === 0 && prompts.length === 0
-  return isEmpty && featureSetupComplete && !packsOfferDismissed && <Offer />
+  // Settings have the same packs, and what lies under the offer there.
+  const isDue = isEmpty && featureSetupComplete && !packsOfferDismissed && screen !== 'settings'
+  return isDue && <Offer />
 }
 
 function Offer() {

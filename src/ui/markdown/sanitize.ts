@@ -47,6 +47,11 @@ export function sanitizeDocumentHtml(html: string): string {
   return documentPurifier.sanitize(html, DOCUMENT_RULES)
 }
 
+/** Our own guides: their headings keep their ids, and their links the places that they lead to. */
+export function sanitizeGuideHtml(html: string): string {
+  return DOMPurify.sanitize(html, { ADD_ATTR: ['target', 'loading'] })
+}
+
 function createPurifier() {
   const purifier = DOMPurify(window)
   purifier.addHook('afterSanitizeAttributes', (element) => {

@@ -8,6 +8,7 @@ import { LibrariesProvider } from '../foundation/state/useLibraries.tsx'
 import { LibraryDialogsProvider } from '../foundation/state/useLibraryDialogs.tsx'
 import { NavigationProvider } from '../foundation/state/useNavigation.tsx'
 import { SettingsProvider } from '../foundation/state/useSettings.tsx'
+import { HelpProvider } from '../help/HelpProvider.tsx'
 import { ErrorBoundary } from './ErrorBoundary.tsx'
 import { ProblemCard } from './ProblemCard.tsx'
 import { Shell } from './Shell.tsx'
@@ -25,7 +26,9 @@ export function Application({ screens }: { screens: readonly Screen[] }) {
                   <AppFiltersProvider>
                     <NavigationProvider screens={screens}>
                       <AiAssistProvider>
-                        <Shell />
+                        <HelpProvider>
+                          <Shell />
+                        </HelpProvider>
                       </AiAssistProvider>
                     </NavigationProvider>
                   </AppFiltersProvider>

@@ -1,6 +1,7 @@
 import {
   Archive,
   Boxes,
+  CircleQuestionMark,
   FileText,
   FolderTree,
   House,
@@ -96,5 +97,13 @@ export const SCREENS: readonly Screen[] = [
     place: 'bottom',
     shortcut: 'goSettings',
     load: async () => (await import('../settings/SettingsScreen.tsx')).SettingsScreen,
+  },
+  {
+    id: 'help',
+    title: 'Help',
+    icon: CircleQuestionMark,
+    place: 'bottom',
+    shortcut: 'goHelp',
+    load: async () => (await import('../help/HelpScreen.tsx')).HelpScreen,
   },
 ]

@@ -109,7 +109,7 @@ class History {
     const random = new Random(seed)
     const { libraries } = PCS[pc]
     // Mostly seconds or minutes: clocks that are wrong by hours matter then.
-    this.#now += Math.floor(random.next() ** 6 * 5 * HOUR)
+    this.#now += Math.floor(random.next() ** 60 * 8 * HOUR)
     if (does === 'set clock') {
       this.#pcs[pc].clockAhead = Math.floor((random.next() - 0.5) * 6 * HOUR)
       this.log.push(`${pc} is ${(this.#pcs[pc].clockAhead / HOUR).toFixed(1)} hours ahead`)

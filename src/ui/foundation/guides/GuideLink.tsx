@@ -3,6 +3,7 @@ import { guideUrl } from '../../../shared/help/addresses.ts'
 import type { GuideSlug } from '../../../shared/help/sections.ts'
 import { cn } from '../controls/cn.ts'
 import { OutsideLink } from '../controls/OutsideLink.tsx'
+import { useHelp } from './useHelp.ts'
 
 const GUIDE_LINK_TEXT: Partial<Record<GuideSlug, string>> = {
   'recovery-kit': 'What’s a recovery kit?',
@@ -26,6 +27,8 @@ interface GuideLinkProps {
   /** The caption; many guides have one of their own. */
   children?: string | undefined
   className?: string
+  /** The guide is shown now. */
+  onOpened?: () => void
 }
 
 /** Leads to the guide that explains something; nothing as long as it isn't written. */
@@ -34,12 +37,20 @@ export function GuideLink({
   anchor,
   children = GUIDE_LINK_TEXT[slug],
   className,
+  onOpened,
 }: GuideLinkProps) {
+  const help = useHelp()
   if (!WRITTEN_GUIDES.includes(slug)) return null
   return (
     <OutsideLink
       href={guideUrl(slug, anchor)}
       data-guide={slug}
+      onClick={(event) => {
+        if (!help) return
+        event.preventDefault()
+        help.openHelp({ slug, ...(anchor && { anchor }) }, event.currentTarget)
+        onOpened?.()
+      }}
       className={cn('inline-flex items-center gap-1 text-small font-medium', className)}
     >
       {children}

@@ -35,6 +35,7 @@ export interface ScreenRequests {
   /** A chat, or a new one, with a skill to follow. */
   chat: { id: string } | { create: true; skillId?: string }
   settings: SettingsTarget
+  help: undefined
 }
 
 export type ScreenId = keyof ScreenRequests

@@ -57,7 +57,12 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
             </Button>
           ))}
           {guide && (
-            <GuideLink slug={guide} anchor={item.guideAnchor} className="ml-auto">
+            <GuideLink
+              slug={guide}
+              anchor={item.guideAnchor}
+              className="ml-auto"
+              onOpened={onClose}
+            >
               {item.guideLabel}
             </GuideLink>
           )}

@@ -1,7 +1,9 @@
+import { WHATS_NEW_SLUG } from '../../../shared/help/sections.ts'
 import type { NotificationAction, NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import type { Question } from '../../foundation/controls/useQuestion.tsx'
+import { useHelp } from '../../foundation/guides/useHelp.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
@@ -19,6 +21,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
   const { openSearchTarget, openSettings } = useNavigation()
   const { open } = useLibraryDialogs()
   const reloadAll = useReloadAll()
+  const help = useHelp()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {
     const { code, libraryId } = item
@@ -121,6 +124,8 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           openSettings({ pane: 'libraries', section: 'libraries' })
           if (libraryId) open({ kind: 'manage', libraryId })
         })
+      case 'open-whats-new':
+        return leadTo(() => help?.openHelp({ slug: WHATS_NEW_SLUG }))
       case 'open-backup-settings':
         return leadTo(() => openSettings({ pane: 'backup', section: 'backup' }))
       case 'reinstall-claude-desktop':

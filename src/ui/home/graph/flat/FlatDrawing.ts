@@ -27,11 +27,8 @@ const OUTLINE = 3 // half of it lies under the dot
 export class FlatDrawing {
   readonly #svg: SVGSVGElement
   readonly #world = make('g', '')
-  readonly #lines = make('path', 'fill-none stroke-text-3 transition-opacity')
-  readonly #dots = make(
-    'g',
-    'cursor-pointer fill-accent stroke-card transition-opacity [paint-order:stroke]',
-  )
+  readonly #lines = make('path', 'fill-none stroke-text-3')
+  readonly #dots = make('g', 'cursor-pointer fill-accent stroke-card [paint-order:stroke]')
   readonly #brightLines = make('path', 'pointer-events-none fill-none stroke-text opacity-80')
   readonly #brightDots = make(
     'g',

@@ -43,6 +43,13 @@ export function placeLabels(
     const width = text.length * LETTER_WIDTH
     const aside = r + GAP + width / 2
     const beyond = r + GAP + HEIGHT / 2
+    const around = {
+      left: x - 2 * aside,
+      right: x + 2 * aside,
+      top: y - 2 * beyond,
+      bottom: y + 2 * beyond,
+    }
+    const near = obstacles.filter((box) => coverage(box, around) > 0)
     let best: { box: Box; cost: number; onLabels: number; x: number; y: number } | null = null
     for (const [dx, dy] of [
       [0, beyond],
@@ -58,7 +65,7 @@ export function placeLabels(
         bottom: middle.y + HEIGHT / 2,
       }
       const onLabels = coveredBy(box, taken)
-      const cost = LABEL_WEIGHT * onLabels + coveredBy(box, obstacles)
+      const cost = LABEL_WEIGHT * onLabels + coveredBy(box, near)
       if (!best || cost < best.cost) best = { box, cost, onLabels, ...middle }
       if (cost === 0) break
     }
@@ -75,10 +82,12 @@ function boxOf({ x, y, r }: Circle): Box {
 
 function coveredBy(box: Box, others: readonly Box[]): number {
   let area = 0
-  for (const other of others) {
-    const width = Math.min(box.right, other.right) - Math.max(box.left, other.left)
-    const height = Math.min(box.bottom, other.bottom) - Math.max(box.top, other.top)
-    if (width > 0 && height > 0) area += width * height
-  }
+  for (const other of others) area += coverage(box, other)
   return area
+}
+
+function coverage(a: Box, b: Box): number {
+  const width = Math.min(a.right, b.right) - Math.max(a.left, b.left)
+  const height = Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top)
+  return width > 0 && height > 0 ? width * height : 0
 }

@@ -10,11 +10,11 @@ import { FileButton } from '../../../foundation/controls/FileButton.tsx'
 import { QuestionDialog } from '../../../foundation/controls/QuestionDialog.tsx'
 import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
-import { useAppData } from '../../../foundation/state/useAppData.tsx'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
+import { useReloadAll } from '../../../sharing/useCatchUp.ts'
 import { failureReason } from './failureReason.ts'
 
-type Mode = 'merge' | 'replace'
+export type ImportMode = 'merge' | 'replace'
 /** A chosen file that the person is asked about. */
 type PendingBundle = InspectedBundle & { file: File }
 
@@ -33,23 +33,25 @@ const QUESTIONS = {
 
 interface ImportRowProps {
   id: 'import' | 'import-replace'
-  mode: Mode
+  mode: ImportMode
   buttonLabel: string
+  /** One import at a time. */
+  importing: ImportMode | null
+  onImporting: (mode: ImportMode | null) => void
 }
 
 /** Brings a library back from its file, beside what is there or in its place. */
-export function ImportRow({ id, mode, buttonLabel }: ImportRowProps) {
+export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: ImportRowProps) {
   const reloadAll = useReloadAll()
-  const [isBusy, setBusy] = useState(false)
   const [message, setMessage] = useState<RowMessage | null>(null)
   const [pending, setPending] = useState<PendingBundle | null>(null)
   const [isAskedAgain, setAskedAgain] = useState(false)
 
   async function run(work: () => Promise<void>) {
-    setBusy(true)
+    onImporting(mode)
     setMessage(null)
     await work()
-    setBusy(false)
+    onImporting(null)
   }
 
   const choose = (file: File) =>
@@ -79,7 +81,7 @@ export function ImportRow({ id, mode, buttonLabel }: ImportRowProps) {
     run(async () => {
       try {
         const summary = await apiClient.workspace.import(file, mode)
-        await reloadAll()
+        await reloadAll().catch(() => {}) // the data is there, and the lists catch up
         setMessage({ kind: 'ok', text: summarizeBundleImport(summary) })
       } catch (error) {
         const text = `Import failed: ${failureReason(error)}. Your current data is unchanged.`
@@ -95,7 +97,8 @@ export function ImportRow({ id, mode, buttonLabel }: ImportRowProps) {
           accept=".json,application/json"
           variant="outline"
           size="sm"
-          busy={isBusy}
+          busy={importing === mode}
+          disabled={importing !== null && importing !== mode}
           onChoose={choose}
         >
           {buttonLabel}
@@ -123,7 +126,7 @@ function ImportQuestion({
   mode,
   bundle,
   ...answers
-}: QuestionProps & { mode: Mode; bundle: PendingBundle | null }) {
+}: QuestionProps & { mode: ImportMode; bundle: PendingBundle | null }) {
   const { shown } = useLastShown(bundle)
   const { title, note, confirmLabel } = QUESTIONS[mode]
   return (
@@ -162,18 +165,4 @@ function ReplaceWarning({ open, ...answers }: QuestionProps & { open: boolean })
       <p className="mt-2">Continue?</p>
     </QuestionDialog>
   )
-}
-
-/** What is in the library after an import; a list that can't be read now catches up by itself. */
-function useReloadAll() {
-  const { reloadFolders, reloadBlocks, reloadPrompts, reloadVariables, reloadArchived } =
-    useAppData()
-  return () =>
-    Promise.allSettled([
-      reloadFolders(),
-      reloadBlocks(),
-      reloadPrompts(),
-      reloadVariables(),
-      reloadArchived(),
-    ])
 }

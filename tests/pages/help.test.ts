@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openApp } from '../support/app.ts'
+
+const title = (page: Page, text: string) => page.getByRole('heading', { name: text, level: 1 })
+
+test('a question finds its guide, and Back leads the way that one came', async (t) => {
+  const { page } = await openApp(t)
+  await page.keyboard.press('F1')
+  await title(page, 'Brindlewick guides').waitFor()
+  await page.getByLabel('Search the guides').fill('how do I make a variable')
+  await page.getByRole('list', { name: 'Search results' }).getByRole('button').first().waitFor()
+  await page.keyboard.press('Enter')
+  await title(page, 'Variables').waitFor()
+  const next = page.getByRole('navigation', { name: 'More guides' }).getByRole('link').last()
+  const following = (await next.innerText()).split('\n').at(-1)!.trim()
+  await next.click()
+  await title(page, following).waitFor()
+  await page.getByRole('article').locator('..').getByRole('button', { name: 'Back' }).click()
+  await title(page, 'Variables').waitFor()
+
+  // Help stays where it was while the person works elsewhere.
+  await page.keyboard.press('Control+2')
+  await page.keyboard.press('F1')
+  await title(page, 'Variables').waitFor()
+})
+
+test('a guide opens beside the dialog that it explains, which stays as it is', async (t) => {
+  const { page } = await openApp(t)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: 'Libraries & sharing' }).click()
+  await page.getByRole('button', { name: 'Create a team library' }).click()
+  await page.getByLabel('Name', { exact: true }).fill('Harbour')
+  await page.getByRole('link', { name: 'How do team libraries work?' }).click()
+  const help = page.getByRole('dialog', { name: 'Help' })
+  await help.getByRole('heading', { level: 1 }).waitFor()
+  await help.getByRole('combobox', { name: 'Guide' }).waitFor()
+  await page.keyboard.press('Escape')
+  await help.waitFor({ state: 'detached' })
+  assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'Harbour')
+})
