@@ -124,8 +124,14 @@ function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
   const test = window as unknown as Pick<BrindleWickApi, 'pickFolder' | 'saveFile'> & {
     closePage(): void
   }
+  const web: Partial<BrindleWickApi['web']> = {
+    openInBrowser: async (url) => void window.open(url),
+    clearData: async () => {},
+    onInput: listen('web-input'),
+  }
   const bridge: Partial<BrindleWickApi> = {
     ...setup,
+    web: web as BrindleWickApi['web'],
     updates: {
       getState: async () => off,
       check: async () => off,

@@ -18,18 +18,7 @@ import { useSettings } from '../foundation/state/useSettings.tsx'
 import type { HomeLayout } from './useHomeLayout.ts'
 import { widgetOf } from './widgets.ts'
 
-/** Offers every widget, and says which of them find no place. */
 export function AddWidgetMenu({ layout }: { layout: HomeLayout }) {
-  const { features } = useSettings().settings
-  const { openSettings } = useNavigation()
-  const { widgets, grid, addWidget } = layout
-  const offers = WIDGET_TYPES.filter((type) => widgetOf(type, features)).map((type) => ({
-    type,
-    label: addMenuLabel(type),
-    fits: findFirstFit(footprintForType(type, grid.columns), widgets, grid) !== null,
-  }))
-  const isFull = !offers.some(({ fits }) => fits)
-
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -39,42 +28,59 @@ export function AddWidgetMenu({ layout }: { layout: HomeLayout }) {
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="w-60">
-        {offers.some(({ fits }) => !fits) && (
-          <>
-            <p className="px-2 pt-1.5 pb-1 text-caption text-pretty text-text-2">
-              {isFull ? 'Home is full.' : 'Some widgets need more free space.'} Remove a widget, or
-              add rows or columns in Settings.
-            </p>
-            <DropdownMenuItem
-              onSelect={() => openSettings({ pane: 'features', section: 'home-grid' })}
-              className="pl-2 text-accent"
-            >
-              Open Settings → Features
-            </DropdownMenuItem>
-            <DropdownMenuSeparator />
-          </>
-        )}
-        {offers.map(({ type, label, fits }) => (
-          // The pointer passes through an entry that is disabled.
-          <div
-            key={type}
-            role="none"
-            title={fits ? undefined : 'Not enough free space on Home for this widget'}
-          >
-            <DropdownMenuItem
-              aria-label={`Add ${label} widget`}
-              disabled={!fits}
-              onSelect={() => addWidget(type)}
-              className="pl-2"
-            >
-              {label}
-              {!fits && !isFull && (
-                <span className="ml-auto text-caption text-text-3">No room</span>
-              )}
-            </DropdownMenuItem>
-          </div>
-        ))}
+        <WidgetOffers layout={layout} />
       </DropdownMenuContent>
     </DropdownMenu>
+  )
+}
+
+/** Every widget that there is; those that find no place are out of reach, and it says why. */
+function WidgetOffers({ layout: { widgets, grid, addWidget } }: { layout: HomeLayout }) {
+  const { features } = useSettings().settings
+  const { openSettings } = useNavigation()
+  const offers = WIDGET_TYPES.filter((type) => widgetOf(type, features)).map((type) => ({
+    type,
+    label: addMenuLabel(type),
+    fits: findFirstFit(footprintForType(type, grid.columns), widgets, grid) !== null,
+  }))
+  const isFull = !offers.some(({ fits }) => fits)
+  const someDontFit = offers.some(({ fits }) => !fits)
+
+  return (
+    <>
+      {someDontFit && (
+        <>
+          <p className="px-2 pt-1.5 pb-1 text-caption text-pretty text-text-2">
+            {isFull ? 'Home is full.' : 'Some widgets need more free space.'} Remove a widget, or
+            add rows or columns in Settings.
+          </p>
+          <DropdownMenuItem
+            onSelect={() => openSettings({ pane: 'features', section: 'home-grid' })}
+            className="pl-2 text-accent"
+          >
+            Open Settings → Features
+          </DropdownMenuItem>
+          <DropdownMenuSeparator />
+        </>
+      )}
+      {offers.map(({ type, label, fits }) => (
+        // The pointer passes through an entry that is disabled.
+        <div
+          key={type}
+          role="none"
+          title={fits ? undefined : 'Not enough free space on Home for this widget'}
+        >
+          <DropdownMenuItem
+            aria-label={`Add ${label} widget`}
+            disabled={!fits}
+            onSelect={() => addWidget(type)}
+            className="pl-2"
+          >
+            {label}
+            {!fits && !isFull && <span className="ml-auto text-caption text-text-3">No room</span>}
+          </DropdownMenuItem>
+        </div>
+      ))}
+    </>
   )
 }

@@ -205,7 +205,7 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   assert.equal(await password.count(), 0)
   await page.clock.runFor('00:02')
   await password.waitFor()
-  assert.equal(await page.getByRole('button').count(), 1)
+  assert.deepEqual(await page.getByRole('button').allInnerTexts(), ['Unlock', 'Forgot password?'])
 
   await closeWindow(page)
   await page.getByText('Unlock to close Brindlewick.').waitFor()

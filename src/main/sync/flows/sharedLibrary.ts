@@ -10,6 +10,7 @@ import { type LibraryFile, verifyLibraryFile } from '../format/libraryFile.ts'
 import type { FolderLocation } from '../host.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
+import { offlineIfFails } from './folderOf.ts'
 import { type Invite, isInviteOf, parseInvite } from './invite.ts'
 
 /** Asking for a file has the cloud program fetch it, which takes a moment. */
@@ -35,7 +36,7 @@ export async function openSharedLibrary({
   invite?: string | undefined
 }): Promise<SharedLibrary> {
   const folder = await usableFolder(location)
-  const bytes = await readLibraryFile(folder)
+  const bytes = await offlineIfFails(() => readLibraryFile(folder))
   const invite = inviteText === undefined ? null : parseInvite(inviteText)
   const file = verifyLibraryFile(bytes, invite?.libraryId)
   // A team library has the same id here: it must not be able to name another library.

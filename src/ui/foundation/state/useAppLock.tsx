@@ -64,7 +64,7 @@ function useIdleTimer(minutes: number | null, onIdle: () => void) {
     }
     const timer = setInterval(() => isIdle() && answerIdle(), 1000)
     // The window hears nothing of what is done in a web tab.
-    const stopWebInput = window.brindleWick?.web?.onInput(noteActivity)
+    const stopWebInput = window.brindleWick?.web.onInput(noteActivity)
     for (const event of ACTIVITY) {
       window.addEventListener(event, noteActivity, { passive: true, capture: true })
     }

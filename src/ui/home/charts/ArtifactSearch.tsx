@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId, useRef, useState } from 'react'
+import { type KeyboardEvent, useId, useState } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { MENU_ROW } from '../../foundation/controls/menuStyle.ts'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
@@ -19,7 +19,6 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
   const [typed, setTyped] = useState('')
   const [isFocused, setIsFocused] = useState(false)
   const [active, setActive] = useState(0)
-  const box = useRef<HTMLDivElement>(null)
   const listId = useId()
 
   const isOpen = isFocused && !picked && typed.trim() !== ''
@@ -48,7 +47,7 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
     // Escape closes the list, and with it the search.
     <Popover open={isOpen} onOpenChange={() => type('')}>
       <PopoverAnchor asChild>
-        <div ref={box} className="w-full min-w-0 max-w-55">
+        <div className="w-full min-w-0 max-w-55">
           <SearchInput
             role="combobox"
             aria-label="Search by name"

@@ -1,5 +1,6 @@
-import { useMemo, useState } from 'react'
+import { lazy, Suspense, useMemo, useState } from 'react'
 import type { GraphShow } from '../../../shared/home/widgets.ts'
+import { defaultGraph3d, hasWebGL } from '../../foundation/drawing/webGl.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { ArtifactSearch } from '../charts/ArtifactSearch.tsx'
@@ -14,6 +15,12 @@ import { useGraphFocus } from './useGraphFocus.ts'
 import { useGraphLibrary } from './useGraphLibrary.ts'
 import { useOpenNode } from './useOpenNode.ts'
 
+// The largest piece of the interface.
+const Graph3DView = lazy(async () => {
+  const { Graph3DView } = await import('./space/Graph3DView.tsx')
+  return { default: Graph3DView }
+})
+
 const searchItems = cachedPer(({ nodes }: GraphData) =>
   nodes.map(({ key, name, kind }) => ({ key, name, typeLabel: KIND_LABEL[kind] })),
 )
@@ -21,9 +28,11 @@ const EMPTY: GraphData = { nodes: [], links: [] }
 
 /** The library as a network of what uses and carries what. */
 export function GraphWidget({ widget }: WidgetProps) {
-  const show = useOfferedKinds(widget.config.graphShow)
+  const { graphShow, graph3d = defaultGraph3d(), graphAnimate, graphSpeed } = widget.config
+  const show = useOfferedKinds(graphShow)
   const library = useGraphLibrary(show)
   const [pickedKey, setPickedKey] = useState<string | null>(null)
+  const [canDrawSpace, setCanDrawSpace] = useState(hasWebGL)
 
   const whole = useMemo(() => {
     if (!library) return EMPTY
@@ -53,17 +62,28 @@ export function GraphWidget({ widget }: WidgetProps) {
     clearFocus()
     setPickedKey(key)
   }
+  const view = {
+    data,
+    ...focus,
+    fitKey: picked?.key ?? '',
+    toolbarEnd: clickFocus && <FocusChip name={clickFocus.name} onClear={clearFocus} />,
+  }
   return (
     <>
       <WidgetHeaderSlot>
         <ArtifactSearch items={() => searchItems(whole)} picked={picked} onPick={pick} />
       </WidgetHeaderSlot>
-      <Graph2DView
-        data={data}
-        {...focus}
-        fitKey={picked?.key ?? ''}
-        toolbarEnd={clickFocus && <FocusChip name={clickFocus.name} onClear={clearFocus} />}
-      />
+      {graph3d && canDrawSpace ? (
+        <Suspense>
+          <Graph3DView
+            {...view}
+            speed={graphAnimate ? graphSpeed : null}
+            onUnavailable={() => setCanDrawSpace(false)}
+          />
+        </Suspense>
+      ) : (
+        <Graph2DView {...view} />
+      )}
     </>
   )
 }

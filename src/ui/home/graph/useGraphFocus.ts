@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { useSingleClick } from '../../foundation/useSingleClick.ts'
 import { type GraphData, type GraphNode, NOT_OPENABLE, neighborKeys } from './graphNodes.ts'
 
@@ -23,6 +23,11 @@ export function useGraphFocus(
   const focusedKey = clickFocus?.key ?? pickedKey
   const activeKey = focusedKey ?? nodeOf(hoverKey)?.key ?? null
 
+  const activeKeys = useMemo(
+    () => (activeKey === null ? null : neighborKeys(data, activeKey)),
+    [data, activeKey],
+  )
+
   const toggleFocus = ({ key }: GraphNode) => setFocusKey((last) => (last === key ? null : key))
 
   function open(node: GraphNode) {
@@ -44,7 +49,7 @@ export function useGraphFocus(
     clickFocus,
     focusedKey,
     activeKey,
-    activeKeys: activeKey === null ? null : neighborKeys(data, activeKey),
+    activeKeys,
     onHover: setHoverKey,
     onNodeClick: click,
     onNodeOpen: open,

@@ -47,7 +47,7 @@ export function startSimulation({ dimensions, radii, links, positions, heat }: L
   simulation.alphaDecay(1 - simulation.alphaMin() ** (1 / (isLarge ? STEPS / 2 : STEPS)))
 
   const link = forceLink<Body, SimulationLinkDatum<Body>>(springs)
-  const charge = forceManyBody().theta(isLarge ? 1.5 : 0.9)
+  const charge = forceManyBody().theta(isLarge ? 1.2 : 0.9)
   if (dimensions === 2) {
     link.distance(({ source, target }) => 24 + (source as Body).radius + (target as Body).radius)
     charge.strength(-70).distanceMax(500)

@@ -3,7 +3,7 @@ import { ConfirmedActionRow } from '../ConfirmedActionRow.tsx'
 
 export function ClearBrowsingDataRow() {
   async function clear() {
-    if (!window.brindleWick?.web) throw new Error('This window has no web tabs.')
+    if (!window.brindleWick) throw new Error('This page has no window of its own.')
     await window.brindleWick.web.clearData()
     window.dispatchEvent(new Event(WEB_DATA_CLEARED_EVENT))
     return 'Browsing data cleared.'

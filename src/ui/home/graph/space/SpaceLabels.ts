@@ -1,0 +1,58 @@
+import { type PerspectiveCamera, Vector3 } from 'three'
+import { isHub, truncateLabel } from '../graphNodes.ts'
+import type { Picture } from '../layout/GraphLayout.ts'
+import type { SpaceMarks } from './SpaceGraph.ts'
+
+const LABELS_MAX = 300
+
+/** The names under the nodes, as large at any distance: on a flat canvas above the others. */
+export class SpaceLabels {
+  readonly canvas = document.createElement('canvas')
+  readonly #context = this.canvas.getContext('2d')!
+  #shown: { text: string; node: number }[] = []
+
+  constructor() {
+    this.canvas.className = 'pointer-events-none absolute inset-0 size-full'
+  }
+
+  /** Those of the active node and its neighbours, else those that gather many items. */
+  choose({ data, degrees }: Picture, { activeKeys }: SpaceMarks) {
+    this.#shown = data.nodes
+      .flatMap((node, index) =>
+        (activeKeys ? activeKeys.has(node.key) : isHub(node))
+          ? [{ text: truncateLabel(node.name), node: index }]
+          : [],
+      )
+      .sort((a, b) => degrees[b.node]! - degrees[a.node]!)
+      .slice(0, LABELS_MAX)
+  }
+
+  draw({ positions, radii }: Picture, { colors }: SpaceMarks, camera: PerspectiveCamera) {
+    const { width, height } = this.canvas
+    const scale = devicePixelRatio
+    const context = this.#context
+    context.setTransform(1, 0, 0, 1, 0, 0)
+    context.clearRect(0, 0, width, height)
+    context.scale(scale, scale)
+    context.font = `600 12px ${getComputedStyle(this.canvas).fontFamily}`
+    context.textAlign = 'center'
+    context.textBaseline = 'middle'
+    context.lineJoin = 'round'
+    context.lineWidth = 3
+    context.strokeStyle = colors.card
+    context.fillStyle = colors.text
+
+    const place = new Vector3()
+    const pixelsPerUnit = height / scale / 2 / Math.tan((camera.fov * Math.PI) / 360)
+    for (const { text, node } of this.#shown) {
+      const distance = place.fromArray(positions, 3 * node).distanceTo(camera.position)
+      place.project(camera)
+      if (place.z > 1) continue // behind the camera
+      const x = ((place.x + 1) / 2) * (width / scale)
+      const y = ((1 - place.y) / 2) * (height / scale)
+      const below = y + (radii[node]! * pixelsPerUnit) / distance + 10
+      context.strokeText(text, x, below)
+      context.fillText(text, x, below)
+    }
+  }
+}

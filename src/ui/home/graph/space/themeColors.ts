@@ -1,0 +1,38 @@
+import { useMemo, useSyncExternalStore } from 'react'
+
+/** What is drawn without style sheets, in the colours of the theme. */
+export interface ThemeColors {
+  node: string
+  card: string
+  text: string
+  line: string
+}
+
+const PROPERTIES = {
+  node: '--color-accent',
+  card: '--color-card',
+  text: '--color-text',
+  line: '--color-text-3',
+} as const satisfies Record<keyof ThemeColors, string>
+
+/** Follows the theme. */
+export function useThemeColors(): ThemeColors {
+  const colors = useSyncExternalStore(watchTheme, readThemeColors)
+  return useMemo(() => JSON.parse(colors), [colors])
+}
+
+function watchTheme(onChange: () => void): () => void {
+  const observer = new MutationObserver(onChange)
+  observer.observe(document.documentElement, { attributeFilter: ['class'] })
+  return () => observer.disconnect()
+}
+
+/** As text, which is the same while the colours are. */
+function readThemeColors(): string {
+  const style = getComputedStyle(document.documentElement)
+  const colors = Object.entries(PROPERTIES).map(([name, property]) => [
+    name,
+    style.getPropertyValue(property).trim(),
+  ])
+  return JSON.stringify(Object.fromEntries(colors))
+}
