@@ -7,6 +7,7 @@
 import { benchApi } from './api.ts'
 import { benchBrowsing } from './browsing.ts'
 import { benchBuilding } from './building.ts'
+import { benchHome } from './home.ts'
 import { benchInterface } from './interface.ts'
 import { benchLargeLibrary } from './largeLibrary.ts'
 import { benchLibrary } from './library.ts'
@@ -54,4 +55,5 @@ if (sizes.length === 0) {
   await benchBuilding()
   await benchTyping(report)
   await benchLargeLibrary(report)
+  await benchHome()
 }

@@ -28,7 +28,7 @@ async function readStored({ request }: BackEnd): Promise<AppSettings & AppConfig
 /** Searches and opens the first setting that is found. */
 async function find(page: Page, words: string) {
   await page.getByLabel('Search settings').focus()
-  await page.keyboard.type(words)
+  await page.keyboard.insertText(words)
   await page.keyboard.press('Enter')
 }
 

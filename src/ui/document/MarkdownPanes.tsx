@@ -1,7 +1,8 @@
 import { memo, useDeferredValue, useState } from 'react'
-import { MarkdownDocEditor, type MarkdownDocMode } from '../editors/MarkdownDocEditor.tsx'
+import type { MarkdownDocMode } from '../editors/MarkdownDocEditor.tsx'
 import { useRestedText } from '../foundation/useRestedText.ts'
 import { TextStats } from '../items/text/TextStats.tsx'
+import { AssistedDocEditor } from './AssistedDocEditor.tsx'
 import { FormPanes, type PanesProps } from './FormPanes.tsx'
 
 /** A document. */
@@ -13,8 +14,14 @@ export function MarkdownPanes(props: PanesProps) {
     <FormPanes
       {...props}
       main={
-        <div className="flex h-full flex-col px-5 py-4">
-          <MarkdownDocEditor
+        <div className="flex h-full flex-col gap-3 overflow-y-auto px-5 py-4">
+          <AssistedDocEditor
+            assist={{
+              target: 'markdownDoc',
+              itemId: item?.id,
+              name: draft.name,
+              onAccept: (aiRun) => change({ aiRun }),
+            }}
             text={draft.text}
             onChangeText={(text) => change({ text })}
             mode={mode}

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
-import { MarkdownDocEditor, type MarkdownDocMode } from '../editors/MarkdownDocEditor.tsx'
+import type { MarkdownDocMode } from '../editors/MarkdownDocEditor.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
@@ -16,6 +16,7 @@ import { useLinkableDocuments } from '../items/skills/useLinkableDocuments.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
 import { useSkillActions } from '../items/skills/useSkillActions.tsx'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
+import { AssistedDocEditor } from './AssistedDocEditor.tsx'
 import { FormPanes, type PanesProps } from './FormPanes.tsx'
 import { useSkillBuild } from './useSkillBuild.ts'
 
@@ -67,7 +68,13 @@ export function SkillPanes({ skill, hasChanges, ...panes }: SkillPanesProps) {
             maxCharCount={draft.maxCharCount}
             messages={messages}
           />
-          <MarkdownDocEditor
+          <AssistedDocEditor
+            assist={{
+              target: 'staticPrompt',
+              itemId: item?.id,
+              name: draft.name,
+              onAccept: (aiRun) => change({ aiRun }),
+            }}
             variant="skill"
             text={draft.text}
             onChangeText={(text) => change({ text })}

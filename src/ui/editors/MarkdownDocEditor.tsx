@@ -1,5 +1,12 @@
 import { Check, Copy, Download } from 'lucide-react'
-import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useRef,
+} from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Segments } from '../foundation/controls/Segments.tsx'
@@ -7,6 +14,7 @@ import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import { FormatToolbar } from './FormatToolbar.tsx'
+import type { TextEditorHandle } from './MarkdownRichEditor.tsx'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
 import { SkillMdFileText } from './SkillMdFileText.tsx'
 import { SourceText } from './SourceText.tsx'
@@ -43,6 +51,9 @@ interface MarkdownDocEditorProps {
   /** A Skill's own buttons. */
   actions?: ReactNode
   note?: string | null
+  ref?: Ref<TextEditorHandle>
+  /** At the right of the formats. */
+  tools?: ReactNode
 }
 
 const FILLS_PANE = 'min-h-0 flex-1'
@@ -60,6 +71,8 @@ export function MarkdownDocEditor({
   fileText,
   actions,
   note = SKILL_NOTE,
+  ref,
+  tools,
 }: MarkdownDocEditorProps) {
   const area = useRef<HTMLTextAreaElement>(null)
   const hasFile = variant === 'skill' && fileText !== undefined
@@ -84,6 +97,12 @@ export function MarkdownDocEditor({
   }
 
   const formatText = useLatestCallback(format)
+  useImperativeHandle(ref, () => ({
+    replaceText(next) {
+      if (area.current) typeText(area.current, next, onChangeText)
+      else onChangeText(next)
+    },
+  }))
   return (
     <div
       ref={editor}
@@ -102,7 +121,12 @@ export function MarkdownDocEditor({
         </div>
       </div>
       <Note>{variant === 'skill' ? note : DOCUMENT_NOTE}</Note>
-      {canFormat && <FormatToolbar onFormat={formatText} />}
+      {canFormat && (
+        <div className="flex items-center gap-2">
+          <FormatToolbar onFormat={formatText} />
+          <div className="ml-auto empty:hidden">{tools}</div>
+        </div>
+      )}
       {mode === 'edit' && (
         <SourceText
           ref={area}
@@ -139,7 +163,6 @@ function useFormatEvents(isOn: boolean, format: (action: FormatAction) => void) 
   return editor
 }
 
-/** Changes the text as typing would, so that one undo takes the whole format back. */
 function applyFormat(
   area: HTMLTextAreaElement,
   action: FormatAction,
@@ -148,20 +171,29 @@ function applyFormat(
   const { value, selectionStart, selectionEnd } = area
   const result = applyMarkdownFormat(action, value, selectionStart, selectionEnd)
   if (result.text === value) return
-  const { from, to, insert } = replacementBetween(value, result.text)
   const select = () => area.setSelectionRange(result.selectionStart, result.selectionEnd)
+  if (typeText(area, result.text, onChangeText)) select()
+  else requestAnimationFrame(select)
+}
 
+/**
+ * Changes the text as typing would, so that one undo takes all of it back. False where that isn't
+ * possible: the text is then set, and drawn later.
+ */
+function typeText(
+  area: HTMLTextAreaElement,
+  text: string,
+  onChangeText: (text: string) => void,
+): boolean {
+  const { from, to, insert } = replacementBetween(area.value, text)
   area.focus()
   area.setSelectionRange(from, to)
   const isDone = insert
     ? document.execCommand('insertText', false, insert)
     : document.execCommand('delete')
-  if (isDone && area.value === result.text) {
-    select()
-  } else {
-    onChangeText(result.text)
-    requestAnimationFrame(select)
-  }
+  if (isDone && area.value === text) return true
+  onChangeText(text)
+  return false
 }
 
 function Preview({ text }: { text: string }) {

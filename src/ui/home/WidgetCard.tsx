@@ -134,7 +134,10 @@ function OptionsButton({ widget, layout, name }: OptionsButtonProps) {
           <Settings aria-hidden />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent aria-label={`${name}: options`} className={isQuickLaunch ? 'w-76' : 'w-68'}>
+      <PopoverContent
+        aria-label={`${name}: options`}
+        className={{ quickLaunch: 'w-76', graph: 'w-96' }[widget.type as string] ?? 'w-68'}
+      >
         <WidgetOptions widget={widget} layout={layout} />
       </PopoverContent>
     </Popover>

@@ -25,7 +25,7 @@ export function SettingsResults({ query, results, onOpen }: SettingsResultsProps
           <button
             type="button"
             onClick={() => onOpen(setting)}
-            className="w-full rounded-row px-2.5 py-1.5 text-left hover:bg-hover"
+            className="w-full rounded-row px-2.5 py-1.5 text-left -outline-offset-2 hover:bg-hover"
           >
             <span title={setting.label} className="block truncate font-medium">
               {setting.label}

@@ -4,6 +4,7 @@ import { MAX_WEB_BOOKMARKS } from '../../shared/web/webTabs.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { focusBefore } from '../foundation/controls/keepFocus.ts'
 import { QUIET } from '../foundation/table/quiet.ts'
 import { AddForm, RenameForm } from './BookmarkForms.tsx'
 import { useBookmarks } from './useBookmarks.ts'
@@ -16,12 +17,18 @@ interface BookmarksEditorProps {
 
 export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
   const { bookmarks, add, rename, remove } = useBookmarks()
-  const [renamedId, setRenamedId] = useState<string | null>(null)
-  const [isAdding, setAdding] = useState(false)
+  /** Whose form is open: a bookmark's id, or `NEW`. */
+  const [openForm, setOpenForm] = useState<string | null>(null)
+  /** The focus goes back to what had opened it. */
+  const [closedForm, setClosedForm] = useState<string | null>(null)
   /** What was typed for a new one stays for the next time when the form is closed. */
   const [added, setAdded] = useState({ address: '', title: '' })
   const [problem, setProblem] = useState('')
 
+  function closeForm() {
+    setClosedForm(openForm)
+    setOpenForm(null)
+  }
   /** Gives whether it was saved. */
   async function save(change: Promise<void>): Promise<boolean> {
     setProblem('')
@@ -45,11 +52,11 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
         >
           {bookmarks.map((bookmark) => (
             <li key={bookmark.id} className="min-w-0">
-              {bookmark.id === renamedId ? (
+              {bookmark.id === openForm ? (
                 <RenameForm
                   bookmark={bookmark}
                   onSave={(title) => save(rename(bookmark, title))}
-                  onClose={() => setRenamedId(null)}
+                  onClose={closeForm}
                 />
               ) : (
                 <WebPageRow
@@ -63,7 +70,8 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
                       label={`Rename ${bookmark.title}`}
                       hint="Rename"
                       size="icon-row"
-                      onClick={() => setRenamedId(bookmark.id)}
+                      autoFocus={closedForm === bookmark.id}
+                      onClick={() => setOpenForm(bookmark.id)}
                     >
                       <Pencil aria-hidden />
                     </IconButton>
@@ -71,7 +79,10 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
                       label={`Remove ${bookmark.title}`}
                       hint="Remove"
                       size="icon-row"
-                      onClick={() => save(remove(bookmark))}
+                      onClick={(event) => {
+                        focusBefore(event.currentTarget.closest('li'))
+                        void save(remove(bookmark))
+                      }}
                     >
                       <Trash2 aria-hidden />
                     </IconButton>
@@ -82,12 +93,12 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
           ))}
         </ul>
       )}
-      {isAdding ? (
+      {openForm === NEW ? (
         <AddForm
           texts={added}
           onChange={setAdded}
           onSave={(url, title) => save(add(url, title))}
-          onClose={() => setAdding(false)}
+          onClose={closeForm}
         />
       ) : (
         <Button
@@ -95,7 +106,8 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
           size="sm"
           className="-ml-2"
           disabled={bookmarks.length >= MAX_WEB_BOOKMARKS}
-          onClick={() => setAdding(true)}
+          autoFocus={closedForm === NEW}
+          onClick={() => setOpenForm(NEW)}
         >
           <Plus aria-hidden />
           Add bookmark
@@ -105,6 +117,8 @@ export function BookmarksEditor({ onOpen }: BookmarksEditorProps) {
     </div>
   )
 }
+
+const NEW = ''
 
 /** As people read it: without the scheme, and without a slash at its end. */
 function shortAddress(url: string): string {

@@ -58,8 +58,9 @@ function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {
   withTransaction(db, () => {
     // Its person has keys elsewhere: none are made for it here.
     markIdentityKnown(personal ? 'personal-sync' : 'team-library')
-    ensureDeviceKeys(db)
+    // What stays known of its lines goes by the keys that signed them.
     deleteSyncState(libraryId, file.libraryId)
+    ensureDeviceKeys(db)
     insertSyncRow(libraryId, file.libraryId, file)
     if (personal) setLibraryLocation(libraryId, location)
     else adoptTeamLibrary(libraryId, invite?.name.trim() || 'Team library', location)

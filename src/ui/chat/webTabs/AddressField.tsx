@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, useState } from 'react'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { normalizeAddress } from '../../web/normalizeAddress.ts'
@@ -20,7 +20,6 @@ export function AddressField({ url, takesFocus, problem, onProblem, onGo }: Addr
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Escape') {
       event.stopPropagation()
-      onProblem('')
       event.currentTarget.blur()
     } else if (event.key === 'Enter') {
       const address = normalizeAddress(typed ?? url)
@@ -29,6 +28,12 @@ export function AddressField({ url, takesFocus, problem, onProblem, onGo }: Addr
       event.currentTarget.blur()
       onGo(address.url)
     }
+  }
+  function leave(event: FocusEvent<HTMLInputElement>) {
+    // The person is in another window, perhaps to look up the address.
+    if (document.activeElement === event.target) return
+    setTyped(null)
+    onProblem('')
   }
 
   return (
@@ -40,10 +45,11 @@ export function AddressField({ url, takesFocus, problem, onProblem, onGo }: Addr
       spellCheck={false}
       value={typed ?? url}
       onFocus={(event) => {
+        if (typed !== null) return
         setTyped(url)
         event.target.select()
       }}
-      onBlur={() => problem === '' && setTyped(null)}
+      onBlur={leave}
       onChange={(event) => {
         setTyped(event.target.value)
         onProblem('')

@@ -4,6 +4,7 @@ import type { PageQuestion } from '../../../bridge/webView.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { EmptyState } from '../../foundation/controls/EmptyState.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
+import { isTabInUse } from './isTabInUse.ts'
 
 interface PageCoverProps {
   failure: 'load' | 'crash' | null
@@ -51,12 +52,17 @@ interface QuestionCardProps {
 /** What a page's own script says or asks; the site is named, since the text is a stranger's. */
 function QuestionCard({ question: { kind, site, text }, onAnswer }: QuestionCardProps) {
   const [answer, setAnswer] = useState('')
+  /** Whoever is at work elsewhere goes on there: the next keys are not for this site. */
+  function takeFocus(form: HTMLFormElement | null) {
+    if (isTabInUse(form)) form?.querySelector<HTMLElement>('input, [type=submit]')?.focus()
+  }
   function send(event: FormEvent) {
     event.preventDefault()
     onAnswer(answer)
   }
   return (
     <form
+      ref={takeFocus}
       role="alertdialog"
       aria-label={`${site} says`}
       onSubmit={send}
@@ -73,7 +79,6 @@ function QuestionCard({ question: { kind, site, text }, onAnswer }: QuestionCard
       </p>
       {kind === 'prompt' && (
         <Input
-          autoFocus
           aria-label="Your answer"
           value={answer}
           onChange={(event) => setAnswer(event.target.value)}
@@ -85,7 +90,7 @@ function QuestionCard({ question: { kind, site, text }, onAnswer }: QuestionCard
             Cancel
           </Button>
         )}
-        <Button type="submit" size="sm" autoFocus={kind !== 'prompt'}>
+        <Button type="submit" size="sm">
           OK
         </Button>
       </div>

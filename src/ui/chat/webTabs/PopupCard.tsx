@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { WebPopup } from '../../../bridge/webView.ts'
 import { hostLabel } from '../../../shared/web/webTabs.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { isTabInUse } from './isTabInUse.ts'
 import { PageCover } from './PageCover.tsx'
 import { useWebPage } from './useWebPage.ts'
 
@@ -25,7 +26,10 @@ export function PopupCard({ popup, onOpenTab, onPopup, onClose }: PopupCardProps
     onPopup,
     onClosed: onClose,
   })
-  const showPage = useEffectEvent(() => page.start(popup.show).focus())
+  const showPage = useEffectEvent(() => {
+    const view = page.start(popup.show)
+    if (isTabInUse(page.place.current)) view.focus()
+  })
   useEffect(() => showPage(), [])
 
   const site = hostLabel(url)
@@ -36,7 +40,7 @@ export function PopupCard({ popup, onOpenTab, onPopup, onClose }: PopupCardProps
       className="absolute inset-0 m-auto flex max-h-[calc(100%-1.5rem)] max-w-[calc(100%-1.5rem)] flex-col overflow-hidden rounded-dialog border border-line-2 bg-raised shadow-dialog"
     >
       <header className="flex h-10 shrink-0 items-center gap-2 border-b pr-1.5 pl-3.5">
-        <h2 className="min-w-0 truncate font-semibold">{title || site}</h2>
+        <h2 className="min-w-0 truncate font-semibold">{title || site || 'New window'}</h2>
         {/* Whoever types a password here must see where it goes. */}
         {title && <span className="min-w-0 shrink-0 text-text-3">{site}</span>}
         <IconButton label="Close window" size="icon-row" className="ml-auto" onClick={onClose}>

@@ -59,21 +59,25 @@ function Panel({ id, isActive, children }: PanelProps) {
  * A web page that goes out of sight would keep the focus, and the next keys, a password perhaps,
  * would go to its site. So the focus follows the tab in front.
  */
-function useFocusInSight({ active, pages }: WebTabs) {
+function useFocusInSight({ active, tabs, pages }: WebTabs) {
   const activeId = active?.id ?? CHAT_TAB_ID
-  const lastId = useRef(activeId)
-  const isLost = useRef(false)
+  const last = useRef({ activeId, count: tabs.length })
+  const wasInPage = useRef(false)
   useLayoutEffect(() => {
-    if (lastId.current === activeId) return
-    lastId.current = activeId
+    const { count } = last.current
+    if (last.current.activeId === activeId && count <= tabs.length) return
+    last.current = { activeId, count: tabs.length }
     const focused = document.activeElement
     // What has become inert still has the focus until the next drawing.
-    isLost.current = focused === document.body || focused?.closest('[inert]') != null
-    if (isLost.current) document.getElementById(tabId(activeId))?.focus()
-  }, [activeId])
+    wasInPage.current = focused?.closest('[inert]') != null
+    // With a tab that was closed, its button has gone too.
+    if (wasInPage.current || focused === document.body) {
+      document.getElementById(tabId(activeId))?.focus()
+    }
+  }, [activeId, tabs.length])
   useEffect(() => {
     // By now, the page of a new tab is there too.
-    if (isLost.current) pages.get(activeId)?.focus()
-    isLost.current = false
+    if (wasInPage.current) pages.get(activeId)?.focus()
+    wasInPage.current = false
   }, [activeId, pages])
 }

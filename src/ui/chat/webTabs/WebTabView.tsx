@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { canShowWebPages, type WebPopup, WebView } from '../../../bridge/webView.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
+import { isTabInUse } from './isTabInUse.ts'
 import { PageCover } from './PageCover.tsx'
 import { PageToolbar } from './PageToolbar.tsx'
 import { PopupCard } from './PopupCard.tsx'
@@ -19,9 +20,10 @@ interface WebTabViewProps {
 export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
   const { id, url } = tab
   const { popups, addPopup, removePopup } = usePopups()
+  const openTab = (address: string) => web.open(address, id)
   const page = useWebPage({
     onLooks: (looks) => web.update(id, looks),
-    onOpenTab: web.open,
+    onOpenTab: openTab,
     onPopup: addPopup,
     onClosed: () => web.close(id),
   })
@@ -36,7 +38,6 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
     page.forgetFailure()
     const view = page.start((place, listener) => new WebView(place, listener))
     view.go(address).catch(() => {}) // the tab is closed
-    return view
   }
   const restorePage = useEffectEvent(() => {
     if (hasPage) go(url)
@@ -54,6 +55,10 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
   })
   const reload = useLatestCallback(page.reload)
   const focus = useLatestCallback(() => page.view.current?.focus())
+  function goAndFocus(address: string) {
+    go(address)
+    focus()
+  }
   useEffect(() => {
     pages.set(id, { insertText, reload, focus })
     return () => {
@@ -68,7 +73,7 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
         takesFocus={isActive && url === ''}
         steps={page.steps}
         isLoading={page.isLoading}
-        onGo={(address) => go(address)?.focus()}
+        onGo={goAndFocus}
         onBack={() => page.view.current?.back()}
         onForward={() => page.view.current?.forward()}
         onReload={page.reload}
@@ -78,7 +83,7 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
       <div className="relative min-h-0 flex-1">
         {/* Whatever the theme, a page without a colour of its own expects white. */}
         <div ref={page.place} className={hasPage ? 'absolute inset-0 bg-white' : undefined} />
-        {!hasPage && <StartPage isActive={isActive} onOpen={go} />}
+        {!hasPage && <StartPage isActive={isActive} onOpen={goAndFocus} />}
         <PageCover
           failure={page.failure}
           questions={page.questions}
@@ -89,11 +94,11 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
           <PopupCard
             key={key}
             popup={popup}
-            onOpenTab={web.open}
+            onOpenTab={openTab}
             onPopup={addPopup}
             onClose={() => {
+              if (isTabInUse(page.place.current)) focus()
               removePopup(key)
-              page.view.current?.focus()
             }}
           />
         ))}

@@ -35,6 +35,9 @@ test('a tab opens beside the active one', () => {
   const last = openTab(abc('chat'), '')
   assert.equal(last.tabs[3]?.id, last.activeId)
 
+  const behind = openTab(abc('a'), '', 'b')
+  assert.deepEqual([behind.tabs[2]?.title, behind.activeId], ['', 'a'])
+
   let full = abc('a')
   for (let n = 0; n < 60; n++) full = openTab(full, '')
   assert.equal(full.tabs.length, 50)

@@ -46,13 +46,17 @@ export function writeTabs({ tabs, activeId }: WebTabsState): string {
   return JSON.stringify({ tabs: tabs.map(({ id, url, title }) => ({ id, url, title })), activeId })
 }
 
-/** Right after the active tab, or after all others while that is the chat. */
-export function openTab(state: WebTabsState, url: string): WebTabsState {
+/**
+ * Right after the tab that it is opened from, or after all others when that is the chat. It comes
+ * to the front, unless a page out of sight has opened it.
+ */
+export function openTab(state: WebTabsState, url: string, openerId = state.activeId): WebTabsState {
   if (state.tabs.length >= MAX_WEB_TABS) return state
   const id = `tab-${crypto.randomUUID()}`
-  const active = state.tabs.findIndex((tab) => tab.id === state.activeId)
-  const place = active === -1 ? state.tabs.length : active + 1
-  return { tabs: state.tabs.toSpliced(place, 0, { id, url, title: '' }), activeId: id }
+  const opener = state.tabs.findIndex((tab) => tab.id === openerId)
+  const place = opener === -1 ? state.tabs.length : opener + 1
+  const tabs = state.tabs.toSpliced(place, 0, { id, url, title: '' })
+  return { tabs, activeId: openerId === state.activeId ? id : state.activeId }
 }
 
 /** The tab that moves into the place of the active one becomes active, or else the one before. */

@@ -51,7 +51,7 @@ export function useWebTabs() {
     pages: pages.current,
     select: (id: string) => change((latest) => ({ ...latest, activeId: id })),
     selectChat: () => change((latest) => ({ ...latest, activeId: CHAT_TAB_ID })),
-    open: (url = '') => change((latest) => openTab(latest, url)),
+    open: (url = '', openerId?: string) => change((latest) => openTab(latest, url, openerId)),
     close: (id: string) => change((latest) => closeTab(latest, id)),
     update: (id: string, patch: Partial<Omit<WebTab, 'id'>>) =>
       change((latest) => updateTab(latest, id, patch)),

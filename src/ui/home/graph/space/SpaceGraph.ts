@@ -116,8 +116,8 @@ export class SpaceGraph {
     const card = new Color(colors.card)
     const node = new Color(colors.node)
     const line = new Color(colors.line)
-    const dimmedNode = card.clone().lerp(node, DIMMED_OPACITY)
-    const dimmedLine = card.clone().lerp(line, DIMMED_OPACITY)
+    const dimmedNode = fade(node, card)
+    const dimmedLine = fade(line, card)
     for (const [index, { key }] of this.#picture.data.nodes.entries()) {
       const isDimmed = activeKeys !== null && !activeKeys.has(key)
       this.#spheres.setColorAt(index, isDimmed ? dimmedNode : node)
@@ -142,4 +142,10 @@ export class SpaceGraph {
     this.#brightLines.geometry.dispose()
     this.#brightLines.geometry = new LineSegmentsGeometry().setPositions(ends)
   }
+}
+
+/** As style sheets would mix them: mixed as light, the colour would be lost. */
+function fade(color: Color, card: Color): Color {
+  const mixed = card.clone().convertLinearToSRGB()
+  return mixed.lerp(color.clone().convertLinearToSRGB(), DIMMED_OPACITY).convertSRGBToLinear()
 }

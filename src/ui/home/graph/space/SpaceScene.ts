@@ -73,10 +73,11 @@ export class SpaceScene {
     this.#host = host
     this.#options = options
     this.#camera.position.z = 500
-    const light = new DirectionalLight(0xffffff, 1.8)
+    // From above, wherever the camera goes.
+    const light = new DirectionalLight(0xffffff, 1.4)
     light.position.set(0, 1, 1)
-    this.#camera.add(light)
-    this.#scene.add(this.#camera, new AmbientLight(0xffffff, 2), this.#graph.object)
+    this.#camera.add(light, light.target)
+    this.#scene.add(this.#camera, new AmbientLight(0xffffff, 2.2), this.#graph.object)
     const canvas = this.#renderer.domElement
     host.append(canvas, this.#labels.canvas)
 

@@ -1,0 +1,35 @@
+import { type ComponentProps, useRef } from 'react'
+import { AssistArea } from '../assist/rewrite/AssistArea.tsx'
+import { AssistButton } from '../assist/rewrite/AssistButton.tsx'
+import { SuggestionCard } from '../assist/rewrite/SuggestionCard.tsx'
+import { type RewriteTarget, useRewrite } from '../assist/rewrite/useRewrite.ts'
+import { MarkdownDocEditor } from '../editors/MarkdownDocEditor.tsx'
+import type { TextEditorHandle } from '../editors/MarkdownRichEditor.tsx'
+
+interface AssistedDocEditorProps
+  extends Omit<ComponentProps<typeof MarkdownDocEditor>, 'ref' | 'tools'> {
+  /** What AI assist should know of the text. */
+  assist: RewriteTarget
+}
+
+/** The editor of a document or Skill, which AI may improve; a suggestion stands below it. */
+export function AssistedDocEditor({ assist, ...props }: AssistedDocEditorProps) {
+  const editor = useRef<TextEditorHandle>(null)
+  const rewrite = useRewrite({
+    text: props.text,
+    replaceText: (next) => editor.current?.replaceText(next),
+    target: assist,
+  })
+  const isDocument = props.variant !== 'skill'
+  return (
+    <>
+      <AssistArea
+        rewrite={rewrite}
+        className={isDocument ? 'flex min-h-60 flex-1 flex-col' : 'contents'}
+      >
+        <MarkdownDocEditor ref={editor} tools={<AssistButton rewrite={rewrite} />} {...props} />
+      </AssistArea>
+      <SuggestionCard rewrite={rewrite} text={props.text} asDocument />
+    </>
+  )
+}
