@@ -31,7 +31,11 @@ function watchGuest() {
   const line = openLine()
   tellOfInput(line)
   keepBrowserKeysQuiet(false)
-  if (window !== window.top) return
+  if (window !== window.top) {
+    // The browser's own menu has nothing there but its developer tools.
+    window.addEventListener('contextmenu', (event) => event.preventDefault())
+    return
+  }
   keepToWebPages(line)
   tellOfFocus(line)
   tellOfContextMenu(line)
