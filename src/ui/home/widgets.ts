@@ -15,8 +15,8 @@ export interface WidgetProps {
   onConfigChange: (change: ConfigChange) => unknown
 }
 
-/** What each type shows in its card. A type without a line isn't there: it keeps its cells. */
-const WIDGETS: Partial<Record<WidgetType, ComponentType<WidgetProps>>> = {
+/** What each type shows in its card. */
+const WIDGETS: Readonly<Record<WidgetType, ComponentType<WidgetProps>>> = {
   favorites: FavoritesWidget,
   recent: RecentWidget,
   quickLaunch: QuickLaunchWidget,
@@ -33,5 +33,5 @@ export function widgetOf(
   type: WidgetType,
   features: FeatureSwitches,
 ): ComponentType<WidgetProps> | null {
-  return (isWidgetTypeVisible(type, features) && WIDGETS[type]) || null
+  return isWidgetTypeVisible(type, features) ? WIDGETS[type] : null
 }

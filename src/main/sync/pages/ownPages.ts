@@ -5,6 +5,10 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
+import { withDurableTransaction } from '../../storage/transactions.ts'
+import { patchRow } from '../folder/context.ts'
+import { writeToFolder } from '../folder/files.ts'
+import type { PassContext } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
 import { forgetTag } from './pageTags.ts'
 
@@ -34,4 +38,15 @@ export function saveOwnPage(
     'INSERT OR REPLACE INTO sync_own_pages (library_id, page, bytes) VALUES (?, ?, ?)',
   ).run(libraryId, page, bytes)
   forgetTag(libraryId, pagePath(deviceId, page), db)
+}
+
+/**
+ * Puts a page into the folder as it is here. All that was committed reaches the disk first: a computer
+ * that forgot a line which others have read would take itself for a second copy.
+ */
+export async function sendOwnPage(ctx: PassContext, page: string) {
+  if (!ctx.writable) return
+  withDurableTransaction(getDb(), () => patchRow(ctx, { seq: ctx.row.seq }))
+  const bytes = ownPage(ctx.libraryId, page)!
+  await writeToFolder(ctx, pagePath(ctx.device.deviceId, page), bytes, 'replace')
 }

@@ -5,7 +5,7 @@
 
 import { getDb } from '../../storage/database.ts'
 import { patchRow } from '../folder/context.ts'
-import { noteOversized, readCapped, type Unread, writeToFolder } from '../folder/files.ts'
+import { noteOversized, readCapped, type Unread } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { limits, PAGE_FILE_RE, PAGES_DIR, pagePath } from '../format/layout.ts'
 import { type ChangeLine, hasTooManyRows, parsePage, verifyChange } from '../format/pages.ts'
@@ -13,7 +13,7 @@ import { type ListedFile, LocationError } from '../host.ts'
 import { inSlices } from '../slices.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { ownPage, ownPageNames } from './ownPages.ts'
+import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
 import { cachedTags, cacheTag } from './pageTags.ts'
 
 /** `files` are all of the folder's. Tells whether this computer may write. */
@@ -43,20 +43,18 @@ export async function selfCheck(
         notes.notAvailable.add(file.path)
         break
       case 'too-large':
-        if (copy) await putBack(ctx, file.path, copy, notes)
+        if (copy) await putBack(ctx, page, notes)
         else noteOversized(libraryId, file.path)
         break
       case 'other':
-        if (copy) await putBack(ctx, file.path, copy, notes)
+        if (copy) await putBack(ctx, page, notes)
         else cacheTag(libraryId, file.path, file.tag)
         break
       case 'same':
         cacheTag(libraryId, file.path, file.tag)
     }
   }
-  for (const page of missing) {
-    await putBack(ctx, pagePath(device.deviceId, page), ownPage(libraryId, page)!, notes)
-  }
+  for (const page of missing) await putBack(ctx, page, notes)
   return true
 }
 
@@ -104,11 +102,11 @@ async function hasForeignLine(
   return false
 }
 
-async function putBack(ctx: PassContext, path: string, copy: Uint8Array, notes: PassNotes) {
+async function putBack(ctx: PassContext, page: string, notes: PassNotes) {
   try {
-    await writeToFolder(ctx, path, copy, 'replace')
+    await sendOwnPage(ctx, page)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
-    notes.notAvailable.add(path)
+    notes.notAvailable.add(pagePath(ctx.device.deviceId, page))
   }
 }

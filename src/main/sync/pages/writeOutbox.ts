@@ -1,11 +1,8 @@
-/**
- * Turns what waits here into lines for the others. Lines are committed before their page leaves, and
- * durably: a computer that forgot a line which others have read would take itself for a second copy.
- */
+/** Turns what waits here into lines for the others. Lines are committed before their page leaves. */
 
 import type { LibraryRole } from '../../../shared/items.ts'
 import { getDb } from '../../storage/database.ts'
-import { withDurableTransaction } from '../../storage/transactions.ts'
+import { withTransaction } from '../../storage/transactions.ts'
 import { afterTime } from '../changes/clocks.ts'
 import { orderForReaders, waitingCount } from '../changes/outbox.ts'
 import type { OutboxRow } from '../changes/payload.ts'
@@ -18,9 +15,7 @@ import {
   type Writer,
 } from '../changes/writing.ts'
 import { headOf } from '../folder/context.ts'
-import { writeToFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { pagePath } from '../format/layout.ts'
 import { utcDay } from '../format/pages.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { LocationError } from '../host.ts'
@@ -30,7 +25,7 @@ import { letOthersIn, SLICE_MS } from '../slices.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'
-import { ownPage } from './ownPages.ts'
+import { sendOwnPage } from './ownPages.ts'
 import { tallyOf } from './tally.ts'
 
 /** Others get their turn after so many items, or so many bytes. */
@@ -100,7 +95,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
     await letOthersIn()
   }
   reportHeldBack(run)
-  for (const page of run.pages) await sendPage(ctx, page)
+  for (const page of run.pages) await trySending(ctx, page)
 }
 
 /** Everything from reading a row to storing its line is one transaction. */
@@ -109,7 +104,7 @@ function writeSlice(run: Run) {
   const { libraryId } = ctx
   const db = getDb()
   const end = performance.now() + SLICE_MS
-  withDurableTransaction(db, () => {
+  withTransaction(db, () => {
     const lines = continueLines(ctx, run.head, run.epochKey, run.now)
     const written: WrittenChange[] = []
     do {
@@ -185,10 +180,9 @@ function reportHeldBack({ ctx, role, held, tooLarge, state }: Run) {
 }
 
 /** The next self-check repeats what fails here. */
-async function sendPage(ctx: PassContext, page: string) {
-  const path = pagePath(ctx.device.deviceId, page)
+async function trySending(ctx: PassContext, page: string) {
   try {
-    await writeToFolder(ctx, path, ownPage(ctx.libraryId, page)!, 'replace')
+    await sendOwnPage(ctx, page)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
   }
