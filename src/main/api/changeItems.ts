@@ -1,6 +1,5 @@
 /** One change of many blocks and prompts. Each is judged by itself: one that is refused stops no other. */
 
-import { setImmediate as letOthersIn } from 'node:timers/promises'
 import { AppError } from '../../shared/errors.ts'
 import type { Block, EntityType, Prompt } from '../../shared/items.ts'
 import type {
@@ -17,6 +16,7 @@ import {
   updatePrompt,
 } from '../library/prompts/prompts.ts'
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
+import { inSlicesOf } from '../pace.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from './requestHelpers.ts'
 
 const OPERATIONS = {
@@ -42,12 +42,9 @@ const SLICE_MS = 10
 
 export async function changeItems({ items, change }: ItemsChangeInput): Promise<ItemsChangeResult> {
   const failed: ItemsChangeResult['failed'] = []
-  let sliceEnd = performance.now() + SLICE_MS
+  const letOthersIn = inSlicesOf(SLICE_MS)
   for (const { entityType, id } of inOrder(items, change)) {
-    if (performance.now() > sliceEnd) {
-      await letOthersIn()
-      sliceEnd = performance.now() + SLICE_MS
-    }
+    await letOthersIn()
     try {
       changeItem(entityType, id, change)
     } catch (error) {

@@ -7,9 +7,9 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { AiProviderId } from '../../shared/ai/providers.ts'
 import type { ChatMessage, ChatToolCall } from '../../shared/chat/chats.ts'
 import { cutText } from '../../shared/cutText.ts'
+import { parseJson } from '../../shared/json/parseJson.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptNullable, encryptString, readNullable, UNREADABLE } from '../storage/encryption.ts'
-import { parseJson } from '../storage/parseJson.ts'
 import { withTransaction } from '../storage/transactions.ts'
 
 const DERIVED_TITLE_LENGTH = 60

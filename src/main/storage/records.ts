@@ -24,10 +24,10 @@ import type {
   SkillFileSnapshot,
   Variable,
 } from '../../shared/items.ts'
+import { parseJson } from '../../shared/json/parseJson.ts'
 import { deriveCategory, promptItemKind } from '../../shared/text/categories.ts'
 import { parseStoredChoiceList } from '../../shared/text/choices.ts'
 import { encryptString, readNullable, readText, UNREADABLE, type Unreadable } from './encryption.ts'
-import { parseJson } from './parseJson.ts'
 import { parseBlockRefs, parsePromptSteps, parseTags } from './storedLists.ts'
 
 /** A row as the database gives it. The schema vouches for the types that a mapper reads it as. */

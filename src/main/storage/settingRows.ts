@@ -4,8 +4,8 @@
  * the back end.
  */
 
+import { parseJson } from '../../shared/json/parseJson.ts'
 import { getDb } from './database.ts'
-import { parseJson } from './parseJson.ts'
 
 /** Belongs to the app lock. Whether there is one also answers for a damaged `appLockEnabled`. */
 export const APP_LOCK_HASH_KEY = 'internal:appLockHash'
@@ -18,7 +18,7 @@ export function readSetting(key: string): unknown {
 
 /** Undefined for a value that can't be read: its setting then counts as the default. */
 export function parseSetting(stored: unknown): unknown {
-  return stored === 'null' ? null : (parseJson(String(stored)) ?? undefined)
+  return parseJson(String(stored))
 }
 
 export function hasSetting(key: string): boolean {

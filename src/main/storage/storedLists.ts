@@ -5,7 +5,7 @@
 
 import { isPlainObject } from '../../shared/isPlainObject.ts'
 import type { BlockRef, PromptSetStep } from '../../shared/items.ts'
-import { parseJson } from './parseJson.ts'
+import { parseJson } from '../../shared/json/parseJson.ts'
 
 export function parseTags(stored: string): string[] {
   const list = parseJson(stored)

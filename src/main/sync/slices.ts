@@ -4,6 +4,7 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { inSlicesOf } from '../pace.ts'
 
 export const SLICE_MS = 25
 
@@ -25,10 +26,5 @@ export async function letOthersIn() {
 
 /** Gives a function to await between the steps of long work. */
 export function inSlices(): () => Promise<void> {
-  let end = performance.now() + SLICE_MS
-  return async () => {
-    if (performance.now() < end) return
-    await letOthersIn()
-    end = performance.now() + SLICE_MS
-  }
+  return inSlicesOf(SLICE_MS, letOthersIn)
 }

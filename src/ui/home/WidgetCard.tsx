@@ -5,6 +5,7 @@ import {
   type HomeWidget,
   RESIZABLE_WIDGETS,
   WIDGET_TYPE_LABELS,
+  type WidgetType,
 } from '../../shared/home/widgets.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
@@ -118,6 +119,8 @@ function Grip({ widget: { id, type }, name }: { widget: HomeWidget; name: string
   )
 }
 
+const OPTIONS_WIDTHS: Partial<Record<WidgetType, string>> = { quickLaunch: 'w-76', graph: 'w-96' }
+
 interface OptionsButtonProps {
   widget: HomeWidget
   layout: HomeLayout
@@ -136,7 +139,7 @@ function OptionsButton({ widget, layout, name }: OptionsButtonProps) {
       </PopoverTrigger>
       <PopoverContent
         aria-label={`${name}: options`}
-        className={{ quickLaunch: 'w-76', graph: 'w-96' }[widget.type as string] ?? 'w-68'}
+        className={OPTIONS_WIDTHS[widget.type] ?? 'w-68'}
       >
         <WidgetOptions widget={widget} layout={layout} />
       </PopoverContent>

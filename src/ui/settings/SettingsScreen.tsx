@@ -43,7 +43,8 @@ export function SettingsScreen() {
           />
           <div
             ref={content}
-            className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 pt-5 pb-10 @min-[720px]:px-7"
+            tabIndex={-1}
+            className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 pt-5 pb-10 outline-none @min-[720px]:px-7"
           >
             <SettingsFocusProvider value={focus}>
               <div

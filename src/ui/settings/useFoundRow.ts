@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect } from 'react'
+import { keepFocus } from '../foundation/controls/keepFocus.ts'
 import { isLayerOpen } from '../foundation/controls/openLayers.ts'
 import type { SettingsFocus } from '../foundation/settings/settingsFocus.ts'
 
@@ -29,8 +30,10 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
         if (row) unmark = markInMiddle(row, content.current!)
       }
       // A panel that led here is only just closing, and keeps the keyboard until then.
-      if (row && !isLayerOpen()) takeKeyboard(row, startedAt)
-      else if (looks++ < FIND_ROW_FRAMES) frame = requestAnimationFrame(look)
+      if (row && !isLayerOpen()) return takeKeyboard(row, startedAt)
+      // The result that was chosen is gone, and the row may never come.
+      keepFocus(content.current)
+      if (looks++ < FIND_ROW_FRAMES) frame = requestAnimationFrame(look)
     }
     look()
     return () => {
@@ -44,12 +47,13 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
 function markInMiddle(row: HTMLElement, content: HTMLElement): () => void {
   const bringIntoMiddle = () =>
     row.scrollIntoView({ block: row.offsetHeight < content.clientHeight ? 'center' : 'start' })
-  // What is loaded only now moves it, unless the person has begun to scroll.
+  // What is loaded only now moves it, until the person does something there.
   const growth = new ResizeObserver(bringIntoMiddle)
   const stopFollowing = () => growth.disconnect()
   growth.observe(content.firstElementChild!)
-  content.addEventListener('wheel', stopFollowing, { once: true, passive: true })
-  content.addEventListener('pointerdown', stopFollowing, { once: true })
+  for (const sign of ['wheel', 'pointerdown', 'keydown']) {
+    content.addEventListener(sign, stopFollowing, { once: true, passive: true })
+  }
 
   function unmark() {
     stopFollowing()

@@ -34,7 +34,7 @@ const PCS = [
   { member: 'eva', libraries: ['team'] },
 ]
 const LIBRARIES = ['local', 'team']
-const STEPS = 120
+const STEPS = 400
 const KINDS_OF_STEPS = ['work', 'work', 'work', 'work', 'write', 'read', 'set clock'] as const
 
 /** Each has a seed of its own: when some are left out, the others stay as they were. */

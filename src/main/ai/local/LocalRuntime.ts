@@ -9,8 +9,8 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { LocalRuntimeStatus, RunTimings } from '../../../shared/ai/localModel.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { logDiagnosticsEvent } from '../../log/log.ts'
-import { parseJson } from '../../storage/parseJson.ts'
 import {
   LOCAL_RUNTIME_MESSAGES,
   LocalRuntimeError,

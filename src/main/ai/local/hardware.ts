@@ -6,7 +6,7 @@ import { availableParallelism, freemem, totalmem } from 'node:os'
 import { dirname } from 'node:path'
 import type { HardwareReport, LocalModelOffer } from '../../../shared/ai/localModel.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { parseJson } from '../../storage/parseJson.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { testSetting } from '../../testSetting.ts'
 import { readCommand } from './processes.ts'
 

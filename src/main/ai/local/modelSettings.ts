@@ -1,7 +1,7 @@
 /** What a model's manifest may ask of the server program. Anything else refuses the manifest. */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { parseJson } from '../../storage/parseJson.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 
 export const DEFAULT_CONTEXT_SIZE = 8192
 const MIN_CONTEXT_SIZE = 512

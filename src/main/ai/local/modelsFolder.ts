@@ -8,7 +8,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ModelToolLevel } from '../../../shared/ai/localModel.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { parseJson } from '../../storage/parseJson.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { checkContextSize, checkServerArgs, DEFAULT_CONTEXT_SIZE } from './modelSettings.ts'
 
 const GGUF_FILE = /^(.+)-(\d+)\.gguf$/

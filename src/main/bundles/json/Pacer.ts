@@ -1,20 +1,15 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { inSlicesOf } from '../../pace.ts'
+
+const SLICE_MS = 8
 
 /** Lets the rest of the program run now and then during a long job. */
 export class Pacer {
+  /** What works on the live database never does: a write could come between its reads. */
   readonly yielding: boolean
-  readonly #budgetMs: number
-  #turnAt = performance.now()
+  readonly step: () => Promise<void>
 
-  /** What works on the live database never yields: a write could come between its reads. */
-  constructor(yielding: boolean, budgetMs = 8) {
+  constructor(yielding: boolean) {
     this.yielding = yielding
-    this.#budgetMs = budgetMs
-  }
-
-  async step() {
-    if (!this.yielding || performance.now() - this.#turnAt < this.#budgetMs) return
-    await nextTurn()
-    this.#turnAt = performance.now()
+    this.step = yielding ? inSlicesOf(SLICE_MS) : async () => {}
   }
 }

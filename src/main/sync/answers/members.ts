@@ -1,8 +1,8 @@
 /** The people of a library and their computers, as its newest member list has them. */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharing.ts'
 import { headOf, loadContext, privateOf } from '../folder/context.ts'
-import { approvalCode } from '../format/ids.ts'
 import type { MemberEntry, MemberListRecord } from '../format/records.ts'
 import { deviceIsCertified } from '../members/certified.ts'
 import { displayName } from '../members/privatePart.ts'

@@ -1,11 +1,11 @@
 /** How a library's sync stands, as the last pass left it. Reads the database alone. */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import type { Library } from '../../../shared/items.ts'
 import type { SyncIssue, SyncStatus } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { getLibrary, requireLibrary } from '../../storage/libraries.ts'
-import { approvalCode } from '../format/ids.ts'
 import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'

@@ -1,6 +1,7 @@
 /** A prompt keeps its format for good. Computers with an older version know none, and send "standard". */
 
 import type { PromptFormat } from '../../../shared/items.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { deriveCategory, isKindWord } from '../../../shared/text/categories.ts'
 import {
   parseStoredChoiceList,
@@ -8,7 +9,6 @@ import {
   storedChoiceLabels,
 } from '../../../shared/text/choices.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
-import { parseJson } from '../../storage/parseJson.ts'
 import type { Row } from '../../storage/records.ts'
 import { plainValue } from './columns.ts'
 import { KINDS } from './kinds.ts'

@@ -5,8 +5,8 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { readNullable } from '../../storage/encryption.ts'
-import { parseJson } from '../../storage/parseJson.ts'
 import { isItemKind, KINDS } from './kinds.ts'
 import type { OutboxRow, PayloadKind } from './payload.ts'
 

@@ -5,8 +5,8 @@
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
-import { parseJson } from '../../storage/parseJson.ts'
 import type { AuthorizedOp } from '../members/authority.ts'
 import { cleanAppVersion } from '../store/appVersions.ts'
 import { cleanPcName } from '../store/pcNames.ts'

@@ -1,6 +1,7 @@
 /** What a Skill's fields and files must be like to be taken from another computer. */
 
 import { z } from 'zod'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
 import { PromptVersionSkillSchema, SkillFieldsSchema } from '../../../shared/schemas/skills.ts'
 import {
@@ -8,7 +9,6 @@ import {
   SKILL_FILE_MAX_BYTES,
 } from '../../../shared/skills/limits.ts'
 import { checkSkillFilePath } from '../../../shared/skills/skillFiles.ts'
-import { parseJson } from '../../storage/parseJson.ts'
 
 /** Of the JSON texts in which the fields, and a version's list of files, are kept. */
 const SKILL_TEXT_MAX = 100_000

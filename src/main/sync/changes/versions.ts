@@ -8,8 +8,8 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
-import { parseJson } from '../../storage/parseJson.ts'
 import type { Row } from '../../storage/records.ts'
 import { readClock } from './clocks.ts'
 import { insertRow, plainRow, plainValue, readItemRow, storedRow, storedValue } from './columns.ts'
@@ -90,7 +90,7 @@ function versionFields({ kind, row, absent = [] }: ChangePayload, ts: string) {
 
 /** A version keeps the description of a Skill with its fields. */
 export function skillSnapshot(description: string, skill: string): string {
-  return JSON.stringify({ description, fields: parseJson(skill) })
+  return JSON.stringify({ description, fields: parseJson(skill) ?? null })
 }
 
 // Versions that travel
@@ -232,7 +232,7 @@ function sameValue(column: string, a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (column !== 'tags' || typeof a !== 'string' || typeof b !== 'string') return false
   const list = parseJson(a)
-  return list !== null && JSON.stringify(list) === JSON.stringify(parseJson(b))
+  return list !== undefined && JSON.stringify(list) === JSON.stringify(parseJson(b))
 }
 
 type NewVersion = {

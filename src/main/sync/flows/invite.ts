@@ -1,7 +1,7 @@
 /** The line that somebody is sent who is to join a team library. */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import { loadContext } from '../folder/context.ts'
-import { approvalCode } from '../format/ids.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 

@@ -1,5 +1,6 @@
 /** How a computer asks to be let into a library that lies in a shared folder. */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { JoinAnswer, LibraryJoinInput } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
@@ -8,7 +9,7 @@ import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
 import { headOf, loadContext } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { approvalCode, devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
+import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { makeRequest } from '../format/requests.ts'
 import {

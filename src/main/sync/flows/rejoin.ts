@@ -3,6 +3,7 @@
  * each library as another computer. Where that stops half-way, the next try goes on.
  */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import type { JoinAnswer } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
@@ -18,7 +19,7 @@ import {
   requireHead,
 } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { approvalCode, devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
+import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import type { SuppliedKit } from '../format/kits.ts'
 import { ZERO64 } from '../format/layout.ts'
 import { makeCertificate } from '../format/proofs.ts'

@@ -1,12 +1,13 @@
 /** How a person comes back into a library with their recovery kit, when no other computer is left. */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { LibraryRestoreInput, RestoreAnswer } from '../../../shared/schemas/sharing.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
 import { headOf, loadContext, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { approvalCode, devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
+import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import type { MemberEntry } from '../format/records.ts'
 import { makeRequest } from '../format/requests.ts'

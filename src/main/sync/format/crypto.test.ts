@@ -2,6 +2,7 @@
 
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import { MalformedError } from './canonical.ts'
 import {
   b64,
@@ -14,7 +15,7 @@ import {
   verify,
   verifyValue,
 } from './crypto.ts'
-import { approvalCode, deviceIdBinds, deviceIdOf, personIdBinds, personIdOf } from './ids.ts'
+import { deviceIdBinds, deviceIdOf, personIdBinds, personIdOf } from './ids.ts'
 import { newPersonKeys } from './keys.ts'
 
 test('nothing passes for checked before the library is ready', async () => {

@@ -2,8 +2,6 @@
 
 import { b64, fromB64, hashHex, orNull } from './crypto.ts'
 
-export { approvalCode, inGroups } from '../../../shared/approvalCode.ts'
-
 /** Stands in every structure of a shared folder. */
 export const FORMAT = 'bw-sync/1' as const
 

@@ -1,9 +1,9 @@
 /** The four keys of a computer or a person: their making, their text and their end. */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { b64, fromB64, na, orNull, wipe } from './crypto.ts'
 import { type KeyPairs, type PersonKeys, personIdOf } from './ids.ts'
-import { readJsonText } from './readJson.ts'
 
 const KEY_BYTES = {
   signPublicKey: 32,
@@ -67,6 +67,6 @@ export function personKeysText(person: KeyPairs): string {
 }
 
 export function personKeysFromText(text: string): PersonKeys | null {
-  const keys = decodeKeys(readJsonText(text))
+  const keys = decodeKeys(parseJson(text))
   return keys && { personId: personIdOf(keys.signPublicKey), ...keys }
 }

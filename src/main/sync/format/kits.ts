@@ -3,8 +3,10 @@
  * sealed, and a code that opens it and is kept nowhere.
  */
 
+import { approvalCode, inGroups } from '../../../shared/approvalCode.ts'
 import { AppError } from '../../../shared/errors.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import type { RecoveryKitFile } from '../../../shared/schemas/kits.ts'
 import { canonicalBytes } from './canonical.ts'
 import {
@@ -17,9 +19,9 @@ import {
   secretboxSeal,
   wipe,
 } from './crypto.ts'
-import { approvalCode, inGroups, type PersonKeys, personIdOf } from './ids.ts'
+import { type PersonKeys, personIdOf } from './ids.ts'
 import { decodeKeys, encodeKeys, wipeKeys } from './keys.ts'
-import { readJson, readJsonText } from './readJson.ts'
+import { readJson } from './readJson.ts'
 
 const KIT_FORMAT = 'bw-recovery-kit/1'
 const MAX_RECOVERY_KIT_FILE_CHARS = 20_000
@@ -95,7 +97,7 @@ function kitFile(file: string | object): SealedKit {
 
 function readKitText(text: string): unknown {
   if (text.length > MAX_RECOVERY_KIT_FILE_CHARS) return null
-  return readJsonText(text.replace(/^\uFEFF/, ''))
+  return parseJson(text.replace(/^\uFEFF/, ''))
 }
 
 function openRecoveryKit(file: SealedKit, typedCode: string): PersonKeys {

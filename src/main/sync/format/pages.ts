@@ -5,12 +5,12 @@
 
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { canonical, canonicalBytes } from './canonical.ts'
 import { isInt } from './checks.ts'
 import { aeadDecrypt, aeadEncrypt, b64, fromB64, hashHex, sign, verify } from './crypto.ts'
 import { FORMAT } from './ids.ts'
 import { limits } from './layout.ts'
-import { readJsonText } from './readJson.ts'
 
 export type ChangeHeader = {
   format: typeof FORMAT
@@ -122,7 +122,7 @@ export function* pageRows(bytes: Uint8Array, from = 0): Generator<PageRow> {
     const lineFeed = bytes.indexOf(LINE_FEED, start)
     const isCutOff = lineFeed === -1
     const end = isCutOff ? Math.max(bytes.length, 1) : lineFeed + 1
-    const value = readJsonText(text.decode(bytes.subarray(start, isCutOff ? end : lineFeed)))
+    const value = parseJson(text.decode(bytes.subarray(start, isCutOff ? end : lineFeed)))
     yield { start, end, value, isCutOff: isCutOff && value === undefined }
     start = end
   }

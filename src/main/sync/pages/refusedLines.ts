@@ -3,6 +3,7 @@
  * their item lay in another library here. Only their places are kept; the lines stay in their pages.
  */
 
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { getDb } from '../../storage/database.ts'
 import { isInOtherLibrary, itemsOf } from '../changes/collisions.ts'
 import { isItemKind } from '../changes/kinds.ts'
@@ -10,7 +11,6 @@ import type { ChangePayload } from '../changes/payload.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits } from '../format/layout.ts'
 import { type ChangeLine, isChangeLine, sHash } from '../format/pages.ts'
-import { readJsonText } from '../format/readJson.ts'
 import { versionHash } from '../format/records.ts'
 import { boundaryFor } from '../members/authority.ts'
 import { letOthersIn } from '../slices.ts'
@@ -124,7 +124,7 @@ function isDue(
 }
 
 function storedLine({ line }: RefusedLine): ChangeLine | [] {
-  const stored = readJsonText(line)
+  const stored = parseJson(line)
   return isChangeLine(stored) ? stored : []
 }
 

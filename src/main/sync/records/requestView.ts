@@ -1,7 +1,7 @@
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import type { RequestOutcome, RequestView } from '../../../shared/schemas/sharing.ts'
 import { privateOf } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { approvalCode } from '../format/ids.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import type { FolderRequest } from '../format/requests.ts'
 import { REMOVED_MEMBER, type RequestDecision } from '../members/decideRequest.ts'

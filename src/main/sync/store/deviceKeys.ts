@@ -7,10 +7,10 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../../shared/errors.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { dataFolder } from '../../dataFolder.ts'
 import { type DeviceKeys, deviceIdOf } from '../format/ids.ts'
 import { decodeKeys, encodeKeys, newKeyPairs, wipeKeys } from '../format/keys.ts'
-import { readJsonText } from '../format/readJson.ts'
 import { syncHost } from '../host.ts'
 import { bindDeviceId } from './deviceId.ts'
 import { writeAndCompare } from './keyFiles.ts'
@@ -66,7 +66,7 @@ function keyPath(): string {
 }
 
 function readKeys(wrapped: Buffer, path: string): DeviceKeys {
-  const keys = decodeKeys(readJsonText(unwrap(wrapped)))
+  const keys = decodeKeys(parseJson(unwrap(wrapped)))
   if (!keys) throw new AppError(500, `The device keys at ${path} are damaged.`)
   return { deviceId: deviceIdOf(keys.signPublicKey), ...keys }
 }

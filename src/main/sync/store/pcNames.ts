@@ -1,9 +1,9 @@
 /** What computers are called: as their people named them, else after the person. */
 
+import { approvalCode } from '../../../shared/approvalCode.ts'
 import { cutText } from '../../../shared/cutText.ts'
 import { getDb } from '../../storage/database.ts'
 import { readDevice } from '../../storage/device.ts'
-import { approvalCode } from '../format/ids.ts'
 import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { displayName } from '../members/privatePart.ts'
 

@@ -1,4 +1,5 @@
-import { BlockInputSchema, BlockPatchSchema, CopyInputSchema } from '../../schemas/blocks.ts'
+import { BlockInputSchema, BlockPatchSchema } from '../../schemas/blocks.ts'
+import { lifeTools } from './lifeTools.ts'
 import {
   FULL_ACCESS,
   FULL_ACCESS_IN_SETTINGS,
@@ -13,7 +14,6 @@ import {
   itemPath,
   libraryIdParam,
   sending,
-  textResult,
 } from './tool.ts'
 
 export const blockTools = [
@@ -48,38 +48,8 @@ export const blockTools = [
     run: ({ id, ...patch }, request) =>
       answerOf(request(itemPath('block', id), sending('PATCH', patch))),
   }),
-  defineTool({
-    name: 'copy_block',
-    description: `Make a full copy of a block in \`folderId\`: its core fields and its expected outputs, whose attachments are duplicated, so they are independent of the source's. Notes are not copied: a note is a log about the source item's own history, not content the item carries. \`name\` defaults to the source's name followed by " (copy)"; a given name is used exactly. Rating and favorite always start afresh on the copy. ${FULL_ACCESS}`,
-    input: { id: idParam, ...CopyInputSchema.shape },
-    access: 'write',
-    run: ({ id, ...copy }, request) =>
-      answerOf(request(`${itemPath('block', id)}/copy`, sending('POST', copy))),
-  }),
-  defineTool({
-    name: 'delete_block',
-    description: `Delete a prompt block by id. ${FULL_ACCESS}`,
-    input: { id: idParam },
-    access: 'write',
-    async run({ id }, request) {
-      await request(itemPath('block', id), sending('DELETE'))
-      return textResult(`Block ${id} deleted.`)
-    },
-  }),
-  defineTool({
-    name: 'archive_block',
-    description: `Archive a block — hides it from the default block list without deleting it or its version/note/expected-output history; still restorable. Prefer this over delete_block when the block might be needed again. ${FULL_ACCESS}`,
-    input: { id: idParam },
-    access: 'write',
-    run: ({ id }, request) =>
-      answerOf(request(`${itemPath('block', id)}/archive`, sending('POST'))),
-  }),
-  defineTool({
-    name: 'restore_block',
-    description: `Restore a previously archived block so it appears in the default block list again. ${FULL_ACCESS}`,
-    input: { id: idParam },
-    access: 'write',
-    run: ({ id }, request) =>
-      answerOf(request(`${itemPath('block', id)}/restore`, sending('POST'))),
+  ...lifeTools('block', {
+    copied: 'its core fields and its expected outputs',
+    deleted: 'Delete a prompt block by id.',
   }),
 ]

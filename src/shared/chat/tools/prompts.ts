@@ -1,6 +1,5 @@
 import { z } from 'zod'
 import type { Prompt } from '../../items.ts'
-import { CopyInputSchema } from '../../schemas/blocks.ts'
 import { PromptFormatSchema, PromptItemKindSchema } from '../../schemas/items.ts'
 import {
   PromptFromCodeInputSchema,
@@ -11,6 +10,7 @@ import {
 import { recordOf } from '../../schemas/record.ts'
 import { isSkillType } from '../../text/categories.ts'
 import { markdownFilename } from '../../text/markdownFilename.ts'
+import { lifeTools } from './lifeTools.ts'
 import {
   BLOCKS_CODE_FORMAT_DESCRIPTION,
   CATEGORY_ALIAS_NOTE,
@@ -176,39 +176,10 @@ export const promptTools = [
     run: ({ id, ...prompt }, request) =>
       answerOf(request(`${itemPath('prompt', id)}/from-code`, sending('PATCH', prompt))),
   }),
-  defineTool({
-    name: 'copy_prompt',
-    description: `Make a full copy of a prompt in \`folderId\`: its core fields (\`maxCharCount\` included) and its expected outputs, whose attachments are duplicated, so they are independent of the source's. A dynamic prompt's \`blockRefs\` are copied as they are: they refer to the same blocks with the same include flags. Notes are not copied: a note is a log about the source item's own history, not content the item carries. \`name\` defaults to the source's name followed by " (copy)"; a given name is used exactly. Rating and favorite always start afresh on the copy. ${FULL_ACCESS}`,
-    input: { id: idParam, ...CopyInputSchema.shape },
-    access: 'write',
-    run: ({ id, ...copy }, request) =>
-      answerOf(request(`${itemPath('prompt', id)}/copy`, sending('POST', copy))),
-  }),
-  defineTool({
-    name: 'delete_prompt',
-    description: `Delete a saved prompt by id. ${FULL_ACCESS}`,
-    input: { id: idParam },
-    access: 'write',
-    async run({ id }, request) {
-      await request(itemPath('prompt', id), sending('DELETE'))
-      return textResult(`Prompt ${id} deleted.`)
-    },
-  }),
-  defineTool({
-    name: 'archive_prompt',
-    description: `Archive a prompt — hides it from the default prompt list without deleting it or its version/note/expected-output history; still restorable. Prefer this over delete_prompt when the prompt might be needed again. ${FULL_ACCESS}`,
-    input: { id: idParam },
-    access: 'write',
-    run: ({ id }, request) =>
-      answerOf(request(`${itemPath('prompt', id)}/archive`, sending('POST'))),
-  }),
-  defineTool({
-    name: 'restore_prompt',
-    description: `Restore a previously archived prompt so it appears in the default prompt list again. ${FULL_ACCESS}`,
-    input: { id: idParam },
-    access: 'write',
-    run: ({ id }, request) =>
-      answerOf(request(`${itemPath('prompt', id)}/restore`, sending('POST'))),
+  ...lifeTools('prompt', {
+    copied: 'its core fields (`maxCharCount` included) and its expected outputs',
+    note: " A dynamic prompt's `blockRefs` are copied as they are: they refer to the same blocks with the same include flags.",
+    deleted: 'Delete a saved prompt by id.',
   }),
   defineTool({
     name: 'resolve_prompt',

@@ -46,7 +46,7 @@ export function ArtifactRowMini({
         <span className="flex h-5 flex-wrap gap-x-3 overflow-hidden">
           <span className="max-w-full grow truncate">{name}</span>
           {showsKind && (
-            <span className="text-text-3 @max-[16rem]/widget:hidden">{kindLabel(entry)}</span>
+            <span className="text-text-3 @max-[18rem]/widget:hidden">{kindLabel(entry)}</span>
           )}
         </span>
         {hasMarks && (

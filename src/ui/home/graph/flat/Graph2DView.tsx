@@ -134,7 +134,7 @@ export function Graph2DView({
 
   return (
     <>
-      <GraphToolbar>
+      <GraphToolbar data={data} drawn={picture?.data}>
         <ZoomButtons zoom={view.k} min={ZOOM_MIN} max={ZOOM_MAX} onZoom={zoomBy} />
         <FitButton disabled={manual === null} onFit={() => setManual(null)} />
         {toolbarEnd}
@@ -144,7 +144,6 @@ export function Graph2DView({
         ref={svg}
         role="group"
         aria-label="Graph of your library"
-        aria-busy={!picture}
         onPointerDown={startGesture}
         onPointerMove={followPointer}
         onPointerUp={endGesture}
@@ -170,7 +169,7 @@ function useFlatLayout(data: GraphViewProps['data']) {
       dimensions: 2,
       radiusOf: (degree) => 2.5 + 2.3 * Math.sqrt(degree),
       // All of them: the graph is shown once it has come to rest.
-      hiddenSteps: Number.POSITIVE_INFINITY,
+      hiddenSteps: () => Number.POSITIVE_INFINITY,
       onPicture: setPicture,
     })
     layout.current = made

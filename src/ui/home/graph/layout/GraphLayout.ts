@@ -17,7 +17,7 @@ interface LayoutOptions {
   dimensions: 2 | 3
   radiusOf: (degree: number) => number
   /** How many steps of a new layout nobody sees. */
-  hiddenSteps: number
+  hiddenSteps: (nodes: number) => number
   onPicture: (picture: Picture) => void
 }
 
@@ -51,7 +51,7 @@ export class GraphLayout {
       if (this.#shown?.links === this.#next.links) this.#show(this.#shown.positions)
       return
     }
-    const { dimensions, hiddenSteps } = this.#options
+    const { dimensions } = this.#options
     this.#rememberPlaces()
     const places = data.nodes.map(({ key }) => this.#knownPlaces.get(key))
     for (const [index, place] of places.entries()) {
@@ -61,6 +61,7 @@ export class GraphLayout {
     this.#round++
     if (data.nodes.length === 0) return this.#show(next.positions)
     const { radii, links, positions } = next
+    const hiddenSteps = this.#options.hiddenSteps(data.nodes.length)
     const heat = places.includes(undefined) ? 1 : GENTLE_HEAT
     this.#send({ round: this.#round, dimensions, radii, links, positions, heat, hiddenSteps })
   }

@@ -27,3 +27,8 @@ export interface LayoutAnswer {
   round: number
   positions: Float32Array
 }
+
+/** Its layout takes a while, and comes to rest in half the steps. */
+export function isLargeGraph(nodes: number): boolean {
+  return nodes > 600
+}

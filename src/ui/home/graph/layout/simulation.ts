@@ -8,7 +8,7 @@ import {
   forceZ,
   type SimulationLinkDatum,
 } from 'd3-force-3d'
-import type { LayoutStart } from './layoutMessages.ts'
+import { isLargeGraph, type LayoutStart } from './layoutMessages.ts'
 
 interface Body {
   x: number
@@ -20,8 +20,6 @@ interface Body {
   fz?: number | null
 }
 
-/** Above so many nodes, a layout cools down in half the steps, and reckons more roughly. */
-const LARGE_GRAPH = 600
 const STEPS = 300
 const CENTER_PULL = 0.05
 const HELD_HEAT = 0.3
@@ -30,7 +28,6 @@ export type Simulation = ReturnType<typeof startSimulation>
 
 /** Nodes push each other away, while their links hold them together. */
 export function startSimulation({ dimensions, radii, links, positions, heat }: LayoutStart) {
-  const isLarge = radii.length > LARGE_GRAPH
   const bodies = Array.from(radii, (radius, index): Body => {
     const [x = 0, y = 0, z = 0] = positions.subarray(index * dimensions, (index + 1) * dimensions)
     return { x, y, z, radius }
@@ -44,10 +41,12 @@ export function startSimulation({ dimensions, radii, links, positions, heat }: L
     .alpha(heat)
     .force('x', forceX(0).strength(CENTER_PULL))
     .force('y', forceY(0).strength(CENTER_PULL))
-  simulation.alphaDecay(1 - simulation.alphaMin() ** (1 / (isLarge ? STEPS / 2 : STEPS)))
+  simulation.alphaDecay(
+    1 - simulation.alphaMin() ** (1 / (isLargeGraph(radii.length) ? STEPS / 2 : STEPS)),
+  )
 
   const link = forceLink<Body, SimulationLinkDatum<Body>>(springs)
-  const charge = forceManyBody().theta(isLarge ? 1.2 : 0.9)
+  const charge = forceManyBody()
   if (dimensions === 2) {
     link.distance(({ source, target }) => 24 + (source as Body).radius + (target as Body).radius)
     charge.strength(-70).distanceMax(500)

@@ -1,10 +1,12 @@
 import { Minus, Plus } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { IconButton } from '../../../foundation/controls/IconButton.tsx'
 import { FitButton } from '../FitButton.tsx'
 import { GraphToolbar } from '../GraphToolbar.tsx'
+import type { GraphData } from '../graphNodes.ts'
 import type { GraphViewProps } from '../graphView.ts'
 import { GraphLayout } from '../layout/GraphLayout.ts'
+import { isLargeGraph } from '../layout/layoutMessages.ts'
 import { SpaceScene } from './SpaceScene.ts'
 import { useThemeColors } from './themeColors.ts'
 
@@ -16,8 +18,8 @@ interface Graph3DViewProps extends GraphViewProps {
 }
 
 const ZOOM_STEP = 1.25
-/** Then the person watches it settle. */
-const HIDDEN_STEPS = 80
+/** Then the person watches the graph settle. */
+const hiddenSteps = (nodes: number) => (isLargeGraph(nodes) ? 10 : 80)
 
 /** The library as a network in space. */
 export function Graph3DView({
@@ -33,6 +35,7 @@ export function Graph3DView({
 }: Graph3DViewProps) {
   const host = useRef<HTMLDivElement>(null)
   const space = useRef<{ scene: SpaceScene; layout: GraphLayout }>(null)
+  const [drawn, setDrawn] = useState<GraphData>()
   const colors = useThemeColors()
 
   const open = useEffectEvent(() => {
@@ -44,8 +47,11 @@ export function Graph3DView({
     const layout = new GraphLayout({
       dimensions: 3,
       radiusOf: (degree) => 4 * Math.cbrt(1 + degree),
-      hiddenSteps: HIDDEN_STEPS,
-      onPicture: (picture) => scene.setPicture(picture),
+      hiddenSteps,
+      onPicture(picture) {
+        scene.setPicture(picture)
+        setDrawn(picture.data)
+      },
     })
     return { scene, layout }
   })
@@ -79,7 +85,7 @@ export function Graph3DView({
   const zoomBy = (factor: number) => space.current?.scene.zoomBy(factor)
   return (
     <>
-      <GraphToolbar>
+      <GraphToolbar data={data} drawn={drawn}>
         <div className="flex items-center">
           <IconButton label="Zoom out" size="icon-row" onClick={() => zoomBy(1 / ZOOM_STEP)}>
             <Minus aria-hidden />

@@ -19,9 +19,9 @@ export function AiAssistCard() {
   return (
     <SettingsCard label="AI assist" help={HELP}>
       <p className="px-4 py-3 text-pretty text-text-2">
-        When you click AI assist on a block or prompt, Brindlewick sends that block or prompt's
-        text, plus any instruction you type, to the AI provider you choose here. Nothing is sent at
-        any other time.
+        When you use AI assist on a block or prompt, Brindlewick sends its name and text, plus any
+        instruction you type, to the AI provider you choose here. Evaluate and Chat send what you
+        ask about. Nothing is sent at any other time.
       </p>
       {status ? (
         <>

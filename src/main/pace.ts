@@ -1,0 +1,14 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+
+/** Gives a function to await between the steps of long work: now and then it lets others in. */
+export function inSlicesOf(
+  milliseconds: number,
+  letOthersIn: () => Promise<unknown> = nextTurn,
+): () => Promise<void> {
+  let end = performance.now() + milliseconds
+  return async () => {
+    if (performance.now() < end) return
+    await letOthersIn()
+    end = performance.now() + milliseconds
+  }
+}
