@@ -18,8 +18,13 @@ let openContexts = 0
 export async function openContext(options: BrowserContextOptions): Promise<BrowserContext> {
   browser ??= chromium.launch({
     executablePath: findBrowser() ?? undefined,
-    // To the browser, a page without a server is one from far away.
-    args: ['--disable-features=LocalNetworkAccessChecks'],
+    args: [
+      // To the browser, a page without a server is one from far away.
+      '--disable-features=LocalNetworkAccessChecks',
+      // Draws WebGL also where there is no graphics card.
+      '--use-angle=swiftshader',
+      '--enable-unsafe-swiftshader',
+    ],
   })
   openContexts++
   const context = await (await browser).newContext(options)

@@ -68,6 +68,36 @@ Library 2 holds: 1 blocks (0 archived, 0 in Recently deleted, 0 embedded in prom
   assert.doesNotMatch(files[0].text, /Marketing|Secret/)
 })
 
+test('the report tells how each library syncs and whether backups work', async (t) => {
+  openTestLibrary(t)
+  const { id } = createLibrary({ name: 'Marketing' })
+  getDb().prepare("UPDATE libraries SET location = '/x' WHERE id = ?").run(id)
+  const { sections } = await reportOf({
+    ...sources,
+    sync: () => ({
+      ...{ libraryId: id, state: 'attention', member: true, primary: false, approving: false },
+      ...{ approvingPc: null, waitingForApproval: false, approvalCode: null, pc: 'Desk' },
+      headVersion: 3,
+      issues: [{ code: 'gap', key: 'k', message: 'of Ana', detail: null, since: '2031-01-01' }],
+    }),
+    syncDevices: () => {
+      throw new Error('no list')
+    },
+    backup: () => ({
+      ...{ folder: homedir(), frequency: 'daily', keep: 30, lastBackupAt: null, missing: 0 },
+      ...{ lastError: `Nothing fits ${homedir()}.`, running: false, identityExists: true },
+      deviceName: 'Desk',
+    }),
+  })
+  assert.match(
+    sections.get('Sync') ?? '',
+    /\nLibrary 2: attention; member yes; primary owner no; waiting for approval no; unknown PCs; record version 3; gap since 2031-01-01$/,
+  )
+  const security = sections.get('Security and backups') ?? ''
+  assert.match(security, /\nBackups: daily, folder chosen yes, keep 30\nLast backup: none\n/)
+  assert.ok(!security.includes(homedir()))
+})
+
 test('the report tells which providers are set up, and no key or server', async (t) => {
   openTestLibrary(t)
   const none = await reportOf(sources)

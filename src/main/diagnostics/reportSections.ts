@@ -106,8 +106,10 @@ function libraryLine({ kind, role, location, connected, settings }: Library): st
   return `${kind}, ${role}, ${place}${unreachable}, AI apps: ${settings.aiAppAccess}`
 }
 
-function syncRows({ sources }: ReportContext): ReportRow[] {
-  const syncing = sources.libraries().filter(({ location }) => location !== null).length
+function syncRows(context: ReportContext): ReportRow[] {
+  const { sources } = context
+  const shared = numberedLibraries(sources).filter(({ library }) => library.location !== null)
+  const syncing = shared.length
   const { exists, needsKitConfirmation } = sources.identity()
   const { lastOkAt, lastFailedAt, lastFailure } = sources.syncPasses()
   return [
@@ -122,7 +124,34 @@ function syncRows({ sources }: ReportContext): ReportRow[] {
       'Last sync pass that failed',
       lastFailedAt ? `${lastFailedAt} (${lastFailure})` : 'none since it started',
     ],
+    ...shared.map(({ label, library }): ReportRow => [label, syncLine(library.id, context)]),
   ]
+}
+
+function syncLine(libraryId: string, { sources, redact }: ReportContext): string {
+  try {
+    const { state, member, primary, waitingForApproval, headVersion, issues } =
+      sources.sync(libraryId)
+    return [
+      state,
+      `member ${yesOrNo(member)}`,
+      `primary owner ${yesOrNo(primary)}`,
+      `waiting for approval ${yesOrNo(waitingForApproval)}`,
+      `${deviceCount(libraryId, sources)} PCs`,
+      `record version ${headVersion}`,
+      issues.map(({ code, since }) => `${code} since ${since}`).join(', ') || 'no problems',
+    ].join('; ')
+  } catch (error) {
+    return `not available: ${redact(error instanceof Error ? error.message : String(error))}`
+  }
+}
+
+function deviceCount(libraryId: string, sources: DiagnosticsSources): string {
+  try {
+    return String(sources.syncDevices(libraryId))
+  } catch {
+    return 'unknown'
+  }
 }
 
 async function connectedAppRows({ sources, libraryOpen }: ReportContext): Promise<ReportRow[]> {
@@ -133,11 +162,15 @@ async function connectedAppRows({ sources, libraryOpen }: ReportContext): Promis
   return [...access, ...Object.entries(clients).map(([id, { status }]): ReportRow => [id, status])]
 }
 
-function securityRows({ sources }: ReportContext): ReportRow[] {
+function securityRows({ sources, redact }: ReportContext): ReportRow[] {
   const { appLockEnabled, autoLockMinutes } = sources.settings()
+  const { frequency, folder, keep, lastBackupAt, lastError } = sources.backup()
   return [
     ['App Lock', onOrOff(appLockEnabled && sources.appLockConfigured())],
     ['Lock after', autoLockMinutes === null ? 'never' : `${autoLockMinutes} min`],
+    ['Backups', `${frequency}, folder chosen ${yesOrNo(folder !== null)}, keep ${keep}`],
+    ['Last backup', lastBackupAt ?? 'none'],
+    ['Last backup problem', lastError === null ? 'none' : redact(lastError)],
   ]
 }
 

@@ -6,14 +6,17 @@ import type { UpdateState } from '../../bridge/types.ts'
 import { isPackaged } from '../../platform/packaged.ts'
 import { KEYED_AI_PROVIDER_IDS } from '../../shared/ai/providers.ts'
 import type { AiStatus } from '../../shared/ai/status.ts'
+import type { BackupStatus } from '../../shared/backups.ts'
 import type { IdentityStatus, Library } from '../../shared/items.ts'
 import type { McpClientsOverview } from '../../shared/schemas/connectedApps.ts'
+import type { SyncStatus } from '../../shared/schemas/sharing.ts'
 import type { AppSettings } from '../../shared/settings/defaults.ts'
 import { getAiBaseUrl, getAiKey } from '../ai/providers/keys.ts'
 import { getAiStatus } from '../ai/status.ts'
 import { getExtensionApiToken, getExternalApiToken, getRendererApiToken } from '../api/tokens.ts'
 import { apiPort } from '../apiPort.ts'
 import { isAppLockConfigured } from '../appLock/password.ts'
+import { getBackupStatus } from '../backup/run.ts'
 import { getClientsOverview } from '../connectedApps/connectedApps.ts'
 import { dataFolder } from '../dataFolder.ts'
 import { accountRedaction } from '../log/accountRedaction.ts'
@@ -26,6 +29,8 @@ import { getIdentityStatus, getProfile } from '../storage/identity.ts'
 import { listLibraries } from '../storage/libraries.ts'
 import { LATEST_SCHEMA_VERSION } from '../storage/migrations/runMigrations.ts'
 import { getSettings } from '../storage/settings.ts'
+import { listMembers } from '../sync/answers/members.ts'
+import { getSyncStatus } from '../sync/answers/syncStatus.ts'
 import { syncPassSummary } from '../sync/scheduler.ts'
 import { APP_VERSION } from '../version.ts'
 import { foreignHost } from './aiRows.ts'
@@ -70,11 +75,15 @@ export interface DiagnosticsSources {
   libraries(): Library[]
   counts(): Map<string, LibraryCounts>
   identity(): IdentityStatus
+  sync(libraryId: string): SyncStatus
+  /** How many computers a library syncs with, this one included. */
+  syncDevices(libraryId: string): number
   syncPasses(): ReturnType<typeof syncPassSummary>
   settings(): AppSettings
   mcpClients(): Promise<McpClientsOverview>
   ai(): AiStatus
   appLockConfigured(): boolean
+  backup(): BackupStatus
   logs(): LogFileText[]
   redaction(): RedactionInput
 }
@@ -118,11 +127,17 @@ export function appDiagnosticsSources(shell: {
     libraries: () => listLibraries(),
     counts: () => countLibraries(getDb()),
     identity: getIdentityStatus,
+    sync: getSyncStatus,
+    syncDevices: (libraryId) =>
+      listMembers(libraryId)
+        .filter(({ removed }) => !removed)
+        .flatMap(({ devices }) => devices.filter(({ revoked }) => !revoked)).length,
     syncPasses: syncPassSummary,
     settings: getSettings,
     mcpClients: () => getClientsOverview(apiPort()),
     ai: getAiStatus,
     appLockConfigured: isAppLockConfigured,
+    backup: getBackupStatus,
     logs: () => diagnosticsLog()?.files() ?? [],
     redaction: appRedaction,
   }

@@ -9,7 +9,8 @@ import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../log/log.ts'
 import { getLibrary } from '../storage/libraries.ts'
 import { syncedLibraryIds } from './answers/syncStatus.ts'
 import { unwatchAll, watchedLibraries, watchFolder } from './folderWatchers.ts'
-import { takePassTally } from './pages/tally.ts'
+import { librariesWithCollisions } from './pages/refusedLines.ts'
+import { type PassTally, takePassTally } from './pages/tally.ts'
 import { syncLibrary } from './pass.ts'
 import { StoppedError, stopLongWork } from './slices.ts'
 
@@ -129,7 +130,14 @@ async function runOne(libraryId: string) {
   try {
     const status = await syncLibrary(libraryId)
     summary.lastOkAt = new Date().toISOString()
-    logPass(libraryId, status, duration())
+    const tally = takePassTally(libraryId)
+    logPass(libraryId, status, tally, duration())
+    // An item may have left this library for another one.
+    if (tally.applied > 0) {
+      for (const other of librariesWithCollisions()) {
+        if (other !== libraryId) schedule(other, LOCAL_DEBOUNCE_MS)
+      }
+    }
     watchLibrary(libraryId)
   } catch (error) {
     takePassTally(libraryId)
@@ -146,8 +154,12 @@ async function runOne(libraryId: string) {
 /** What was last said of each library, and when. */
 const lastLogged = new Map<string, { standing: string; at: number }>()
 
-function logPass(libraryId: string, status: SyncStatus | null, duration: string) {
-  const { sent, applied, conflicts, rejected } = takePassTally(libraryId)
+function logPass(
+  libraryId: string,
+  status: SyncStatus | null,
+  { sent, applied, conflicts, rejected }: PassTally,
+  duration: string,
+) {
   const codes = (status?.issues ?? []).map(({ code }) => code).sort()
   const issues = codes.length > 0 ? `, issues: ${codes.join(', ')}` : ''
   const state = status?.state ?? 'gone'

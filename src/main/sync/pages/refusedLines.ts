@@ -61,6 +61,14 @@ export function noteCollision(
   keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${kind}:${id}`)
 }
 
+/** The libraries with changes of items that lay in another one here. */
+export function librariesWithCollisions(): string[] {
+  return getDb()
+    .prepare('SELECT DISTINCT library_id AS id FROM sync_refused_live WHERE judged_head GLOB ?')
+    .all(`${IN_THE_WAY}*`)
+    .map(({ id }) => String(id))
+}
+
 /** Applies what has become possible since it was refused. `lastSeq` is how far the author was read. */
 export async function rejudgeRefused(
   ctx: PassContext,

@@ -32,11 +32,13 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
   const { open } = useLibraryDialogs()
   const { appLockEnabled } = useSettings().settings
   const { change, running, problem } = useChange()
-  const vouched = useAnswer(
-    async () => (await apiClient.libraries.vouchedBy(library.id, deviceId)).deviceIds,
-    [library.id, deviceId],
-  )
-  const isMine = member.devices.some(({ thisDevice }) => thisDevice)
+  const thisComputer = member.devices.find(({ thisDevice }) => thisDevice)
+  const isMine = thisComputer !== undefined
+  const vouched = useAnswer(async () => {
+    const { deviceIds } = await apiClient.libraries.vouchedBy(library.id, deviceId)
+    // Often the first computer, now lost, let in the one that removes it.
+    return deviceIds.filter((id) => id !== thisComputer?.deviceId)
+  }, [library.id, deviceId])
   const whose = isMine ? 'your' : `${name}’s`
   const others = member.devices.filter(
     (each) => !each.revoked && each !== device && !vouched.answer?.includes(each.deviceId),

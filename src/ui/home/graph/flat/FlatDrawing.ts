@@ -109,7 +109,8 @@ export class FlatDrawing {
   /** Lines and edges are as wide at any zoom, and the smallest dots can still be seen. */
   #size({ radii }: Picture, { k }: FlatView) {
     for (const [index, dot] of [...this.#dots.children].entries()) {
-      dot.setAttribute('r', Math.max(radii[index]!, RADIUS_MIN / k).toFixed(2))
+      const r = Math.max(radii[index]!, RADIUS_MIN / k).toFixed(2)
+      if (dot.getAttribute('r') !== r) dot.setAttribute('r', r)
     }
     for (const layer of [this.#lines, this.#brightLines]) {
       layer.setAttribute('stroke-width', String(1 / k))

@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { defaultWidgetConfig, type WidgetConfig } from '../../src/shared/home/widgets.ts'
+import type { Block } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+
+/** Opens a Home with a graph of these blocks, and a prompt that uses the first two if there are. */
+async function openGraph(
+  t: Parameters<typeof openApp>[0],
+  names: readonly string[],
+  config: Partial<WidgetConfig> = {},
+) {
+  return await openApp(t, {
+    async prepare({ request }) {
+      const blocks: Block[] = []
+      for (const name of names) {
+        const input = { name, type: 'Role', content: name, tags: [] }
+        blocks.push((await request<Block>('renderer', 'POST', '/blocks', input)).body)
+      }
+      if (blocks.length > 1) {
+        await request('renderer', 'POST', '/prompts', {
+          name: 'Letter',
+          description: '',
+          promptType: 'User Prompt',
+          tags: [],
+          saveMode: 'dynamic',
+          blockRefs: blocks.slice(0, 2).map(({ id }) => ({
+            blockId: id,
+            includeName: false,
+            includeType: false,
+          })),
+        })
+      }
+      const graph = {
+        id: 'graph',
+        type: 'graph',
+        gridPos: { row: 0, col: 0 },
+        config: { ...defaultWidgetConfig('graph'), ...config },
+      }
+      const { status } = await request('renderer', 'PATCH', '/settings', { homeWidgets: [graph] })
+      assert.equal(status, 200)
+    },
+  })
+}
+
+test('the graph is narrowed by its search, focused by a click, and opens what is double-clicked', async (t) => {
+  const { page } = await openGraph(t, ['Tone', 'Role', 'Format'])
+  const graph = page.getByRole('group', { name: 'Graph of your library' })
+  const node = (name: string) => graph.getByRole('button', { name, exact: true })
+  const names = () =>
+    graph.getByRole('button').evaluateAll((nodes) => nodes.map((node) => node.ariaLabel))
+  await node('Format (Block)').waitFor()
+  assert.equal((await names()).length, 4)
+
+  const search = page.getByRole('combobox', { name: 'Search by name' })
+  await search.fill('ton')
+  await search.press('Enter')
+  await node('Format (Block)').waitFor({ state: 'detached' })
+  assert.deepEqual(await names(), ['Tone (Block)', 'Letter (Dynamic Prompt)'])
+  await search.fill('')
+  await node('Format (Block)').waitFor()
+
+  await node('Role (Block)').click()
+  await page.getByRole('button', { name: 'Clear focus' }).click()
+  await node('Letter (Dynamic Prompt)').dblclick()
+  await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor()
+})
+
+test('the keyboard goes from node to node, and a dragged node isn’t clicked', async (t) => {
+  const { page } = await openGraph(t, ['Tone', 'Role'])
+  const node = (name: string) => page.getByRole('button', { name, exact: true })
+  const fit = page.getByRole('button', { name: 'Fit to card' })
+  const tone = node('Tone (Block)')
+  await tone.waitFor()
+  assert.ok(await fit.isDisabled())
+  await tone.hover()
+  await page.mouse.down()
+  await page.mouse.move(400, 300, { steps: 4 })
+  await page.mouse.up()
+  await fit.click()
+  assert.equal(await page.getByRole('button', { name: 'Clear focus' }).count(), 0)
+
+  await tone.focus()
+  for (const key of ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown']) {
+    await page.keyboard.press(key)
+  }
+  assert.ok(await page.evaluate(() => document.activeElement?.matches('circle')))
+  await tone.focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Tone', level: 2 }).waitFor()
+})
+
+test('the graph in space draws frames only while something moves, and opens a node', async (t) => {
+  const { page } = await openGraph(t, ['Tone'], { graph3d: true })
+  const graph = page.getByRole('img', { name: '3D graph of your library' })
+  await graph.waitFor()
+  await page.evaluate(() => {
+    const counted = window as unknown as { frames: number }
+    counted.frames = 0
+    const { clear } = WebGL2RenderingContext.prototype
+    WebGL2RenderingContext.prototype.clear = function (mask) {
+      counted.frames++
+      clear.call(this, mask)
+    }
+  })
+  const framesIn = (duration: number) =>
+    page.evaluate(async (duration) => {
+      const counted = window as unknown as { frames: number }
+      const before = counted.frames
+      await new Promise((done) => setTimeout(done, duration))
+      return counted.frames - before
+    }, duration)
+
+  await page.getByRole('button', { name: 'Configure Graph widget' }).click()
+  assert.ok((await framesIn(3000)) > 0)
+  await page.getByRole('switch', { name: 'Animate' }).click()
+  await page.getByRole('button', { name: 'Speed' }).waitFor({ state: 'detached' })
+  await page.keyboard.press('Escape')
+  while ((await framesIn(1000)) > 0);
+  assert.equal(await framesIn(1000), 0)
+
+  // It is the only one, and the camera looks at it.
+  await graph.hover()
+  assert.equal(await graph.getAttribute('title'), 'Tone (Block)')
+  await graph.dblclick()
+  await page.getByRole('heading', { name: 'Tone', level: 2 }).waitFor()
+})
