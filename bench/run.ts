@@ -11,6 +11,7 @@ import { benchHome } from './home.ts'
 import { benchInterface } from './interface.ts'
 import { benchLargeLibrary } from './largeLibrary.ts'
 import { benchLibrary } from './library.ts'
+import { benchQuietSync } from './quietSync.ts'
 import { benchStart } from './start.ts'
 import { benchSync } from './sync.ts'
 import { benchText } from './text.ts'
@@ -49,6 +50,7 @@ if (sizes.length === 0) {
   await benchText(report)
   await benchLibrary(report)
   await benchSync()
+  await benchQuietSync(report)
   await benchApi(report)
   await benchBrowsing(report)
   await benchInterface(report)

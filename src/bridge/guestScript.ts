@@ -67,19 +67,28 @@ function keepToWebPages({ tell }: Line) {
   })
 }
 
+/** However long or restless its title is, a page must not keep the window busy. */
 function tellOfLooks({ tell }: Line) {
   let told = '["",""]' // as an empty page has it
+  let isWaiting = false
   const tellIfChanged = () => {
+    isWaiting = false
     const link = document.querySelector<HTMLLinkElement>('link[rel~="icon" i]')
-    const icon = link?.href || URL.parse('/favicon.ico', location.href)?.href || ''
-    const looks = JSON.stringify([document.title, icon])
+    const address = link?.href || URL.parse('/favicon.ico', location.href)?.href
+    const icon = isWebTabUrl(address) ? address : ''
+    const title = document.title.slice(0, 1000)
+    const looks = JSON.stringify([title, icon])
     if (looks === told) return
     told = looks
-    tell(PAGE_LOOKS_CHANNEL, document.title, icon)
+    tell(PAGE_LOOKS_CHANNEL, title, icon)
+  }
+  const tellSoon = () => {
+    if (!isWaiting) setTimeout(tellIfChanged, 200)
+    isWaiting = true
   }
   const watch = () => {
     tellIfChanged()
-    new MutationObserver(tellIfChanged).observe(document.head, {
+    new MutationObserver(tellSoon).observe(document.head, {
       subtree: true,
       childList: true,
       characterData: true,

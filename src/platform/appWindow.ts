@@ -1,5 +1,6 @@
 /** The application's one window, once its browser shows it. */
 
+import { randomUUID } from 'node:crypto'
 import {
   CLOSE_WINDOW_CHANNEL,
   CONTEXT_MENU_CHANNEL,
@@ -299,7 +300,15 @@ class BrowserWindow implements AppWindow {
 
   async clearWebData() {
     if (!(await this.evaluate(`'HTMLControlledFrameElement' in window`))) return
-    await this.evaluate(`(${clearWebData})(${JSON.stringify(WEB_PARTITION)})`)
+    const address = `about:blank#${randomUUID()}`
+    await this.evaluate(`(${clearWebData})('${WEB_PARTITION}', '${address}')`)
+    const { connection } = this.#place
+    const { targetId } = await connection.findTarget(({ url }) => url === address)
+    const session = await connection.attach(targetId)
+    // What sites keep to work offline, the page can't clear. No origin stands for all of them.
+    const offline = { origin: '', storageTypes: 'cache_storage,service_workers' }
+    await session.send('Storage.clearDataForOrigin', offline)
+    await this.evaluate(`document.querySelector('[src="${address}"]').remove()`)
   }
 
   async evaluate(expression: string) {
@@ -322,12 +331,12 @@ function answerNextCopy(text: string) {
 }
 
 /** Runs inside the window's page: only a page of the partition can clear it. */
-async function clearWebData(partition: string) {
+async function clearWebData(partition: string, address: string) {
   const frame = document.createElement('controlledframe') as HTMLElement & {
     clearData(options: { since: number }, kinds: Record<string, boolean>): Promise<void>
   }
   frame.setAttribute('partition', partition)
-  frame.setAttribute('src', 'about:blank')
+  frame.setAttribute('src', address)
   frame.style.display = 'none'
   const loaded = new Promise((resolve) => frame.addEventListener('loadstop', resolve))
   document.body.append(frame)
@@ -342,5 +351,4 @@ async function clearWebData(partition: string) {
     'webSQL',
   ]
   await frame.clearData({ since: 0 }, Object.fromEntries(kinds.map((kind) => [kind, true])))
-  frame.remove()
 }

@@ -253,6 +253,25 @@ test('a click in a frame of another site lets that frame log in by a popup', asy
   await told('tab', 'popup', 400, 600)
 })
 
+test('a site that refuses frames shows in a web tab, and knows it again after a restart', async () => {
+  await openSite('/')
+  await window.evaluate(`localStorage.setItem('kept', 'too')`)
+  await desktop.close()
+  await start()
+  await openSite('/')
+  await told('tab', 'looks', 'seen=yes', `${siteAddress()}/favicon.ico`)
+  assert.equal(await window.evaluate(`localStorage.getItem('kept')`), 'too')
+
+  const [tab] = window.webTabs()
+  await tab.evaluate(`caches.open('offline').then(() => document.title = 'stored'); 0`)
+  await until(tab, `document.title === 'stored'`)
+  await window.clearWebData()
+  await tab.evaluate(`caches.keys().then((names) => document.title = 'left ' + names.length); 0`)
+  await until(tab, `document.title === 'left 0'`)
+  await openSite('/again')
+  await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
+})
+
 test('a page that asks for ever holds only its own tab', async () => {
   const tab = await openSite('/')
   tab.evaluate(`while (true) alert('Stay!')`).catch(() => {})
@@ -263,20 +282,6 @@ test('a page that asks for ever holds only its own tab', async () => {
   await told('tab', 'alert', '127.0.0.1', 'Stay!')
   await window.evaluate('tab.close()')
   while (!tab.isClosed()) await wait(10)
-})
-
-test('a site that refuses frames shows in a web tab, and knows it again after a restart', async () => {
-  await openSite('/')
-  await window.evaluate(`localStorage.setItem('kept', 'too')`)
-  await desktop.close()
-  await start()
-  await openSite('/')
-  await told('tab', 'looks', 'seen=yes', `${siteAddress()}/favicon.ico`)
-  assert.equal(await window.evaluate(`localStorage.getItem('kept')`), 'too')
-
-  await window.clearWebData()
-  await openSite('/again')
-  await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
 })
 
 test('a taken port costs the sign-ins for one run, and no longer', async () => {
@@ -311,6 +316,8 @@ async function openSite(path: string): Promise<Guest> {
   const address = siteAddress() + path
   await window.evaluate(`told.length = 0; tab.go(${JSON.stringify(address)})`)
   await told('tab', 'address', address)
+  // Only then is it certain that the last page is gone.
+  await told('tab', 'loading', false)
   return window.webTabs()[0]
 }
 

@@ -124,3 +124,22 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
   assert.equal(server.requests[0].body.messages.at(-1).content, 'Write about *bikes*.')
 })
+
+test('a long chat opens at its end, and its beginning comes as one scrolls up', async (t) => {
+  const { page, backEnd } = await openChat(t)
+  const chat = { provider: 'openai-compatible', model: 'test' }
+  const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/chats', chat)
+  for (let index = 1; index <= 50; index += 1) {
+    const message = { content: `Question ${index}` }
+    await backEnd.request('renderer', 'POST', `/chats/${body.id}/messages`, message)
+  }
+  await page.reload()
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  await page.getByRole('list', { name: 'Chats' }).getByText('Question 1').click()
+  await page.getByText('Question 50', { exact: true }).waitFor()
+  const messages = page.getByRole('region', { name: 'Messages' })
+  const first = messages.getByText('Question 1', { exact: true })
+  assert.equal(await first.count(), 0)
+  await messages.hover()
+  while ((await first.count()) === 0) await page.mouse.wheel(0, -1000)
+})

@@ -80,11 +80,14 @@ test('the keyboard goes from node to node, and a dragged node isn’t clicked', 
   await fit.click()
   assert.equal(await page.getByRole('button', { name: 'Clear focus' }).count(), 0)
 
-  await tone.focus()
+  // Wherever the nodes lie, there is one on some side.
+  const reached = new Set<string | null | undefined>()
   for (const key of ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown']) {
+    await tone.focus()
     await page.keyboard.press(key)
+    reached.add(await page.evaluate(() => document.activeElement?.ariaLabel))
   }
-  assert.ok(await page.evaluate(() => document.activeElement?.matches('circle')))
+  assert.ok(reached.has('Letter (Dynamic Prompt)'), [...reached].join())
   await tone.focus()
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'Tone', level: 2 }).waitFor()

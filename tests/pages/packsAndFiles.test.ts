@@ -42,6 +42,7 @@ test('a newcomer copies a first prompt by keyboard alone', async (t) => {
   await page
     .getByText('The Starter pack adds 20 blocks, 4 prompts and 16 sample variables')
     .waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await goTo(page, 'Add the starter pack', 'back')
   await keyboard.press('Enter')
   await page.getByRole('row', { name: 'Summarize a document' }).waitFor()

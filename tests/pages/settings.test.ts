@@ -89,12 +89,14 @@ test('quick changes all last, whatever the answers take', async (t) => {
   await page.waitForFunction(() => document.querySelectorAll('[aria-checked=false]').length > 2)
   await page.getByRole('switch', { name: 'Expand comments' }).waitFor({ state: 'detached' })
   await page.getByLabel('Rows', { exact: true }).press('Enter')
+  while ((await stored()).homeGridRows !== 6) await page.waitForTimeout(50)
   const { features, homeGridColumns, homeGridRows } = await stored()
   assert.deepEqual([features.tags, features.comments], [false, false])
   assert.deepEqual([homeGridColumns, homeGridRows], [4, 6])
 
   // What a switched-off feature brings is asked for at its switch.
   await page.getByRole('switch', { name: 'Home dashboard' }).click()
+  await page.getByRole('switch', { name: 'Home dashboard', checked: false }).waitFor()
   await find(page, 'home grid size')
   const note = page.getByText('Turn on Home dashboard to use this.')
   await note.waitFor()

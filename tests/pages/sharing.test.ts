@@ -5,7 +5,7 @@ import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { Library } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
-import { saveKit } from '../support/kit.ts'
+import { bringKit, saveKit } from '../support/kit.ts'
 
 function cloudFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
@@ -74,4 +74,39 @@ test('two people share a library, from its first name to the other’s first edi
   await ines.backEnd.request('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
   await press(mara.page, 'Blocks')
   await mara.page.getByText('From Ines').first().waitFor({ timeout: 20_000 })
+})
+
+test('the second computer takes out the lost first one, which had let it in', async (t) => {
+  const cloud = cloudFolder(t)
+  const [first, second] = await Promise.all([openApp(t), openApp(t)])
+  await openSharing(first.page)
+  await press(first.page, 'Use on my other computers')
+  first.dialogs.folders.push(cloud)
+  await press(first.page, 'Choose where…')
+  await press(first.page, 'Start syncing')
+  const kit = await saveKit(first)
+  await press(first.page, 'Close')
+
+  await openSharing(second.page)
+  await press(second.page, 'Join from another computer')
+  second.dialogs.folders.push(join(cloud, 'Brindlewick - Personal'))
+  await press(second.page, 'Choose folder…')
+  await press(second.page, 'Ask to add this computer')
+  await press(second.page, 'Close')
+  await press(first.page, /^Notifications/)
+  await press(first.page, 'Review')
+  await press(first.page, 'This is my computer')
+  await second.page.getByText(/^Syncs to .* Up to date$/).waitFor({ timeout: 20_000 })
+
+  await press(second.page, 'Manage Personal')
+  await press(second.page, /^Make this computer the approving computer/)
+  await bringKit(second, kit)
+  await press(second.page, 'Make this the approving computer')
+  await press(second.page, 'Remove this computer')
+  await press(second.page, 'Remove and replace keys')
+  await saveKit(second)
+  await press(first.page, /^Notifications/)
+  await first.page
+    .getByText(/^This computer was removed from Personal/)
+    .waitFor({ timeout: 20_000 })
 })

@@ -42,6 +42,7 @@ test('bookmarks are added, renamed and removed, and a failed save keeps what was
   await page.getByLabel('Web address').fill('www.forum.example')
   const held = await holdAnswers(page, 'PATCH', '/settings')
   await page.keyboard.press('Enter')
+  await held.asked
   held.end('refuse')
   await page.getByText("Your bookmarks couldn't be saved. Try again.").waitFor()
   await page.getByLabel('Web address').press('Enter')

@@ -64,9 +64,8 @@ test('keys never go to a page out of sight', async (t) => {
     '/other': '<title>Other</title>',
   })
   const { window, pages } = await openTabs(t, `${site}/`, `${site}/other`)
-  const hasFocus = () => pages[0]!.evaluate('document.hasFocus()')
   const focusPage = async () => {
-    await pages[0]!.focus()
+    await pages[0]!.click(20, 20)
     await until(pages[0]!, 'document.hasFocus()')
   }
   for (const [leave, comeBack] of [
@@ -75,12 +74,29 @@ test('keys never go to a page out of sight', async (t) => {
   ]) {
     await focusPage()
     await press(window, leave!)
-    await until(pages[0]!, '!document.hasFocus()')
-    // The page is still there, as it was left.
-    assert.equal(await hasFocus(), false)
+    await wait(200)
+    // Where the focus is, the keys go, also when nobody sees it.
+    assert.equal(await window.evaluate(`document.activeElement.closest('[inert]') === null`), true)
     await press(window, comeBack!)
   }
   assert.equal(pages[0]!.isClosed(), false)
+})
+
+test('a site logs in by a window of its own, which tells where it belongs', async (t) => {
+  const site = await startSite(t, {
+    '/': `<title>Shop</title><body onclick="open('/login', '', 'width=400')" style="height: 90vh">`,
+    '/login': `<title>Log in</title><script>
+      const logIn = () => { opener.document.title = 'Welcome'; close() }
+    </script>`,
+  })
+  const { window, pages } = await openTabs(t, `${site}/`)
+  await pages[0]!.click(50, 50)
+  const popup = await pageAt(window, `${site}/login`)
+  const header = `document.querySelector('section[aria-label="Log in"] header')?.textContent`
+  await until(window, `${header} === 'Log in127.0.0.1'`)
+  await popup.evaluate('logIn(); 0')
+  await until(window, `${header} === undefined`)
+  await until(window, `document.querySelector('[role=tab][title=Welcome]') !== null`)
 })
 
 const HOSTILE = `<title>Hostile</title><script>

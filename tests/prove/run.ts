@@ -7,6 +7,7 @@ import { proveKills } from './kill.ts'
 import { proveLists } from './lists.ts'
 import { proveMemberLists } from './memberLists.ts'
 import { proveFolders } from './sync/folders.ts'
+import { proveLives } from './sync/lives.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
@@ -19,5 +20,7 @@ await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
 await proveFolders(1000)
 console.log('passed  1,000 histories of computers that share libraries through a lagging cloud')
+await proveLives(200)
+console.log('passed  200 lives of a team whose computers are lost, copied, removed and replaced')
 for (let seed = 1; seed <= 200; seed++) proveLists(1000, seed)
 console.log('passed  200,000 random changes, with every list put together from what was new')

@@ -49,15 +49,18 @@ export async function openApp(
 ): Promise<App> {
   if (!otherPages) builtPages ??= buildInterface().then(readPages)
   const pages = otherPages ?? (await builtPages!)
-  const [backEnd, context] = await Promise.all([
-    startBackEnd(options),
-    openContext({ viewport: { width: 1200, height: 800 }, ...pageOptions }),
-  ])
   const errors: Error[] = []
+  const starting = startBackEnd(options)
+  const opening = openContext({ viewport: { width: 1200, height: 800 }, ...pageOptions })
   t.after(async () => {
-    await Promise.all([context.close(), backEnd.stop()])
+    // Where one of them didn't start, the other would keep the process running for ever.
+    await Promise.allSettled([
+      opening.then((context) => context.close()),
+      starting.then((backEnd) => backEnd.stop()),
+    ])
     if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
   })
+  const [backEnd, context] = await Promise.all([starting, opening])
   if (!isFirstRun) await answerFirstQuestions(backEnd)
   await prepare?.(backEnd)
 

@@ -68,8 +68,8 @@ export async function startFileServer(): Promise<FileServer> {
     })
     if (!(fault && 'dropAfter' in fault)) return response.end(bytes)
     response.write(bytes.subarray(0, fault.dropAfter), () => {
-      // What was written has to arrive before the line is cut.
-      setTimeout(() => response.destroy(), 20)
+      // What was written has to be read before the line is cut.
+      setTimeout(() => response.destroy(), 150)
     })
   }
 }

@@ -158,6 +158,22 @@ test('one yes to every change lets the other cards of the chat through, until it
   assert.equal(names().includes('D'), false)
 })
 
+test('two changes of one item that a model asks for at once are both made', async (t) => {
+  const stage = await openChat(t)
+  const { id } = createBlock({ ...NEW_BLOCK, tags: ['draft', 'mail'] })
+  const change = (call: string, tag: string) => ({
+    call,
+    input: { itemType: 'block', id, tags: [tag] },
+  })
+  stage.server.play({ says: [change('remove_tags', 'draft'), change('add_tags', 'final')] })
+  let isAllowed = false
+  await send(stage, 'It is final', async (event) => {
+    if (event.type === 'approval' && !isAllowed) await decide(stage, 'allowChat')(event)
+    isAllowed ||= event.type === 'approval'
+  })
+  assert.deepEqual(getBlocks()[0].tags, ['mail', 'final'])
+})
+
 test('stopping while a card waits changes nothing and keeps what was written', async (t) => {
   const stage = await openChat(t)
   stage.server.play({ says: ['One moment.', createEditor] }, 'After all.')

@@ -14,7 +14,7 @@ import { signOwnRequests } from './records/leaves.ts'
 import { scanRequests } from './records/scanRequests.ts'
 import { syncRecords } from './records/syncRecords.ts'
 import { letOthersIn } from './slices.ts'
-import { clearIssue, clearIssuesExcept, raiseIssue } from './store/issues.ts'
+import { clearIssue, clearIssuesExcept, clearPassedIssues, raiseIssue } from './store/issues.ts'
 import { getSyncRow } from './store/syncRow.ts'
 import { SYNC_MESSAGES } from './texts/messages.ts'
 import { SyncError } from './texts/syncError.ts'
@@ -67,6 +67,7 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     return noteOffline(ctx, notes, SYNC_MESSAGES.folderUnreachable)
   }
   noteWaiting(ctx, notes)
+  clearPassedIssues(ctx.libraryId)
   return notes
 }
 

@@ -14,6 +14,7 @@ export function CopyButton({ text, filled = false }: CopyButtonProps) {
     <Button
       variant={filled && !isCopied ? 'default' : 'outline'}
       size="sm"
+      disabled={!text}
       onClick={() =>
         navigator.clipboard.writeText(text).then(
           () => setCopied(true),

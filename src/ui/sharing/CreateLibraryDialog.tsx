@@ -35,8 +35,9 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
     void change({
       send: () => apiClient.libraries.create(name.trim()),
       async keep(library) {
+        const kit = await apiClient.identity.takePendingKit()
         setLibrary(library)
-        setKit(await apiClient.identity.takePendingKit())
+        setKit(kit)
       },
       follow: refresh,
     })
@@ -96,6 +97,7 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
         description="Choose where in your cloud storage (OneDrive, SharePoint, Google Drive or Dropbox), or on a network drive, Brindlewick should make the library’s folder. You’ll share that folder with your team. Brindlewick keeps the library there, locked so only approved computers can read it."
       >
         <FolderPicker
+          autoFocus
           value={folder}
           onChange={setFolder}
           title="Choose where to make the library’s folder"

@@ -86,8 +86,9 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
             ...(who === 'lost' && { lostEveryPc: true, name: lostName.trim() }),
           }),
         async keep(answer) {
+          const kit = who === 'mine' ? null : await apiClient.identity.takePendingKit()
           setJoined({ ...answer, who })
-          if (who !== 'mine') setKit(await apiClient.identity.takePendingKit())
+          setKit(kit)
         },
         follow: refresh,
       })
@@ -154,7 +155,12 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
         title="Join a team library"
         description={`Choose the folder ${name} was shared through, as it appears on this computer in your cloud storage.`}
       >
-        <FolderPicker value={folder} onChange={setFolder} title="Choose the library’s folder" />
+        <FolderPicker
+          autoFocus
+          value={folder}
+          onChange={setFolder}
+          title="Choose the library’s folder"
+        />
         <KeepLocalCopyNote path={folder} />
         <DialogButtons>
           <Button variant="outline" onClick={() => setStep('invite')}>
@@ -193,7 +199,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
                 value === who && 'bg-tint',
               )}
             >
-              <Radio value={value}>
+              <Radio value={value} autoFocus={value === (who ?? WHO[0]?.value)}>
                 <span className="block">{label}</span>
                 <span className="block text-caption text-text-3">{detail}</span>
               </Radio>
@@ -231,7 +237,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
       {who === 'mine' && usesKit && (
         <div className="flex flex-col gap-3 rounded-card border p-3">
           <p>Only if none of your other computers is available.</p>
-          <KitInputFields onChange={setKitInput} disabled={running} />
+          <KitInputFields brought={kitInput} onChange={setKitInput} disabled={running} />
           <GuideLink slug="lost-device" />
         </div>
       )}

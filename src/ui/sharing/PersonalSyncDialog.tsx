@@ -45,8 +45,9 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       send: () =>
         apiClient.libraries.connect(PERSONAL_LIBRARY_ID, location, { createFolder: true }),
       async keep() {
+        const kit = await apiClient.identity.takePendingKit()
         setConnected(true)
-        setKit(await apiClient.identity.takePendingKit())
+        setKit(kit)
       },
       follow: catchUp,
     })

@@ -1,6 +1,5 @@
 import { createContext, type ReactNode, use } from 'react'
 import type { GuideSlug } from '../../shared/help/sections.ts'
-import { cn } from '../foundation/controls/cn.ts'
 import {
   Dialog,
   DialogContent,
@@ -79,16 +78,19 @@ interface DialogButtonsProps {
   children?: ReactNode
 }
 
-/** The last line of such a dialog: guides at the left, buttons at the right. */
+/**
+ * The last line of such a dialog: guides at the left, buttons at the right. Where they don't fit side
+ * by side, the buttons go together below the guides.
+ */
 export function DialogButtons({ guides = [], children }: DialogButtonsProps) {
   return (
     <DialogFooter className="order-2 items-center">
-      <div className={cn('mr-auto flex flex-wrap gap-x-4 gap-y-1 empty:hidden')}>
+      <div className="mr-auto flex flex-wrap gap-x-4 gap-y-1 empty:hidden">
         {guides.map((slug) => (
           <GuideLink key={slug} slug={slug} />
         ))}
       </div>
-      {children}
+      <div className="flex flex-wrap justify-end gap-2.5">{children}</div>
     </DialogFooter>
   )
 }

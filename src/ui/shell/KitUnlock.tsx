@@ -36,14 +36,14 @@ export function KitUnlock({ onBack }: { onBack: () => void }) {
       <KitInputFields onChange={setKit} disabled={running} />
       {(
         [
-          ['New password', password, setPassword],
-          ['Type it again', again, setAgain],
+          ['unlock-password', 'New password', password, setPassword],
+          ['unlock-again', 'Type it again', again, setAgain],
         ] as const
-      ).map(([label, value, onChange]) => (
-        <div key={label} className="flex flex-col gap-1.5">
-          <Label htmlFor={`unlock ${label}`}>{label}</Label>
+      ).map(([id, label, value, onChange]) => (
+        <div key={id} className="flex flex-col gap-1.5">
+          <Label htmlFor={id}>{label}</Label>
           <Input
-            id={`unlock ${label}`}
+            id={id}
             type="password"
             autoComplete="off"
             disabled={running}

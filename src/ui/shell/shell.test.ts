@@ -199,11 +199,12 @@ test('the lock hides everything and keeps it as it is', async (t) => {
   await page.keyboard.press('Control+n')
   const name = page.getByPlaceholder('Block name')
   await name.fill('Not saved yet')
-  await page.clock.runFor('04:59')
+  // The page's clock also runs by itself, for as long as the test takes.
+  await page.clock.runFor('04:00')
   await name.press('End')
-  await page.clock.runFor('04:59')
+  await page.clock.runFor('04:00')
   assert.equal(await password.count(), 0)
-  await page.clock.runFor('00:02')
+  await page.clock.runFor('01:01')
   await password.waitFor()
   assert.deepEqual(await page.getByRole('button').allInnerTexts(), ['Unlock', 'Forgot password?'])
 

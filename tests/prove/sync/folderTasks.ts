@@ -1,10 +1,8 @@
 /** What a computer with shared folders does when it is told to. */
 
-import { existsSync, renameSync } from 'node:fs'
 import { setDataFolder } from '../../../src/main/dataFolder.ts'
 import { closeDb, getDb } from '../../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../../src/main/storage/encryption.ts'
-import { dbFilePath } from '../../../src/main/storage/files.ts'
 import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { SharedFolder } from '../../../src/main/sync/folder/sharedFolder.ts'
 import { initSodium } from '../../../src/main/sync/format/crypto.ts'
@@ -13,7 +11,7 @@ import { installSyncHost } from '../../../src/main/sync/host.ts'
 import { syncLibrary } from '../../../src/main/sync/pass.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
 import { foundLibraries, joinLibraries } from './founding.ts'
-import { REMAINS, setTrouble, type Trouble, troubled, watchDatabase } from './trouble.ts'
+import { setTrouble, type Trouble, takeRemains, troubled, watchDatabase } from './trouble.ts'
 import { type Done, doWork } from './work.ts'
 
 export { libraryState, textsOf } from './state.ts'
@@ -36,10 +34,7 @@ export async function begin(seed: number): Promise<string> {
 export async function reopen(folder: string, seed: number) {
   await settle(seed)
   setDataFolder(folder)
-  const files = [dbFilePath(), `${dbFilePath()}-wal`]
-  for (const file of files) {
-    if (existsSync(`${file}${REMAINS}`)) renameSync(`${file}${REMAINS}`, file)
-  }
+  takeRemains()
   initContentKey(testKeystore)
   watch()
 }

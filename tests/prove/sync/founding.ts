@@ -5,7 +5,7 @@ import { adoptTeamLibrary } from '../../../src/main/storage/libraries.ts'
 import { signValue } from '../../../src/main/sync/format/crypto.ts'
 import { type DeviceKeys, FORMAT } from '../../../src/main/sync/format/ids.ts'
 import { encodeKeys } from '../../../src/main/sync/format/keys.ts'
-import type { LibraryFile } from '../../../src/main/sync/format/libraryFile.ts'
+import type { LibraryContext, LibraryFile } from '../../../src/main/sync/format/libraryFile.ts'
 import type { MemberListRecord } from '../../../src/main/sync/format/records.ts'
 import { syncHost } from '../../../src/main/sync/host.ts'
 import { openEpochKeys } from '../../../src/main/sync/members/epochKeys.ts'
@@ -45,17 +45,15 @@ function share(id: string, owner: TestPerson, others: TestPerson[]): SharedLibra
     attachPc(lib, owner, owner.pcs[1]),
     ...others.map((person) => addMember(lib, person, 'owner')),
   ])
-  const file: LibraryFile = signValue(
-    {
-      format: FORMAT,
-      kind: 'library',
-      createdAt: new Date().toISOString(),
-      minReader: 1,
-      ...lib,
-    },
+  return { id, file: libraryFile(lib, owner), chain: [first.record, record] }
+}
+
+export function libraryFile(lib: LibraryContext, owner: TestPerson): LibraryFile {
+  const createdAt = new Date().toISOString()
+  return signValue(
+    { format: FORMAT, kind: 'library', createdAt, minReader: 1, ...lib },
     owner.keys.signPrivateKey,
   )
-  return { id, file, chain: [first.record, record] }
 }
 
 /** Makes a new data folder that of a member's computer. `root` is its copy of a shared folder. */

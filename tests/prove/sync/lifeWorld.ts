@@ -169,6 +169,8 @@ export class LifeWorld {
     } catch (error) {
       if (!(error instanceof SwitchedOff)) throw error
       await this.run(pc, 'reopen', this.#disks[pc], seed)
+      const kept = await this.run(pc, 'textsOf')
+      for (const text of this.texts[pc]) if (!kept.includes(text)) this.texts[pc].delete(text)
       return { refusal: 'It went off.' }
     }
   }
@@ -190,6 +192,9 @@ function ownSeed(pc: number, seed: number): number {
 
 function troubleOf(random: Random): Trouble {
   if (random.chance(0.15)) return { failsAfter: Math.floor(random.next() * 12) }
-  if (random.chance(0.1)) return { goesOffAfter: Math.floor(random.next() ** 2 * 60) }
-  return {}
+  if (random.chance(0.9)) return {}
+  return {
+    goesOffAfter: Math.floor(random.next() ** 2 * 60),
+    keepsUnflushed: random.chance(0.5) ? random.next() : 1,
+  }
 }

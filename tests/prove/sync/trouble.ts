@@ -4,7 +4,15 @@
  * flushed to the disk.
  */
 
-import { closeSync, copyFileSync, ftruncateSync, openSync, statSync } from 'node:fs'
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  ftruncateSync,
+  openSync,
+  renameSync,
+  statSync,
+} from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { dbFilePath } from '../../../src/main/storage/files.ts'
 import { type FolderLocation, LocationError } from '../../../src/main/sync/host.ts'
@@ -19,7 +27,7 @@ export type Trouble = {
 }
 
 /** What remains of the database after a power cut lies beside it under this ending. */
-export const REMAINS = '.remains'
+const REMAINS = '.remains'
 
 const NEVER = Number.POSITIVE_INFINITY
 let callsLeft = NEVER
@@ -33,6 +41,13 @@ export function setTrouble(trouble: Trouble) {
   callsLeft = trouble.failsAfter ?? NEVER
   momentsLeft = trouble.goesOffAfter ?? NEVER
   keepsUnflushed = trouble.keepsUnflushed ?? 1
+}
+
+/** Before the database is opened again. */
+export function takeRemains() {
+  for (const file of [dbFilePath(), `${dbFilePath()}-wal`]) {
+    if (existsSync(`${file}${REMAINS}`)) renameSync(`${file}${REMAINS}`, file)
+  }
 }
 
 /** The journal has to keep everything from now on. */

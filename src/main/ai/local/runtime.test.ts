@@ -50,7 +50,9 @@ for (const [what, behaviour, message] of [
   ['a server that never answers', 'silent', LOCAL_RUNTIME_MESSAGES.timedOut],
 ] as const) {
   test(`${what} is told to the request, and shown in the settings when it happens again`, async (t) => {
-    const runtime = openRuntime(t, behaviour, { healthTimeoutMs: 1500 })
+    const runtime = openRuntime(t, behaviour, {
+      healthTimeoutMs: behaviour === 'silent' ? 700 : 10_000,
+    })
     await assert.rejects(runtime.acquire(), { message })
     assert.equal(runtime.status().lastError, undefined)
     await assert.rejects(runtime.acquire(), { message })

@@ -10,7 +10,7 @@ import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
-import { listIssues } from '../store/issues.ts'
+import { openIssues } from '../store/issues.ts'
 import { pcLabel, pcNamer } from '../store/pcNames.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { getSyncRow, listSyncRows, type SyncRow } from '../store/syncRow.ts'
@@ -19,7 +19,7 @@ import { needsAttention } from '../texts/issues.ts'
 export function getSyncStatus(libraryId: string): SyncStatus {
   const library = requireLibrary(getDb(), libraryId)
   const row = getSyncRow(libraryId)
-  const issues = row ? openIssues(libraryId) : []
+  const issues = row ? issuesOf(libraryId) : []
   const head = (row && loadChain(libraryId).at(-1)) ?? null
   const status = {
     libraryId,
@@ -80,8 +80,8 @@ function stateOf(
   return isWaiting || row?.pending_request ? 'syncing' : 'synced'
 }
 
-function openIssues(libraryId: string): SyncIssue[] {
-  return listIssues(libraryId).map(({ code, key, message, detail, first_seen: since }) => ({
+function issuesOf(libraryId: string): SyncIssue[] {
+  return openIssues(libraryId).map(({ code, key, message, detail, first_seen: since }) => ({
     code,
     key,
     message,

@@ -5,6 +5,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { Row } from '../../storage/records.ts'
+import { readClock } from './clocks.ts'
 import { readItemRow } from './columns.ts'
 import { isItemKind, isVersionKind, VERSIONS } from './kinds.ts'
 import type { ItemKey } from './outbox.ts'
@@ -45,9 +46,11 @@ export function isInOtherLibrary(
  */
 export function hasLeft(db: DatabaseSync, row: Row): boolean {
   if (row.deleted_at !== undefined) return row.deleted_at !== null
-  const owner = row.entity_id ?? row.prompt_id
-  if (!owner) return false
-  const table = row.entity_type === 'block' ? 'blocks' : 'prompts'
-  const library = db.prepare(`SELECT workspace_id FROM ${table} WHERE id = ?`).get(owner)
-  return library !== undefined && library.workspace_id !== row.workspace_id
+  const ownerId = row.entity_id ?? row.prompt_id
+  if (!ownerId) return false
+  const kind = row.entity_type === 'block' ? 'block' : 'prompt'
+  const owner = readItemRow(db, kind, String(ownerId))
+  if (!owner || owner.workspace_id === row.workspace_id) return false
+  // Without a clock it was never there: it is still to come.
+  return readClock(db, String(row.workspace_id), kind, String(ownerId)) !== null
 }

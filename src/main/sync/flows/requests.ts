@@ -11,6 +11,7 @@ import {
   requireHead,
 } from '../folder/context.ts'
 import { readCapped, writeToFolder } from '../folder/files.ts'
+import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import {
@@ -264,7 +265,7 @@ function voucherOf(ctx: PassContext, memberId: string, request: FolderRequest): 
 /** A new computer of this person gets the keys now; where that fails, with the next pass. */
 async function handOffAtOnce(libraryId: string) {
   try {
-    await withFolderOf(libraryId, async () => {
+    await withLock(libraryId, async () => {
       const ctx = loadContext(libraryId)
       ctx.writable = true
       const me = myActiveEntry(ctx)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createFolder, deleteFolder, getFolders } from '../../library/folders.ts'
 import { getDb } from '../../storage/database.ts'
+import { sHash } from '../format/pages.ts'
 import { addMember, attachPc, newPc, newPerson } from '../members/testTeam.ts'
 import { memory } from './pageIndex.ts'
 import { folderChange, openTestFolder, TEAM } from './testFolder.ts'
@@ -102,6 +103,20 @@ test('a change of an item that is in another library here waits until it isn’t
   assert.deepEqual([await sync(), names()], [['id-collision'], ''])
   deleteFolder(id)
   assert.deepEqual([await sync(), names()], [[], 'moved'])
+})
+
+test('such a change also waits for the lines up to its pin', async (t) => {
+  const { danPc, sign, sync } = await openTestFolder(t)
+  const { id } = createFolder({ name: 'mine', parentId: null })
+  const moved = danPc.add(folderChange(id, 'moved'))
+  const { h, s } = danPc.add(folderChange('b', 'b'))
+  danPc.send('2031-01-01-0001', [moved])
+  await sync()
+  sign([{ type: 'rename', name: 'Pinned' }], new Map([[h.deviceId, { seq: 2, hash: sHash(s) }]]))
+  deleteFolder(id)
+  await sync()
+  danPc.send()
+  assert.deepEqual([await sync(), names()], [[], 'b,moved'])
 })
 
 test('a change that can’t be applied holds up what follows it, and nothing before it', async (t) => {

@@ -122,13 +122,14 @@ function isDue(
   { seq, judgedHead }: RefusedLine,
   lastSeq: number,
 ): boolean {
+  // Whether a pinned line counts is known once all up to its pin has been read.
+  const boundary = boundaryFor(chain, deviceId, seq)
+  if (boundary && boundary.seq > lastSeq) return false
   if (judgedHead?.startsWith(IN_THE_WAY)) {
     const [kind, id] = judgedHead.slice(IN_THE_WAY.length).split(':')
     return !isItemKind(kind) || !isInOtherLibrary(getDb(), libraryId, { kind, id })
   }
-  // By a version that has pinned it, it is judged once, when all up to there has been read.
-  const boundary = boundaryFor(chain, deviceId, seq)
-  return boundary ? boundary.seq <= lastSeq : judgedHead !== versionHash(chain.at(-1)!)
+  return boundary !== null || judgedHead !== versionHash(chain.at(-1)!)
 }
 
 function storedLine({ line }: RefusedLine): ChangeLine | [] {

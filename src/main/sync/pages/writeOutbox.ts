@@ -22,7 +22,7 @@ import { LocationError } from '../host.ts'
 import { roleAllows } from '../members/authority.ts'
 import { approvingDeviceOf, type ListedDevice } from '../members/record.ts'
 import { letOthersIn, SLICE_MS } from '../slices.ts'
-import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'
 import { sendOwnPage } from './ownPages.ts'
@@ -62,7 +62,9 @@ type Run = {
 export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
   const { libraryId } = ctx
   if (waitingCount(getDb(), libraryId) === 0) {
-    for (const code of ['not-shared', 'too-large'] as const) clearIssue(libraryId, code)
+    for (const code of ['not-shared', 'too-large', 'page-limit'] as const) {
+      clearIssue(libraryId, code)
+    }
     return
   }
   const head = headOf(ctx)!
@@ -167,8 +169,10 @@ export function nextTimestamp(lastSeen: string | null, now: Date): string {
   return lastSeen === null || now.toISOString() > lastSeen ? now.toISOString() : afterTime(lastSeen)
 }
 
-function reportHeldBack({ ctx, role, held, tooLarge, state }: Run) {
+function reportHeldBack({ ctx, role, held, tooLarge, now, state }: Run) {
   const { libraryId, library } = ctx
+  const today = state === 'complete' ? [] : [utcDay(now)]
+  clearIssuesExcept(libraryId, 'page-limit', new Set(today))
   const report = (code: 'not-shared' | 'too-large', count: number, message: string) => {
     if (count > 0) raiseIssue(libraryId, code, 'this-device', message, String(count))
     else if (state === 'complete') clearIssue(libraryId, code, 'this-device')

@@ -75,7 +75,9 @@ export async function scanRequests(ctx: PassContext, notes: PassNotes) {
   const asking = new Set(requests.map(({ deviceId }) => deviceId))
   if (!asking.has(ctx.device.deviceId)) await noteDeclined(ctx)
   if (ctx.row.stopped === 'clone') return
-  await dropOwnVouchers(ctx, head, vouchers, asking)
+  const mayAsk = (deviceId: string) =>
+    asking.has(deviceId) || notes.notAvailable.has(requestPath(deviceId))
+  await dropOwnVouchers(ctx, head, vouchers, mayAsk)
   if (me) await handOffIdentity(ctx, me)
 }
 
@@ -172,11 +174,11 @@ async function dropOwnVouchers(
   ctx: PassContext,
   head: MemberListRecord,
   vouchers: readonly DeviceVoucher[],
-  asking: ReadonlySet<string>,
+  mayAsk: (deviceId: string) => boolean,
 ) {
   const { deviceId: own } = ctx.device
   for (const { voucherDeviceId, deviceId } of vouchers) {
-    if (voucherDeviceId !== own || (asking.has(deviceId) && !findDevice(head, deviceId))) continue
+    if (voucherDeviceId !== own || (mayAsk(deviceId) && !findDevice(head, deviceId))) continue
     await removeFromFolder(ctx, voucherPath(own, deviceId))
   }
 }

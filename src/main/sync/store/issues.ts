@@ -2,7 +2,10 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
-import type { IssueCode } from '../texts/issues.ts'
+import { type IssueCode, PASSING_ISSUES } from '../texts/issues.ts'
+
+const PASSING_ISSUE_DAYS = 14
+const DAY_MS = 24 * 60 * 60 * 1000
 
 export type StoredIssue = {
   code: string
@@ -77,6 +80,26 @@ export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
       SELECT code, key, message, detail, first_seen, last_seen FROM sync_issues
       WHERE library_id = ? ORDER BY first_seen, code, key`)
     .all(libraryId) as StoredIssue[]
+}
+
+/** Those that people should see. */
+export function openIssues(libraryId: string, now = new Date()): StoredIssue[] {
+  const since = beginOfPassing(now)
+  return listIssues(libraryId).filter(
+    ({ code, first_seen }) => !PASSING_ISSUES.has(code) || first_seen >= since,
+  )
+}
+
+/** What happens again after a long time is news again. */
+export function clearPassedIssues(libraryId: string, now = new Date()) {
+  const since = beginOfPassing(now)
+  for (const { code, key, last_seen } of listIssues(libraryId)) {
+    if (PASSING_ISSUES.has(code) && last_seen < since) clearIssue(libraryId, code as IssueCode, key)
+  }
+}
+
+function beginOfPassing(now: Date): string {
+  return new Date(now.getTime() - PASSING_ISSUE_DAYS * DAY_MS).toISOString()
 }
 
 function clearIssuesWhere(

@@ -75,12 +75,7 @@ export const ISSUES = {
     notice: action('This isn’t the library’s folder', 'sync-problems', [OPEN_LIBRARY]),
   },
 
-  removed: {
-    attention: true,
-    notice: action('You no longer have access to this library', 'team-libraries', [
-      { intent: 'remove-library', label: 'Take it off this computer' },
-    ]),
-  },
+  removed: { attention: true, notice: removedNotice },
   'new-kit-elsewhere': {
     attention: true,
     notice: action('A new recovery kit was made', 'lost-device', [
@@ -175,6 +170,22 @@ export const ISSUES = {
 
 export type IssueCode = keyof typeof ISSUES
 
+/** These tell of something that is over, or that nobody can change: after a while all have seen them. */
+export const PASSING_ISSUES: ReadonlySet<string> = new Set<IssueCode>([
+  'identity-reset',
+  'clock',
+  'not-allowed',
+  'id-collision',
+  'record-invalid',
+  'record-unauthorised',
+  'record-fork',
+  'record-decoy',
+  'record-missing',
+  'record-own-missing',
+  'record-abandoned',
+  'library-decoy',
+])
+
 /** Null when the bell shows nothing. A code of a newer version still shows that there is something. */
 export function issueNotice(code: string, about: IssueAbout): IssueNotice | null {
   if (!isIssueCode(code)) return info('Library notice', 'sync-problems')
@@ -210,6 +221,13 @@ function joinRequestNotice({ detail, personal }: IssueAbout): IssueNotice {
         primary('decline-request', 'Ignore it'),
       ])
   }
+}
+
+/** The personal library always stays; the way out is to stop syncing it here. */
+function removedNotice({ personal }: IssueAbout): IssueNotice {
+  return action('You no longer have access to this library', 'team-libraries', [
+    personal ? OPEN_LIBRARY : { intent: 'remove-library', label: 'Take it off this computer' },
+  ])
 }
 
 function olderPcsNotice({ detail }: IssueAbout): IssueNotice {

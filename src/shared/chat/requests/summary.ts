@@ -32,6 +32,7 @@ export type ChatSummaryMerge = { text: string } | { condense: ChatSummaryRequest
 /** The part of the context that is left free, so that the next turns fit without another summary. */
 const CHAT_SUMMARY_HEADROOM = 0.25
 const CHAT_SUMMARY_REPLY_CHARS = 400
+const BLANK_LINE = '\n\n'
 const TRANSCRIPT_LABELS = { user: 'Person', assistant: 'Assistant' }
 
 /** Null where the turns fit as they are, or nothing can be folded. */
@@ -52,14 +53,19 @@ export function planChatSummary(
     summary: null,
     contextTokens: contextTokens - reserve - headroom,
   })
-  for (let folded = tighter?.omittedMessages ?? turns.length - 1; folded > 0; folded -= 1) {
-    if (turns[folded]?.role !== 'user') continue
-    const request = buildChatSummaryRequest(set, null, turns.slice(0, folded))
-    const { system, user, maxTokens } = request
-    const size = estimateTokens(system) + estimateTokens(user) + maxTokens
-    if (size <= contextTokens) return { request, folded }
+  const most = tighter?.omittedMessages ?? turns.length - 1
+  const { system, maxTokens } = buildChatSummaryRequest(set, null, [])
+  const room = contextTokens - estimateTokens(system) - maxTokens
+  let folded = 0
+  let transcript = ''
+  for (const [index, turn] of turns.slice(0, most).entries()) {
+    transcript += (index > 0 ? BLANK_LINE : '') + transcriptOf(turn)
+    if (estimateTokens(transcript) > room) break
+    // What stays must begin with the person.
+    if (turns[index + 1]?.role === 'user') folded = index + 1
   }
-  return null
+  if (folded === 0) return null
+  return { request: buildChatSummaryRequest(set, null, turns.slice(0, folded)), folded }
 }
 
 export function mergeChatSummary(
@@ -80,19 +86,20 @@ export function buildChatSummaryRequest(
 ): ChatSummaryRequest {
   const scope = instructionScopeFor(set, LOCAL_AI_PROVIDER)
   const maxTokens = set.chatLimits.localSummaryTokens
-  const transcript = turns.map(({ role, content }) => {
-    const text = role === 'assistant' ? summaryReplyText(content) : content
-    return `${TRANSCRIPT_LABELS[role]}: ${text}`
-  })
   const known = earlier?.trim() ? [summaryContext(set, scope, earlier)] : []
   return {
     system: chatInstruction(set, LOCAL_AI_PROVIDER, 'chatSummary').replaceAll(
       CHAT_SUMMARY_WORD_LIMIT_SLOT,
       String(chatSummaryWordLimit(maxTokens)),
     ),
-    user: [...known, ...transcript].join('\n\n'),
+    user: [...known, ...turns.map(transcriptOf)].join(BLANK_LINE),
     maxTokens,
   }
+}
+
+function transcriptOf({ role, content }: ChatTurn): string {
+  const text = role === 'assistant' ? summaryReplyText(content) : content
+  return `${TRANSCRIPT_LABELS[role]}: ${text}`
 }
 
 /** Three words take about four tokens. */

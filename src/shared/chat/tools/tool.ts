@@ -68,15 +68,29 @@ export class LibraryToolError extends Error {
   }
 }
 
+/**
+ * Changes take turns: some read an item before they write it, and would undo another one that
+ * the model asked for in the same breath.
+ */
+let lastChange: Promise<unknown> = Promise.resolve()
+
 /** Never fails: what goes wrong is told to the model. */
-export async function runLibraryTool(
+export function runLibraryTool(
   tool: LibraryTool,
   input: unknown,
   request: ApiRequest,
   bytes?: ByteRequest,
 ): Promise<ToolResult> {
+  const run = () => resultOf(() => tool.run(input, request, bytes))
+  if (tool.access === 'read') return run()
+  const change = lastChange.then(run)
+  lastChange = change
+  return change
+}
+
+async function resultOf(run: () => Promise<ToolResult>): Promise<ToolResult> {
   try {
-    return await tool.run(input, request, bytes)
+    return await run()
   } catch (error) {
     const isTold = error instanceof LibraryToolError || error instanceof InvalidPathSegmentError
     return refusal(isTold ? error.message : 'Unexpected error')

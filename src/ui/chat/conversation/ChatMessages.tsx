@@ -2,6 +2,7 @@ import { Fragment } from 'react'
 import { LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import type { OpenChat } from '../session/useChatSession.ts'
+import { DrawnFromEnd } from './DrawnFromEnd.tsx'
 import { EarlierSummaryNote } from './EarlierSummaryNote.tsx'
 import { useFollowedEnd } from './followEnd.ts'
 import { type MessageActions, MessageView } from './MessageView.tsx'
@@ -55,28 +56,33 @@ export function ChatMessages({ chat, focusMessageBox, itemName, ...given }: Chat
         ) : messages.length === 0 ? (
           <p className="m-auto max-w-100 text-center text-balance text-text-3">{HINT}</p>
         ) : (
-          messages.map((message, index) => {
-            const { id, role, status, promptId } = message
-            const isStreaming = id === streamingId
-            const isLast = index === messages.length - 1
-            return (
-              <Fragment key={id}>
-                <MessageView
-                  message={message}
-                  ranName={promptId && itemName(promptId)}
-                  streaming={isStreaming}
-                  summarizing={isStreaming && chat.summarizing}
-                  canRetry={!busy && isLast && role === 'assistant' && status !== 'complete'}
-                  omittedMessages={omitted[id] ?? 0}
-                  liveTools={isStreaming ? chat.liveTools : null}
-                  {...actions}
-                />
-                {summary && summary.throughMessageId === id && (
-                  <EarlierSummaryNote text={summary.text} />
-                )}
-              </Fragment>
-            )
-          })
+          <DrawnFromEnd
+            key={activeId}
+            items={messages}
+            list={list}
+            draw={(message, index) => {
+              const { id, role, status, promptId } = message
+              const isStreaming = id === streamingId
+              const isLast = index === messages.length - 1
+              return (
+                <Fragment key={id}>
+                  <MessageView
+                    message={message}
+                    ranName={promptId && itemName(promptId)}
+                    streaming={isStreaming}
+                    summarizing={isStreaming && chat.summarizing}
+                    canRetry={!busy && isLast && role === 'assistant' && status !== 'complete'}
+                    omittedMessages={omitted[id] ?? 0}
+                    liveTools={isStreaming ? chat.liveTools : null}
+                    {...actions}
+                  />
+                  {summary && summary.throughMessageId === id && (
+                    <EarlierSummaryNote text={summary.text} />
+                  )}
+                </Fragment>
+              )
+            }}
+          />
         )}
       </div>
     </section>

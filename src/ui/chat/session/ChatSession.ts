@@ -340,6 +340,8 @@ export class ChatSession {
       void this.#readList()
       return
     }
+    // The chat was still being opened: what was read of it then may lack the reply.
+    if (!conversation && activeId === live.chatId) void this.select(activeId)
     this.#change({
       live: null,
       conversation:
@@ -362,15 +364,19 @@ export class ChatSession {
   }
 
   async #readStopped({ chatId, reply, tools }: LiveReply) {
-    const isFree = () => this.#state.activeId === chatId && !this.#state.live
+    const { live: next } = this.#state
     const stored = await apiClient.chats.get(chatId).catch(() => null)
     if (!stored) return
-    const last = stored.messages.at(-1)
+    const last = stored.messages.findLast(({ id, role }) =>
+      reply.id.startsWith('replying-') ? role === 'assistant' : id === reply.id,
+    )
     const known = tools.filter(({ call }) => call?.ok).length
-    const isSame = last?.id === reply.id || reply.id.startsWith('replying-')
     const done = last?.toolCalls.filter(({ ok }) => ok).length ?? 0
-    if (isSame && done > known) this.#host.onLibraryUsed()
-    if (isFree()) this.#change({ conversation: stored })
+    if (done > known) this.#host.onLibraryUsed()
+    // The next message may be on its way already; only one that has ended is newer than this.
+    const { activeId, live } = this.#state
+    const isCurrent = (live === null) === (next === null)
+    if (activeId === chatId && isCurrent) this.#change({ conversation: stored })
   }
 
   async #readList() {

@@ -1,8 +1,8 @@
 import { Globe, MessageSquare, Plus, X } from 'lucide-react'
-import type { KeyboardEvent, ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
-import { CHAT_TAB_ID, MAX_WEB_TABS, webTabLabel } from './tabs.ts'
+import { CHAT_TAB_ID, MAX_WEB_TABS, type WebTab, webTabLabel } from './tabs.ts'
 import type { WebTabs } from './useWebTabs.ts'
 
 export const tabId = (id: string) => `chat-tab-${id}`
@@ -34,7 +34,7 @@ export function TabStrip({ web }: { web: WebTabs }) {
         onKeyDown={(event) =>
           answerKey({ key: event.key, preventDefault: () => event.preventDefault() })
         }
-        className="flex min-w-0 items-center gap-1 overflow-x-auto p-0.5 [scrollbar-width:none]"
+        className="flex min-w-0 items-center gap-1"
       >
         <TabButton
           id={CHAT_TAB_ID}
@@ -43,23 +43,19 @@ export function TabStrip({ web }: { web: WebTabs }) {
           isActive={!active}
           onSelect={web.selectChat}
         />
-        {tabs.map((tab) => (
-          <TabButton
-            key={tab.id}
-            id={tab.id}
-            label={webTabLabel(tab)}
-            icon={
-              tab.favicon ? (
-                <img src={tab.favicon} alt="" className="size-4 shrink-0 rounded-chip" />
-              ) : (
-                <Globe aria-hidden />
-              )
-            }
-            isActive={tab === active}
-            onSelect={() => select(tab.id)}
-            onClose={() => close(tab.id)}
-          />
-        ))}
+        <div className="-my-1 flex min-w-0 gap-1 overflow-x-auto p-1 [scrollbar-width:none]">
+          {tabs.map((tab) => (
+            <TabButton
+              key={tab.id}
+              id={tab.id}
+              label={webTabLabel(tab)}
+              icon={<TabIcon tab={tab} />}
+              isActive={tab === active}
+              onSelect={() => select(tab.id)}
+              onClose={() => close(tab.id)}
+            />
+          ))}
+        </div>
       </div>
       {isOn && (
         <IconButton
@@ -75,6 +71,11 @@ export function TabStrip({ web }: { web: WebTabs }) {
   )
 }
 
+function TabIcon({ tab: { favicon } }: { tab: WebTab }) {
+  if (!favicon) return <Globe aria-hidden />
+  return <img src={favicon} alt="" className="size-4 max-w-none shrink-0 rounded-chip" />
+}
+
 interface TabButtonProps {
   id: string
   label: string
@@ -86,12 +87,19 @@ interface TabButtonProps {
 }
 
 function TabButton({ id, label, icon, isActive, onSelect, onClose }: TabButtonProps) {
+  const place = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isActive) place.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [isActive])
   return (
     <div
+      ref={place}
       className={cn(
         'flex h-7 items-center rounded-row text-text-2 hover:bg-hover',
         onClose ? 'min-w-12 pr-0.5' : 'shrink-0',
         isActive && 'bg-press text-text hover:bg-press',
+        // Where all are narrow, this one still tells its name.
+        isActive && onClose && 'min-w-28',
       )}
     >
       <button

@@ -10,10 +10,11 @@ export function RadioGroup({ className, ...props }: ComponentProps<typeof Primit
 export function Radio({ children, ...props }: ComponentProps<typeof Primitive.Item>) {
   const id = useId()
   return (
-    <div className="flex items-center gap-2">
+    <div className="flex items-start gap-2">
       <Primitive.Item
         id={id}
-        className="flex size-[15px] shrink-0 items-center justify-center rounded-full border border-control bg-surface disabled:cursor-not-allowed disabled:opacity-50 aria-checked:border-fill aria-checked:bg-fill"
+        // Beside the first line of its text.
+        className="mt-1.5 flex size-[15px] shrink-0 items-center justify-center rounded-full border border-control bg-surface disabled:cursor-not-allowed disabled:opacity-50 aria-checked:border-fill aria-checked:bg-fill"
         {...props}
       >
         <Primitive.Indicator className="size-1.5 rounded-full bg-white" />

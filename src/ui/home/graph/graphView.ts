@@ -11,7 +11,8 @@ export interface GraphViewProps {
   focusedKey: string | null
   onHover: (key: string | null) => void
   onNodeClick: (node: GraphNode) => void
-  /** Without waiting for a second click: by keyboard. */
+  /** By keyboard, where no second click is waited for. */
+  onNodeFocus: (node: GraphNode) => void
   onNodeOpen: (node: GraphNode) => void
   /** When it changes, the view shows the whole graph again. */
   fitKey: string

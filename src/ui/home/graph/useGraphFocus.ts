@@ -52,6 +52,7 @@ export function useGraphFocus(
     activeKeys,
     onHover: setHoverKey,
     onNodeClick: click,
+    onNodeFocus: toggleFocus,
     onNodeOpen: open,
     clearFocus() {
       setFocusKey(null)

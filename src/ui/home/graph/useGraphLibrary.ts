@@ -3,11 +3,13 @@ import type { ChatSummary } from '../../../shared/chat/chats.ts'
 import type { GraphShow } from '../../../shared/home/widgets.ts'
 import type { ListedBlock } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { isPackBlock, packItemIds } from '../packItems.ts'
 import { type HomeLibrary, useHomeLibrary } from '../useHomeLibrary.ts'
 import { namesInBlock, namesInPrompt } from './graphData.ts'
+
+const SLICE_MS = 8
 
 /** What the graph is made of: Home's library, with the chats and embedded blocks if they show. */
 export interface GraphLibrary extends HomeLibrary {
@@ -19,25 +21,43 @@ export interface GraphLibrary extends HomeLibrary {
 export function useGraphLibrary(show: GraphShow): GraphLibrary | null {
   const library = useHomeLibrary()
   const { prompts } = library
+  const { loading } = useAppData()
   const { homeExcludePacks, packItems } = useSettings().settings
   const chats = useKeptList(apiClient.chats.list, show.chats, prompts)
   const embedded = useKeptList(apiClient.blocks.getEmbedded, show.variables, prompts)
   const [ready, setReady] = useState<GraphLibrary | null>(null)
 
   useEffect(() => {
-    if (!chats || !embedded) return
+    if (loading || !chats || !embedded) return
     const ids = packItemIds(homeExcludePacks ? packItems : {})
     const embeddedBlocks = embedded.filter((block) => !isPackBlock(block, ids))
-    const texts = show.variables
-      ? [
-          ...[...library.blocks, ...embeddedBlocks].map((block) => () => namesInBlock(block)),
-          ...library.prompts.map((prompt) => () => namesInPrompt(prompt)),
-        ]
-      : []
     const finish = () => setReady({ ...library, embeddedBlocks, chats })
-    return workThroughWhenIdle([...texts, finish], (work) => work())
-  }, [library, chats, embedded, show.variables, homeExcludePacks, packItems])
+    if (!show.variables) return finish()
+    const texts = [
+      ...[...library.blocks, ...embeddedBlocks].map((block) => () => namesInBlock(block)),
+      ...library.prompts.map((prompt) => () => namesInPrompt(prompt)),
+    ]
+    return doInSlices([...texts, finish])
+  }, [library, loading, chats, embedded, show.variables, homeExcludePacks, packItems])
   return ready
+}
+
+/** Lets the page answer the person in between; gives what ends it. */
+function doInSlices(tasks: readonly (() => unknown)[]): () => void {
+  const waiting = tasks.values()
+  let timer: number | undefined
+  function goOn() {
+    const end = performance.now() + SLICE_MS
+    for (const task of waiting) {
+      task()
+      if (performance.now() > end) {
+        timer = window.setTimeout(goOn)
+        return
+      }
+    }
+  }
+  goOn()
+  return () => clearTimeout(timer)
 }
 
 const NOTHING: readonly never[] = []

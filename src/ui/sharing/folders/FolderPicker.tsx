@@ -12,9 +12,12 @@ interface FolderPickerProps {
   /** The name of a folder that is made in the chosen place later. */
   makes?: string
   disabled?: boolean
+  /** For a step that begins with it. */
+  autoFocus?: boolean
 }
 
-export function FolderPicker({ value, onChange, title, makes, disabled }: FolderPickerProps) {
+export function FolderPicker(props: FolderPickerProps) {
+  const { value, onChange, title, makes, disabled, autoFocus } = props
   const [isChoosing, setChoosing] = useState(false)
   async function choose() {
     setChoosing(true)
@@ -27,7 +30,7 @@ export function FolderPicker({ value, onChange, title, makes, disabled }: Folder
   return (
     <div>
       {value === null ? (
-        <Button busy={isChoosing} disabled={disabled} onClick={choose}>
+        <Button autoFocus={autoFocus} busy={isChoosing} disabled={disabled} onClick={choose}>
           <Folder aria-hidden />
           {makes ? 'Choose where…' : 'Choose folder…'}
         </Button>

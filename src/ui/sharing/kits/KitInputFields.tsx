@@ -5,18 +5,20 @@ import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 
 interface KitInputFieldsProps {
+  /** What they begin with, for who comes back to them. */
+  brought?: KitInput | null
   /** Null until both halves are there. */
   onChange: (kit: KitInput | null) => void
   disabled?: boolean
 }
 
 /** Asks for a recovery kit: its file and its code. */
-export function KitInputFields({ onChange, disabled }: KitInputFieldsProps) {
+export function KitInputFields({ brought, onChange, disabled }: KitInputFieldsProps) {
   const id = useId()
-  const [file, setFile] = useState<{ name: string; text: string } | null>(null)
-  const [code, setCode] = useState('')
+  const [file, setFile] = useState(brought ? { name: 'Your kit file', text: brought.file } : null)
+  const [code, setCode] = useState(brought?.code ?? '')
 
-  function report(text: string | undefined, typed: string) {
+  function report(text: KitInput['file'] | undefined, typed: string) {
     const code = typed.trim().toUpperCase()
     onChange(text && code ? { file: text, code } : null)
   }

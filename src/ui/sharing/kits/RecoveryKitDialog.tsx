@@ -60,6 +60,7 @@ export function RecoveryKitDialog({ mode, made, onClose }: RecoveryKitDialogProp
   const newIdentity = mode === 'stolen' || mode === 'replace'
   const { title, intro, action } = TEXTS[mode === 'confirm' && !isChecking ? 'copy' : mode]
   const asksPassword = !isChecking && appLockEnabled
+  const look = mode === 'stolen' ? 'destructive' : 'default'
 
   function act(event: FormEvent) {
     event.preventDefault()
@@ -134,7 +135,7 @@ export function RecoveryKitDialog({ mode, made, onClose }: RecoveryKitDialogProp
           </Button>
           <Button
             type="submit"
-            variant={mode === 'stolen' ? 'destructive' : 'default'}
+            variant={isChecking && !saved ? 'outline' : look}
             busy={running}
             disabled={asksPassword && !password}
           >

@@ -88,6 +88,7 @@ export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
             <Button
               variant={isSaved ? 'outline' : 'default'}
               size="sm"
+              autoFocus
               busy={isSaving}
               onClick={saveFile}
             >

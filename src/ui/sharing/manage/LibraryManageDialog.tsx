@@ -71,7 +71,7 @@ function ManageDialog({ entry, onClose }: { entry: LibraryOverviewEntry; onClose
         <DeleteForEveryone managed={managed} onDone={onClose} />
       )}
       {/* In sight from everywhere, until the next action. */}
-      <div className="sticky -bottom-5 -mx-5 -mb-5 bg-raised px-5 has-[p]:border-t has-[p]:pb-4">
+      <div className="sticky -bottom-5 -mx-5 -mb-5 rounded-b-dialog bg-raised px-5 has-[p]:border-t has-[p]:pb-4">
         <RowStatus message={message} />
       </div>
     </SharingDialog>

@@ -48,8 +48,8 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
     void change({
       send: () => apiClient.libraries.revokeDevices(library.id, deviceIds, { asCopy }),
       async keep() {
-        onRemoved()
         if (isMine && !asCopy) await replaceKeys()
+        onRemoved()
       },
     })
   }

@@ -12,11 +12,12 @@ import { KeepLocalCopyNote } from '../folders/KeepLocalCopyNote.tsx'
 import { Section } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
-const FOLDER_TROUBLE = ['offline', 'folder-emptied']
+/** Choosing the folder again mends these. */
+const FOLDER_TROUBLE = ['offline', 'folder-emptied', 'folder-mismatch']
 /** These end by themselves. */
 const WAITING = ['gap', 'waiting-for-cloud', 'record-waiting']
-/** The list of members marks these computers. */
-const TOLD_ELSEWHERE = ['older-pcs']
+/** The list of members marks computers with an older Brindlewick. */
+const TOLD_ELSEWHERE = [...FOLDER_TROUBLE, ...WAITING, 'older-pcs']
 
 export function SyncSection({ managed }: { managed: ManagedLibrary }) {
   const { entry, library, syncing, isTeam, isBusy, act } = managed
@@ -62,15 +63,15 @@ export function SyncSection({ managed }: { managed: ManagedLibrary }) {
 }
 
 export function AttentionSection({ entry }: { entry: LibraryOverviewEntry }) {
-  const issues = (entry.sync?.issues ?? []).filter(
-    ({ code }) => !WAITING.includes(code) && !TOLD_ELSEWHERE.includes(code),
-  )
+  const issues = (entry.sync?.issues ?? []).filter(({ code }) => !TOLD_ELSEWHERE.includes(code))
   if (issues.length === 0) return null
+  // Several files with the same trouble read the same.
+  const messages = new Set(issues.map(({ message }) => message))
   return (
     <Section title="Needs attention">
       <Message kind="warning">
-        {issues.map(({ code, key, message }) => (
-          <p key={`${code} ${key}`}>{message}</p>
+        {[...messages].map((message) => (
+          <p key={message}>{message}</p>
         ))}
         <p className="mt-1 text-text-2">Notifications has what to do about each of these.</p>
       </Message>
@@ -113,7 +114,6 @@ function FolderTrouble({ managed, issue }: { managed: ManagedLibrary; issue: Syn
   const { library, isTeam, isPrimary, isBusy, act, signAct } = managed
   const { ask, questionDialog } = useQuestion()
   const { name } = library
-  const folder = `“${folderName(library.location ?? '')}”`
 
   async function chooseAgain() {
     const path = await window.brindleWick?.pickFolder(`Choose the folder for ${name}`)
@@ -166,10 +166,18 @@ function FolderTrouble({ managed, issue }: { managed: ManagedLibrary; issue: Syn
         </>
       }
     >
-      {issue.code === 'offline'
-        ? `Brindlewick can’t reach ${folder}. If it was moved, renamed or reconnected, choose it where it is now.`
-        : `${folder} was empty. If you moved the library’s folder, choose it where it is now.`}
+      {troubleText(issue.code, `“${folderName(library.location ?? '')}”`)}
       {questionDialog}
     </Message>
   )
+}
+
+function troubleText(code: string, folder: string): string {
+  switch (code) {
+    case 'offline':
+      return `Brindlewick can’t reach ${folder}. If it was moved, renamed or reconnected, choose it where it is now.`
+    case 'folder-mismatch':
+      return `${folder} holds another library. If you moved the library’s folder, choose it where it is now.`
+  }
+  return `${folder} was empty. If you moved the library’s folder, choose it where it is now.`
 }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
+import type { LibraryMember } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import type { RowMessage } from '../../foundation/settings/RowStatus.tsx'
@@ -22,16 +23,14 @@ export function useManagedLibrary(entry: LibraryOverviewEntry) {
   const [isBusy, setBusy] = useState(false)
   const [message, setMessage] = useState<RowMessage | null>(null)
 
-  const {
-    answer: members = [],
-    problem,
-    reload,
-  } = useAnswer(
+  const { answer, problem, reload } = useAnswer(
     async () => (syncing ? apiClient.libraries.members(library.id) : []),
     [library.id, syncing],
     'Could not load members.',
   )
-  // The last list stays on screen until the new one is there.
+  // The last list stays on screen until a new one is there, which may fail.
+  const [members, setMembers] = useState<LibraryMember[]>([])
+  if (answer && answer !== members) setMembers(answer)
   const readAgain = useEffectEvent(reload)
   // biome-ignore lint/correctness/useExhaustiveDependencies: something in the library has changed
   useEffect(() => readAgain(), [changes])

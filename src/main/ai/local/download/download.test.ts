@@ -146,7 +146,7 @@ async function open(t: TestContext, { parts = 0, ...options }: Options) {
       fetch,
       defaultManifestUrl: () => `${server.url}/manifest.json`,
       acceptedLicence: accepted,
-      stallMs: 30_000,
+      stallMs: 1000,
       retryDelaysMs: [1, 1, 1, 1, 1],
       ...options,
       ...more,

@@ -84,7 +84,7 @@ export class FlatDrawing {
     const stop = this.#stop
     const hadFocus = stop !== null && stop === document.activeElement
     const dots = data.nodes.map((node) => {
-      const dot = make('circle', 'not-focus-visible:outline-none')
+      const dot = make('circle', 'outline-none')
       dot.dataset.node = node.key
       dot.setAttribute('role', 'button')
       dot.setAttribute('aria-label', nodeTitle(node))
@@ -133,6 +133,12 @@ export class FlatDrawing {
     if (active !== undefined) this.#dots.children[active]!.append(this.#title)
 
     const bright: SVGElement[] = []
+    const addRing = (dot: Element, gap: number, width: number, className: string) => {
+      const ring = circle(dot, Number(dot.getAttribute('r')) + gap / k)
+      ring.setAttribute('class', `fill-none ${className}`)
+      ring.setAttribute('stroke-width', String(width / k))
+      bright.push(ring)
+    }
     for (const key of active === undefined ? [] : (activeKeys ?? [])) {
       const dot = this.#dots.children[indexOf.get(key) ?? -1]
       if (!dot) continue
@@ -140,10 +146,10 @@ export class FlatDrawing {
       bright.push(copy)
       if (key !== focusedKey) continue
       copy.setAttribute('class', 'stroke-none')
-      const ring = circle(dot, Number(dot.getAttribute('r')) + 3 / k)
-      ring.setAttribute('class', 'fill-none stroke-text')
-      bright.push(ring)
+      addRing(dot, 3, 1.5, 'stroke-text')
     }
+    // Its own outline would be faded together with it.
+    if (this.#stop?.matches(':focus-visible')) addRing(this.#stop, 5, 2, 'stroke-accent')
     this.#brightDots.replaceChildren(...bright)
   }
 

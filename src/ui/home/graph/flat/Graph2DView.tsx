@@ -44,6 +44,7 @@ export function Graph2DView({
   focusedKey,
   onHover,
   onNodeClick,
+  onNodeFocus,
   onNodeOpen,
   fitKey,
   toolbarEnd,
@@ -126,7 +127,7 @@ export function Graph2DView({
     if (!node || !picture || event.ctrlKey || event.metaKey || event.altKey) return
     const next = nodeTowards(picture.positions, picture.indexOf.get(node.key)!, event.key)
     if (event.key === 'Enter') onNodeOpen(node)
-    else if (event.key === ' ') onNodeClick(node)
+    else if (event.key === ' ') onNodeFocus(node)
     else if (next !== null) drawing.current?.focusNode(next)
     else if (!event.key.startsWith('Arrow')) return
     event.preventDefault()

@@ -22,6 +22,7 @@ interface LayoutOptions {
 }
 
 const GENTLE_HEAT = 0.3
+const RESTED_MAX = 4
 
 /**
  * Finds a place for each node of a graph, in a worker. The last picture stays until the next one
@@ -35,11 +36,15 @@ export class GraphLayout {
   /** What the worker is laying out. */
   #next: Picture | null = null
   #shown: Picture | null = null
+  /** The last ones that came to rest: whoever ends a search sees the graph as it was. */
+  #rested: readonly Picture[] = []
 
   constructor(options: LayoutOptions) {
     this.#options = options
     this.#worker.addEventListener('message', ({ data }: MessageEvent<LayoutAnswer>) => {
-      if (data.round === this.#round) this.#show(data.positions)
+      if (data.round !== this.#round) return
+      this.#show(data.positions)
+      if (data.isSettled) this.#rested = [this.#shown!, ...this.#rested].slice(0, RESTED_MAX)
     })
   }
 
@@ -51,18 +56,14 @@ export class GraphLayout {
       if (this.#shown?.links === this.#next.links) this.#show(this.#shown.positions)
       return
     }
-    const { dimensions } = this.#options
     this.#rememberPlaces()
-    const places = data.nodes.map(({ key }) => this.#knownPlaces.get(key))
-    for (const [index, place] of places.entries()) {
-      if (place) next.positions.set(place, index * dimensions)
-    }
+    const heat = this.#findPlaces(next)
     this.#next = next
     this.#round++
     if (data.nodes.length === 0) return this.#show(next.positions)
     const { radii, links, positions } = next
     const hiddenSteps = this.#options.hiddenSteps(data.nodes.length)
-    const heat = places.includes(undefined) ? 1 : GENTLE_HEAT
+    const { dimensions } = this.#options
     this.#send({ round: this.#round, dimensions, radii, links, positions, heat, hiddenSteps })
   }
 
@@ -83,6 +84,22 @@ export class GraphLayout {
   #show(positions: Float32Array) {
     this.#shown = { ...this.#next!, positions }
     this.#options.onPicture(this.#shown)
+  }
+
+  /** Puts the nodes where they were last, and gives how far the layout has to go from there. */
+  #findPlaces(next: Picture): number {
+    const rested = this.#rested.find((picture) => isSameNetwork(picture, next))
+    if (rested) {
+      next.positions.set(rested.positions)
+      return 0
+    }
+    let heat = GENTLE_HEAT
+    for (const [index, { key }] of next.data.nodes.entries()) {
+      const place = this.#knownPlaces.get(key)
+      if (place) next.positions.set(place, index * this.#options.dimensions)
+      else heat = 1
+    }
+    return heat
   }
 
   #rememberPlaces() {

@@ -37,10 +37,10 @@ function goOn() {
   }
   hiddenSteps = 0
   simulation.step()
-  const answer: LayoutAnswer = { round, positions: simulation.positions() }
+  const isSettled = simulation.isSettled()
+  const answer: LayoutAnswer = { round, positions: simulation.positions(), isSettled }
   postMessage(answer, { transfer: [answer.positions.buffer] })
-  if (simulation.isSettled()) return
-  goOnIn(start + PICTURE_MS - performance.now())
+  if (!isSettled) goOnIn(start + PICTURE_MS - performance.now())
 }
 
 function goOnIn(delay: number) {

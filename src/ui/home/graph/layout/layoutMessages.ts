@@ -10,7 +10,7 @@ export interface LayoutStart {
   links: Uint32Array
   /** One number for each dimension; NaN where a node has no place yet. */
   positions: Float32Array
-  /** 1 for a new graph; less moves only a little. */
+  /** 1 for a new graph; less moves only a little, and 0 nothing. */
   heat: number
   /** Done before the first answer. */
   hiddenSteps: number
@@ -26,6 +26,7 @@ export interface LayoutHold {
 export interface LayoutAnswer {
   round: number
   positions: Float32Array
+  isSettled: boolean
 }
 
 /** Its layout takes a while, and comes to rest in half the steps. */

@@ -85,7 +85,7 @@ export class SpaceGraph {
   #makeSpheres({ radii }: Picture) {
     this.#removeSpheres()
     const sphere =
-      radii.length > MANY_NODES ? new SphereGeometry(1, 12, 8) : new SphereGeometry(1, 24, 16)
+      radii.length > MANY_NODES ? new SphereGeometry(1, 8, 6) : new SphereGeometry(1, 24, 16)
     this.#spheres = new InstancedMesh(sphere, this.#nodes, radii.length)
     this.#spheres.frustumCulled = false
     this.#spheres.instanceColor = new InstancedBufferAttribute(

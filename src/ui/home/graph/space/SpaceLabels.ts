@@ -4,6 +4,7 @@ import type { Picture } from '../layout/GraphLayout.ts'
 import type { SpaceMarks } from './SpaceGraph.ts'
 
 const LABELS_MAX = 300
+const LINE_HEIGHT = 16
 
 /** The names under the nodes, as large at any distance: on a flat canvas above the others. */
 export class SpaceLabels {
@@ -16,14 +17,19 @@ export class SpaceLabels {
   }
 
   /** Those of the active node and its neighbours, else those that gather many items. */
-  choose({ data, degrees }: Picture, { activeKeys }: SpaceMarks) {
+  choose({ data, degrees, indexOf }: Picture, { activeKey, activeKeys }: SpaceMarks) {
+    const active = indexOf.get(activeKey ?? '')
     this.#shown = data.nodes
       .flatMap((node, index) =>
         (activeKeys ? activeKeys.has(node.key) : isHub(node))
           ? [{ text: truncateLabel(node.name), node: index }]
           : [],
       )
-      .sort((a, b) => degrees[b.node]! - degrees[a.node]!)
+      .sort(
+        (a, b) =>
+          Number(b.node === active) - Number(a.node === active) ||
+          degrees[b.node]! - degrees[a.node]!,
+      )
       .slice(0, LABELS_MAX)
   }
 
@@ -42,6 +48,7 @@ export class SpaceLabels {
     context.strokeStyle = colors.card
     context.fillStyle = colors.text
 
+    const taken: { x: number; y: number; width: number }[] = []
     const place = new Vector3()
     const pixelsPerUnit = height / scale / 2 / Math.tan((camera.fov * Math.PI) / 360)
     for (const { text, node } of this.#shown) {
@@ -51,6 +58,15 @@ export class SpaceLabels {
       const x = ((place.x + 1) / 2) * (width / scale)
       const y = ((1 - place.y) / 2) * (height / scale)
       const below = y + (radii[node]! * pixelsPerUnit) / distance + 10
+      const { width: textWidth } = context.measureText(text)
+      // Nobody could read either.
+      const isCovered = taken.some(
+        (other) =>
+          Math.abs(other.y - below) < LINE_HEIGHT / 2 &&
+          Math.abs(other.x - x) < (other.width + textWidth) / 2,
+      )
+      if (isCovered) continue
+      taken.push({ x, y: below, width: textWidth })
       context.strokeText(text, x, below)
       context.fillText(text, x, below)
     }

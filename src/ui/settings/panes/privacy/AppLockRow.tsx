@@ -105,6 +105,7 @@ export function AppLockRow() {
       value={typed[name]}
       onChange={(value) => setTyped({ ...typed, [name]: value })}
       autoFocus={isFirst}
+      isWrong={name === 'again' && problem !== '' && typed.again !== typed.password}
     />
   )
   const form = { problem, isBusy, onCancel: leave }
@@ -277,9 +278,10 @@ interface PasswordFieldProps {
   value: string
   onChange: (value: string) => void
   autoFocus: boolean
+  isWrong: boolean
 }
 
-function PasswordField({ label, value, onChange, autoFocus }: PasswordFieldProps) {
+function PasswordField({ label, value, onChange, autoFocus, isWrong }: PasswordFieldProps) {
   const id = `app-lock-${label.toLowerCase().replaceAll(' ', '-')}`
   return (
     <div className="flex flex-col gap-1.5">
@@ -289,6 +291,7 @@ function PasswordField({ label, value, onChange, autoFocus }: PasswordFieldProps
         type="password"
         autoComplete="off"
         autoFocus={autoFocus}
+        aria-invalid={isWrong}
         value={value}
         onChange={(event) => onChange(event.target.value)}
       />

@@ -12,8 +12,10 @@ import { DiffText } from '../../../../assist/rewrite/DiffText.tsx'
 import { diffLines } from '../../../../assist/rewrite/lineDiff.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { Textarea } from '../../../../foundation/controls/Textarea.tsx'
+import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
+import { UNSAVED_INSTRUCTION } from './unsavedInstruction.ts'
 
 interface InstructionEditorProps {
   entry: AiInstructionEntry
@@ -29,6 +31,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   if (edited.from !== entry.text) setEdited({ text: entry.text, from: entry.text })
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
   const setText = (text: string) => setEdited({ text, from: entry.text })
+  const { noteFocus } = useLeaveGuard(edited.text !== entry.text, UNSAVED_INSTRUCTION)
 
   async function store(next: AiInstructionEntry, done: string) {
     setBusy(true)
@@ -37,7 +40,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   }
 
   return (
-    <section aria-labelledby={id} className="flex min-w-0 flex-col">
+    <section aria-labelledby={id} onFocusCapture={noteFocus} className="flex min-w-0 flex-col">
       <h4 id={id} className="text-base font-semibold">
         {builtIn.label}
       </h4>

@@ -12,9 +12,11 @@ import {
 } from '../../../../../shared/ai/instructions/suggestions.ts'
 import { Input } from '../../../../foundation/controls/Input.tsx'
 import { Label } from '../../../../foundation/controls/Label.tsx'
+import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { Markers } from './Markers.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
+import { UNSAVED_INSTRUCTION } from './unsavedInstruction.ts'
 import type { SaveInstructions } from './useInstructions.ts'
 
 interface SuggestionsProps {
@@ -58,6 +60,8 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
   const [isBusy, setBusy] = useState(false)
   const builtIn = aiSuggestionDefault(suggestion.id)
   const isNewer = hasNewerSuggestionDefault(suggestion)
+  const isDirty = label !== suggestion.label || instruction !== suggestion.instruction
+  const { noteFocus } = useLeaveGuard(isDirty, UNSAVED_INSTRUCTION)
   const isHidden = label.trim() === '' || instruction.trim() === ''
 
   async function store(next: AiSuggestion, done: string) {
@@ -79,7 +83,7 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
   }
 
   return (
-    <fieldset aria-labelledby={id} className="mt-4 min-w-0">
+    <fieldset aria-labelledby={id} onFocusCapture={noteFocus} className="mt-4 min-w-0">
       <p className="flex items-center gap-2 font-medium">
         <span id={id}>Suggestion {position}</span>
         <Markers isModified={suggestion.userModified} isNewer={isNewer} />
@@ -122,7 +126,7 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
       <div className="mt-2 flex flex-wrap items-center gap-2">
         <p className="min-w-0 flex-1 basis-60 text-caption text-text-3">{note()}</p>
         <EditButtons
-          isDirty={label !== suggestion.label || instruction !== suggestion.instruction}
+          isDirty={isDirty}
           isModified={suggestion.userModified}
           isBusy={isBusy}
           onSave={() => store({ ...suggestion, label, instruction }, 'Saved.')}

@@ -1,5 +1,5 @@
 import { Check, CircleCheck } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { type ComponentProps, useEffect, useRef, useState } from 'react'
 import type {
   BackupContentsInfo,
   BackupFileInfo,
@@ -153,9 +153,16 @@ export function BackupRestoreDialog(props: BackupRestoreDialogProps) {
       )}
       {folder && files.answer?.length === 0 && <p>There are no backups in that folder.</p>}
       {groupBackups(files.answer ?? [], new Date()).map((day) => (
-        <DayFiles key={day.label} day={day} chosen={file} onChoose={choose} />
+        <DayFiles
+          key={day.label}
+          day={day}
+          chosen={file}
+          onChoose={(next) => next !== file && choose(next)}
+        />
       ))}
-      {needsKit && file && <KitForBackup key={file.fileName} onChange={setKit} disabled={isBusy} />}
+      {needsKit && file && (
+        <KitForBackup key={file.fileName} brought={kit} onChange={setKit} disabled={isBusy} />
+      )}
       <DialogButtons>
         <Button
           variant={canOpen ? 'default' : 'outline'}
@@ -213,7 +220,7 @@ function DayFiles({ day, chosen, onChoose }: DayFilesProps) {
   )
 }
 
-function KitForBackup(props: { onChange: (kit: KitInput | null) => void; disabled: boolean }) {
+function KitForBackup(props: ComponentProps<typeof KitInputFields>) {
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     element.current?.scrollIntoView({ block: 'nearest' })

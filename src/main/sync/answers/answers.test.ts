@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createBlock } from '../../library/blocks/blocks.ts'
+import { getDb } from '../../storage/database.ts'
+import { setLibraryConnected, setLibraryLocation } from '../../storage/libraries.ts'
+import { deleteForEveryone } from '../flows/leave.ts'
+import { openTestFolders } from '../flows/testLibraries.ts'
+import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { clearIssue, clearPassedIssues, listIssues, raiseIssue } from '../store/issues.ts'
+import { updateSyncRow } from '../store/syncRow.ts'
+import type { IssueCode } from '../texts/issues.ts'
+import {
+  deletedLibraryNotifications,
+  libraryNotifications,
+  simultaneousEditNotifications,
+} from './notifications.ts'
+import { getSyncStatus } from './syncStatus.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+
+test('a library tells the worst of what is open', async (t) => {
+  await openTestFolder(t)
+  const stateWith = (...codes: IssueCode[]) => {
+    for (const code of codes) raiseIssue(TEAM, code, 'key', '')
+    const { state } = getSyncStatus(TEAM)
+    for (const code of codes) clearIssue(TEAM, code)
+    return state
+  }
+  const quiet = ['page-limit', 'too-large', 'older-pcs', 'key-pickup'] as const
+  assert.deepEqual(
+    [stateWith(...quiet), stateWith('gap'), stateWith('gap', 'gap-overdue')],
+    ['synced', 'syncing', 'attention'],
+  )
+  assert.equal(stateWith('join-request', 'offline'), 'offline')
+  updateSyncRow(TEAM, { pending_request: new Uint8Array(1) })
+  assert.equal(stateWith(), 'syncing')
+  setLibraryConnected(TEAM, false)
+  assert.equal(stateWith('clone'), 'offline')
+})
+
+test('what is over is told for two weeks, and again when it happens again', async (t) => {
+  await openTestFolder(t)
+  const begin = Date.now()
+  t.mock.timers.enable({ apis: ['Date'], now: begin })
+  const told = () => getSyncStatus(TEAM).issues.map(({ code }) => code)
+  const raise = () => raiseIssue(TEAM, 'record-missing', 'record', '')
+  raise()
+  raiseIssue(TEAM, 'fork', 'pc', '')
+  t.mock.timers.setTime(begin + 13 * DAY_MS)
+  raise()
+  assert.deepEqual(told(), ['fork', 'record-missing'])
+  t.mock.timers.setTime(begin + 15 * DAY_MS)
+  clearPassedIssues(TEAM)
+  assert.deepEqual([told(), listIssues(TEAM).length], [['fork'], 2])
+  t.mock.timers.setTime(begin + 28 * DAY_MS)
+  clearPassedIssues(TEAM)
+  raise()
+  assert.deepEqual(told(), ['fork', 'record-missing'])
+})
+
+test('the bell shows what waits for somebody, of libraries that sync', async (t) => {
+  await openTestFolder(t)
+  for (const code of ['gap', 'waiting-for-cloud', 'offline'] as const)
+    raiseIssue(TEAM, code, 'k', '')
+  getDb().exec("UPDATE sync_issues SET code = 'of-a-newer-version' WHERE code = 'gap'")
+  const shown = () => libraryNotifications().map(({ code, title, data }) => [code, title, data.key])
+  assert.deepEqual(shown(), [
+    ['of-a-newer-version', 'Library notice', 'k'],
+    ['offline', 'Can’t reach the library folder', 'k'],
+  ])
+  setLibraryLocation(TEAM, null)
+  assert.deepEqual(shown(), [])
+})
+
+test('somebody else’s save just after one’s own is told for two weeks', async (t) => {
+  const { danPc } = await openTestFolder(t)
+  const { id } = createBlock({ type: 'Task', name: 'Greeting', content: 'mine' }, TEAM)
+  const db = getDb()
+  const own = db.prepare('SELECT rowid, created_at AS at FROM block_versions').get()!
+  const saved = Date.parse(String(own.at))
+  /** The rowid says in which order the versions came to this computer. */
+  const told = (seconds: number, rowid: number, now = new Date()) => {
+    const createdAt = new Date(saved + seconds * 1000).toISOString()
+    db.prepare(`
+      INSERT INTO block_versions (rowid, id, block_id, name, type, content, created_at, author_id)
+      VALUES (?, 'theirs', ?, 'Greeting', 'Task', '', ?, ?)`).run(
+      rowid,
+      id,
+      createdAt,
+      danPc.keys.deviceId,
+    )
+    const items = simultaneousEditNotifications(now)
+    db.exec("DELETE FROM block_versions WHERE id = 'theirs'")
+    return items.map(({ message }) => message)
+  }
+  const after = Number(own.rowid) + 1
+  const message = 'Ben edited Greeting at the same time as you. Both versions are in History.'
+  assert.deepEqual([told(3, after), told(6, after)], [[message], []])
+  assert.deepEqual(told(3, Number(own.rowid) - 1), [])
+  assert.deepEqual(told(3, after, new Date(saved + 15 * DAY_MS)), [])
+})
+
+test('a library that was deleted for everyone is told of for 30 days', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id } = await share('Team')
+  await deleteForEveryone(id)
+  const titles = (days: number) =>
+    deletedLibraryNotifications(new Date(Date.now() + days * DAY_MS)).map(({ title }) => title)
+  assert.deepEqual([titles(29).length, titles(31)], [1, []])
+  assert.match(titles(0)[0], /Team/)
+})
