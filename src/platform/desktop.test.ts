@@ -20,6 +20,7 @@ import { type Desktop, startDesktop } from './desktop.ts'
 import type { Guest } from './guest.ts'
 import { Spelling } from './spelling.ts'
 
+const PATIENCE_MS = 20_000
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
 const certificate = createCertificate()
 const opened: string[] = []
@@ -182,7 +183,7 @@ test('a download lands where the person wants it', async () => {
     link.click()
   }`)
   const path = join(folder, 'my file.txt')
-  while (!existsSync(path)) await wait(10)
+  await waitFor('the file is there', () => existsSync(path))
   assert.equal(readFileSync(path, 'utf8'), 'content')
 })
 
@@ -281,7 +282,7 @@ test('a page that asks for ever holds only its own tab', async () => {
   await window.evaluate(`told.length = 0; answers.shift()('')`)
   await told('tab', 'alert', '127.0.0.1', 'Stay!')
   await window.evaluate('tab.close()')
-  while (!tab.isClosed()) await wait(10)
+  await waitFor('the tab is closed', () => tab.isClosed())
 })
 
 test('a taken port costs the sign-ins for one run, and no longer', async () => {
@@ -328,7 +329,14 @@ async function told(...event: unknown[]) {
 }
 
 async function until(page: Pick<AppWindow, 'evaluate'>, condition: string) {
-  while (!(await page.evaluate(condition))) await wait(10)
+  await waitFor(condition, () => page.evaluate(condition))
+}
+
+/** Fails when it takes too long: whoever runs all tests must not wait for ever. */
+async function waitFor(what: string, test: () => unknown) {
+  for (const deadline = Date.now() + PATIENCE_MS; !(await test()); await wait(10)) {
+    if (Date.now() > deadline) throw new Error(`Still not so: ${what}`)
+  }
 }
 
 function portOf(server: Server) {

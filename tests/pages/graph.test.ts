@@ -115,12 +115,15 @@ test('the graph in space draws frames only while something moves, and opens a no
     }, duration)
 
   await page.getByRole('button', { name: 'Configure Graph widget' }).click()
+  const speed = page.getByRole('combobox', { name: 'Speed' })
+  await speed.waitFor()
   assert.ok((await framesIn(3000)) > 0)
   await page.getByRole('switch', { name: 'Animate' }).click()
-  await page.getByRole('button', { name: 'Speed' }).waitFor({ state: 'detached' })
+  await speed.waitFor({ state: 'detached' })
   await page.keyboard.press('Escape')
-  while ((await framesIn(1000)) > 0);
-  assert.equal(await framesIn(1000), 0)
+  let frames = 1
+  for (let second = 0; second < 15 && frames > 0; second++) frames = await framesIn(1000)
+  assert.equal(frames, 0)
 
   // It is the only one, and the camera looks at it.
   await graph.hover()

@@ -19,7 +19,7 @@ async function openTabs(t: TestContext, ...urls: string[]) {
   const tabs = urls.map((url, n) => ({ id: `t${n}`, url, title: `Tab ${n}` }))
   const stored = JSON.stringify(JSON.stringify({ tabs, activeId: 't0' }))
   await window.evaluate(`localStorage.setItem('chat-web-tabs', ${stored})`)
-  await window.evaluate(`window.isOld = true; location.reload()`)
+  await window.evaluate(`window.isOld = true; setTimeout(() => location.reload()); 0`)
   await until(window, `!window.isOld`)
   await press(window, 'Chat & Browse')
   const pages: Guest[] = []

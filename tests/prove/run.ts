@@ -1,5 +1,6 @@
 /** Long proofs, run by `npm run prove`; `npm test` runs a short sample of each. */
 
+import { measureLargeBackup, proveKilledBackups } from './backups.ts'
 import { proveDocuments } from './documents.ts'
 import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
@@ -24,3 +25,11 @@ await proveLives(200)
 console.log('passed  200 lives of a team whose computers are lost, copied, removed and replaced')
 for (let seed = 1; seed <= 200; seed++) proveLists(1000, seed)
 console.log('passed  200,000 random changes, with every list put together from what was new')
+await proveKilledBackups(100)
+console.log('passed  100 kills of a program that backs up')
+const grown = await measureLargeBackup({
+  blocks: 10_000,
+  versionsOfEach: 4,
+  attachmentMegabytes: 1000,
+})
+console.log(`passed  a backup with 1,000 MB of files; the program grew by ${Math.round(grown)} MB`)

@@ -66,7 +66,9 @@ export async function press(window: AppWindow, name: string) {
 }
 
 export async function until(page: Pick<AppWindow | Guest, 'evaluate'>, condition: string) {
-  for (const deadline = Date.now() + 10_000; !(await page.evaluate(condition)); await wait(20)) {
+  // While a page is replaced by the next, neither of them answers.
+  const isSo = () => page.evaluate(condition).catch(() => false)
+  for (const deadline = Date.now() + 10_000; !(await isSo()); await wait(20)) {
     if (Date.now() > deadline) throw new Error(`Still not so: ${condition}`)
   }
 }

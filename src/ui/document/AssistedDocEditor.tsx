@@ -15,11 +15,7 @@ interface AssistedDocEditorProps
 /** The editor of a document or Skill, which AI may improve; a suggestion stands below it. */
 export function AssistedDocEditor({ assist, ...props }: AssistedDocEditorProps) {
   const editor = useRef<TextEditorHandle>(null)
-  const rewrite = useRewrite({
-    text: props.text,
-    replaceText: (next) => editor.current?.replaceText(next),
-    target: assist,
-  })
+  const rewrite = useRewrite({ text: props.text, editor, target: assist })
   const isDocument = props.variant !== 'skill'
   return (
     <>

@@ -98,6 +98,7 @@ export function MarkdownDocEditor({
 
   const formatText = useLatestCallback(format)
   useImperativeHandle(ref, () => ({
+    focus: () => area.current?.focus({ preventScroll: true }),
     replaceText(next) {
       if (area.current) typeText(area.current, next, onChangeText)
       else onChangeText(next)

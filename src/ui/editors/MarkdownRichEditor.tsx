@@ -27,6 +27,7 @@ import {
 } from './variableSuggestion.ts'
 
 export interface TextEditorHandle {
+  focus(): void
   /** Puts another text in place of all of it, as one step to undo. */
   replaceText(text: string): void
 }
@@ -93,6 +94,7 @@ export function MarkdownRichEditor({
   useImperativeHandle(
     ref,
     () => ({
+      focus: () => editor.view.focus(),
       replaceText: (text) =>
         void editor
           .chain()

@@ -56,18 +56,29 @@ const SETTING = 'internal:rejoin'
 type Place = { libraryId: string; memberId: string | null }
 type Rejoin = { oldDeviceId: string; places: Place[] }
 
+let running: Promise<JoinAnswer[]> | null = null
+
 /** The approving computer needs the primary owner's kit: nobody else could let it in. */
 export async function rejoinWithNewKeys(kit?: SuppliedKit): Promise<JoinAnswer[]> {
+  // Asked for twice at once, a second one would throw away the keys that the first has just made.
+  running ??= rejoin(kit).finally(() => {
+    running = null
+  })
+  return running
+}
+
+async function rejoin(kit: SuppliedKit | undefined): Promise<JoinAnswer[]> {
   return withPerson(kit, async (person) => {
     const begun = readRejoin()
     if (!begun && syncedLibraryIds().length === 0) return []
-    const rejoin = begun ?? (await prepare(person, kit !== undefined))
-    const { oldDeviceId, places } = rejoin
+    const { oldDeviceId, places } = begun ?? (await prepare(person, kit !== undefined))
     if (loadDeviceKeys()?.deviceId === oldDeviceId) discardDeviceKeys()
     ensureDeviceKeys(getDb())
     const answers: JoinAnswer[] = []
     for (const [index, place] of places.entries()) {
-      const answer = await unlessDeleted(() => comeBack(rejoin, place, person, kit !== undefined))
+      const answer = await unlessDeleted(() =>
+        comeBack(oldDeviceId, place, person, kit !== undefined),
+      )
       if (answer) answers.push(answer)
       writeSetting(SETTING, { oldDeviceId, places: places.slice(index + 1) })
     }
@@ -133,7 +144,7 @@ async function saveWork(libraryId: string): Promise<Place> {
 }
 
 async function comeBack(
-  { oldDeviceId }: Rejoin,
+  oldDeviceId: string,
   { libraryId, memberId }: Place,
   person: PersonKeys | null,
   hasKit: boolean,

@@ -34,7 +34,7 @@ export async function actOnHead(ctx: PassContext, before: MemberListRecord | nul
   if (!head || head.closed) return
   const me = myEntry(ctx)
   if (me && deviceIsActive(me.member, me.device)) await beMember(ctx, head, me)
-  else if (me) beRemoved(ctx, me)
+  else if (me) await beRemoved(ctx, me)
   noticeIdentityChanges(ctx, before)
   await noticeLeftPcs(ctx, before)
 }
@@ -100,16 +100,21 @@ function isAiAppAccess(value: unknown): value is AiAppAccess {
 /** This computer's request has been answered: it is in, or its person has the new keys there. */
 async function settleRequest(ctx: PassContext, { member }: ListedDevice) {
   const { pending_request: pending } = ctx.row
-  if (!pending || !ctx.location) return
+  if (!pending) return
   const request = readJson(pending) as JoinRequest
   const isAnswered =
     request.kind === 'join' || request.identity?.personId === member.identity.personId
-  if (!isAnswered || !ctx.writable) return
+  if (isAnswered) await withdrawRequest(ctx)
+}
+
+async function withdrawRequest(ctx: PassContext) {
+  if (!ctx.row.pending_request || !ctx.location || !ctx.writable) return
   await removeFromFolder(ctx, requestPath(ctx.device.deviceId))
   patchRow(ctx, { pending_request: null })
 }
 
-function beRemoved(ctx: PassContext, { member }: ListedDevice) {
+/** For good: what is asked under these keys can't be granted any more. */
+async function beRemoved(ctx: PassContext, { member }: ListedDevice) {
   const { libraryId, library } = ctx
   const text = memberIsActive(member) ? SYNC_MESSAGES.revoked : SYNC_MESSAGES.removed
   raiseIssue(libraryId, 'removed', 'this-device', text({ library: library.name }))
@@ -121,4 +126,5 @@ function beRemoved(ctx: PassContext, { member }: ListedDevice) {
     })
   }
   if (ctx.row.stopped !== 'removed') patchRow(ctx, { stopped: 'removed' })
+  await withdrawRequest(ctx)
 }

@@ -4,13 +4,15 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFolder } from '../../library/folders.ts'
 import { getLibrary } from '../../storage/libraries.ts'
+import { getSyncStatus } from '../answers/syncStatus.ts'
 import { setMemberRole, updateRecord } from '../flows/memberActions.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { signValue } from '../format/crypto.ts'
 import { FORMAT } from '../format/ids.ts'
-import { LIBRARY_FILE } from '../format/layout.ts'
+import { LIBRARY_FILE, requestPath } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
+import { makeRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { memberById } from '../members/record.ts'
 import {
@@ -24,6 +26,7 @@ import {
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { listIssues } from '../store/issues.ts'
 import { loadChain } from '../store/records.ts'
+import { updateSyncRow } from '../store/syncRow.ts'
 import { listDeletedLibraries } from './deletedLibraries.ts'
 
 const filesIn = (root: string) =>
@@ -138,4 +141,31 @@ test('a file that the cloud has not brought yet holds up changes of the list alo
   writeFileSync(file, readFileSync(file))
   assert.deepEqual(await sync(), ['waiting-for-cloud'])
   await assert.rejects(setMemberRole(TEAM, dan.memberId, 'reader'), { code: 'WAITING_FOR_CLOUD' })
+})
+
+test('a computer that was removed before it knew it was in asks no longer', async (t) => {
+  const { root, lib, dan, danPc, pc, sign, put, sync } = await openTestFolder(t)
+  const { memberId } = dan
+  const handedOver = sign([
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  await sync()
+  const { deviceId } = pc
+  const request = makeRequest({
+    ...{ device: pc, kind: 'join', syncId: lib.libraryId },
+    ...{ identity: null, certificate: null },
+  })
+  updateSyncRow(TEAM, { pending_request: canonicalBytes(request) })
+  put(requestPath(deviceId), canonicalBytes(request))
+  const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [
+    { type: 'revoke-device', deviceId },
+  ])
+  put(recordPath(record), recordFileBytes(record))
+  assert.ok((await sync()).includes('removed'))
+  const { member, waitingForApproval } = getSyncStatus(TEAM)
+  assert.deepEqual(
+    [member, waitingForApproval, readdirSync(join(root, 'requests'))],
+    [false, false, []],
+  )
 })

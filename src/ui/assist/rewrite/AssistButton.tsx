@@ -4,7 +4,7 @@ import { visibleAiSuggestions } from '../../../shared/ai/instructions/instructio
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
-import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/controls/Popover.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { ModelField } from '../models/ModelField.tsx'
@@ -15,33 +15,30 @@ import type { Rewrite, RewriteRequest } from './useRewrite.ts'
 const INSTRUCTION_MAX = 300
 const MAX_SUGGESTIONS = 3
 
+/** A narrow pane has no room for it beside the formatting. */
+const CAPTION = '@max-[340px]/pane:sr-only'
+
 /** Asks what should change in a text; while it is rewritten, it stops that. */
 export function AssistButton({ rewrite }: { rewrite: Rewrite }) {
   const [isOpen, setOpen] = useState(false)
   const { enabled, running, run, stop } = rewrite
   if (!enabled) return null
+  if (running) {
+    return (
+      <Button variant="outline" size="row" aria-label="Stop AI assist" onClick={stop}>
+        <Spinner />
+        <span className={CAPTION}>Stop</span>
+      </Button>
+    )
+  }
   return (
-    <Popover open={isOpen && !running} onOpenChange={setOpen}>
-      <PopoverAnchor asChild>
-        {running ? (
-          <Button variant="outline" size="row" aria-label="Stop AI assist" onClick={stop}>
-            <Spinner />
-            Stop
-          </Button>
-        ) : (
-          <Button
-            variant="outline"
-            size="row"
-            aria-haspopup="dialog"
-            aria-expanded={isOpen}
-            title="AI assist"
-            onClick={() => setOpen(!isOpen)}
-          >
-            <Sparkles aria-hidden />
-            <span className="@max-[340px]/pane:sr-only">AI assist</span>
-          </Button>
-        )}
-      </PopoverAnchor>
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button variant="outline" size="row" title="AI assist">
+          <Sparkles aria-hidden />
+          <span className={CAPTION}>AI assist</span>
+        </Button>
+      </PopoverTrigger>
       <AssistForm
         onRun={(request) => {
           setOpen(false)

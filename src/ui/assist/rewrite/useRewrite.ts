@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
@@ -47,13 +48,13 @@ export interface Rewrite {
 
 interface RewriteOptions {
   text: string
-  /** Puts a text in its place, as one step to undo. */
-  replaceText: (text: string) => void
+  /** Has the keyboard again after each step, whose button mostly goes with it. */
+  editor: RefObject<TextEditorHandle | null>
   target: RewriteTarget | undefined
 }
 
 /** Follows one suggestion for an editor's text, from the question to the person's decision. */
-export function useRewrite({ text, replaceText, target }: RewriteOptions): Rewrite {
+export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   const assist = useAiAssist()
   const [running, setRunning] = useState(false)
   const [suggestion, setSuggestion] = useState<Suggestion | null>(null)
@@ -62,6 +63,7 @@ export function useRewrite({ text, replaceText, target }: RewriteOptions): Rewri
 
   async function run({ instruction, provider, model }: RewriteRequest) {
     if (!assist || !target) return
+    editor.current?.focus()
     current.current?.abort()
     const stream = new AbortController()
     current.current = stream
@@ -125,9 +127,15 @@ export function useRewrite({ text, replaceText, target }: RewriteOptions): Rewri
     if (startedRunId) assist.reportOutcome(startedRunId, 'discarded')
   }
 
+  function stop() {
+    editor.current?.focus()
+    current.current?.abort()
+  }
+
   function decide(outcome: 'accepted' | 'discarded') {
     if (!suggestion || suggestion.streaming) return
-    if (outcome === 'accepted') replaceText(suggestion.text)
+    editor.current?.focus()
+    if (outcome === 'accepted') editor.current?.replaceText(suggestion.text)
     assist?.reportOutcome(suggestion.run.runId, outcome)
     if (outcome === 'accepted') target?.onAccept(suggestion.run)
     setSuggestion(null)
@@ -139,7 +147,7 @@ export function useRewrite({ text, replaceText, target }: RewriteOptions): Rewri
     running,
     suggestion: enabled ? suggestion : null,
     run: useLatestCallback(run),
-    stop: () => current.current?.abort(),
+    stop,
     accept: () => decide('accepted'),
     discard: () => decide('discarded'),
   }

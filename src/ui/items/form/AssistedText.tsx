@@ -16,11 +16,7 @@ interface AssistedTextProps
 /** The editor of a block's or prompt's text, which AI may improve; a suggestion stands below it. */
 export function AssistedText({ assist, className, ...props }: AssistedTextProps) {
   const editor = useRef<TextEditorHandle>(null)
-  const rewrite = useRewrite({
-    text: props.value,
-    replaceText: (next) => editor.current?.replaceText(next),
-    target: assist,
-  })
+  const rewrite = useRewrite({ text: props.value, editor, target: assist })
   return (
     <>
       <AssistArea rewrite={rewrite} {...(className && { className })}>

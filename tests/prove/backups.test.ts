@@ -1,0 +1,5 @@
+// Needs a process of its own: the library's hosts are set for the whole program.
+import { test } from 'node:test'
+import { proveKilledBackups } from './backups.ts'
+
+test('a program killed while it backs up leaves backups that open', () => proveKilledBackups(3))

@@ -1,0 +1,24 @@
+/**
+ * Adds a block, backs up, and answers with the number of blocks in that backup, until somebody kills
+ * it:
+ *
+ *     node killedBackups.ts DATA_FOLDER BACKUP_FOLDER
+ */
+
+import { writeSync } from 'node:fs'
+import { runBackup } from '../../src/main/backup/run.ts'
+import { updateBackupSettings } from '../../src/main/backup/settings.ts'
+import { createBlock, getBlocks } from '../../src/main/library/blocks/blocks.ts'
+import { openComputer } from './backupComputer.ts'
+
+const [dataFolder = '', folder = ''] = process.argv.slice(2)
+await openComputer(dataFolder)
+await updateBackupSettings({ folder, keep: 3 })
+writeSync(1, 'ready\n')
+while (true) {
+  createBlock({ type: 'Role', name: 'Block', content: 'A text. '.repeat(100) })
+  const count = getBlocks('local').length
+  const { fileName, status } = await runBackup()
+  if (!fileName) throw new Error(status.lastError ?? 'There was no backup.')
+  writeSync(1, `${count}\n`)
+}
