@@ -7,6 +7,7 @@
 import { benchApi } from './api.ts'
 import { benchBrowsing } from './browsing.ts'
 import { benchBuilding } from './building.ts'
+import { benchChat } from './chat.ts'
 import { benchHome } from './home.ts'
 import { benchInterface } from './interface.ts'
 import { benchLargeLibrary } from './largeLibrary.ts'
@@ -53,6 +54,7 @@ if (sizes.length === 0) {
   await benchQuietSync(report)
   await benchApi(report)
   await benchBrowsing(report)
+  await benchChat(report)
   await benchInterface(report)
   await benchBuilding()
   await benchTyping(report)

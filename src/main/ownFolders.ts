@@ -3,7 +3,7 @@
  * drive that doesn't answer, so nothing here waits for one in place of everybody else.
  */
 
-import { lstat, mkdir, readdir, rmdir, unlink } from 'node:fs/promises'
+import { link, lstat, mkdir, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { AppError } from '../shared/errors.ts'
 import { BACKUP_FOLDER_NAME, cleanFolderName } from '../shared/folderNames.ts'
@@ -79,6 +79,18 @@ export async function removeEmptyFolder(path: string) {
     for (const name of await readdir(path)) await unlink(join(path, name))
     await rmdir(path)
   } catch {} // Somebody uses it again, or may keep it.
+}
+
+/** Gives a file that is whole its own name; false when another has it. */
+export async function giveFreeName(draft: string, path: string): Promise<boolean> {
+  try {
+    await link(draft, path)
+  } catch {
+    if (await isTaken(path)) return false
+    // Some drives have no links.
+    await rename(draft, path)
+  }
+  return true
 }
 
 async function isTaken(path: string): Promise<boolean> {

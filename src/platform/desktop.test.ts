@@ -334,9 +334,11 @@ async function until(page: Pick<AppWindow, 'evaluate'>, condition: string) {
 
 /** Fails when it takes too long: whoever runs all tests must not wait for ever. */
 async function waitFor(what: string, test: () => unknown) {
-  for (const deadline = Date.now() + PATIENCE_MS; !(await test()); await wait(10)) {
-    if (Date.now() > deadline) throw new Error(`Still not so: ${what}`)
-  }
+  const tooLate = wait(PATIENCE_MS, undefined, { ref: false }).then(() => {
+    throw new Error(`Still not so: ${what}`)
+  })
+  // A page that hangs doesn't even answer.
+  while (!(await Promise.race([test(), tooLate]))) await wait(10)
 }
 
 function portOf(server: Server) {

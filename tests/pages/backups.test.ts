@@ -34,7 +34,11 @@ test('a backup brings everything back, also to a computer that has only folder a
   await other.page.getByRole('button', { name: 'Restore from backup…' }).click()
   other.dialogs.folders.push(join(place, 'Brindlewick backups'))
   await other.page.getByRole('button', { name: 'Choose folder…' }).last().click()
-  await other.page.getByRole('button', { name: /Needs your recovery kit/ }).click()
+  // A scheduled one may lie there too.
+  await other.page
+    .getByRole('button', { name: /Needs your recovery kit/ })
+    .first()
+    .click()
   await bringKit(other, kit)
   await other.page.getByRole('button', { name: 'Open backup' }).click()
   await other.page.getByText('1 block, 0 prompts').waitFor()

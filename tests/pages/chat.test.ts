@@ -113,14 +113,12 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   const panel = page.getByRole('region', { name: 'Prompts' })
   await panel.getByRole('option', { name: 'Article' }).click()
   await panel.getByRole('button', { name: 'Run in chat' }).click()
-  await panel
-    .getByRole('combobox', { name: 'topic' })
-    .or(panel.getByRole('textbox'))
-    .last()
-    .fill('*bikes*')
+  await panel.getByLabel('topic').fill('*bikes*')
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await page.getByText('Ran Article').waitFor()
-  await page.getByText('Write about *bikes*.', { exact: true }).waitFor()
+  // The new chat gets its name from it too.
+  const message = page.getByRole('group', { name: 'Your message' })
+  await message.getByText('Write about *bikes*.').waitFor()
   await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
   assert.equal(server.requests[0].body.messages.at(-1).content, 'Write about *bikes*.')
 })

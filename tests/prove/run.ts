@@ -8,6 +8,7 @@ import { proveKills } from './kill.ts'
 import { proveLists } from './lists.ts'
 import { proveMemberLists } from './memberLists.ts'
 import { proveFolders } from './sync/folders.ts'
+import { proveHistories } from './sync/histories.ts'
 import { proveLives } from './sync/lives.ts'
 
 await proveEditor(10_000)
@@ -19,6 +20,8 @@ await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
+await proveHistories(1000)
+console.log('passed  1,000 histories of libraries whose changes arrive late and in any order')
 await proveFolders(1000)
 console.log('passed  1,000 histories of computers that share libraries through a lagging cloud')
 await proveLives(200)

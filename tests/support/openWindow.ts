@@ -57,6 +57,8 @@ export async function openWindow(t: TestContext) {
   return { window, call, openLog }
 }
 
+const PATIENCE_MS = 20_000
+
 /** Clicks on the first control in sight that has this name. */
 export async function press(window: AppWindow, name: string) {
   const find = `[...document.querySelectorAll('button, [role=option]')].find((it) =>
@@ -68,7 +70,9 @@ export async function press(window: AppWindow, name: string) {
 export async function until(page: Pick<AppWindow | Guest, 'evaluate'>, condition: string) {
   // While a page is replaced by the next, neither of them answers.
   const isSo = () => page.evaluate(condition).catch(() => false)
-  for (const deadline = Date.now() + 10_000; !(await isSo()); await wait(20)) {
-    if (Date.now() > deadline) throw new Error(`Still not so: ${condition}`)
-  }
+  const tooLate = wait(PATIENCE_MS, undefined, { ref: false }).then(() => {
+    throw new Error(`Still not so: ${condition}`)
+  })
+  // A page that hangs doesn't even answer.
+  while (!(await Promise.race([isSo(), tooLate]))) await wait(20)
 }

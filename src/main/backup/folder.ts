@@ -1,10 +1,10 @@
 // The folder that the person chose. It may lie in a cloud or on a drive that has gone, so nothing
 // here blocks the program.
 
-import { link, lstat, open, rename, rm, stat, unlink } from 'node:fs/promises'
+import { open, rm, stat, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../bundles/json/parseJsonChunks.ts'
-import { makeOwnFolder } from '../ownFolders.ts'
+import { giveFreeName, makeOwnFolder } from '../ownFolders.ts'
 import { BackupError } from './backupError.ts'
 import { backupFileName, temporaryName } from './fileNames.ts'
 
@@ -50,24 +50,11 @@ export async function writeBackupFile(
     }
     for (let copy = 1; copy <= MOST_COPIES; copy++) {
       const name = backupFileName(deviceName, startedAt, copy)
-      if (await inFolder(giveNewName(draft, join(folder, name)))) return name
+      if (await inFolder(giveFreeName(draft, join(folder, name)))) return name
     }
     throw new FolderWriteError('Every name is taken.')
   } finally {
     await rm(draft, { force: true }).catch(() => {})
-  }
-}
-
-/** False when somebody has the name. */
-async function giveNewName(draft: string, path: string): Promise<boolean> {
-  try {
-    await link(draft, path)
-    return true
-  } catch {
-    if (await lstat(path).catch(() => null)) return false
-    // Some drives have no links.
-    await rename(draft, path)
-    return true
   }
 }
 

@@ -3,13 +3,13 @@ import type { Prompt } from '../../shared/items.ts'
 import { defaultCategory } from '../../shared/text/categories.ts'
 import { useAcceptedRun } from '../assist/rewrite/useAcceptedRun.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
-import { Button } from '../foundation/controls/Button.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { SavedInPart } from '../items/form/SavedInPart.tsx'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { PromptForm } from './PromptForm.tsx'
@@ -67,14 +67,7 @@ export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormPro
   const leave = incomplete ? () => onCreated(incomplete.prompt) : onCancelled
   useScreenHandle({ save: savePrompt, cancelEdit: leave })
 
-  if (incomplete) {
-    return (
-      <div className="flex h-full flex-col items-center justify-center gap-4 px-5 text-center">
-        <p>{incomplete.warning}</p>
-        <Button onClick={leave}>Continue</Button>
-      </div>
-    )
-  }
+  if (incomplete) return <SavedInPart warning={incomplete.warning} onContinue={leave} />
   return (
     <PromptForm
       draft={draft}

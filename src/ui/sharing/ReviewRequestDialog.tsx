@@ -8,13 +8,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../foundation/controls/Select.tsx'
+import { OptionSelect } from '../foundation/controls/OptionSelect.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { ApprovalCode } from './ApprovalCode.tsx'
@@ -298,18 +292,7 @@ function AddMember({ library, givenName, code, back, running, onAdd }: AddMember
       </div>
       <div className="flex flex-col gap-1.5">
         <Label htmlFor="new-member-role">Role</Label>
-        <Select value={role} onValueChange={(value) => setRole(value as LibraryRole)}>
-          <SelectTrigger id="new-member-role">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {ROLES.map(({ value, label }) => (
-              <SelectItem key={value} value={value}>
-                {label}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect id="new-member-role" value={role} options={ROLES} onChange={setRole} />
       </div>
       <DialogButtons guides={['approve-device']}>
         {back}
@@ -350,18 +333,13 @@ function ResetIdentity(props: ResetIdentityProps) {
       {!request?.memberId && (
         <div className="flex flex-col gap-1.5">
           <Label htmlFor="reset-member">Who is this?</Label>
-          <Select value={member?.memberId ?? ''} onValueChange={setPickedId}>
-            <SelectTrigger id="reset-member">
-              <SelectValue placeholder="Choose the member you spoke to" />
-            </SelectTrigger>
-            <SelectContent>
-              {candidates.map(({ memberId, name }) => (
-                <SelectItem key={memberId} value={memberId}>
-                  {name}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            id="reset-member"
+            placeholder="Choose the member you spoke to"
+            value={member?.memberId ?? ''}
+            options={candidates.map(({ memberId, name }) => ({ value: memberId, label: name }))}
+            onChange={setPickedId}
+          />
         </div>
       )}
       <p className="text-text-3">

@@ -101,6 +101,11 @@ export class Life {
         )
         return
       }
+      case 'rejoin':
+        if (standing.status.issues.some(({ code }) => code === 'clone')) {
+          await this.#rejoin(pc, seed)
+        }
+        return
       case 'new folder':
         return this.#world.toNewCloud(pc, id, (root) =>
           this.#flow(pc, seed, 'putInNewFolder', id, root),

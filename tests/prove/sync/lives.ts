@@ -21,6 +21,7 @@ const DOES = Object.entries({
   'lose disk': 1,
   'copy disk': 1,
   'take off': 1,
+  rejoin: 3,
   'new keys': 1,
   'approve with kit': 1,
   'new folder': 1,

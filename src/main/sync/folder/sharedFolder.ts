@@ -6,7 +6,6 @@
 import { randomBytes } from 'node:crypto'
 import {
   type FileHandle,
-  link,
   lstat,
   mkdir,
   open,
@@ -19,7 +18,7 @@ import {
 } from 'node:fs/promises'
 import { join } from 'node:path'
 import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
-import { isHousekeepingFile, removeEmptyFolder } from '../../ownFolders.ts'
+import { giveFreeName, isHousekeepingFile, removeEmptyFolder } from '../../ownFolders.ts'
 import { TMP_DIR } from '../format/layout.ts'
 import { type FolderLocation, type FolderProbe, type ListedFile, LocationError } from '../host.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -79,17 +78,19 @@ export class SharedFolder implements FolderLocation {
       const parts = partsOf(path)
       const file = join(this.root, ...parts)
       const draft = join(this.root, TMP_DIR, `${randomBytes(8).toString('hex')}.tmp`)
+      let isWritten = true
       try {
         await this.#makeFolder(parts.slice(0, -1))
         await this.#makeFolder([TMP_DIR])
         await writeFlushed(draft, bytes)
-        if (mode === 'replace' || !(await linkNew(draft, file))) await rename(draft, file)
-      } catch (error) {
-        if (error === TAKEN) throw new LocationError('exists', `${path} exists`)
+        if (mode === 'replace') await rename(draft, file)
+        else isWritten = await giveFreeName(draft, file)
+      } catch {
         throw new LocationError('io', `Can’t write ${path}`)
       } finally {
         await rm(draft, { force: true }).catch(() => {})
       }
+      if (!isWritten) throw new LocationError('exists', `${path} exists`)
     })
   }
 
@@ -207,19 +208,6 @@ async function writeFlushed(path: string, bytes: Uint8Array) {
     await file.sync()
   } finally {
     await file.close()
-  }
-}
-
-const TAKEN = new Error('The name is taken.')
-
-/** Gives a file a name that nobody has; false where there are no links. */
-async function linkNew(draft: string, path: string): Promise<boolean> {
-  try {
-    await link(draft, path)
-    return true
-  } catch {
-    if (await lstat(path).catch(() => null)) throw TAKEN
-    return false
   }
 }
 

@@ -111,7 +111,7 @@ function EvaluateForm({ runButton, onRun }: EvaluateFormProps) {
           {hasLocal && ' The local model keeps it on this computer.'}
         </p>
       )}
-      <Button ref={runButton} type="submit" size="sm" className="self-end">
+      <Button ref={runButton} type="submit" size="sm">
         <Sparkles aria-hidden />
         Run
       </Button>

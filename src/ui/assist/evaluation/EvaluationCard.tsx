@@ -1,7 +1,8 @@
-import { Check, ClipboardCheck, Copy, Square } from 'lucide-react'
-import { useLayoutEffect, useRef } from 'react'
+import { Check, ClipboardCheck, Copy, Square, TriangleAlert } from 'lucide-react'
+import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { ProviderName } from '../models/ProviderName.tsx'
@@ -25,6 +26,11 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
   }, [result?.text])
   if (!enabled || !result) return null
 
+  /** Both buttons go with what they end. */
+  const leave = (end: () => void) => (event: MouseEvent) => {
+    focusBefore(event.currentTarget.closest('section'))
+    end()
+  }
   const { kind, text, provider, streaming, stopped } = result
   const words = WORDS[kind]
   const name = (
@@ -33,11 +39,11 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
   return (
     <section
       aria-label="Evaluation"
-      className="flex shrink-0 flex-col gap-2.5 rounded-card border bg-card p-3"
+      className="shrink-0 overflow-hidden rounded-card border bg-card"
     >
-      <header className="flex items-center gap-2 text-text-2">
+      <header className="flex min-h-10 items-center gap-2 border-b py-1.5 pr-1.5 pl-3.5">
         {streaming ? <Spinner /> : <ClipboardCheck aria-hidden className="text-accent" />}
-        <span className="min-w-0 flex-1">
+        <span className="min-w-0 flex-1 font-medium wrap-anywhere">
           {streaming ? (
             <>
               {name} {words.working}
@@ -49,26 +55,30 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
           )}
         </span>
         {streaming && (
-          <Button variant="outline" size="row" onClick={stop}>
+          <Button variant="outline" size="row" onClick={leave(stop)}>
             <Square aria-hidden />
             Stop
           </Button>
         )}
       </header>
-      <div ref={content} className="max-h-72 overflow-y-auto text-body whitespace-pre-wrap">
+      <div
+        ref={content}
+        className="max-h-72 overflow-y-auto px-3.5 py-2.5 text-body wrap-anywhere whitespace-pre-wrap"
+      >
         {text}
       </div>
       {stopped && (
-        <p role="status" className="text-small text-ember">
-          You stopped this early, so it is only part of {words.part}.
+        <p role="status" className="flex gap-2 border-t bg-ember-tint px-3.5 py-2 text-small">
+          <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
+          <span>You stopped this early, so it is only part of {words.part}.</span>
         </p>
       )}
-      <footer className="flex justify-end gap-2">
+      <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">
         <Button variant="outline" size="sm" disabled={streaming} onClick={() => copyText(text)}>
           {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
           {copied ? 'Copied' : 'Copy notes'}
         </Button>
-        <Button variant="outline" size="sm" onClick={close}>
+        <Button variant="outline" size="sm" onClick={leave(close)}>
           Close
         </Button>
       </footer>

@@ -91,8 +91,12 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
     run(instruction)
   }
   function takeDigit(event: KeyboardEvent) {
-    const isTyping = event.target instanceof HTMLInputElement
-    if (isTyping || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return
+    const { target, currentTarget } = event
+    const isTyping = target instanceof HTMLInputElement
+    // In the menu of models, keys look for a name.
+    const isElsewhere = !currentTarget.contains(target as Node)
+    if (isTyping || isElsewhere || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey)
+      return
     const suggestion = /^[1-3]$/.test(event.key) && suggestions[Number(event.key) - 1]
     if (!suggestion) return
     event.preventDefault()
@@ -102,18 +106,20 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
   return (
     <form className="flex flex-col gap-3" onSubmit={submit} onKeyDown={takeDigit}>
       {suggestions.length > 0 && (
-        <div className="flex flex-col gap-1">
-          <p className="text-caption font-strong">Suggestions</p>
+        <div className="-mx-3 flex flex-col border-b px-1.5 pb-2">
+          <p className="px-1.5 pb-1 text-caption text-text-2">Suggestions</p>
           {suggestions.map(({ label, instruction }, index) => (
             <Button
               key={label}
-              variant="outline"
+              variant="ghost"
               size="sm"
               aria-keyshortcuts={String(index + 1)}
-              className="justify-start"
+              className="justify-start px-1.5 font-normal"
               onClick={() => run(instruction)}
             >
-              <span className="text-text-3">{index + 1}</span>
+              <span className="w-5 rounded-chip bg-press text-caption text-text-2">
+                {index + 1}
+              </span>
               <span className="truncate">{label}</span>
             </Button>
           ))}
@@ -135,7 +141,7 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
         </p>
       </div>
       <ModelField providers={providers} value={model} onChange={setChosen} />
-      <Button ref={runButton} type="submit" size="sm" className="self-end">
+      <Button ref={runButton} type="submit" size="sm">
         <Sparkles aria-hidden />
         Run
       </Button>

@@ -1,4 +1,4 @@
-import { Sparkles, TriangleAlert } from 'lucide-react'
+import { Sparkles, Square, TriangleAlert } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -33,9 +33,10 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
   const [showsChanges, setShowsChanges] = useState(false)
   const card = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: again with what else it shows
   useEffect(() => {
     card.current?.scrollIntoView({ block: 'nearest' })
-  }, [])
+  }, [streaming, showsChanges])
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece that arrives
   useLayoutEffect(() => {
     if (streaming && content.current) content.current.scrollTop = content.current.scrollHeight
@@ -44,22 +45,23 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
   const name = (
     <ProviderName label={AI_PROVIDERS[provider].label} local={provider === LOCAL_AI_PROVIDER} />
   )
-  const isWhole = partial === null && suggestion.text !== text
+  const isWhole = partial === null && suggestion.text.trim() !== text.trim()
   const View = asDocument ? MarkdownDocumentView : MarkdownView
   return (
     <section
       ref={card}
       aria-label="AI assist suggestion"
-      className="flex shrink-0 flex-col gap-2.5 rounded-card border bg-card p-3"
+      className="shrink-0 overflow-hidden rounded-card border bg-card"
     >
-      <header className="flex flex-wrap items-center gap-2 text-text-2">
+      <header className="flex flex-wrap items-center gap-x-2 border-b py-1.5 pr-1.5 pl-3.5">
         {streaming ? <Spinner /> : <Sparkles aria-hidden className="text-accent" />}
-        <span className="min-w-0 flex-1">
+        <span className="flex-1 basis-44 font-medium wrap-anywhere">
           {streaming ? <>{name} is writing…</> : <>Suggestion from {name}</>}
         </span>
         <Button
           variant="ghost"
           size="row"
+          className="ml-auto"
           aria-pressed={showsChanges}
           disabled={streaming}
           onClick={() => setShowsChanges(!showsChanges)}
@@ -67,17 +69,20 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
           {showsChanges ? 'Hide changes' : 'Show changes'}
         </Button>
       </header>
-      <div ref={content} className="max-h-72 overflow-y-auto">
+      <div ref={content} className="max-h-72 overflow-y-auto px-2 py-2.5">
         {showsChanges ? (
           <Changes from={text} to={suggestion.text} />
         ) : (
-          <View text={suggestion.text} />
+          <div className="px-1.5">
+            <View text={suggestion.text} />
+          </div>
         )}
       </div>
       <Warnings suggestion={suggestion} text={text} />
-      <footer className="flex flex-wrap justify-end gap-2">
+      <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">
         {streaming && (
           <Button variant="outline" size="sm" onClick={rewrite.stop}>
+            <Square aria-hidden />
             Stop
           </Button>
         )}
@@ -110,7 +115,7 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
       : []),
     ...(partial === 'cutOff'
       ? [
-          'The answer ran out of room, so it is only part of a suggestion. Accept replaces all of your text with what is shown.',
+          'The answer was cut off, so it is only part of a suggestion. Accept replaces all of your text with what is shown.',
         ]
       : []),
     ...(text !== sentText
@@ -123,7 +128,7 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
   return (
     <div
       role="status"
-      className="flex gap-2 rounded-row bg-ember-tint px-2.5 py-2 text-small wrap-anywhere"
+      className="flex gap-2 border-t bg-ember-tint px-3.5 py-2 text-small wrap-anywhere"
     >
       <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
       <div className="flex flex-col gap-1">
@@ -140,7 +145,7 @@ export function Changes({ from, to }: { from: string; to: string }) {
   const lines = useMemo(() => diffLines(from, to, { ignoreBlankLines: true }), [from, to])
   if (lines.every(({ kind }) => kind === 'same')) {
     return (
-      <p className="text-text-3">
+      <p className="px-1.5 text-text-3">
         {from.trim() === to.trim()
           ? 'No changes from your current text.'
           : 'Only the spacing between lines is different.'}

@@ -9,6 +9,7 @@ import { Input } from '../../foundation/controls/Input.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { oneLine, UNTITLED_CHAT } from '../texts/chatTexts.ts'
 import { lastActive } from './lastActive.ts'
@@ -23,6 +24,8 @@ interface ChatListProps {
   onRename: (id: string, title: string) => void
   onDelete: (id: string) => void
 }
+
+const ROW_HEIGHT = 48
 
 export function ChatList(props: ChatListProps) {
   const { chats, error, activeId, onSelect, onNew, onRename, onDelete } = props
@@ -40,9 +43,10 @@ export function ChatList(props: ChatListProps) {
       )
     }
     return (
-      <ul aria-label="Chats" className="flex flex-col">
-        {chats.map((chat) => (
-          <li key={chat.id}>
+      <LineRun role="list" aria-label="Chats" lines={chats} lineHeight={ROW_HEIGHT}>
+        {(chat) => (
+          // biome-ignore lint/a11y/useSemanticElements: its list is no <ul>
+          <div key={chat.id} role="listitem" style={{ height: ROW_HEIGHT }}>
             {chat.id === renamedId ? (
               <NameField
                 title={chat.title}
@@ -60,9 +64,9 @@ export function ChatList(props: ChatListProps) {
                 onDelete={() => setDeleted(chat)}
               />
             )}
-          </li>
-        ))}
-      </ul>
+          </div>
+        )}
+      </LineRun>
     )
   }
 
@@ -94,7 +98,7 @@ function ChatRow({ chat, isOpen, onSelect, onRename, onDelete }: ChatRowProps) {
   return (
     <div
       className={cn(
-        'group relative flex items-center rounded-row hover:bg-hover',
+        'group relative flex h-full items-center rounded-row hover:bg-hover',
         isOpen &&
           'bg-press before:absolute before:inset-y-0 before:-left-2 before:w-0.75 before:bg-accent',
       )}

@@ -3,18 +3,12 @@ import { useId } from 'react'
 import { CheckField } from '../../foundation/controls/CheckField.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
 import { ListSearch } from '../../library/browser/ListSearch.tsx'
 import { FolderScopeButton } from './FolderScopeButton.tsx'
 import { KindFilterButton } from './KindFilterButton.tsx'
-import { isForMarks, PANEL_SORTS, type PanelSort } from './panelChoices.ts'
+import { isForMarks, PANEL_SORTS } from './panelChoices.ts'
 import type { PanelChoices } from './usePanelChoices.ts'
 
 interface PanelHeaderProps {
@@ -26,7 +20,7 @@ interface PanelHeaderProps {
 export function PanelHeader({ query, onSearch, choices }: PanelHeaderProps) {
   const { sort, direction, turnDirection } = choices
   const isAscending = direction === 'asc'
-  const label = PANEL_SORTS.find(({ id }) => id === sort)?.label
+  const label = PANEL_SORTS.find(({ value }) => value === sort)?.label
   return (
     <div className="flex shrink-0 flex-col gap-1 px-3 pt-2.5 pb-1.5">
       <ListSearch query={query} setQuery={onSearch} placeholder="Search prompts and blocks" />
@@ -64,18 +58,13 @@ function PanelSettings({ choices }: { choices: PanelChoices }) {
       </PopoverTrigger>
       <PopoverContent className="flex flex-col gap-2">
         <Label htmlFor={id}>Sort list by</Label>
-        <Select value={sort} onValueChange={(next) => changeSort(next as PanelSort)}>
-          <SelectTrigger id={id} className="h-8">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {PANEL_SORTS.filter((it) => hasMarks || !isForMarks(it.id)).map(({ id, label }) => (
-              <SelectItem key={id} value={id}>
-                {label}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          id={id}
+          className="h-8"
+          value={sort}
+          options={PANEL_SORTS.filter((it) => hasMarks || !isForMarks(it.value))}
+          onChange={changeSort}
+        />
         <p className="text-caption text-text-3">
           Direction toggle is the arrow icon next to search.
         </p>

@@ -20,13 +20,13 @@ export type PanelKind = (typeof PANEL_KINDS)[number]['id']
 export type PanelFilter = ReadonlySet<PanelKind> | null
 
 export const PANEL_SORTS = [
-  { id: 'created', label: 'Date created' },
-  { id: 'favorite', label: 'Favorites' },
-  { id: 'updated', label: 'Last modified' },
-  { id: 'name', label: 'Name' },
-  { id: 'rating', label: 'Rating' },
+  { value: 'created', label: 'Date created' },
+  { value: 'favorite', label: 'Favorites' },
+  { value: 'updated', label: 'Last modified' },
+  { value: 'name', label: 'Name' },
+  { value: 'rating', label: 'Rating' },
 ] as const
-export type PanelSort = (typeof PANEL_SORTS)[number]['id']
+export type PanelSort = (typeof PANEL_SORTS)[number]['value']
 
 /** Null: every folder. A folder's own folders count as well. */
 export type FolderScope = string | null

@@ -18,7 +18,7 @@ import {
 } from './panelChoices.ts'
 
 const PREFIX = 'brindlewick.promptPanel.'
-const SORT_IDS = PANEL_SORTS.map(({ id }) => id)
+const SORT_IDS = PANEL_SORTS.map(({ value }) => value)
 
 export type PanelChoices = ReturnType<typeof usePanelChoices>
 

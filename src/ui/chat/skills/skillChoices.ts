@@ -7,6 +7,7 @@ import {
 } from '../../../shared/chat/skills.ts'
 import type { ListedPrompt } from '../../../shared/items.ts'
 import { promptKindLabel } from '../../../shared/text/categories.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 
 export interface SkillChoice {
   id: string
@@ -27,7 +28,7 @@ export type SkillState =
   | { kind: 'missing' }
 
 /** The built-in ones first, then the person's own. */
-export function chatSkillChoices(prompts: readonly ListedPrompt[]): SkillChoice[] {
+export const chatSkillChoices = cachedPer((prompts: readonly ListedPrompt[]): SkillChoice[] => {
   const own = prompts.filter(isChatSkill).map(toChoice)
   own.sort(
     (a, b) =>
@@ -35,7 +36,7 @@ export function chatSkillChoices(prompts: readonly ListedPrompt[]): SkillChoice[
       a.name.localeCompare(b.name),
   )
   return [...CHAT_BUILT_IN_SKILLS.map(builtInChoice), ...own]
-}
+})
 
 export function skillState(id: string | null, choices: readonly SkillChoice[]): SkillState {
   if (id === null) return { kind: 'none' }

@@ -1,13 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useId } from 'react'
 import { IconButton } from '../controls/IconButton.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../controls/Select.tsx'
+import { OptionSelect } from '../controls/OptionSelect.tsx'
 import { PAGE_SIZE_OPTIONS, pageCount } from './usePaging.ts'
 
 interface PaginationProps {
@@ -40,18 +34,13 @@ export function Pagination({
         <span id={labelId} className="@max-[340px]:sr-only">
           Show
         </span>
-        <Select value={String(pageSize)} onValueChange={(size) => onPageSizeChange(Number(size))}>
-          <SelectTrigger aria-labelledby={labelId} className="h-7 w-auto @max-[210px]:hidden">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {PAGE_SIZE_OPTIONS.map((size) => (
-              <SelectItem key={size} value={String(size)}>
-                {size}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          aria-labelledby={labelId}
+          className="h-7 w-auto @max-[210px]:hidden"
+          value={pageSize}
+          options={PAGE_SIZE_OPTIONS.map((size) => ({ value: size, label: String(size) }))}
+          onChange={onPageSizeChange}
+        />
         <IconButton
           label="Previous page"
           size="icon-row"

@@ -1,12 +1,6 @@
 import { GRAPH_SPEED_MAX, GRAPH_SPEED_MIN, type GraphShow } from '../../../shared/home/widgets.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { defaultGraph3d } from '../../foundation/drawing/webGl.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -66,23 +60,13 @@ export function GraphOptions(props: WidgetProps) {
             <Label htmlFor={speedId} className="text-ui font-normal">
               Speed
             </Label>
-            <Select
-              value={String(graphSpeed)}
-              onValueChange={(speed) =>
-                onConfigChange((latest) => ({ ...latest, graphSpeed: Number(speed) }))
-              }
-            >
-              <SelectTrigger id={speedId} className="h-8 w-20">
-                <SelectValue>{graphSpeed}x</SelectValue>
-              </SelectTrigger>
-              <SelectContent>
-                {SPEEDS.map((speed) => (
-                  <SelectItem key={speed} value={String(speed)}>
-                    {speed}x
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <OptionSelect
+              id={speedId}
+              className="h-8 w-20"
+              value={graphSpeed}
+              options={SPEEDS.map((speed) => ({ value: speed, label: `${speed}x` }))}
+              onChange={(speed) => onConfigChange((latest) => ({ ...latest, graphSpeed: speed }))}
+            />
           </div>
         )}
       </div>

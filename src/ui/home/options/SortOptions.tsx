@@ -1,12 +1,6 @@
 import type { WidgetConfig } from '../../../shared/home/widgets.ts'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import type { WidgetProps } from '../widgets.ts'
 import { OptionGroup } from './OptionGroup.tsx'
@@ -37,23 +31,13 @@ export function SortOptions({
     <OptionGroup title="Sort by">
       <div className="flex items-center gap-2">
         {canPickKey && (
-          <Select
+          <OptionSelect
+            aria-label="Sort by"
+            className="h-8"
             value={config.sortKey}
-            onValueChange={(sortKey: SortKey) =>
-              onConfigChange((latest) => ({ ...latest, sortKey }))
-            }
-          >
-            <SelectTrigger aria-label="Sort by" className="h-8">
-              <SelectValue>{SORT_KEY_LABELS[config.sortKey]}</SelectValue>
-            </SelectTrigger>
-            <SelectContent>
-              {keys.map((key) => (
-                <SelectItem key={key} value={key}>
-                  {SORT_KEY_LABELS[key]}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+            options={keys.map((key) => ({ value: key, label: SORT_KEY_LABELS[key] }))}
+            onChange={(sortKey) => onConfigChange((latest) => ({ ...latest, sortKey }))}
+          />
         )}
         <Segments
           label="Direction"

@@ -1,18 +1,12 @@
 import { FunnelX, LayoutGrid, Rows3 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { ColumnVisibilityDropdown } from './ColumnVisibilityDropdown.tsx'
-import { ARTIFACT_SORT_LABELS, type ColumnKey } from './columns.ts'
+import { ARTIFACT_SORT_LABELS } from './columns.ts'
 import { ListSearch } from './ListSearch.tsx'
 import { SortDirectionButton } from './SortDirectionButton.tsx'
 import type { ArtifactListState } from './useArtifactListState.ts'
@@ -54,18 +48,13 @@ export function ListToolbar({ list, extraContent }: ListToolbarProps) {
 function SortControls({ list }: { list: ArtifactListState }) {
   return (
     <div className="flex items-center gap-1">
-      <Select value={list.sortKey} onValueChange={(key) => list.updateSortKey(key as ColumnKey)}>
-        <SelectTrigger aria-label="Sort by" className="h-8 w-40">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          {list.sortKeys.map((key) => (
-            <SelectItem key={key} value={key}>
-              {ARTIFACT_SORT_LABELS[key]}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      <OptionSelect
+        aria-label="Sort by"
+        className="h-8 w-40"
+        value={list.sortKey}
+        options={list.sortKeys.map((key) => ({ value: key, label: ARTIFACT_SORT_LABELS[key] }))}
+        onChange={list.updateSortKey}
+      />
       <SortDirectionButton {...list} />
     </div>
   )

@@ -11,13 +11,7 @@ import {
 } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderSelect } from './FolderSelect.tsx'
@@ -120,7 +114,12 @@ function MoveItemFields({
       {hasLibraryChoice && (
         <div className="flex flex-col gap-1.5">
           <Label htmlFor="move-library">Library</Label>
-          <LibrarySelect libraries={libraries} value={libraryId} onChange={chooseLibrary} />
+          <OptionSelect
+            id="move-library"
+            value={libraryId}
+            options={libraries.map(({ id, name }) => ({ value: id, label: name }))}
+            onChange={chooseLibrary}
+          />
           {libraryId !== startLibraryId && !isPersonal && (
             <p className="text-caption text-text-3">
               Everyone in {libraryName} will see it and can use it.
@@ -146,29 +145,6 @@ function MoveItemFields({
         </Button>
       </DialogFooter>
     </>
-  )
-}
-
-interface LibrarySelectProps {
-  libraries: readonly NamedLibrary[]
-  value: string
-  onChange: (libraryId: string) => void
-}
-
-function LibrarySelect({ libraries, value, onChange }: LibrarySelectProps) {
-  return (
-    <Select value={value} onValueChange={onChange}>
-      <SelectTrigger id="move-library">
-        <SelectValue />
-      </SelectTrigger>
-      <SelectContent>
-        {libraries.map(({ id, name }) => (
-          <SelectItem key={id} value={id}>
-            {name}
-          </SelectItem>
-        ))}
-      </SelectContent>
-    </Select>
   )
 }
 

@@ -5,13 +5,7 @@ import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharin
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { Button } from '../../foundation/controls/Button.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
@@ -21,11 +15,11 @@ import { Section } from './Section.tsx'
 import { TakeApprovingDialog } from './TakeApprovingDialog.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
-const ROLE_LABELS: Readonly<Record<LibraryRole, string>> = {
-  owner: 'Owner',
-  editor: 'Editor',
-  reader: 'Reader',
-}
+const ROLES: readonly { value: LibraryRole; label: string }[] = [
+  { value: 'owner', label: 'Owner' },
+  { value: 'editor', label: 'Editor' },
+  { value: 'reader', label: 'Reader' },
+]
 
 interface Computer {
   member: LibraryMember
@@ -176,27 +170,19 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
           <span className="font-medium">{name}</span>
           {primary && <Badge variant="secondary">Primary owner</Badge>}
           {canChange ? (
-            <Select
+            <OptionSelect
+              aria-label={`${name}’s role`}
+              className="ml-auto h-8 w-28"
               value={role}
-              onValueChange={(next) =>
-                signAct(() =>
-                  apiClient.libraries.setMemberRole(library.id, memberId, next as LibraryRole),
-                )
+              options={ROLES}
+              onChange={(next) =>
+                signAct(() => apiClient.libraries.setMemberRole(library.id, memberId, next))
               }
-            >
-              <SelectTrigger aria-label={`${name}’s role`} className="ml-auto h-8 w-28">
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent>
-                {Object.entries(ROLE_LABELS).map(([value, label]) => (
-                  <SelectItem key={value} value={value}>
-                    {label}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            />
           ) : (
-            <span className="ml-auto text-text-3">{ROLE_LABELS[role]}</span>
+            <span className="ml-auto text-text-3">
+              {ROLES.find(({ value }) => value === role)?.label}
+            </span>
           )}
         </div>
       )}

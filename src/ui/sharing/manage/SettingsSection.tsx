@@ -5,13 +5,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Section } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -80,21 +74,12 @@ export function SettingsSection({ managed }: { managed: ManagedLibrary }) {
       <div className="flex flex-wrap gap-x-6 gap-y-3">
         <div className="flex min-w-0 flex-1 basis-56 flex-col gap-1.5">
           <Label htmlFor="library-access">What AI apps can do in {library.name}</Label>
-          <Select
+          <OptionSelect
+            id="library-access"
             value={aiAppAccess}
-            onValueChange={(value) => update({ settings: { aiAppAccess: value as AiAppAccess } })}
-          >
-            <SelectTrigger id="library-access">
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {ACCESS.map(({ value, label }) => (
-                <SelectItem key={value} value={value}>
-                  {label}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+            options={ACCESS}
+            onChange={(access) => update({ settings: { aiAppAccess: access } })}
+          />
         </div>
         <form onSubmit={saveLimit} className="flex min-w-0 flex-1 basis-56 flex-col gap-1.5">
           <Label htmlFor="library-per-hour">Most changes an AI app can make per hour</Label>

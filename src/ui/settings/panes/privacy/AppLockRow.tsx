@@ -8,13 +8,7 @@ import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
 import { Input } from '../../../foundation/controls/Input.tsx'
 import { Label } from '../../../foundation/controls/Label.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../../foundation/controls/OptionSelect.tsx'
 import { passwordMistake } from '../../../foundation/passwordMistake.ts'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
@@ -24,11 +18,11 @@ import { RecoveryKitStep } from '../../../sharing/kits/RecoveryKitStep.tsx'
 import { SharingDialog } from '../../../sharing/SharingDialog.tsx'
 
 const AUTO_LOCK = [
-  { value: 'never', label: 'Never', minutes: null },
-  { value: '5', label: '5 minutes', minutes: 5 },
-  { value: '15', label: '15 minutes', minutes: 15 },
-  { value: '30', label: '30 minutes', minutes: 30 },
-  { value: '60', label: '1 hour', minutes: 60 },
+  { value: null, label: 'Never' },
+  { value: 5, label: '5 minutes' },
+  { value: 15, label: '15 minutes' },
+  { value: 30, label: '30 minutes' },
+  { value: 60, label: '1 hour' },
 ]
 
 const DONE_MS = 2500
@@ -187,7 +181,7 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
   const { autoLockMinutes } = useSettings().settings
   const change = useSettingChange()
   const { lock } = useAppLock()
-  const chosen = AUTO_LOCK.find(({ minutes }) => minutes === autoLockMinutes) ?? AUTO_LOCK[0]
+  const chosen = AUTO_LOCK.find(({ value }) => value === autoLockMinutes) ?? AUTO_LOCK[0]
   return (
     <div className="mt-2.5 rounded-card border p-3">
       <p className="text-text-2">
@@ -195,24 +189,13 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
       </p>
       <div className="mt-2.5 flex items-center gap-3">
         <Label htmlFor="auto-lock">Auto-lock after</Label>
-        <Select
+        <OptionSelect
+          id="auto-lock"
+          className="h-8 w-34"
           value={chosen.value}
-          onValueChange={(next) => {
-            const choice = AUTO_LOCK.find(({ value }) => value === next)
-            if (choice) change({ autoLockMinutes: choice.minutes })
-          }}
-        >
-          <SelectTrigger id="auto-lock" className="h-8 w-34">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {AUTO_LOCK.map(({ value, label }) => (
-              <SelectItem key={value} value={value}>
-                {label}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+          options={AUTO_LOCK}
+          onChange={(minutes) => change({ autoLockMinutes: minutes })}
+        />
       </div>
       <div className="mt-3 flex flex-wrap gap-2">
         <Button variant="outline" size="sm" onClick={lock}>

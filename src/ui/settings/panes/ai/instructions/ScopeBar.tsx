@@ -16,14 +16,8 @@ import {
 } from '../../../../../shared/ai/providers.ts'
 import type { AiStatus } from '../../../../../shared/ai/status.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
+import { OptionSelect } from '../../../../foundation/controls/OptionSelect.tsx'
 import { QuestionDialog } from '../../../../foundation/controls/QuestionDialog.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../../../foundation/controls/Select.tsx'
 import { useLastShown } from '../../../../foundation/useLastShown.ts'
 import { scopeLabel } from './scopes.ts'
 import type { SaveInstructions } from './useInstructions.ts'
@@ -65,18 +59,13 @@ export function ScopeBar({ set, save, status, scope, onScope }: ScopeBarProps) {
         <label htmlFor="ai-instructions-scope" className="text-small font-medium">
           Instructions for
         </label>
-        <Select value={scope} onValueChange={(next) => onScope(next as AiInstructionScope)}>
-          <SelectTrigger id="ai-instructions-scope" className="h-8 w-50">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {scopes.map((each) => (
-              <SelectItem key={each} value={each}>
-                {scopeLabel(each)}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          id="ai-instructions-scope"
+          className="h-8 w-50"
+          value={scope}
+          options={scopes.map((each) => ({ value: each, label: scopeLabel(each) }))}
+          onChange={onScope}
+        />
         <div className="ml-auto flex flex-wrap gap-1">
           {scope === 'default' && (
             <Button

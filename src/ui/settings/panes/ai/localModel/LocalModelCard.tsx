@@ -3,13 +3,7 @@ import type { LocalModelStatus } from '../../../../../shared/ai/localModel.ts'
 import { LOCAL_MODEL_IDLE_CHOICES } from '../../../../../shared/settings/defaults.ts'
 import { Badge } from '../../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../../foundation/controls/Button.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../../../foundation/controls/OptionSelect.tsx'
 import { RowStatus } from '../../../../foundation/settings/RowStatus.tsx'
 import { descriptionId, SettingRow } from '../../../../foundation/settings/SettingRow.tsx'
 import { SettingsCard } from '../../../../foundation/settings/SettingsCard.tsx'
@@ -137,28 +131,17 @@ function MemoryRow() {
       id="ai-local-model-memory"
       htmlFor="local-model-idle"
       control={
-        <Select
-          value={String(localModelIdleMinutes)}
-          onValueChange={(value) => {
-            const minutes = LOCAL_MODEL_IDLE_CHOICES.find((choice) => String(choice) === value)
-            if (minutes !== undefined) change({ localModelIdleMinutes: minutes })
-          }}
-        >
-          <SelectTrigger
-            id="local-model-idle"
-            aria-describedby={descriptionId('ai-local-model-memory')}
-            className="h-8 w-34"
-          >
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {LOCAL_MODEL_IDLE_CHOICES.map((minutes) => (
-              <SelectItem key={String(minutes)} value={String(minutes)}>
-                {idleLabel(minutes)}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          id="local-model-idle"
+          aria-describedby={descriptionId('ai-local-model-memory')}
+          className="h-8 w-34"
+          value={localModelIdleMinutes}
+          options={LOCAL_MODEL_IDLE_CHOICES.map((minutes) => ({
+            value: minutes,
+            label: idleLabel(minutes),
+          }))}
+          onChange={(minutes) => change({ localModelIdleMinutes: minutes })}
+        />
       }
     />
   )

@@ -11,13 +11,7 @@ import { type AiAssistTarget, isEvaluationTarget } from '../../../../../../share
 import { apiClient } from '../../../../../foundation/api/apiClient.ts'
 import { Input } from '../../../../../foundation/controls/Input.tsx'
 import { Label } from '../../../../../foundation/controls/Label.tsx'
-import {
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '../../../../../foundation/controls/Select.tsx'
+import { OptionSelect } from '../../../../../foundation/controls/OptionSelect.tsx'
 import { Textarea } from '../../../../../foundation/controls/Textarea.tsx'
 import { useAppData } from '../../../../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../../../../foundation/state/useSettings.tsx'
@@ -220,20 +214,7 @@ function Choice<Value extends string>(props: ChoiceProps<Value>) {
   const { label, value, onChange, options, note } = props
   return (
     <Field label={label} note={note}>
-      {(id) => (
-        <Select value={value} onValueChange={(next) => onChange(next as Value)}>
-          <SelectTrigger id={id}>
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {options.map(({ value, label }) => (
-              <SelectItem key={value} value={value}>
-                {label}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
-      )}
+      {(id) => <OptionSelect id={id} value={value} options={options} onChange={onChange} />}
     </Field>
   )
 }
