@@ -2,7 +2,7 @@ import type { TokenCounts } from '../../shared/ai/runs.ts'
 import type { ChatToolCall } from '../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import type { FittedChatRequest } from '../../shared/chat/requests/fitChatRequest.ts'
-import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
+import { type ApiRequest, LibraryToolError } from '../../shared/chat/tools/tool.ts'
 import type { Listener } from '../ai/listener.ts'
 import { AiProviderError } from '../ai/providers/providerError.ts'
 import type { ModelTool, StreamResult } from '../ai/requests.ts'
@@ -78,7 +78,14 @@ export class ReplyWriter {
     const { chatId, tools } = this.#prepared
     const listener = this.#listener
     if (!tools) return []
-    return tools.build(api, {
+    const request: ApiRequest = async (path, init) => {
+      // What has begun is finished, but nothing more begins.
+      if (init && listener.gone.aborted) {
+        throw new LibraryToolError(0, 'The reply was stopped before this was done.')
+      }
+      return api(path, init)
+    }
+    return tools.build(request, {
       approve: (change) => approveChange(chatId, change, listener, this.#hold),
       onStart: (callId, name) => listener.send({ type: 'tool', callId, name, call: null }),
       onDone: (callId, call) => {

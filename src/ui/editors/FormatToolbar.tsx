@@ -60,8 +60,6 @@ export const FormatToolbar = memo(({ onFormat }: FormatToolbarProps) => {
                 key={action}
                 label={label}
                 hint={combo ? `${label} (${combo})` : label}
-                // The text area keeps the focus, and so its selection.
-                onMouseDown={(event) => event.preventDefault()}
                 onClick={() => onFormat(action)}
               >
                 <Icon />

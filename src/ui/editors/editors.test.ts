@@ -231,7 +231,11 @@ test('a list has an entry for each selected line', async (t) => {
   const page = await open(t, 'a\nb\nc')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Shift+ArrowUp')
-  await page.getByRole('button', { name: 'Bullet list' }).click()
+  await page.getByRole('button', { name: 'Bullet list' }).hover()
+  await page.mouse.down()
+  const inText = () => page.evaluate(() => document.activeElement?.matches('.text-editor'))
+  assert.ok(await inText(), 'what is typed next can’t be lost')
+  await page.mouse.up()
   assert.equal(await storedText(page), '- a\n- b\n\nc')
 })
 

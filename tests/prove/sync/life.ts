@@ -45,7 +45,9 @@ export class Life {
         return
       case 'copy disk': {
         const from = OWNERS.findIndex((owner, other) => owner === OWNERS[pc] && other !== pc)
-        if (from < 0 || !(await this.#canLose(pc))) return
+        const isIn = from >= 0 && (await this.#standing(from))?.status.member
+        // Somebody whose last disk only waits to be let in would have to know that nobody answers.
+        if (!isIn || !(await this.#canLose(pc))) return
         return this.#world.copyDisk(pc, from, this.#id, seed)
       }
       case 'take off':

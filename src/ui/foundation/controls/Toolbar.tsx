@@ -10,10 +10,11 @@ export function Toolbar({ className, ...props }: ComponentProps<typeof Primitive
   )
 }
 
+/** The text beside it keeps the focus, its selection and whatever is typed next. */
 export function ToolbarButton(props: ComponentProps<typeof IconButton>) {
   return (
     <Primitive.Button asChild disabled={props.disabled}>
-      <IconButton size="icon-row" {...props} />
+      <IconButton size="icon-row" onMouseDown={(event) => event.preventDefault()} {...props} />
     </Primitive.Button>
   )
 }
