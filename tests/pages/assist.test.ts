@@ -12,11 +12,17 @@ async function openBlock(t: TestContext) {
   const app = await openApp(t, {
     async prepare({ request }) {
       const ask = (method: string, path: string, body?: object) =>
-        request<{ id: string; ai: object & { models: object } }>('renderer', method, path, body)
+        request<{ id: string; ai: { models: object; extraModels: object } }>(
+          'renderer',
+          method,
+          path,
+          body,
+        )
       await ask('PUT', '/ai/keys/openai-compatible', { baseUrl: server.address })
       const { ai } = (await ask('GET', '/settings')).body
       const models = { ...ai.models, 'openai-compatible': 'test' }
-      await ask('PATCH', '/settings', { ai: { ...ai, models } })
+      const extraModels = { ...ai.extraModels, 'openai-compatible': ['another'] }
+      await ask('PATCH', '/settings', { ai: { ...ai, models, extraModels } })
       const block = { type: 'Role', name: 'Editor', content: 'First line.\n\nKeep {{tone}}.' }
       blockId = (await ask('POST', '/blocks', block)).body.id
     },
@@ -69,6 +75,23 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
     '/ai/activity',
   )
   assert.partialDeepStrictEqual(activity, { outcomes: { accepted: 1, discarded: 1 } })
+})
+
+test('a key in the menu of models sends nothing, and after each step the text has the keyboard', async (t) => {
+  const { page, server } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('Edit block').click()
+  await button('AI assist').click()
+  await button('Model').click()
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('1')
+  await page.keyboard.press('Escape')
+  server.play('Another.')
+  await button('Run').click()
+  await button('Send').click()
+  await button('Discard').and(page.locator(':enabled')).click()
+  await page.keyboard.type('Typed on')
+  await page.getByRole('textbox', { name: 'Text' }).getByText('Typed on').waitFor()
 })
 
 test('an evaluation stands above the item, and a failure tells what to do', async (t) => {

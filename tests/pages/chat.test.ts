@@ -67,6 +67,28 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   await page.getByRole('list', { name: 'Chats' }).getByText('Save an editor role').waitFor()
 })
 
+test('a change that waits is refused when another chat is opened, and its reply goes on', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  const chats = page.getByRole('list', { name: 'Chats' })
+  await messageBox(page).fill('First')
+  await page.keyboard.press('Enter')
+  await chats.getByText('First').waitFor()
+  await button(page, 'Send').waitFor()
+
+  await button(page, 'New chat').click()
+  const editor = { type: 'Role', name: 'Editor', content: 'You edit texts.' }
+  server.play({ says: [{ call: 'create_block', input: editor }] }, 'Then not.')
+  await messageBox(page).fill('Second')
+  await page.keyboard.press('Enter')
+  await page.getByRole('group', { name: 'Allow this change to your library?' }).waitFor()
+  await chats.getByText('First').click()
+  await button(page, 'Send').waitFor()
+  await chats.getByText('Second').click()
+  await page.getByText('Not allowed: Create block "Editor"').waitFor()
+  await page.getByText('Then not.').waitFor()
+  assert.deepEqual((await backEnd.request('renderer', 'GET', '/blocks')).body, [])
+})
+
 test('a reply is stopped, tried again, and a refused message comes back', async (t) => {
   const { page, server } = await openChat(t)
   server.play({ says: ['So far'], ends: 'never' }, 'All of it.')

@@ -11,6 +11,7 @@ import { setUpTestProviders } from '../ai/testProviders.ts'
 import { openTestApi, type TestApi, tokenOf } from '../api/testApi.ts'
 import { listAiRuns } from '../library/aiRuns.ts'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
+import { createFolder } from '../library/folders.ts'
 import { getDb } from '../storage/database.ts'
 import { getSettings, updateSettings } from '../storage/settings.ts'
 
@@ -201,6 +202,26 @@ test('stopping while a card waits changes nothing and keeps what was written', a
     status: 409,
     message: 'This reply finished, so there is nothing to try again.',
   })
+})
+
+test('stopping ends a change of many items where it is', async (t) => {
+  const stage = await openChat(t)
+  const ids = Array.from({ length: 100 }, () => createBlock(NEW_BLOCK).id)
+  const { id: folderId } = createFolder({ name: 'Texts', parentId: null })
+  const input = { itemType: 'block', ids, folderId }
+  stage.server.play({ says: [{ call: 'move_items_to_folder', input }] })
+  const reading = new AbortController()
+  const stopAtWork = async (event: ChatStreamEvent) => {
+    await decide(stage, 'allow')(event)
+    if (event.type === 'tool') reading.abort()
+  }
+  await send(stage, 'File them', stopAtWork, { signal: reading.signal })
+  while ((await open(stage)).messages[1].toolCalls.length === 0) await setTimeout(5)
+  const moved = getBlocks().filter((block) => block.folderId === folderId).length
+  assert.ok(moved < ids.length)
+  const [{ label }] = (await open(stage)).messages[1].toolCalls
+  if (moved > 0)
+    assert.match(label, new RegExp(`^Moved ${moved} blocks?, ${100 - moved} not moved$`))
 })
 
 test('a chat has one reply at a time, and the next message waits for a stopped one', async (t) => {

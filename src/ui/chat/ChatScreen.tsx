@@ -54,16 +54,16 @@ export function ChatScreen() {
     void session.select(id)
     web.selectChat()
   }
-  function startChat(skillId: string | null = null) {
+  function startChat(skillId: string | null) {
     openChat(null)
     if (skillId) void session.setSkill(skillId)
     focusMessageBox()
   }
-  useScreenHandle({ createNew: startChat })
+  useScreenHandle({ createNew: () => startChat(null) })
   const request = useScreenRequest('chat')
   const answerRequest = useEffectEvent((wanted: NonNullable<typeof request>) => {
     if ('id' in wanted) openChat(wanted.id)
-    else startChat(wanted.skillId)
+    else startChat(wanted.skillId ?? null)
   })
   useEffect(() => {
     if (request) answerRequest(request)
@@ -146,7 +146,7 @@ export function ChatScreen() {
                     error={chat.listError}
                     activeId={activeId}
                     onSelect={openChat}
-                    onNew={startChat}
+                    onNew={() => startChat(null)}
                     onRename={(id, title) => void session.rename(id, title)}
                     onDelete={(id) => void session.remove(id)}
                   />

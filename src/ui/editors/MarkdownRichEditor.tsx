@@ -118,7 +118,7 @@ export function MarkdownRichEditor({
   // go only where the text has a place.
   const [isOpening, setIsOpening] = useState(true)
   useEffect(() => {
-    const rest = requestIdleCallback(() => setIsOpening(false))
+    const rest = requestIdleCallback(() => setIsOpening(false), { timeout: 500 })
     return () => cancelIdleCallback(rest)
   }, [])
 

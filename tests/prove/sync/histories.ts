@@ -26,19 +26,19 @@ const BEGIN = Date.parse('2031-01-01T00:00:00.000Z')
 const SECOND = 1000
 const HOUR = 3600 * SECOND
 
-/** Whose they are, and what they share. */
+/** Whose they are, what they share, and by how many hours their clocks are ahead in the beginning. */
 const PCS = [
-  { member: 'ana', libraries: ['local', 'team'] },
-  { member: 'ana', libraries: ['local', 'team'] },
-  { member: 'dan', libraries: ['team'] },
-  { member: 'eva', libraries: ['team'] },
+  { member: 'ana', libraries: ['local', 'team'], ahead: 0 },
+  { member: 'ana', libraries: ['local', 'team'], ahead: 3 },
+  { member: 'dan', libraries: ['team'], ahead: -2 },
+  { member: 'eva', libraries: ['team'], ahead: 1.5 },
 ]
 const LIBRARIES = ['local', 'team']
-const STEPS = 400
-const KINDS_OF_STEPS = ['work', 'work', 'work', 'work', 'write', 'read', 'set clock'] as const
+const STEPS = 120
+const USUAL_STEPS = ['work', 'work', 'work', 'write', 'read'] as const
 
 /** Each has a seed of its own: when some are left out, the others stay as they were. */
-type Step = { pc: number; does: (typeof KINDS_OF_STEPS)[number]; seed: number }
+type Step = { pc: number; does: (typeof USUAL_STEPS)[number] | 'set clock'; seed: number }
 type Failure = { error: unknown; log: readonly string[] }
 
 async function proveHistory(pcs: Pcs, seed: number) {
@@ -47,7 +47,7 @@ async function proveHistory(pcs: Pcs, seed: number) {
     { length: STEPS },
     (): Step => ({
       pc: Math.floor(random.next() * pcs.length),
-      does: random.pick(KINDS_OF_STEPS),
+      does: random.chance(0.03) ? 'set clock' : random.pick(USUAL_STEPS),
       seed: Math.floor(random.next() * 2 ** 31),
     }),
   )
@@ -102,14 +102,15 @@ class History {
     }
     for (const library of LIBRARIES) await this.#pcs[0].run(this.#now, 'makeLibrary', library)
     await this.#settle()
+    for (const [index, pc] of this.#pcs.entries()) pc.clockAhead = PCS[index].ahead * HOUR
     this.log.length = 0
   }
 
   async #take({ pc, does, seed }: Step) {
     const random = new Random(seed)
     const { libraries } = PCS[pc]
-    // Mostly seconds or minutes: clocks that are wrong by hours matter then.
-    this.#now += Math.floor(random.next() ** 60 * 8 * HOUR)
+    // Mostly seconds: then it matters that clocks are wrong by hours.
+    this.#now += Math.floor(random.next() ** 200 * 4 * HOUR)
     if (does === 'set clock') {
       this.#pcs[pc].clockAhead = Math.floor((random.next() - 0.5) * 6 * HOUR)
       this.log.push(`${pc} is ${(this.#pcs[pc].clockAhead / HOUR).toFixed(1)} hours ahead`)

@@ -42,11 +42,14 @@ export function ChatHeader(props: ChatHeaderProps) {
   const [asked, setAsked] = useState<AiModelChoice | null>(null)
   const id = useId()
   const title = chat.title || UNTITLED_CHAT
+  // A stored chat that couldn't be read has some, too.
+  const isUnread = chat.activeId !== null && chat.conversation === null
+  const mayHaveMessages = isUnread || messages.length > 0
 
   function choose(choice: AiModelChoice) {
     if (choice.provider === provider) {
       if (choice.model && choice.model !== model) void session.setModel(choice.model)
-    } else if (asksBeforeProviderSwitch(provider, choice.provider, messages.length > 0)) {
+    } else if (asksBeforeProviderSwitch(provider, choice.provider, mayHaveMessages)) {
       setAsked(choice)
     } else {
       void session.setProvider(choice.provider, choice.model)

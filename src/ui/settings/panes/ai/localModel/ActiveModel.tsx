@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../../../shared/ai/providers.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
+import { keepFocus } from '../../../../foundation/controls/keepFocus.ts'
 import { useSettingChange } from '../../../../foundation/settings/useSettingChange.ts'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
 import { ServerProblem } from './ServerProblem.tsx'
@@ -166,7 +167,11 @@ function InstalledModel({ model, isRefused, refusal }: Omit<ActiveModelProps, 'n
 
 function Controls({ buttons, children }: { buttons: ReactNode; children: ReactNode }) {
   return (
-    <div className="mt-2.5 flex flex-wrap items-center gap-x-4 gap-y-2">
+    <div
+      ref={keepFocus}
+      tabIndex={-1}
+      className="mt-2.5 flex flex-wrap items-center gap-x-4 gap-y-2 outline-none"
+    >
       <div className="min-w-0 flex-1 basis-52">{children}</div>
       <div className="flex gap-2">{buttons}</div>
     </div>

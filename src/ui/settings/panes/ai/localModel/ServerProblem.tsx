@@ -33,7 +33,7 @@ export function ServerProblem({
       )}
       {details && isOpen && (
         <>
-          <pre className="my-1.5 max-h-48 overflow-y-auto rounded-row bg-track p-2 font-mono text-caption whitespace-pre-wrap select-text wrap-anywhere">
+          <pre className="my-1.5 max-h-48 overflow-y-auto rounded-row bg-press p-2 font-mono text-caption whitespace-pre-wrap select-text wrap-anywhere">
             {details}
           </pre>
           <Button variant="outline" size="row" onClick={() => copyText(details)}>
