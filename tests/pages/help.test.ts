@@ -36,6 +36,11 @@ test('a guide opens beside the dialog that it explains, which stays as it is', a
   const help = page.getByRole('dialog', { name: 'Help' })
   await help.getByRole('heading', { level: 1 }).waitFor()
   await help.getByRole('combobox', { name: 'Guide' }).waitFor()
+  // Escape first empties the search.
+  const search = help.getByLabel('Search the guides')
+  await search.fill('kit')
+  await page.keyboard.press('Escape')
+  assert.equal(await search.inputValue(), '')
   await page.keyboard.press('Escape')
   await help.waitFor({ state: 'detached' })
   assert.equal(await page.getByLabel('Name', { exact: true }).inputValue(), 'Harbour')

@@ -155,7 +155,7 @@ test('the time limit stands still while the person is asked', async (t) => {
   const { tools } = noteTools()
   const asking: ModelTool = {
     ...tools[1],
-    run: () => hold.during(() => wait(1100, { text: 'Allowed' })),
+    run: () => hold.during(() => wait(1500, { text: 'Allowed' })),
   }
   const ask = (timeoutHold?: TimeoutHold) => {
     server.play({ says: [{ call: 'save', input: {} }] }, 'Done')

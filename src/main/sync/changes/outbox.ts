@@ -44,9 +44,19 @@ export function allItems(db: DatabaseSync, libraryId: string): ItemKey[] {
   })
 }
 
+type NewRow = ItemKey & Pick<OutboxRow, 'op'>
+
 /** For the first time in a folder. What is unchanged since it was last written there stays out. */
 export function enqueueEverything(db: DatabaseSync, libraryId: string) {
-  enqueueUnedited(db, libraryId, everyItem(db, libraryId))
+  enqueueNew(db, libraryId, everythingToSend(db, libraryId))
+}
+
+/** Rows for all that a library holds, and for what it holds no more. */
+export function everythingToSend(db: DatabaseSync, libraryId: string): NewRow[] {
+  return [
+    ...allItems(db, libraryId).map((item) => ({ ...item, op: 'resend' as const })),
+    ...goneItems(db, libraryId).map((item) => ({ ...item, op: 'resend-delete' as const })),
+  ]
 }
 
 /** For a folder that may have lost what was written. */
@@ -78,11 +88,7 @@ function enqueueUnedited(db: DatabaseSync, libraryId: string, items: readonly It
 }
 
 /** Those of which nothing waits yet: an edit that does keeps its place and its time. */
-export function enqueueNew(
-  db: DatabaseSync,
-  libraryId: string,
-  rows: readonly (ItemKey & Pick<OutboxRow, 'op'>)[],
-) {
+export function enqueueNew(db: DatabaseSync, libraryId: string, rows: readonly NewRow[]) {
   db.prepare(`
     INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
     SELECT :libraryId, item.value ->> 'kind', item.value ->> 'id', item.value ->> 'op', :now

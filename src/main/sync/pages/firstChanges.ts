@@ -3,7 +3,7 @@
 import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { enqueueEverything } from '../changes/outbox.ts'
+import { enqueueNew, everythingToSend } from '../changes/outbox.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import { seedMirror, seedPreferences, seedSkillFiles } from '../changes/seeds.ts'
 import { isSkillFileChange } from '../changes/skillFiles.ts'
@@ -12,6 +12,9 @@ import type { PassContext } from '../folder/passContext.ts'
 import { activeDeviceIds } from '../members/record.ts'
 import { letOthersIn } from '../slices.ts'
 import type { ListView } from './listView.ts'
+
+/** To queue a large library in one piece takes half a second. */
+const ROWS_AT_ONCE = 2000
 
 type IsWanted = (payload: ChangePayload) => boolean
 
@@ -28,8 +31,9 @@ export async function queueFirstChanges(ctx: PassContext, { head }: ListView): P
     .filter((deviceId) => deviceId !== device.deviceId)
   const missed: IsWanted[] = []
 
-  if (isFirst) {
-    enqueueEverything(db, libraryId)
+  const rows = isFirst ? everythingToSend(db, libraryId) : []
+  for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {
+    enqueueNew(db, libraryId, rows.slice(from, from + ROWS_AT_ONCE))
     await letOthersIn()
   }
   if (!row.mirror_sent) {

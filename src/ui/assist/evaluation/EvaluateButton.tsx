@@ -44,8 +44,6 @@ export function EvaluateButton({ evaluation }: { evaluation: Evaluation }) {
           event.preventDefault()
           runButton.current?.focus()
         }}
-        // Only the popover is left, not the item behind it.
-        onEscapeKeyDown={(event) => event.stopPropagation()}
       >
         <EvaluateForm
           runButton={runButton}

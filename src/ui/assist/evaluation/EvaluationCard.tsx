@@ -2,7 +2,6 @@ import { Check, ClipboardCheck, Copy, Square, TriangleAlert } from 'lucide-react
 import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { ProviderName } from '../models/ProviderName.tsx'
@@ -20,15 +19,16 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
   const content = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece that arrives
   useLayoutEffect(() => {
-    if (result?.streaming && content.current) {
-      content.current.scrollTop = content.current.scrollHeight
-    }
-  }, [result?.text])
+    const { current } = content
+    // What is finished is read from its beginning.
+    if (current) current.scrollTop = result?.streaming ? current.scrollHeight : 0
+  }, [result?.text, result?.streaming])
   if (!enabled || !result) return null
 
-  /** Both buttons go with what they end. */
+  /** Both buttons go with what they end: the keyboard goes on in the pane. */
   const leave = (end: () => void) => (event: MouseEvent) => {
-    focusBefore(event.currentTarget.closest('section'))
+    const pane = event.currentTarget.closest<HTMLElement>('[data-detail-pane]')
+    pane?.focus({ preventScroll: true })
     end()
   }
   const { kind, text, provider, streaming, stopped } = result

@@ -61,8 +61,6 @@ function AssistForm({ onRun }: { onRun: OnRun }) {
         event.preventDefault()
         runButton.current?.focus()
       }}
-      // Only the popover is left, not the editing behind it.
-      onEscapeKeyDown={(event) => event.stopPropagation()}
     >
       <AssistFields runButton={runButton} onRun={onRun} />
     </PopoverContent>
@@ -108,9 +106,9 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
       {suggestions.length > 0 && (
         <div className="-mx-3 flex flex-col border-b px-1.5 pb-2">
           <p className="px-1.5 pb-1 text-caption text-text-2">Suggestions</p>
-          {suggestions.map(({ label, instruction }, index) => (
+          {suggestions.map(({ id, label, instruction }, index) => (
             <Button
-              key={label}
+              key={id}
               variant="ghost"
               size="sm"
               aria-keyshortcuts={String(index + 1)}

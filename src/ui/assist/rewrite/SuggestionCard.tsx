@@ -39,8 +39,10 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
   }, [streaming, showsChanges])
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each piece that arrives
   useLayoutEffect(() => {
-    if (streaming && content.current) content.current.scrollTop = content.current.scrollHeight
-  }, [suggestion.text, streaming])
+    const { current } = content
+    // What is finished is read from its beginning.
+    if (current) current.scrollTop = streaming ? current.scrollHeight : 0
+  }, [suggestion.text, streaming, showsChanges])
 
   const name = (
     <ProviderName label={AI_PROVIDERS[provider].label} local={provider === LOCAL_AI_PROVIDER} />
@@ -69,7 +71,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
           {showsChanges ? 'Hide changes' : 'Show changes'}
         </Button>
       </header>
-      <div ref={content} className="max-h-72 overflow-y-auto px-2 py-2.5">
+      <div ref={content} className="max-h-[min(18rem,32cqh)] overflow-y-auto px-2 py-2.5">
         {showsChanges ? (
           <Changes from={text} to={suggestion.text} />
         ) : (

@@ -1,7 +1,8 @@
 import { Search, X } from 'lucide-react'
-import type { ComponentProps, KeyboardEvent, MouseEvent } from 'react'
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, useState } from 'react'
 import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
+import { useOpenLayer } from './layers.ts'
 import { isComposing } from './openLayers.ts'
 
 interface SearchInputProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
@@ -15,10 +16,16 @@ export function SearchInput({
   value,
   onChange,
   onKeyDown,
+  onFocus,
+  onBlur,
   className,
   containerClassName,
   ...props
 }: SearchInputProps) {
+  // A dialog hears Escape before its fields do: there, the search lies above it.
+  const [isUsedInDialog, setUsedInDialog] = useState(false)
+  useOpenLayer(isUsedInDialog && value !== '', () => onChange(''))
+
   function answerKey(event: KeyboardEvent<HTMLInputElement>) {
     if (event.key === 'Escape' && value !== '' && !isComposing(event.nativeEvent)) {
       event.preventDefault()
@@ -41,6 +48,14 @@ export function SearchInput({
         value={value}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={answerKey}
+        onFocus={(event) => {
+          setUsedInDialog(event.target.closest('[role="dialog"]') !== null)
+          onFocus?.(event)
+        }}
+        onBlur={(event) => {
+          setUsedInDialog(false)
+          onBlur?.(event)
+        }}
         className={cn('pl-7.75', value && 'pr-8', className)}
         {...props}
       />
