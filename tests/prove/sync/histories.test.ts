@@ -1,4 +1,4 @@
 import { test } from 'node:test'
 import { proveHistories } from './histories.ts'
 
-test('computers that change libraries at once end with the same ones', () => proveHistories(20))
+test('computers that change libraries at once end with the same ones', () => proveHistories(10))

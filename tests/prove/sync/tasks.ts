@@ -29,8 +29,8 @@ export type Line = { deviceId: string; memberId: string; ts: string; payload: st
 type Pc = {
   memberId: string
   lastSeen: string
-  /** What was read, by library: some of it is read again once nothing stands in its way. */
-  read: Map<string, Line[]>
+  /** By library, what is about items that lie in another one here. */
+  heldUp: Map<string, Line[]>
 }
 
 let pc: Pc
@@ -52,7 +52,7 @@ export async function begin(memberId: string, teams: readonly string[], seed: nu
         created_at, updated_at)
       VALUES (?, ?, 'team', 'folder', 'owner', 'off', 1000000, '', '')`).run(id, id)
   }
-  pc = { memberId, lastSeen: '', read: new Map() }
+  pc = { memberId, lastSeen: '', heldUp: new Map() }
 }
 
 export function work(libraries: readonly string[], seed: number): Done {
@@ -101,9 +101,9 @@ const HOUR_MS = 60 * 60 * 1000
 /** Lines of others, those of one computer in their order. Gives what became of them. */
 export function read(libraryId: string, lines: readonly Line[]): string[] {
   const db = getDb()
-  const known = pc.read.getOrInsertComputed(libraryId, () => [])
+  const heldUp = pc.heldUp.getOrInsertComputed(libraryId, () => [])
   const results = withoutSyncCapture(db, () => lines.map((line) => apply(libraryId, line)))
-  known.push(...lines)
+  heldUp.push(...lines.filter((_line, index) => results[index] === 'collision'))
   const limit = new Date(Date.now() + HOUR_MS).toISOString()
   for (const { ts } of lines) {
     const [seen] = [ts, limit].sort()
@@ -112,17 +112,18 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
   return results
 }
 
-/** What once was in the way of a change may have gone to another library since. */
+/** What stood in the way of a change may have gone to another library since. */
 export function readAgain(libraryId: string) {
   const db = getDb()
-  const known = pc.read.get(libraryId) ?? []
-  const free = known.filter(
-    ({ payload }) =>
-      !itemsOf(JSON.parse(payload)).some((item) => isInOtherLibrary(db, libraryId, item)),
+  const heldUp = pc.heldUp.get(libraryId) ?? []
+  const isFree = ({ payload }: Line) =>
+    !itemsOf(JSON.parse(payload)).some((item) => isInOtherLibrary(db, libraryId, item))
+  pc.heldUp.set(
+    libraryId,
+    withoutSyncCapture(db, () =>
+      heldUp.filter((line) => !isFree(line) || apply(libraryId, line) === 'collision'),
+    ),
   )
-  withoutSyncCapture(db, () => {
-    for (const line of free) apply(libraryId, line)
-  })
 }
 
 function apply(libraryId: string, { deviceId, memberId, ts, payload }: Line): string {
