@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef } from 'react'
+import { type ComponentProps, type RefObject, useRef } from 'react'
 import { AssistArea } from '../../assist/rewrite/AssistArea.tsx'
 import { AssistButton } from '../../assist/rewrite/AssistButton.tsx'
 import { SuggestionCard } from '../../assist/rewrite/SuggestionCard.tsx'
@@ -7,6 +7,7 @@ import { MarkdownRichEditor, type TextEditorHandle } from '../../editors/Markdow
 
 interface AssistedTextProps
   extends Omit<ComponentProps<typeof MarkdownRichEditor>, 'ref' | 'tools'> {
+  ref?: RefObject<TextEditorHandle | null>
   /** What AI assist should know of the text. */
   assist: RewriteTarget
   /** Of the element around the editor. */
@@ -14,8 +15,9 @@ interface AssistedTextProps
 }
 
 /** The editor of a block's or prompt's text, which AI may improve; a suggestion stands below it. */
-export function AssistedText({ assist, className, ...props }: AssistedTextProps) {
-  const editor = useRef<TextEditorHandle>(null)
+export function AssistedText({ ref, assist, className, ...props }: AssistedTextProps) {
+  const ownRef = useRef<TextEditorHandle>(null)
+  const editor = ref ?? ownRef
   const rewrite = useRewrite({ text: props.value, editor, target: assist })
   return (
     <>

@@ -1,6 +1,7 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useId } from 'react'
+import { type KeyboardEvent, type ReactNode, useRef } from 'react'
 import type { RewriteTarget } from '../../assist/rewrite/useRewrite.ts'
+import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
@@ -59,12 +60,12 @@ export function ItemForm({
 }: ItemFormProps) {
   const { variableNames } = useLibraryVariables(libraryId)
   const form = useStill<HTMLDivElement>(saving)
-  const textId = useId()
+  const editor = useRef<TextEditorHandle>(null)
 
   function goOnToText(event: KeyboardEvent) {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     event.preventDefault()
-    document.getElementById(textId)?.focus()
+    editor.current?.focus()
   }
 
   return (
@@ -86,7 +87,7 @@ export function ItemForm({
         <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3 low-pane:flex-none low-pane:overflow-visible">
           {/* The text takes the room there is, and scrolls in it. */}
           <AssistedText
-            id={textId}
+            ref={editor}
             value={text}
             onChange={onChangeText}
             placeholder={textPlaceholder}
