@@ -34,7 +34,6 @@ export interface TextEditorHandle {
 
 interface MarkdownRichEditorProps {
   ref?: Ref<TextEditorHandle>
-  id?: string | undefined
   /** Read when the editor is made; another text needs another editor. */
   value: string
   /** Gets the whole text after each change. */
@@ -50,7 +49,6 @@ interface MarkdownRichEditorProps {
 
 /** The editor of block and prompt text: it shows formatted text and stores markdown. */
 export function MarkdownRichEditor({
-  id,
   value,
   onChange,
   placeholder,
@@ -78,7 +76,6 @@ export function MarkdownRichEditor({
     ],
     editorProps: {
       attributes: {
-        ...(id && { id }),
         class: cn('markdown-text text-editor px-3 py-2.5', minHeightClassName),
         'aria-label': 'Text',
         'aria-multiline': 'true',
