@@ -37,10 +37,15 @@ async function closeWindow(page: Page) {
 async function comeBack(page: Page) {
   await page.getByText(/· v\d/).waitFor() // the first load is over, with answers of its own
   const answers = ['/blocks?news', '/variables?news', '/notifications'].map((path) =>
-    page.waitForResponse((response) => response.url().includes(path)),
+    isAnswered(page, path),
   )
   await page.evaluate(() => void window.dispatchEvent(new Event('focus')))
-  for (const answer of answers) await (await answer).finished()
+  await Promise.all(answers)
+}
+
+/** Until the next answer from this path is here, to its last byte. */
+function isAnswered(page: Page, path: string) {
+  return page.waitForEvent('requestfinished', (request) => request.url().includes(path))
 }
 
 test('the person moves between screens, and back the way they came', async (t) => {
@@ -153,13 +158,13 @@ test('nothing of the library is in the page before the password', async (t) => {
   const password = page.getByRole('textbox', { name: 'App Lock password' })
   await password.waitFor()
   await page.route('**/settings', (route) => route.abort(), { times: 1 })
-  const folders = page.waitForResponse(/folders/)
+  const folders = isAnswered(page, '/folders')
   await page.reload()
   await page.getByText('Could not load workspace data').waitFor()
   assert.equal(await page.getByRole('navigation').count(), 0)
 
   await password.waitFor()
-  await (await folders).finished()
+  await folders
   assert.doesNotMatch(await page.content(), /Merger plans|<nav/)
   await password.fill('open')
   await page.keyboard.press('Enter')
