@@ -2,4 +2,4 @@
 import { test } from 'node:test'
 import { proveKilledBackups } from './backups.ts'
 
-test('a program killed while it backs up leaves backups that open', () => proveKilledBackups(3))
+test('a program killed while it backs up or restores loses nothing', () => proveKilledBackups(3))

@@ -11,22 +11,27 @@ import { openBackupContents } from '../../src/main/backup/contents.ts'
 import { listBackups } from '../../src/main/backup/listing.ts'
 import { runBackup } from '../../src/main/backup/run.ts'
 import { updateBackupSettings } from '../../src/main/backup/settings.ts'
-import { createBlock, updateBlock } from '../../src/main/library/blocks/blocks.ts'
+import { createBlock, getBlocks, updateBlock } from '../../src/main/library/blocks/blocks.ts'
 import { createExpectedOutput } from '../../src/main/library/expectedOutputs.ts'
 import { getDb } from '../../src/main/storage/database.ts'
 import { withTransaction } from '../../src/main/storage/transactions.ts'
 import { closeComputer, openComputer } from './backupComputer.ts'
 
 const KILLED = fileURLToPath(new URL('killedBackups.ts', import.meta.url))
-const LONGEST_LIFE_MS = 400
+const LONGEST_LIFE_MS = 1000
 
-/** Kills a program while it backs up: every backup in the folder opens, and the newest has it all. */
+/**
+ * Kills a program while it backs up and restores: the library and the newest backup have it all, and
+ * every backup in the folder opens.
+ */
 export async function proveKilledBackups(kills: number) {
   await inNewFolders(async (dataFolder, folder) => {
     for (let kill = 0; kill < kills; kill++) {
       const answered = await runUntilKilled([dataFolder, folder])
       await openComputer(dataFolder)
       try {
+        const kept = getBlocks('local').length
+        assert.ok(kept >= answered, `Of ${answered} blocks, ${kept} are left.`)
         const files = await listBackups(folder)
         const counts: number[] = []
         for (const { fileName } of files) {

@@ -1,11 +1,12 @@
 /**
- * Adds a block, backs up, and answers with the number of blocks in that backup, until somebody kills
- * it:
+ * Adds a block, backs up, answers with the number of blocks in that backup and restores it, until
+ * somebody kills it:
  *
  *     node killedBackups.ts DATA_FOLDER BACKUP_FOLDER
  */
 
 import { writeSync } from 'node:fs'
+import { restoreFromBackup } from '../../src/main/backup/restore.ts'
 import { runBackup } from '../../src/main/backup/run.ts'
 import { updateBackupSettings } from '../../src/main/backup/settings.ts'
 import { createBlock, getBlocks } from '../../src/main/library/blocks/blocks.ts'
@@ -21,4 +22,5 @@ while (true) {
   const { fileName, status } = await runBackup()
   if (!fileName) throw new Error(status.lastError ?? 'There was no backup.')
   writeSync(1, `${count}\n`)
+  await restoreFromBackup({ folder, fileName, libraryId: 'local' })
 }

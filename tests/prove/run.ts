@@ -29,7 +29,7 @@ console.log('passed  200 lives of a team whose computers are lost, copied, remov
 for (let seed = 1; seed <= 200; seed++) proveLists(1000, seed)
 console.log('passed  200,000 random changes, with every list put together from what was new')
 await proveKilledBackups(100)
-console.log('passed  100 kills of a program that backs up')
+console.log('passed  100 kills of a program that backs up and restores')
 const grown = await measureLargeBackup({
   blocks: 10_000,
   versionsOfEach: 4,
