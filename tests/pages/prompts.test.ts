@@ -231,6 +231,7 @@ test('what can’t be read is not copied, and what is being written stays', asyn
   // What a click can't change says why.
   const marked = await holdAnswers(page, 'PATCH', '/prompts/*')
   await button(page, 'Add to favorites').last().click()
+  await marked.asked
   marked.end('refuse')
   await page.getByRole('alertdialog').getByText('Refused by the test.').waitFor()
   await button(page, 'OK').click()
