@@ -14,7 +14,7 @@ import type { ListedBlock } from '../src/shared/items.ts'
 import { foundLibraries, joinLibraries } from './prove/sync/founding.ts'
 import { type BackEnd, startBackEnd } from './support/backEnd.ts'
 
-test('what is saved on one computer is soon on the other', { timeout: 60_000 }, async (t) => {
+test('what is saved on one computer is soon on the other', async (t) => {
   await initSodium()
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-sync-'))
   const root = join(folder, 'shared')

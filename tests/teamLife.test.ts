@@ -8,7 +8,7 @@ import { Pc } from './support/pc.ts'
 
 const APPROVE = 'POST /libraries/:id/requests/:deviceId/approve'
 
-test('the life of a team library, on three people’s computers', { timeout: 180_000 }, async (t) => {
+test('the life of a team library, on three people’s computers', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-team-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const [ana, anaNew, dan, danNew, eva] = await startPcs(t, ['Ana', 'Ana', 'Dan', 'Dan', 'Eva'])
@@ -153,7 +153,7 @@ test('the life of a team library, on three people’s computers', { timeout: 180
   assert.ok(items.some(({ title }) => title === 'Dan deleted Letters'))
 })
 
-test('a person’s own library on three computers', { timeout: 120_000 }, async (t) => {
+test('a person’s own library on three computers', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-own-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const [desk, laptop, old] = await startPcs(t, ['Ana', 'Ana', 'Ana'])

@@ -9,7 +9,8 @@ import { proveLists } from './lists.ts'
 import { proveMemberLists } from './memberLists.ts'
 import { proveFolders } from './sync/folders.ts'
 import { proveHistories } from './sync/histories.ts'
-import { proveLives } from './sync/lives.ts'
+import { proveLives, proveOwnLives } from './sync/lives.ts'
+import { proveStories } from './sync/stories.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
@@ -20,6 +21,8 @@ await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
+await proveStories(20_000)
+console.log('passed  20,000 short stories of edits that cross each other')
 await proveHistories(1000)
 console.log('passed  1,000 histories of libraries whose changes arrive late and in any order')
 await proveFolders(1000)
@@ -36,3 +39,5 @@ const grown = await measureLargeBackup({
 console.log(`passed  a backup with 1,000 MB of files; the program grew by ${Math.round(grown)} MB`)
 await proveLives(200)
 console.log('passed  200 lives of a team whose computers are lost, copied, removed and replaced')
+await proveOwnLives(200)
+console.log('passed  200 lives of a personal library whose computers are lost, copied and replaced')

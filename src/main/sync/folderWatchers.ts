@@ -7,7 +7,9 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { TMP_DIR } from './format/layout.ts'
 
-const watchers = new Map<string, { folder: string; watcher: FSWatcher }>()
+/** Without a watcher: it failed. Until `retryFailedWatches`, it might do so after every pass. */
+type Watched = { folder: string; watcher: FSWatcher | null }
+const watchers = new Map<string, Watched>()
 
 /** Null: the library's folder isn't watched any more. */
 export function watchFolder(libraryId: string, folder: string | null, onChange: () => void) {
@@ -29,9 +31,15 @@ export function watchFolder(libraryId: string, folder: string | null, onChange: 
     if (!isTemporary) onChange()
   })
   watcher.on('error', () => {
-    if (watchers.get(libraryId)?.watcher === watcher) unwatch(libraryId)
+    if (watchers.get(libraryId)?.watcher !== watcher) return
+    unwatch(libraryId)
+    watchers.set(libraryId, { folder, watcher: null })
     onChange()
   })
+}
+
+export function retryFailedWatches() {
+  for (const [libraryId, { watcher }] of watchers) if (!watcher) watchers.delete(libraryId)
 }
 
 export function watchedLibraries(): string[] {
@@ -46,6 +54,6 @@ function unwatch(libraryId: string) {
   const watched = watchers.get(libraryId)
   watchers.delete(libraryId)
   try {
-    watched?.watcher.close()
+    watched?.watcher?.close()
   } catch {} // It was closing already.
 }

@@ -13,7 +13,8 @@ import { takeOffDeletedLibrary } from './records/deletedLibraries.ts'
 import { signOwnRequests } from './records/leaves.ts'
 import { scanRequests } from './records/scanRequests.ts'
 import { syncRecords } from './records/syncRecords.ts'
-import { letOthersIn } from './slices.ts'
+import { letOthersIn, StoppedError } from './slices.ts'
+import { notePassEnded } from './store/failedPasses.ts'
 import { clearIssue, clearIssuesExcept, clearPassedIssues, raiseIssue } from './store/issues.ts'
 import { getSyncRow } from './store/syncRow.ts'
 import { SYNC_MESSAGES } from './texts/messages.ts'
@@ -23,7 +24,13 @@ import { SyncError } from './texts/syncError.ts'
 export async function syncLibrary(libraryId: string): Promise<SyncStatus | null> {
   if (!getSyncRow(libraryId) || !getLibrary(libraryId)?.location) return null
   return withLock(libraryId, async () => {
-    await runPass(loadContext(libraryId))
+    try {
+      await runPass(loadContext(libraryId))
+      notePassEnded(libraryId, { hasFailed: false })
+    } catch (error) {
+      notePassEnded(libraryId, { hasFailed: !(error instanceof StoppedError) })
+      throw error
+    }
     return getLibrary(libraryId) && getSyncStatus(libraryId)
   })
 }

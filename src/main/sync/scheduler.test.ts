@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { EventEmitter } from 'node:events'
+import fs, { mkdtempSync, rmSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -10,6 +12,7 @@ import { updateProfile } from '../storage/identity.ts'
 import { adoptTeamLibrary } from '../storage/libraries.ts'
 import { testKeystore } from '../storage/testLibrary.ts'
 import { withTransaction } from '../storage/transactions.ts'
+import { enqueueNew, waitingCount } from './changes/outbox.ts'
 import { SharedFolder } from './folder/sharedFolder.ts'
 import { installSync } from './install.ts'
 import { folderChange, openTestFolder, TEAM } from './pages/testFolder.ts'
@@ -34,6 +37,21 @@ async function startScheduler(t: TestContext) {
     return mock.callCount()
   }
   return { ...folder, passes }
+}
+
+/** Gives the watches that are opened, which tell nothing by themselves. */
+function replaceWatches(t: TestContext): EventEmitter[] {
+  const watched: EventEmitter[] = []
+  t.mock.method(fs, 'watch', () => {
+    watched.push(Object.assign(new EventEmitter(), { close() {} }))
+    return watched.at(-1)
+  })
+  syncBuiltinESMExports()
+  t.after(() => {
+    t.mock.reset() // the timers too, which were exported along with it
+    syncBuiltinESMExports()
+  })
+  return watched
 }
 
 test('a pass follows when a burst of edits is over, and none a write that was undone', async (t) => {
@@ -62,6 +80,16 @@ test('a pass follows when a burst of edits is over, and none a write that was un
   assert.equal(await passes(), before + 1)
 })
 
+test('none follows once the library closes', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const { passes } = await startScheduler(t)
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  await stopSyncScheduler()
+  createFolder({ name: 'b', parentId: null }, TEAM)
+  t.mock.timers.tick(5 * MINUTE)
+  assert.equal(await passes(), 0)
+})
+
 test('whoever looks at the window sees what others do sooner', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
   const { passes } = await startScheduler(t)
@@ -79,13 +107,45 @@ test('whoever looks at the window sees what others do sooner', async (t) => {
   assert.equal(await passes(), before + 3)
 })
 
-test('a page that arrives is read soon', { timeout: 20 * SECOND }, async (t) => {
+test('a page that arrives is read soon', async (t) => {
   const { danPc } = await startScheduler(t)
   danPc.add(folderChange('a', 'a'))
   danPc.send()
   while (getFolders(TEAM).length === 0) await wait(20)
 })
 
+test('a folder that can’t be watched is looked at no more often than others', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  const watched = replaceWatches(t)
+  const { passes } = await startScheduler(t)
+  assert.equal(watched.length, 1)
+  watched[0].emit('error', new Error('ENOSPC'))
+  t.mock.timers.tick(750)
+  assert.equal(await passes(), 1)
+  // With the next look at all folders, another one is opened.
+  await syncAll()
+  assert.equal(watched.length, 2)
+})
+
+test('what one pass doesn’t write follows at once', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
+  replaceWatches(t)
+  const { passes } = await startScheduler(t)
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  const gone = Array.from({ length: 2500 }, (_, n) => ({
+    ...{ kind: 'block' as const, id: `gone-${n}`, op: 'upsert' as const },
+  }))
+  enqueueNew(getDb(), TEAM, gone)
+  t.mock.timers.tick(150)
+  await syncAll()
+  const before = await passes()
+  t.mock.timers.tick(150)
+  assert.equal(await passes(), before + 1)
+  await syncAll()
+  assert.equal(waitingCount(getDb(), TEAM), 0)
+})
+
+// The last one: its pass never ends.
 test('a folder that hangs holds up no other library, and takes one call', async (t) => {
   const { danPc } = await startScheduler(t)
   const hung = mkdtempSync(join(tmpdir(), 'brindlewick-hung-'))

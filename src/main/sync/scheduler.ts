@@ -6,9 +6,11 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { SyncStatus } from '../../shared/schemas/sharing.ts'
 import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../log/log.ts'
+import { getDb } from '../storage/database.ts'
 import { getLibrary } from '../storage/libraries.ts'
 import { syncedLibraryIds } from './answers/syncStatus.ts'
-import { unwatchAll, watchedLibraries, watchFolder } from './folderWatchers.ts'
+import { waitingCount } from './changes/outbox.ts'
+import { retryFailedWatches, unwatchAll, watchedLibraries, watchFolder } from './folderWatchers.ts'
 import { librariesWithCollisions } from './pages/refusedLines.ts'
 import { type PassTally, takePassTally } from './pages/tally.ts'
 import { syncLibrary } from './pass.ts'
@@ -70,6 +72,7 @@ export function localChange(libraryId: string) {
 
 /** After a library's folder was connected, changed or given up. */
 export function watchLibraryFolders() {
+  retryFailedWatches()
   for (const libraryId of new Set([...watchedLibraries(), ...syncedLibraryIds()])) {
     watchLibrary(libraryId)
   }
@@ -132,6 +135,9 @@ async function runOne(libraryId: string) {
     summary.lastOkAt = new Date().toISOString()
     const tally = takePassTally(libraryId)
     logPass(libraryId, status, tally, duration())
+    // A pass writes only so much at a time.
+    const isMore = tally.sent > 0 && waitingCount(getDb(), libraryId) > 0
+    if (isMore) schedule(libraryId, LOCAL_DEBOUNCE_MS)
     // An item may have left this library for another one.
     if (tally.applied > 0) {
       for (const other of librariesWithCollisions()) {

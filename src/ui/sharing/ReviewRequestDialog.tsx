@@ -56,6 +56,10 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
     [libraryId, isVouch],
   )
   const [step, setStep] = useState<'ask' | 'add' | 'reset'>(outcome === 'reset' ? 'reset' : 'ask')
+  // What was filled in stays for who goes back a step.
+  const [typedName, setTypedName] = useState<string | null>(null)
+  const [role, setRole] = useState<LibraryRole>('editor')
+  const [pickedId, setPickedId] = useState<string | null>(null)
   const { change, running, problem } = useChange()
 
   const answer = (send: () => Promise<unknown>) => change({ send, keep: onClose, follow: refresh })
@@ -217,6 +221,8 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
           code={shownCode}
           first={isNew ? back : button('Decline', decline)}
           running={running}
+          pickedId={pickedId}
+          onPick={setPickedId}
           onReset={(memberId) => approve({ resetMember: memberId })}
         />
       )
@@ -225,11 +231,14 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
       return (
         <AddMember
           library={library}
-          givenName={request?.givenName ?? ''}
+          name={typedName ?? request?.givenName ?? ''}
+          role={role}
+          onName={setTypedName}
+          onRole={setRole}
           code={shownCode}
           back={back}
           running={running}
-          onAdd={(displayName, role) => approve({ displayName, role })}
+          onAdd={(displayName) => approve({ displayName, role })}
         />
       )
     }
@@ -239,10 +248,16 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
         <DialogStep title={title} description={library} />
         {body}
         {elsewhere && (
-          <p>
-            Approve this from {elsewhere}, the computer that approves changes to who is in {library}
-            .
-          </p>
+          <>
+            <p>
+              Approve this from {elsewhere}, the computer that approves changes to who is in{' '}
+              {library}.
+            </p>
+            <p className="text-text-3">
+              If that computer is lost or broken, open {library} in Settings → Libraries & sharing
+              and take its place with your recovery kit.
+            </p>
+          </>
         )}
         <DialogButtons guides={elsewhere ? [guide, 'primary-owner'] : [guide]}>
           {elsewhere ? button('Close', onClose) : buttons}
@@ -264,15 +279,16 @@ interface StepProps {
 }
 
 interface AddMemberProps extends StepProps {
-  /** What they call themselves. */
-  givenName: string
+  name: string
+  role: LibraryRole
+  onName: (name: string) => void
+  onRole: (role: LibraryRole) => void
   back: ReactNode
-  onAdd: (name: string, role: LibraryRole) => void
+  onAdd: (name: string) => void
 }
 
-function AddMember({ library, givenName, code, back, running, onAdd }: AddMemberProps) {
-  const [name, setName] = useState(givenName)
-  const [role, setRole] = useState<LibraryRole>('editor')
+function AddMember(props: AddMemberProps) {
+  const { library, name, role, onName, onRole, code, back, running, onAdd } = props
   return (
     <>
       <DialogStep title="Add a new member" description={library} />
@@ -287,16 +303,16 @@ function AddMember({ library, givenName, code, back, running, onAdd }: AddMember
           maxLength={200}
           placeholder="Their name, as your team knows them"
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => onName(event.target.value)}
         />
       </div>
       <div className="flex flex-col gap-1.5">
         <Label htmlFor="new-member-role">Role</Label>
-        <OptionSelect id="new-member-role" value={role} options={ROLES} onChange={setRole} />
+        <OptionSelect id="new-member-role" value={role} options={ROLES} onChange={onRole} />
       </div>
       <DialogButtons guides={['approve-device']}>
         {back}
-        <Button busy={running} disabled={!name.trim()} onClick={() => onAdd(name.trim(), role)}>
+        <Button busy={running} disabled={!name.trim()} onClick={() => onAdd(name.trim())}>
           Add as a new member
         </Button>
       </DialogButtons>
@@ -307,15 +323,16 @@ function AddMember({ library, givenName, code, back, running, onAdd }: AddMember
 interface ResetIdentityProps extends StepProps {
   request: RequestView | undefined
   members: readonly LibraryMember[]
+  pickedId: string | null
+  onPick: (memberId: string) => void
   /** The button before the one that resets. */
   first: ReactNode
   onReset: (memberId: string) => void
 }
 
 function ResetIdentity(props: ResetIdentityProps) {
-  const { library, request, members, code, first, running, onReset } = props
+  const { library, request, members, pickedId, onPick, code, first, running, onReset } = props
   const candidates = members.filter(({ removed, primary }) => !removed && !primary)
-  const [pickedId, setPickedId] = useState<string | null>(null)
   const picked = candidates.find(({ memberId }) => memberId === pickedId)
   const member = picked ?? suggestedMember(candidates, request)
   const name = member?.name
@@ -338,7 +355,7 @@ function ResetIdentity(props: ResetIdentityProps) {
             placeholder="Choose the member you spoke to"
             value={member?.memberId ?? ''}
             options={candidates.map(({ memberId, name }) => ({ value: memberId, label: name }))}
-            onChange={setPickedId}
+            onChange={onPick}
           />
         </div>
       )}

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
+import type { Line } from '../../../src/main/sync/changes/testPcs.ts'
 import { Computer } from '../../support/computer.ts'
 import { Random } from '../../support/random.ts'
 import { assertSame, type PcState } from './same.ts'
 import { shorten } from './shorten.ts'
-import type { Line } from './tasks.ts'
 
 /**
  * People change shared libraries from several computers, offline for any stretch, with clocks apart

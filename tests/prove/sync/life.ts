@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import type { KitInput } from '../../../src/shared/schemas/kits.ts'
 import { Random } from '../../support/random.ts'
 import type { Standing } from './lifeTasks.ts'
-import { type LifeWorld, OWNERS } from './lifeWorld.ts'
+import type { LifeWorld } from './lifeWorld.ts'
 import { assertSame, type PcState } from './same.ts'
 
 const SECOND = 1000
@@ -13,14 +13,16 @@ const MOST_ROUNDS = 20
 /** What one of the computers does; with a seed of its own, so that the others may be left out. */
 export type Step = { pc: number; does: string; seed: number }
 
-/** One library, and the people who share it. */
+const PERSONAL = 'local'
+
+/** One library, and the people who share it; the personal one has no invite. */
 export class Life {
   readonly #world: LifeWorld
   readonly #id: string
-  readonly #invite: string
+  readonly #invite: string | undefined
   readonly #putOut = new Set<string>()
 
-  constructor(world: LifeWorld, libraryId: string, invite: string) {
+  constructor(world: LifeWorld, libraryId: string, invite?: string) {
     this.#world = world
     this.#id = libraryId
     this.#invite = invite
@@ -44,7 +46,9 @@ export class Life {
         if (await this.#canLose(pc)) await this.#world.newDisk(pc, seed)
         return
       case 'copy disk': {
-        const from = OWNERS.findIndex((owner, other) => owner === OWNERS[pc] && other !== pc)
+        const from = this.#world.owners.findIndex(
+          (owner, other) => owner === this.#world.owners[pc] && other !== pc,
+        )
         const isIn = from >= 0 && (await this.#standing(from))?.status.member
         // Somebody whose last disk only waits to be let in would have to know that nobody answers.
         if (!isIn || !(await this.#canLose(pc))) return
@@ -53,7 +57,7 @@ export class Life {
       case 'take off':
         return this.#takeOff(pc, seed)
       case 'invite back':
-        this.#putOut.delete(random.pick(OWNERS))
+        this.#putOut.delete(random.pick(this.#world.owners))
         return
       case 'new keys':
         return this.#newKit(pc, seed, random.chance(0.7))
@@ -97,12 +101,8 @@ export class Life {
       case 'revoke computer':
         await this.#flow(pc, seed, 'revokeDevices', id, [random.pick(devices)])
         return
-      case 'approve with kit': {
-        await this.#world.withKit(pc, (kit) =>
-          this.#flow(pc, seed, 'takeApprovingRoleWithKit', id, kit),
-        )
-        return
-      }
+      case 'approve with kit':
+        return this.#takeApproving(pc, seed)
       case 'rejoin':
         if (standing.status.issues.some(({ code }) => code === 'clone')) {
           await this.#rejoin(pc, seed)
@@ -123,7 +123,7 @@ export class Life {
     for (let round = 1, quietRounds = 0; quietRounds < 3; round++) {
       assert.ok(round < MOST_ROUNDS, 'somebody never gets in, or never comes to rest')
       quietRounds++
-      for (const pc of OWNERS.keys()) {
+      for (const pc of this.#world.owners.keys()) {
         if (await this.#heal(pc, round)) quietRounds = 0
       }
     }
@@ -131,7 +131,7 @@ export class Life {
 
   async compare() {
     const standings: (Standing | null)[] = []
-    for (const pc of OWNERS.keys()) standings.push(await this.#standing(pc))
+    for (const pc of this.#world.owners.keys()) standings.push(await this.#standing(pc))
     const members = standings.flatMap((standing, pc) => (standing?.status.member ? pc : []))
     const head = standings[members[0]]!.head!
     const states: PcState[] = []
@@ -140,8 +140,8 @@ export class Life {
       const standing = standings[pc]!
       assert.deepEqual(standing.head, head, `${pc} and ${members[0]} follow different lists`)
       const libraryId = this.#id
-      const state = await this.#world.run(pc, 'libraryState', libraryId, OWNERS[pc])
-      states.push({ member: OWNERS[pc], libraries: new Map([[libraryId, state]]) })
+      const state = await this.#world.run(pc, 'libraryState', libraryId, this.#world.owners[pc])
+      states.push({ member: this.#world.owners[pc], libraries: new Map([[libraryId, state]]) })
       texts.push(await this.#world.run(pc, 'textsOf'))
     }
     assertSame(states)
@@ -178,11 +178,29 @@ export class Life {
     if (has('stranded')) await this.#flow(pc, round, 'resyncLibrary', this.#id)
     else if (has('clone')) await this.#rejoin(pc, round)
     else if (has('replace-keys')) await this.#newKit(pc, round, true)
+    else if (await this.#isApprovingGone(standing)) await this.#takeApproving(pc, round)
     else if (has('join-request') || has('vouch')) await this.#answer(pc, round)
-    else if (!this.#putOut.has(OWNERS[pc]) && !standing?.status.member) {
+    else if (!this.#putOut.has(this.#world.owners[pc]) && !standing?.status.member) {
       if (!standing?.status.waitingForApproval) await this.#comeIn(pc, round)
+      // Nobody may be left who could answer.
+      else if (round % 4 === 0) await this.#restore(pc, round)
     } else return isNew
     return true
+  }
+
+  /** The primary owner would be told to answer on a computer that isn't there any more. */
+  async #isApprovingGone(standing: Standing | null): Promise<boolean> {
+    if (!standing?.status.primary || standing.status.approving) return false
+    for (const pc of this.#world.owners.keys()) {
+      if ((await this.#standing(pc))?.deviceId === standing.head!.approving) return false
+    }
+    return true
+  }
+
+  async #takeApproving(pc: number, seed: number) {
+    await this.#world.withKit(pc, (kit) =>
+      this.#flow(pc, seed, 'takeApprovingRoleWithKit', this.#id, kit),
+    )
   }
 
   /** The primary owner always has another way in: a computer that approves, or a kit that works. */
@@ -214,27 +232,38 @@ export class Life {
 
   /** As the person would, who knows which computers are theirs and what became of them. */
   async #comeIn(pc: number, seed: number) {
-    const owner = OWNERS[pc]
+    const owner = this.#world.owners[pc]
     const standing = await this.#standing(pc)
     if (standing?.status.member || standing?.status.waitingForApproval) return
     const location = this.#world.roots[pc]
     const invite = this.#invite
-    const others = await Promise.all(
-      OWNERS.map((name, other) => (name === owner ? this.#standing(other) : null)),
-    )
-    const hasOther = others.some((other) => other?.status.member)
-    if (!hasOther) {
-      const restore = (kit: KitInput) =>
-        this.#flow(pc, seed, 'restoreFromRecoveryKit', { location, invite, kit })
-      if (await this.#world.withKit(pc, restore)) return
-      // They are told to wait, and do.
-      if (this.#world.refusal?.startsWith('Waiting')) return
-    }
-    const input = hasOther
-      ? { location, invite, alreadyMember: true }
-      : { location, invite, alreadyMember: false, name: owner }
+    const hasOther = await this.#hasOtherIn(pc)
+    if (await this.#restore(pc, seed)) return
+    // They are told to wait, and do.
+    if (!hasOther && this.#world.refusal?.startsWith('Waiting')) return
+    const input =
+      hasOther || this.#id === PERSONAL
+        ? { location, invite, alreadyMember: true }
+        : { location, invite, alreadyMember: false, name: owner }
     await this.#flow(pc, seed, 'joinLibrary', input)
     await this.#world.collectKit(pc)
+  }
+
+  /** With the recovery kit, which is for somebody who has no other computer in the library. */
+  async #restore(pc: number, seed: number): Promise<boolean> {
+    if (await this.#hasOtherIn(pc)) return false
+    const location = this.#world.roots[pc]
+    const restore = (kit: KitInput) =>
+      this.#flow(pc, seed, 'restoreFromRecoveryKit', { location, invite: this.#invite, kit })
+    return (await this.#world.withKit(pc, restore)) !== null
+  }
+
+  async #hasOtherIn(pc: number): Promise<boolean> {
+    for (const other of this.#world.owners.keys()) {
+      if (this.#world.owners[other] !== this.#world.owners[pc]) continue
+      if ((await this.#standing(other))?.status.member) return true
+    }
+    return false
   }
 
   /** Whoever answers has called, and knows who asks. */
@@ -243,7 +272,7 @@ export class Life {
     for (const { code, key, detail } of standing?.status.issues ?? []) {
       if (code !== 'join-request' && code !== 'vouch') continue
       const asking = this.#world.ownerOf(key)
-      const isMine = asking === OWNERS[pc]
+      const isMine = asking === this.#world.owners[pc]
       if (code === 'vouch') {
         if (isMine) await this.#flow(pc, seed, 'vouchForDevice', this.#id, key)
         continue
@@ -279,6 +308,10 @@ export class Life {
   }
 
   async #takeOff(pc: number, seed: number) {
+    if (this.#id === PERSONAL) {
+      await this.#flow(pc, seed, 'stopSyncingHere', this.#id)
+      return
+    }
     if (!(await this.#canLose(pc))) return
     await this.#flow(pc, seed, 'removeLibraryFromThisPc', this.#id)
     if (await this.#standing(pc)) return

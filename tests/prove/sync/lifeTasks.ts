@@ -21,6 +21,7 @@ import {
 import { inviteLine } from '../../../src/main/sync/flows/invite.ts'
 import { joinLibrary } from '../../../src/main/sync/flows/join.ts'
 import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../../../src/main/sync/flows/kits.ts'
+import { stopSyncingHere } from '../../../src/main/sync/flows/leave.ts'
 import {
   handApprovingRole,
   removeMember,
@@ -39,7 +40,7 @@ import { SharedFolder } from '../../../src/main/sync/folder/sharedFolder.ts'
 import { initSodium } from '../../../src/main/sync/format/crypto.ts'
 import type { MemberEntry } from '../../../src/main/sync/format/records.ts'
 import { installSyncHost } from '../../../src/main/sync/host.ts'
-import { identityRetired } from '../../../src/main/sync/members/record.ts'
+import { approvingDeviceOf, identityRetired } from '../../../src/main/sync/members/record.ts'
 import { syncLibrary } from '../../../src/main/sync/pass.ts'
 import { loadDeviceKeys } from '../../../src/main/sync/store/deviceKeys.ts'
 import { installSyncIdentitySetup } from '../../../src/main/sync/store/identity.ts'
@@ -126,6 +127,7 @@ const FLOWS = {
   resyncLibrary,
   putInNewFolder,
   chooseFolderAgain,
+  stopSyncingHere,
   removeLibraryFromThisPc,
   syncLibrary,
 } satisfies Record<string, (...args: never[]) => unknown>
@@ -192,6 +194,7 @@ export function standing(libraryId: string) {
       version: head.version,
       epoch: head.keyring.epoch,
       primaryOwner: head.primaryOwner,
+      approving: approvingDeviceOf(head),
       members: head.members.map((member) => describe(member)),
     },
   }

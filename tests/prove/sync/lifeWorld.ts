@@ -13,11 +13,8 @@ export type Pc = Computer<typeof import('./lifeTasks.ts')>
 const TASKS = new URL('./lifeTasks.ts', import.meta.url)
 const BEGIN = Date.parse('2031-01-01T00:00:00.000Z')
 
-/** Whose each computer is. */
-export const OWNERS = ['Ana', 'Ana', 'Dan', 'Dan', 'Eva']
-
-export function newPcs(): Pc[] {
-  return OWNERS.map(() => new Computer(TASKS))
+export function newPcs(count: number): Pc[] {
+  return Array.from({ length: count }, () => new Computer(TASKS))
 }
 
 /** The computers of a life with their disks, the clouds between them, and the kits in the drawers. */
@@ -31,7 +28,9 @@ export class LifeWorld {
   /** Whether the last thing that was done reached the cloud. */
   hasUploaded = false
   /** What was written on each disk that is still there. */
-  readonly texts = OWNERS.map(() => new Set<string>())
+  readonly texts: readonly Set<string>[]
+  /** Whose each computer is. */
+  readonly owners: readonly string[]
   readonly #pcs: readonly Pc[]
   readonly #folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
   /** The newest is where the library lies now. */
@@ -39,12 +38,15 @@ export class LifeWorld {
   readonly #disks: string[] = []
   readonly #oldDisks: string[] = []
   /** All kits that each person has saved, the last one first. */
-  readonly #kits = new Map(OWNERS.map((owner) => [owner, [] as RecoveryKit[]]))
+  readonly #kits: ReadonlyMap<string, RecoveryKit[]>
   /** Whose each computer is and was, by the ids it has had. */
   readonly #devices = new Map<string, string>()
 
-  constructor(pcs: readonly Pc[]) {
+  constructor(pcs: readonly Pc[], owners: readonly string[]) {
     this.#pcs = pcs
+    this.owners = owners
+    this.texts = owners.map(() => new Set())
+    this.#kits = new Map(owners.map((owner) => [owner, []]))
   }
 
   end() {
@@ -55,7 +57,7 @@ export class LifeWorld {
 
   async newDisk(pc: number, seed: number) {
     this.#pcs[pc].clockAhead = 0
-    this.#putIn(pc, await this.run(pc, 'begin', OWNERS[pc], ownSeed(pc, seed)))
+    this.#putIn(pc, await this.run(pc, 'begin', this.owners[pc], this.#ownSeed(pc, seed)))
     this.texts[pc].clear()
     this.log.push(`${pc} has an empty disk`)
   }
@@ -66,7 +68,7 @@ export class LifeWorld {
     const cloud = this.#cloudAt(standing?.location, from)
     cloud.deliverAll(pc)
     const disk = this.#disks[from]
-    this.#putIn(pc, await this.run(pc, 'copy', disk, cloud.roots[pc], ownSeed(pc, seed)))
+    this.#putIn(pc, await this.run(pc, 'copy', disk, cloud.roots[pc], this.#ownSeed(pc, seed)))
     this.texts[pc].clear()
     for (const text of this.texts[from]) this.texts[pc].add(text)
     this.log.push(`${pc} has a copy of the disk of ${from}`)
@@ -81,14 +83,14 @@ export class LifeWorld {
   ): Promise<Awaited<ReturnType<Flows[Name]>> | null> {
     const trouble = this.isTroubled ? troubleOf(new Random(seed)) : {}
     const shown = JSON.stringify(args, (key, value) => (key === 'file' ? value.personId : value))
-    const outcome = await this.#try(pc, ownSeed(pc, seed), name, args, trouble)
+    const outcome = await this.#try(pc, this.#ownSeed(pc, seed), name, args, trouble)
     this.refusal = outcome.refusal
     this.log.push(
       `${pc} ${name} ${shown} ${JSON.stringify(trouble)}${outcome.refusal ? `: ${outcome.refusal}` : ''}`,
     )
     this.hasUploaded = this.#clouds.map((cloud) => cloud.upload(pc)).includes(true)
     const deviceId = await this.run(pc, 'deviceId')
-    if (deviceId) this.#devices.set(deviceId, OWNERS[pc])
+    if (deviceId) this.#devices.set(deviceId, this.owners[pc])
     if (outcome.refusal) return null
     return (outcome.answer ?? true) as Awaited<ReturnType<Flows[Name]>>
   }
@@ -115,16 +117,16 @@ export class LifeWorld {
   }
 
   saveKit(pc: number, kit: RecoveryKit) {
-    this.#kits.get(OWNERS[pc])!.unshift(kit)
+    this.#kits.get(this.owners[pc])!.unshift(kit)
   }
 
   hasKit(pc: number, personId: string | null): boolean {
-    return this.#kits.get(OWNERS[pc])!.some(({ file }) => file.personId === personId)
+    return this.#kits.get(this.owners[pc])!.some(({ file }) => file.personId === personId)
   }
 
   /** Somebody with several kits tries one after another. */
   async withKit<Answer>(pc: number, use: (kit: KitInput) => Promise<Answer>) {
-    for (const { file, code } of this.#kits.get(OWNERS[pc])!) {
+    for (const { file, code } of this.#kits.get(this.owners[pc])!) {
       const answer = await use({ file, code })
       if (answer) return answer
     }
@@ -139,7 +141,7 @@ export class LifeWorld {
   /** Another cloud, where the library lies from now on if `move` carries it there. */
   async toNewCloud(pc: number, libraryId: string, move: (root: string) => Promise<unknown>) {
     const place = join(this.#folder, `${this.#clouds.length}`)
-    const cloud = new Cloud(OWNERS.map((_, index) => join(place, `${index}`)))
+    const cloud = new Cloud(this.owners.map((_, index) => join(place, `${index}`)))
     this.#clouds.push(cloud)
     await move(cloud.roots[pc])
     const standing = await this.standing(pc, libraryId)
@@ -175,6 +177,11 @@ export class LifeWorld {
     }
   }
 
+  /** No two computers may come to the same keys. */
+  #ownSeed(pc: number, seed: number): number {
+    return seed * this.owners.length + pc
+  }
+
   #putIn(pc: number, disk: string) {
     if (this.#disks[pc]) this.#oldDisks.push(this.#disks[pc])
     this.#disks[pc] = disk
@@ -183,11 +190,6 @@ export class LifeWorld {
   #cloudAt(location: string | null | undefined, pc: number): Cloud {
     return this.#clouds.find(({ roots }) => roots[pc] === location) ?? this.#clouds.at(-1)!
   }
-}
-
-/** No two computers may come to the same keys. */
-function ownSeed(pc: number, seed: number): number {
-  return seed * OWNERS.length + pc
 }
 
 function troubleOf(random: Random): Trouble {

@@ -1,6 +1,6 @@
 import { Random } from '../../support/random.ts'
 import { Life, type Step } from './life.ts'
-import { LifeWorld, newPcs, OWNERS, type Pc } from './lifeWorld.ts'
+import { LifeWorld, newPcs, type Pc } from './lifeWorld.ts'
 import { shorten } from './shorten.ts'
 
 const STEP_COUNT = 60
@@ -28,35 +28,48 @@ const DOES = Object.entries({
   resync: 1,
 }).flatMap(([does, times]) => Array<string>(times).fill(does))
 
+const TEAM = ['Ana', 'Ana', 'Dan', 'Dan', 'Eva']
+const OWN = ['Ana', 'Ana', 'Ana']
+
 /**
  * People found a library, come, go, lose computers and hand it over in any order, while a lagging cloud
  * lies between them, folders fail and computers go off. In the end everybody who belongs in gets in and has
  * the same; whoever was put out neither reads nor writes.
  */
-export async function proveLives(lives: number, firstSeed = 1) {
-  const pcs = newPcs()
+export function proveLives(lives: number, firstSeed = 1) {
+  return proveAll(TEAM, lives, firstSeed)
+}
+
+/** The same for the personal library, which one person has on several computers. */
+export function proveOwnLives(lives: number, firstSeed = 1) {
+  return proveAll(OWN, lives, firstSeed)
+}
+
+async function proveAll(owners: readonly string[], lives: number, firstSeed: number) {
+  const pcs = newPcs(owners.length)
   try {
-    for (let seed = firstSeed; seed < firstSeed + lives; seed++) await proveLife(pcs, seed)
+    for (let seed = firstSeed; seed < firstSeed + lives; seed++) await proveLife(pcs, owners, seed)
   } finally {
     await Promise.all(pcs.map((pc) => pc.stop()))
   }
 }
 
-async function proveLife(pcs: readonly Pc[], seed: number) {
+async function proveLife(pcs: readonly Pc[], owners: readonly string[], seed: number) {
   const random = new Random(seed)
   const below = (limit: number) => Math.floor(random.next() * limit)
   const steps = Array.from(
     { length: STEP_COUNT },
     (): Step => ({ pc: below(pcs.length), does: random.pick(DOES), seed: below(2 ** 31) }),
   )
-  const failure = await failureOf(pcs, steps)
+  const failure = await failureOf(pcs, owners, steps)
   if (!failure) return
-  const { log, error } = (await shorten(steps, failure, (fewer) => failureOf(pcs, fewer))).failure
+  const { log, error } = (await shorten(steps, failure, (fewer) => failureOf(pcs, owners, fewer)))
+    .failure
   throw new Error(`Life ${seed} fails.\n${log.join('\n')}`, { cause: error })
 }
 
-async function failureOf(pcs: readonly Pc[], steps: readonly Step[]) {
-  const world = new LifeWorld(pcs)
+async function failureOf(pcs: readonly Pc[], owners: readonly string[], steps: readonly Step[]) {
+  const world = new LifeWorld(pcs, owners)
   try {
     const life = await beginLife(world)
     world.isTroubled = true
@@ -73,11 +86,12 @@ async function failureOf(pcs: readonly Pc[], steps: readonly Step[]) {
 }
 
 async function beginLife(world: LifeWorld): Promise<Life> {
-  for (const pc of OWNERS.keys()) await world.newDisk(pc, pc + 1)
-  const id = (await world.flow(0, 1, 'createLibrary', 'Team'))!
+  for (const pc of world.owners.keys()) await world.newDisk(pc, pc + 1)
+  const id = world.owners === OWN ? 'local' : (await world.flow(0, 1, 'createLibrary', 'Team'))!
   await world.collectKit(0)
   await world.toNewCloud(0, id, (root) => world.flow(0, 2, 'connectLibrary', id, root))
-  const invite = (await world.flow(0, 3, 'inviteLine', id))!
+  await world.collectKit(0)
+  const invite = id === 'local' ? undefined : (await world.flow(0, 3, 'inviteLine', id))!
   world.log.length = 0
   return new Life(world, id, invite)
 }

@@ -1,19 +1,25 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { dataFolder } from '../../dataFolder.ts'
 import { createBlock } from '../../library/blocks/blocks.ts'
 import { getDb } from '../../storage/database.ts'
 import { setLibraryConnected, setLibraryLocation } from '../../storage/libraries.ts'
 import { deleteForEveryone } from '../flows/leave.ts'
 import { openTestFolders } from '../flows/testLibraries.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { discardDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, clearPassedIssues, listIssues, raiseIssue } from '../store/issues.ts'
 import { updateSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
+import { getAuthorDirectory } from './authors.ts'
 import {
   deletedLibraryNotifications,
   libraryNotifications,
   simultaneousEditNotifications,
 } from './notifications.ts'
+import { getLibrariesOverview } from './overview.ts'
 import { getSyncStatus } from './syncStatus.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -36,6 +42,26 @@ test('a library tells the worst of what is open', async (t) => {
   assert.equal(stateWith(), 'syncing')
   setLibraryConnected(TEAM, false)
   assert.equal(stateWith('clone'), 'offline')
+})
+
+test('the window gets its answers also where this computer’s keys can’t be read', async (t) => {
+  await openTestFolder(t)
+  discardDeviceKeys()
+  writeFileSync(join(dataFolder(), 'device-keys.enc'), 'damaged')
+  const [, team] = getLibrariesOverview().libraries
+  assert.deepEqual([team.library.id, team.sync?.member], [TEAM, false])
+  assert.deepEqual(getAuthorDirectory().libraries, { [TEAM]: {} })
+})
+
+test('a library whose pass fails isn’t in step until one succeeds', async (t) => {
+  const { sync } = await openTestFolder(t)
+  getDb().exec(`CREATE TRIGGER refuse BEFORE INSERT ON sync_signed
+    BEGIN SELECT RAISE(ABORT, 'refused'); END`)
+  await assert.rejects(sync(), /refused/)
+  assert.equal(getSyncStatus(TEAM).state, 'syncing')
+  getDb().exec('DROP TRIGGER refuse')
+  await sync()
+  assert.equal(getSyncStatus(TEAM).state, 'synced')
 })
 
 test('what is over is told for two weeks, and again when it happens again', async (t) => {

@@ -1,6 +1,7 @@
 /** The people of a library and their computers, as its newest member list has them. */
 
 import { approvalCode } from '../../../shared/approvalCode.ts'
+import { AppError } from '../../../shared/errors.ts'
 import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharing.ts'
 import { headOf, loadContext, privateOf } from '../folder/context.ts'
 import type { MemberEntry, MemberListRecord } from '../format/records.ts'
@@ -9,7 +10,6 @@ import { displayName } from '../members/privatePart.ts'
 import { approvingDeviceOf, identityRetired, memberIsActive } from '../members/record.ts'
 import { versionStanding } from '../store/appVersions.ts'
 import { pcNamer } from '../store/pcNames.ts'
-import { SyncError } from '../texts/syncError.ts'
 
 /** Fails for a library that doesn't sync. */
 export function listMembers(libraryId: string): LibraryMember[] {
@@ -51,7 +51,7 @@ export function membersOf(libraryId: string): LibraryMember[] {
   try {
     return listMembers(libraryId)
   } catch (error) {
-    if (error instanceof SyncError) return []
+    if (error instanceof AppError) return []
     throw error
   }
 }

@@ -1,6 +1,7 @@
 /** How a library's sync stands, as the last pass left it. Reads the database alone. */
 
 import { approvalCode } from '../../../shared/approvalCode.ts'
+import { AppError } from '../../../shared/errors.ts'
 import type { Library } from '../../../shared/items.ts'
 import type { SyncIssue, SyncStatus } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
@@ -10,6 +11,7 @@ import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { hasFailedPass } from '../store/failedPasses.ts'
 import { openIssues } from '../store/issues.ts'
 import { pcLabel, pcNamer } from '../store/pcNames.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
@@ -34,7 +36,7 @@ export function getSyncStatus(libraryId: string): SyncStatus {
     headVersion: head?.version ?? 0,
     issues,
   }
-  const deviceId = row && loadDeviceKeys()?.deviceId
+  const deviceId = row && readDeviceId()
   if (!deviceId) return status
 
   const code = { approvalCode: approvalCode(deviceId), pc: ownPcLabel(deviceId) }
@@ -53,6 +55,16 @@ export function getSyncStatus(libraryId: string): SyncStatus {
     approvingPc: approvingId && pcs.label(approvingId),
     waitingForApproval: status.waitingForApproval && !member,
     pc: pcs.label(deviceId),
+  }
+}
+
+/** Null also for keys that can't be read: the log tells of those, and the window needs its answer. */
+function readDeviceId(): string | null {
+  try {
+    return loadDeviceKeys()?.deviceId ?? null
+  } catch (error) {
+    if (error instanceof AppError) return null
+    throw error
   }
 }
 
@@ -76,7 +88,7 @@ function stateOf(
   const has = (...codes: string[]) => issues.some(({ code }) => codes.includes(code))
   if (!library.connected || has('offline')) return 'offline'
   if (issues.some(({ code }) => needsAttention(code))) return 'attention'
-  const isWaiting = has('waiting-for-cloud', 'record-waiting', 'gap')
+  const isWaiting = has('waiting-for-cloud', 'record-waiting', 'gap') || hasFailedPass(library.id)
   return isWaiting || row?.pending_request ? 'syncing' : 'synced'
 }
 

@@ -7,10 +7,13 @@ import {
   getBlockVersions,
   updateBlock,
 } from '../../library/blocks/blocks.ts'
+import { createPrompt } from '../../library/prompts/prompts.ts'
 import { getDb } from '../../storage/database.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import { createLibrary } from '../../storage/libraries.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { reportedAppVersions } from '../store/appVersions.ts'
+import { sentPcNames } from '../store/pcNames.ts'
 import { openTestSync } from '../testHost.ts'
 import { applyPayload } from './apply.ts'
 import { capturePayload } from './capture.ts'
@@ -50,6 +53,16 @@ test('the newest change counts in any order, and the words of the others are kep
   assert.deepEqual(new Set(kept), new Set(['first', 'late', 'early', 'same time']))
 })
 
+test('what is only sent again isn’t changed by its sender', async (t) => {
+  const { db, receive } = await openShared(t)
+  const changedBy = () => db.prepare('SELECT updated_by AS id FROM blocks').get()?.id
+  const before = changedBy()
+  assert.equal(receive('first', later(1000)), 'applied')
+  assert.equal(changedBy(), before)
+  assert.equal(receive('second', later(2000)), 'applied')
+  assert.notEqual(changedBy(), before)
+})
+
 test('a save that waits to be written is judged by its own time', async (t) => {
   const { db, library, id, receive, text } = await openShared(t)
   updateBlock(id, { content: 'mine' }, library)
@@ -81,4 +94,28 @@ test('a damaged text isn’t sent, its deletion is, and a newer text replaces it
   assert.deepEqual((capture() as ChangePayload).row, {})
   assert.equal(receive('whole', later(60_000)), 'applied')
   assert.equal(text(), 'whole')
+})
+
+test('a reference that others would refuse isn’t sent', async (t) => {
+  const { db, library } = await openShared(t)
+  const saveMode = 'dynamic'
+  const { id } = createPrompt({ name: 'p', description: '', tags: [], saveMode }, library)
+  db.prepare('UPDATE prompts SET block_ids = ?').run('["a/b", {"blockId": "c"}, {}]')
+  const payload = capturePayload(db, library, 'prompt', id, 'upsert') as ChangePayload
+  assert.equal(payload.row.block_ids, '[{"blockId":"c"}]')
+})
+
+test('a computer tells its name and its version', async (t) => {
+  const { db, library } = await openShared(t)
+  const deviceId = 'd'.repeat(32)
+  const meta = { deviceId, memberId: 'dan', ownMember: false, selfMemberId: 'ana', ts: later(0) }
+  const row = { deviceName: 'Study', appVersion: '1.2.3' }
+  applyPayload(
+    db,
+    library,
+    { kind: 'ack', op: 'upsert', id: '1', row, via: 'app', aiAssist: null },
+    meta,
+  )
+  assert.equal(sentPcNames(library).get(deviceId), 'Study')
+  assert.equal(reportedAppVersions(library).get(deviceId)?.version, '1.2.3')
 })

@@ -44,9 +44,12 @@ function applyAck(
   { row: { deviceName, appVersion } }: ChangePayload,
   { deviceId, ts }: ChangeMeta,
 ): Applied {
+  // From a clock that is ahead, it would stand against all that this computer says later.
+  const now = new Date().toISOString()
+  const at = ts < now ? ts : now
   if (deviceName !== undefined) {
-    rememberPcName(libraryId, deviceId, deviceName as string | null, ts, db)
+    rememberPcName(libraryId, deviceId, deviceName as string | null, at, db)
   }
-  if (typeof appVersion === 'string') rememberAppVersion(libraryId, deviceId, appVersion, ts, db)
+  if (typeof appVersion === 'string') rememberAppVersion(libraryId, deviceId, appVersion, at, db)
   return 'applied'
 }

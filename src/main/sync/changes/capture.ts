@@ -14,6 +14,7 @@ import { plainRow, readItemRow } from './columns.ts'
 import { wantedFolder } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { captureFavorite, captureRating } from './marks.ts'
+import { unknownColumns } from './olderVersions.ts'
 import type { ChangeAttachment, ChangePayload, PayloadKind, SyncedKind } from './payload.ts'
 import { capturePreference } from './preferences.ts'
 import { emptyDelete, validatePayload } from './readPayload.ts'
@@ -59,6 +60,7 @@ function captureKind(
   const payload = captureItem(db, kind, row, op)
   // The text is lost, but that the item is deleted can be told.
   if (payload === UNREADABLE) return row.deleted_at ? emptyDelete(kind, id) : UNREADABLE
+  for (const column of unknownColumns(db, kind, row)) delete payload.row[column]
   const hasHistory = kind === 'block' || kind === 'prompt' || kind === 'skillFile'
   return {
     ...payload,

@@ -42,10 +42,13 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
   return kind === 'rating' || kind === 'favorite' ? `${itemId}:${memberId}` : itemId
 }
 
+/** "column": of a column that the item's last change left out. */
+type ClockKind = PayloadKind | 'column'
+
 export function readClock(
   db: DatabaseSync,
   libraryId: string,
-  kind: PayloadKind,
+  kind: ClockKind,
   id: string,
 ): ItemClock | null {
   const row = db
@@ -59,7 +62,7 @@ export function readClock(
 export function writeClock(
   db: DatabaseSync,
   libraryId: string,
-  kind: PayloadKind,
+  kind: ClockKind,
   id: string,
   { ts, deviceId, rowHash, seed }: ItemClock,
 ) {

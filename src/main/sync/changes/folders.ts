@@ -8,6 +8,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
+import { removeFolderRows } from '../../library/folders.ts'
 import type { Row } from '../../storage/records.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { heldClock } from './clocks.ts'
@@ -78,22 +79,8 @@ export function fileEarlyArrivals(db: DatabaseSync, libraryId: string, folderId:
   settleFolders(db, libraryId)
 }
 
-/**
- * What lies in a deleted folder comes to the top, and remembers it: an edit of the folder may turn
- * out to be newer than its deletion.
- */
 export function deleteFolderRow(db: DatabaseSync, libraryId: string, folderId: string) {
-  for (const kind of ['block', 'prompt', 'folder'] as const) {
-    const { table, folder: column } = KINDS[kind]
-    db.prepare(`
-      INSERT OR REPLACE INTO sync_early_folders
-      SELECT workspace_id, '${kind}', id, ${column} FROM ${table} WHERE ${column} = ?`).run(
-      folderId,
-    )
-    db.prepare(`UPDATE ${table} SET ${column} = NULL WHERE ${column} = ?`).run(folderId)
-  }
-  forgetWanted(db, libraryId, 'folder', folderId)
-  db.prepare('DELETE FROM folders WHERE id = ?').run(folderId)
+  removeFolderRows(db, [folderId])
   settleFolders(db, libraryId)
 }
 

@@ -8,12 +8,12 @@ import type { Row } from '../../storage/records.ts'
 import { captureItem } from './capture.ts'
 import { noteApplied, wins } from './clocks.ts'
 import { hasLeft } from './collisions.ts'
-import { insertRow, readItemRow, storedRow, storedValue, updateRow } from './columns.ts'
+import { insertRow, readItemRow, storedRow, updateRow } from './columns.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { markLeft } from './leaving.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
-import { fitsFormat, mergeFormat, olderPcCategory, olderPcChoiceLabels } from './olderVersions.ts'
+import { fillLeftOut, fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import type { Applied, ChangeMeta, ChangePayload, SyncedKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { placeEarlyFiles } from './skillFiles.ts'
@@ -52,6 +52,7 @@ export function applyItem(
     removeRow(db, libraryId, payload, here)
   } else if (op !== 'delete' || !isElsewhere) {
     if (!here || !isSame(db, payload, here)) write(db, libraryId, payload, meta, row)
+    noteLeftOut(db, libraryId, payload, here !== null)
   }
   noteApplied(db, libraryId, payload, meta)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
@@ -76,14 +77,16 @@ function keepOutranked(
   meta: ChangeMeta,
   here: Row,
 ) {
-  if (payload.rowAbsent || payload.op === 'delete') return
-  if (payload.kind !== 'block' && payload.kind !== 'prompt') return
+  if (payload.rowAbsent) return
+  fillLeftOut(db, libraryId, payload, meta, here)
+  if (payload.kind === 'prompt') {
+    const format = mergeFormat(here.format, payload.row.format)
+    if (format !== here.format) updateRow(db, 'prompts', payload.id, { format })
+  }
+  if (payload.op === 'delete' || (payload.kind !== 'block' && payload.kind !== 'prompt')) return
   if (!versionsTravel(libraryId, payload) && !isKnownCopy(db, payload, meta)) {
     captureVersion(db, payload, meta)
   }
-  if (payload.kind !== 'prompt') return
-  const format = mergeFormat(here.format, payload.row.format)
-  if (format !== here.format) updateRow(db, 'prompts', payload.id, { format })
 }
 
 /**
@@ -158,30 +161,12 @@ function upsertRow(
     updated_via: via,
   }
   if (kind === 'prompt') values.format = mergeFormat(row?.format, payload.row.format)
-  fillLeftOut(payload, values, row)
+  keepLeftOut(payload, values, row)
   placeInFolder(db, libraryId, kind, id, values)
   if (tombstone) values.deleted_by = values.deleted_at === null ? null : deviceId
   if (kind === 'expectedOutput') values.attachment_path = storeAttachment(payload, row)
   if (row) updateRow(db, table, id, values)
   else insertRow(db, table, { id, workspace_id: libraryId, ...values })
-}
-
-/** What computers with an older version leave out stays, as far as it fits what they sent. */
-function fillLeftOut(
-  { kind, row: sent, absent = [] }: ItemPayload,
-  values: Record<string, SQLInputValue>,
-  row: Row | null,
-) {
-  for (const column of absent) {
-    if (column === 'category') {
-      values.category = olderPcCategory(sent, row, mergeFormat(row?.format, sent.format))
-    } else if (column === 'choice_labels') {
-      const labels = olderPcChoiceLabels(sent.choices, row)
-      values.choice_labels = storedValue(KINDS[kind], column, labels)
-    } else if (row) {
-      delete values[column]
-    }
-  }
 }
 
 /** Gives the name of the stored file. Only the first attachment counts. */

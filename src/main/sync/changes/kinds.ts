@@ -19,7 +19,7 @@ export type Kind = {
   versioned?: readonly string[]
   /** For columns that computers with an older version leave out. */
   defaults?: Readonly<Record<string, string | number | null>>
-  /** Of those, the ones in which the row here keeps what it has. */
+  /** Others that they leave out: in these the row here keeps what it has. */
   kept?: readonly string[]
   /** The column that says in which folder the item lies. */
   folder?: string
@@ -84,7 +84,7 @@ export const KINDS = {
       'skill',
       'tags',
     ],
-    defaults: { format: 'standard', skill: null, prompt_ids: null, category: null },
+    defaults: { format: 'standard' },
     kept: ['skill', 'prompt_ids', 'category'],
     folder: 'folder_id',
   },
@@ -114,7 +114,6 @@ export const KINDS = {
       has_default: 0,
       has_choices: 0,
       choices: '',
-      choice_labels: '',
       choices_only: 0,
     },
     kept: ['choice_labels'],

@@ -7,8 +7,9 @@ import type { DatabaseSync } from 'node:sqlite'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { readNullable } from '../../storage/encryption.ts'
-import { isItemKind, KINDS } from './kinds.ts'
+import { isItemKind, KINDS, type Kind } from './kinds.ts'
 import type { OutboxRow, PayloadKind } from './payload.ts'
+import { payloadHash } from './payloadHash.ts'
 
 export function enqueue(
   db: DatabaseSync,
@@ -66,25 +67,35 @@ export function resendEverything(db: DatabaseSync, libraryId: string) {
 
 /** Has items written again as they are, or that they are gone. */
 export function resend(db: DatabaseSync, libraryId: string, items: readonly ItemKey[]) {
+  const gone = new Set(goneItems(db, libraryId).map(keyOf))
   const forget = db.prepare(`
     UPDATE sync_item_clock SET row_hash = NULL
     WHERE library_id = :libraryId AND kind = :kind
       AND (item_id = :id OR item_id >= :id || ':' AND item_id < :id || ';')`)
   for (const { kind, id } of items) forget.run({ libraryId, kind, id })
-  enqueueUnedited(db, libraryId, items)
-}
-
-function everyItem(db: DatabaseSync, libraryId: string): ItemKey[] {
-  return [...allItems(db, libraryId), ...goneItems(db, libraryId)]
-}
-
-function enqueueUnedited(db: DatabaseSync, libraryId: string, items: readonly ItemKey[]) {
-  const gone = new Set(goneItems(db, libraryId).map(keyOf))
   const rows = items.map((item) => ({
     ...item,
     op: gone.has(keyOf(item)) ? ('resend-delete' as const) : ('resend' as const),
   }))
   enqueueNew(db, libraryId, rows)
+}
+
+/** For what came from computers that the member list doesn't name: nobody else can take it from them. */
+export function resendUnlisted(db: DatabaseSync, libraryId: string, listed: readonly string[]) {
+  const clocks = db
+    .prepare(`
+      SELECT kind, item_id AS id FROM sync_item_clock
+      WHERE library_id = ? AND device_id NOT IN (SELECT value FROM json_each(?))`)
+    .all(libraryId, JSON.stringify(listed)) as ItemKey[]
+  resend(
+    db,
+    libraryId,
+    clocks.filter(({ kind }) => isItemKind(kind)),
+  )
+}
+
+function everyItem(db: DatabaseSync, libraryId: string): ItemKey[] {
+  return [...allItems(db, libraryId), ...goneItems(db, libraryId)]
 }
 
 /** Those of which nothing waits yet: an edit that does keeps its place and its time. */
@@ -103,17 +114,21 @@ export function enqueueNew(db: DatabaseSync, libraryId: string, rows: readonly N
   })
 }
 
-/** The items that had a change once, and that the library no longer holds. */
+/**
+ * The items that had a change once, and that the library no longer holds. What went for good with a
+ * deleted block or prompt was never deleted itself: elsewhere, that may have been restored.
+ */
 function goneItems(db: DatabaseSync, libraryId: string): ItemKey[] {
-  return Object.entries(KINDS).flatMap(([kind, { table }]) =>
+  const deletion = payloadHash({ op: 'delete', via: 'app', row: {} })
+  return Object.entries<Kind>(KINDS).flatMap(([kind, { table, tombstone }]) =>
     db
       .prepare(`
         SELECT item_id AS id FROM sync_item_clock AS clock
-        WHERE library_id = :libraryId AND kind = :kind
+        WHERE library_id = :libraryId AND kind = :kind AND (:isKept OR row_hash = :deletion)
           AND NOT EXISTS (SELECT 1 FROM ${table} WHERE id = item_id AND workspace_id = :libraryId)
           AND NOT EXISTS (SELECT 1 FROM sync_early_files
             WHERE library_id = :libraryId AND :kind = 'skillFile' AND file_id = item_id)`)
-      .all({ libraryId, kind })
+      .all({ libraryId, kind, isKept: Number(tombstone ?? false), deletion })
       .map((row) => ({ kind: kind as keyof typeof KINDS, id: String(row.id) })),
   )
 }

@@ -33,8 +33,6 @@ export type ChangePayload = {
   attachments?: ChangeAttachment[]
   /** Never sent: a block or prompt left the library, and its text is not ours to see. */
   rowAbsent?: true
-  /** Never sent: the columns that an older version left out, in which the row here keeps its own. */
-  absent?: readonly string[]
 }
 
 export type ChangeAttachment = {

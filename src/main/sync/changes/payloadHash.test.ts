@@ -22,6 +22,7 @@ test('the hash of a payload is fixed, and made of what lasts', () => {
   }
   const hash = '9ed3e9d3f25b2d9db11765afb82c7a127a189e4527e116871eb44b4fa05bfb3f'
   assert.equal(payloadHash(payload), hash)
-  assert.equal(payloadHash({ ...payload, op: 'restore', attachments: [], history: 'sent' }), hash)
+  const resent: ChangePayload = { ...payload, op: 'restore', attachments: [], history: 'sent' }
+  assert.equal(payloadHash(resent), hash)
   assert.notEqual(payloadHash({ ...payload, via: 'ai-app' }), hash)
 })

@@ -135,8 +135,10 @@ function checkPreference(key: PreferenceKey, value: unknown): unknown {
       return AppConfigPatchSchema.safeParse({ [key]: value }).data?.[key]
     case 'ai': {
       if (!isPlainObject(value)) return undefined
-      const { noticeAcknowledged } = readPreferenceSource().ai
-      return AppSettingsPatchSchema.safeParse({ ai: { ...value, noticeAcknowledged } }).data?.ai
+      // Older versions know no extra models.
+      const { extraModels, noticeAcknowledged } = readPreferenceSource().ai
+      const ai = { extraModels, ...value, noticeAcknowledged }
+      return AppSettingsPatchSchema.safeParse({ ai }).data?.ai
     }
     default:
       return AppSettingsPatchSchema.safeParse({ [key]: value }).data?.[key]

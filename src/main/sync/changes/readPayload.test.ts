@@ -25,6 +25,10 @@ const prompt = {
   ...{ static_text: '', block_ids: null, folder_id: null, archived_at: null },
   ...{ max_char_count: null, deleted_at: null },
 }
+const file = {
+  ...{ prompt_id: 's', path: 'a.md', kind: 'text', content: 'é', linked_prompt_id: null, bytes: 2 },
+  ...times,
+}
 const change = (kind: string, row: object, more = {}) => ({
   kind,
   op: 'upsert',
@@ -41,6 +45,12 @@ test('what a line holds is taken whole or refused', () => {
     ['half a character', false, change('block', { ...block, name: '\ud83d' })],
     ['who made it, said by itself', false, change('block', { ...block, author_id: 'me' })],
     [
+      'who made it, deep in a value',
+      false,
+      change('preference', { value: [{ a: [{ deviceId: 'me' }] }] }),
+    ],
+    ['a live item with a time of deletion', false, change('block', { ...block, deleted_at: TS })],
+    [
       'a number that the database can’t give back',
       false,
       change('block', { ...block, include_name: 2 ** 60 }),
@@ -56,6 +66,9 @@ test('what a line holds is taken whole or refused', () => {
     ['bare ids of blocks', true, change('prompt', { ...prompt, block_ids: '["a"]' })],
     ['a reference that is no id', false, change('prompt', { ...prompt, block_ids: '["a/b"]' })],
     ['a set that is static', false, change('prompt', { ...prompt, format: 'set' })],
+    ['a file of a Skill', true, change('skillFile', file)],
+    ['a file outside its Skill', false, change('skillFile', { ...file, path: '../a.md' })],
+    ['a file of another size', false, change('skillFile', { ...file, bytes: 1 })],
     ['no stars', true, change('rating', { value: null })],
     ['two and a half stars', false, change('rating', { value: 2.5 })],
     ['a kind that nobody knows', false, change('constructor', {})],

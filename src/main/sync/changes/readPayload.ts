@@ -136,17 +136,16 @@ const VALUE_ROWS: Record<ValueKind, CleanRow> = {
 
 function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload | null {
   const { op, id, via, aiAssist } = raw
-  const { columns, tombstone, defaults = {}, kept = [] }: Kind = KINDS[kind]
+  const { columns, tombstone, defaults, kept }: Kind = KINDS[kind]
   if (!tombstone && op === 'restore') return null
   if (!tombstone && op === 'delete') return emptyDelete(kind, id)
 
-  const row = cleanColumns(columns, raw.row, defaults)
+  const row = cleanColumns(columns, raw.row, defaults, kept)
   const attachments = cleanAttachments(kind, raw.attachments)
   if (!row || !attachments || !rowOk(kind, row)) return null
   if (tombstone && (op === 'delete' ? !isoTime(row.deleted_at) : row.deleted_at !== null)) {
     return null
   }
-  const absent = kept.filter((column) => !Object.hasOwn(raw.row, column))
   const hasHistory = kind === 'block' || kind === 'prompt' || kind === 'skillFile'
   return {
     kind,
@@ -157,7 +156,6 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
     aiAssist,
     ...(hasHistory && raw.history === 'sent' && { history: 'sent' }),
     ...(attachments.length > 0 && { attachments }),
-    ...(absent.length > 0 && { absent }),
   }
 }
 
@@ -216,15 +214,21 @@ function versionOk(item: keyof typeof VERSIONS, row: Record<string, unknown>): b
   )
 }
 
-/** The known columns, each with a value of its type; null when one is missing or of another type. */
+/**
+ * The known columns, each with a value of its type; null when one is of another type, or missing
+ * without being one that `mayLack` names.
+ */
 function cleanColumns(
   columns: Kind['columns'],
   row: Record<string, unknown>,
-  defaults: Record<string, unknown>,
+  defaults: Record<string, unknown> = {},
+  mayLack: readonly string[] = [],
 ): Record<string, unknown> | null {
   const clean: Record<string, unknown> = {}
   for (const [column, type] of Object.entries(columns)) {
-    const value = Object.hasOwn(row, column) ? row[column] : defaults[column]
+    const isThere = Object.hasOwn(row, column)
+    if (!isThere && mayLack.includes(column)) continue
+    const value = isThere ? row[column] : defaults[column]
     if (!typeOk(type, value)) return null
     clean[column] = value
   }

@@ -30,10 +30,10 @@ export function versionsTravel(libraryId: string, { history }: ChangePayload): b
 /** Whether an applied change is worth a version. A text here that can't be read counts as another. */
 export function wordsDiffer(payload: ChangePayload, before: Row): boolean {
   const kind: Kind = KINDS[payload.kind as VersionedKind]
-  const { absent = [] } = payload
   return (kind.versioned ?? []).some(
     (column) =>
-      !absent.includes(column) && plainValue(kind, column, before[column]) !== payload.row[column],
+      Object.hasOwn(payload.row, column) &&
+      plainValue(kind, column, before[column]) !== payload.row[column],
   )
 }
 
@@ -77,10 +77,10 @@ export function hasVersionOf(
   return version.get(itemId, deviceId, ts) !== undefined
 }
 
-function versionFields({ kind, row, absent = [] }: ChangePayload, ts: string) {
+function versionFields({ kind, row }: ChangePayload, ts: string) {
   const fields: Record<string, unknown> = { created_at: ts }
   for (const column of Object.keys(VERSIONS[kind as VersionedKind].columns)) {
-    if (column !== 'created_at') fields[column] = absent.includes(column) ? null : row[column]
+    if (column !== 'created_at') fields[column] = row[column]
   }
   if (typeof fields.skill === 'string') {
     fields.skill = skillSnapshot(row.description as string, fields.skill)

@@ -6,7 +6,9 @@ import { UNREADABLE } from '../../storage/encryption.ts'
 import { capturePayload } from './capture.ts'
 import { changeTime, clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
 import { settleFolders } from './folders.ts'
+import { isItemKind } from './kinds.ts'
 import { enqueueFirstRating } from './marks.ts'
+import { noteLeftOut } from './olderVersions.ts'
 import type { ChangePayload, OutboxRow } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { seedRank } from './preferences.ts'
@@ -79,6 +81,7 @@ export function noteWritten(
   for (const { payload, rowHash, seed, ts } of written) {
     const { kind, id, op, row } = payload
     if (rowHash === null) continue
+    if (isItemKind(kind)) noteLeftOut(db, libraryId, { ...payload, kind }, true)
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind !== 'skillFile' || op === 'delete') continue
     noteFilePathSent(db, libraryId, id, String(row.path))

@@ -61,6 +61,7 @@ test('the folder is found again by what it holds, and its troubles are forgotten
   raiseIssue(TEAM, 'clock', 'x', '')
   mkdirSync(join(moved, 'empty'))
   await assert.rejects(chooseFolderAgain(TEAM, join(moved, 'empty')), { code: 'FOLDER_EMPTY' })
+  assert.deepEqual(readdirSync(join(moved, 'empty')), [], 'it is left as it was')
   writeFileSync(join(moved, 'empty', 'library.json'), '{}')
   await assert.rejects(chooseFolderAgain(TEAM, join(moved, 'empty')), { code: 'FOLDER_MISMATCH' })
   await chooseFolderAgain(TEAM, moved)

@@ -6,25 +6,28 @@ import { setLibraryLocation } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { resendEverything } from '../changes/outbox.ts'
 import { seedMirror, seedSkillFiles } from '../changes/seeds.ts'
-import { loadContext, requireHead } from '../folder/context.ts'
+import { loadContext, patchRow, requireHead } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { LIBRARY_FILE, pagePath, requestPath, TMP_DIR } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
 import type { FolderLocation } from '../host.ts'
-import { activeDeviceIds } from '../members/record.ts'
+import { activeDeviceIds, findDevice, memberById } from '../members/record.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { assertApproving } from '../records/signOps.ts'
+import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
-import { loadSeenRecords } from '../store/records.ts'
+import { loadChain, loadSeenRecords } from '../store/records.ts'
+import { getSyncRow } from '../store/syncRow.ts'
 import type { IssueCode } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
+import { askAgain } from './join.ts'
 import { readLibraryFile, usableFolder } from './sharedLibrary.ts'
 
 /** They are about one folder, and go with it. */
@@ -89,14 +92,21 @@ export async function putInNewFolder(libraryId: string, location: string): Promi
 
 /** Forgets what was read of the others, and takes the whole folder in from its beginning. */
 export async function resyncLibrary(libraryId: string) {
+  const memberId = getSyncRow(libraryId)?.member_id ?? null
   await withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
     if (!ctx.location) return
     // Some of the member list may be nowhere but here: the pass puts it back first.
     await freshRead(ctx)
-    withTransaction(getDb(), () => forgetWhatWasRead(getDb(), libraryId, { keepChain: false }))
+    withTransaction(getDb(), () => {
+      forgetWhatWasRead(getDb(), libraryId, { keepChain: false })
+      patchRow(ctx, { member_id: null })
+    })
   })
   await statusAfterPass(libraryId)
+  const head = loadChain(libraryId).at(-1)
+  if (!head || memberId === null || findDevice(head, loadDeviceKeys()!.deviceId)) return
+  await askAgain(libraryId, memberById(head, memberId) !== null)
 }
 
 /** It comes back with the next pass that still finds a reason. */

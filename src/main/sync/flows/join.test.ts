@@ -1,22 +1,29 @@
 import assert from 'node:assert/strict'
-import { renameSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { dataFolder } from '../../dataFolder.ts'
 import { createBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getIdentityStatus } from '../../storage/identity.ts'
 import { createLibrary, getLibrary } from '../../storage/libraries.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
+import { newPersonKeys } from '../format/keys.ts'
+import { makeRecoveryKit } from '../format/kits.ts'
 import { LocationError } from '../host.ts'
 import { syncLibrary } from '../pass.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { takePendingKit } from '../store/pendingKit.ts'
+import { loadChain } from '../store/records.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { connectLibrary } from './connect.ts'
+import { resyncLibrary } from './folders.ts'
 import { inviteLine, parseInvite } from './invite.ts'
 import { joinLibrary } from './join.ts'
+import { makeNewRecoveryKit } from './kits.ts'
 import { stopSyncingHere } from './leave.ts'
+import { revokeDevices } from './memberActions.ts'
 import { restoreFromRecoveryKit } from './restore.ts'
 import { openTestFolders } from './testLibraries.ts'
 
@@ -110,6 +117,7 @@ test('a folder that can’t be joined leaves everything as it was', async (t) =>
 test('the kit brings the primary owner back at once, another person’s kit nobody', async (t) => {
   const { share } = await openTestFolders(t)
   const { id, root } = await share('Team')
+  const invite = inviteLine(id)
   createBlock({ type: 'Task', name: 'a', content: 'a' }, id)
   await syncLibrary(id)
   const restoring = { location: root, kit: suppliedKit() }
@@ -123,6 +131,48 @@ test('the kit brings the primary owner back at once, another person’s kit nobo
   const wrong = { location: root, kit: suppliedKit() }
   await assert.rejects(restoreFromRecoveryKit(wrong), { code: 'WRONG_KIT' })
   assert.equal(getLibrary(id), null)
+  // Who has asked to join meanwhile goes on waiting for the answer.
+  await joinLibrary({ location: root, invite, alreadyMember: false })
+  await assert.rejects(restoreFromRecoveryKit(wrong), { code: 'WRONG_KIT' })
+  assert.equal(getSyncStatus(id).waitingForApproval, true)
+})
+
+test('who came back on a member list that the others have dropped asks again', async (t) => {
+  const { share, newFolder } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  const oldKit = suppliedKit()
+  const { file, code } = await makeNewRecoveryKit({ newIdentity: true })
+  // The change of the member list hasn't come down yet.
+  const record = readdirSync(join(root, 'record')).find((name) => name.startsWith('000002'))!
+  const [late, place] = [join(newFolder('late'), record), join(root, 'record', record)]
+  renameSync(place, late)
+
+  await openTestFolders(t)
+  await restoreFromRecoveryKit({ location: root, kit: oldKit })
+  renameSync(late, place)
+  const { issues } = (await syncLibrary(id))!
+  assert.ok(issues.some(({ code }) => code === 'stranded'))
+  await resyncLibrary(id)
+  const { member, waitingForApproval } = getSyncStatus(id)
+  assert.deepEqual([member, waitingForApproval], [false, true])
+  await restoreFromRecoveryKit({ location: root, kit: { file, code } })
+  assert.deepEqual([getSyncStatus(id).approving, loadChain(id).length], [true, 3])
+})
+
+test('a computer that was revoked while it didn’t have the library gets new keys by itself', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  const [invite, kit, old] = [inviteLine(id), suppliedKit(), loadDeviceKeys()!.deviceId]
+  const keys = readFileSync(join(dataFolder(), 'device-keys.enc'))
+  await openTestFolders(t)
+  await restoreFromRecoveryKit({ location: root, kit })
+  await revokeDevices(id, [old], { asCopy: true })
+
+  await openTestFolders(t)
+  writeFileSync(join(dataFolder(), 'device-keys.enc'), keys)
+  await joinLibrary({ location: root, invite, alreadyMember: true })
+  assert.notEqual(loadDeviceKeys()!.deviceId, old)
+  assert.equal(getSyncStatus(id).waitingForApproval, true)
 })
 
 test('who asked to join and was never let in can begin a library of their own', async (t) => {
@@ -130,7 +180,11 @@ test('who asked to join and was never let in can begin a library of their own', 
   await connectLibrary('local', root)
 
   const { newFolder } = await openTestFolders(t)
-  await joinLibrary({ location: root, alreadyMember: true })
+  // With another person's keys, the folder isn't theirs.
+  const kit = makeRecoveryKit(newPersonKeys(), 'Eva')
+  const joining = { location: root, alreadyMember: true }
+  await assert.rejects(joinLibrary({ ...joining, kit }), { code: 'WRONG_KIT' })
+  await joinLibrary(joining)
   assert.deepEqual([getIdentityStatus().exists, takePendingKit()], [true, null])
   // Their keys may still come with the answer: none are made meanwhile.
   const { id } = createLibrary({ name: 'Own' })

@@ -7,7 +7,7 @@ import { getDb } from '../../storage/database.ts'
 import { ensureIdentity } from '../../storage/identity.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel } from '../answers/syncStatus.ts'
-import { headOf, loadContext } from '../folder/context.ts'
+import { headOf, loadContext, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { makeCertificate } from '../format/proofs.ts'
@@ -28,7 +28,7 @@ import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { makeNewRecoveryKit } from './kits.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
-import { isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
+import { assertNotRevoked, isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
 import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> {
@@ -47,15 +47,20 @@ export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> 
   return answer
 }
 
+/** For a computer that was let in by a version of the member list which has been dropped since. */
+export async function askAgain(libraryId: string, alreadyMember: boolean) {
+  await askToJoin(libraryId, { alreadyMember })
+  await statusAfterPass(libraryId)
+}
+
+type Asking = Omit<LibraryJoinInput, 'location' | 'invite'>
+
 /** Whoever is new, or has lost every computer, shows who they are; others are known already. */
-function needsIdentity({ alreadyMember, lostEveryPc = false }: LibraryJoinInput): boolean {
+function needsIdentity({ alreadyMember, lostEveryPc = false }: Asking): boolean {
   return !alreadyMember || lostEveryPc
 }
 
-async function askToJoin(
-  libraryId: string,
-  input: LibraryJoinInput,
-): Promise<JoinAnswer | 'keys are spent'> {
+async function askToJoin(libraryId: string, input: Asking): Promise<JoinAnswer | 'keys are spent'> {
   const { kit, name, lostEveryPc } = input
   const isNeeded = needsIdentity(input)
   return withPerson(isNeeded ? undefined : kit, (person) =>
@@ -67,8 +72,14 @@ async function askToJoin(
       if (deletedBy !== null) {
         throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
       }
+      assertNotRevoked(ctx)
       const known = person ? standingOfKeys(ctx, person) : 'unknown'
       if (isNeeded && known === 'spent') return 'keys are spent'
+      // Somebody else's folder: they could let this computer in, and read all that it has.
+      if (kit && ctx.lib.personal && known === 'unknown') {
+        requireHead(ctx)
+        throw new SyncError(403, SYNC_MESSAGES.wrongKit, 'WRONG_KIT')
+      }
       if (kit && person && known === 'valid') rememberPerson(person)
       const own = isNeeded || kit || known === 'valid' ? person : null
       const { device, syncId, now } = ctx

@@ -18,6 +18,7 @@ import { makeRequest } from '../format/requests.ts'
 import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
 import { signOps } from '../records/signOps.ts'
+import { settleByNewKeys, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import {
@@ -48,8 +49,7 @@ export async function takeApprovingRoleWithKit(libraryId: string, kit: SuppliedK
       assertPrimaryKit(ctx, person)
       rememberPerson(person)
       if (amApproving(ctx)) return
-      const { deviceId } = ctx.device
-      await signOps(ctx, [{ type: 'hand-approving', deviceId }], person)
+      await takeApprovingRole(ctx, person)
     }),
   )
 }
@@ -145,11 +145,11 @@ async function giveNewIdentity(libraryId: string, person: PersonKeys) {
     const device = devicePublic(ctx.device)
     const identity = identityPublic(person)
     const certificate = makeCertificate(person, device, ctx.syncId, ctx.now())
-    if (amApproving(ctx)) {
-      await signOps(ctx, [
-        { type: 'reset-identity', memberId, identity, device, certificate, revokeOthers: false },
-      ])
-    } else if (ctx.location) {
+    const reset = { memberId, identity, device, certificate, revokeOthers: false }
+    const op = { type: 'reset-identity' as const, ...reset }
+    if (await settleByNewKeys(ctx, op)) return
+    if (amApproving(ctx)) await signOps(ctx, [op])
+    else if (ctx.location) {
       const request = makeRequest({
         device: ctx.device,
         kind: 'identity-reset',

@@ -25,7 +25,6 @@ import { ZERO64 } from '../format/layout.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { makeRequest } from '../format/requests.ts'
-import type { MemberListOp } from '../members/operations.ts'
 import {
   identityRetired,
   isFormerIdentity,
@@ -37,7 +36,7 @@ import { restorePinnedPages, signedItems, takeOtherCopy } from '../pages/otherCo
 import { freshRead } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
-import { signOps } from '../records/signOps.ts'
+import { takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -158,15 +157,8 @@ async function comeBack(
     const own = person && isAccepted(head, person, memberId, oldDeviceId) ? person : null
     const certificate = own && makeCertificate(own, device, ctx.syncId, ctx.now())
     const member = own && memberOfPerson(head, own.personId)
-    if (hasKit && member?.memberId === head.primaryOwner) {
-      const ops: MemberListOp[] = [
-        ...(memberId === null
-          ? []
-          : [{ type: 'revoke-device' as const, deviceId: oldDeviceId, asCopy: true as const }]),
-        { type: 'attach-device', memberId: member.memberId, device, certificate, voucher: null },
-        { type: 'hand-approving', deviceId: device.deviceId },
-      ]
-      await signOps(ctx, ops, own)
+    if (hasKit && own && member?.memberId === head.primaryOwner) {
+      await takeApprovingRole(ctx, own, oldDeviceId)
     } else {
       const isReset = own !== null && !member && memberId !== null
       const request = makeRequest({

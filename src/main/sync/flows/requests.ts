@@ -62,7 +62,7 @@ export async function approveRequest(
   const signed = await primaryAction(libraryId, async (ctx) => {
     const { head, request, decision } = await readAsked(ctx, deviceId)
     const name = openRequestNote(request, ctx.device)?.deviceName
-    if (name) rememberPcName(libraryId, deviceId, name, request.createdAt)
+    if (name) rememberPcName(libraryId, deviceId, name, String(request.createdAt))
     return approvalOps({ ctx, head, request, decision, options })
   })
   clearIssue(libraryId, 'join-request', deviceId)
@@ -70,7 +70,7 @@ export async function approveRequest(
   return signed
 }
 
-/** On the primary owner's computers it is never asked about again. */
+/** On the primary owner's computers this request is never asked about again. */
 export async function declineRequest(libraryId: string, deviceId: string) {
   decline(libraryId, deviceId)
   clearIssue(libraryId, 'join-request', deviceId)
@@ -79,7 +79,8 @@ export async function declineRequest(libraryId: string, deviceId: string) {
       const ctx = loadContext(libraryId)
       const probe = await ctx.location?.probe()
       ctx.writable = probe?.writable ?? false
-      if (amPrimary(ctx)) await removeDeclined(ctx, headOf(ctx)!, deviceId)
+      if (!amPrimary(ctx)) return
+      await removeDeclined(ctx, headOf(ctx)!, await readRequestFile(ctx, deviceId))
     })
   } catch {
     // It is declined here: later passes clear its files away.
@@ -102,6 +103,7 @@ export async function vouchForDevice(libraryId: string, deviceId: string) {
     const voucher = voucherOf(ctx, me.member.memberId, request)
     const path = voucherPath(ctx.device.deviceId, deviceId)
     await writeToFolder(ctx, path, canonicalBytes(voucher), 'replace')
+    clearIssue(libraryId, 'vouch', deviceId)
   })
 }
 

@@ -14,7 +14,7 @@ import { makeRequest } from '../format/requests.ts'
 import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
-import { signOps } from '../records/signOps.ts'
+import { takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { listIssues } from '../store/issues.ts'
 import { pcNamer } from '../store/pcNames.ts'
 import { heldPersonId, savePersonKeys, writePersonPublic } from '../store/personKeys.ts'
@@ -25,7 +25,7 @@ import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { requirePerson, withPerson } from './person.ts'
-import { isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
+import { assertNotRevoked, isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
 import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 /** The primary owner is in at once, and approves from this computer; others wait for them. */
@@ -52,28 +52,25 @@ function assertRestorable({ libraryId, file }: SharedLibrary) {
 async function comeBack(ctx: PassContext, person: PersonKeys): Promise<RestoreAnswer> {
   await freshRead(ctx)
   const member = requireMember(ctx, person)
+  assertNotRevoked(ctx)
   keepPerson(ctx, person)
   const { libraryId, syncId, now } = ctx
-  const device = devicePublic(ctx.device)
-  const { deviceId } = device
-  const identity = identityPublic(person)
-  const certificate = makeCertificate(person, device, syncId, now())
+  const { deviceId } = ctx.device
   const answer = { libraryId, approvalCode: approvalCode(deviceId) }
-  const { memberId } = member
-  if (memberId !== headOf(ctx)!.primaryOwner) {
-    const note = requestNoteFor(headOf(ctx))
-    const request = { device: ctx.device, kind: 'join', syncId, identity, certificate } as const
-    await sendRequest(ctx, makeRequest({ ...request, note, now: now() }))
+  if (member.memberId !== headOf(ctx)!.primaryOwner) {
+    const request = makeRequest({
+      device: ctx.device,
+      kind: 'join',
+      syncId,
+      identity: identityPublic(person),
+      certificate: makeCertificate(person, devicePublic(ctx.device), syncId, now()),
+      note: requestNoteFor(headOf(ctx)),
+      now: now(),
+    })
+    await sendRequest(ctx, request)
     return { ...answer, pc: ownPcLabel(deviceId), approved: false }
   }
-  await signOps(
-    ctx,
-    [
-      { type: 'attach-device', memberId, device, certificate, voucher: null },
-      { type: 'hand-approving', deviceId },
-    ],
-    person,
-  )
+  await takeApprovingRole(ctx, person)
   const head = headOf(ctx)!
   const pcs = pcNamer(libraryId, head, privateOf(ctx, head), deviceId)
   return { ...answer, pc: pcs.label(deviceId), approved: true }

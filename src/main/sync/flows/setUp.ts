@@ -10,7 +10,7 @@ import { deleteSetting, readSetting, writeSetting } from '../../storage/settingR
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { syncedLibraryIds } from '../answers/syncStatus.ts'
-import { patchRow } from '../folder/context.ts'
+import { myActiveEntry, myEntry, patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
 import { withLock } from '../folder/lock.ts'
@@ -20,7 +20,7 @@ import { requestPath } from '../format/layout.ts'
 import type { FolderRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
-import { deleteSyncState, getSyncRow, insertSyncRow } from '../store/syncRow.ts'
+import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import type { SharedLibrary } from './sharedLibrary.ts'
@@ -35,21 +35,46 @@ export async function withNewSetUp<Result>(
 ): Promise<Result> {
   const { libraryId } = shared
   const before = getLibrary(libraryId)
-  await withLock(libraryId, async () => {
-    renewKeysIfRevoked(shared)
-    setUpLibrary(shared)
-  })
-  locationChanged()
+  const pending = getSyncRow(libraryId)?.pending_request ?? null
+  const deviceId = loadDeviceKeys()?.deviceId
+  const setUp = async () => {
+    await withLock(libraryId, async () => {
+      renewKeysIfRevoked(shared)
+      setUpLibrary(shared)
+    })
+    locationChanged()
+  }
+  await setUp()
   try {
-    return await work()
+    return await work().catch(async (error) => {
+      if (!(error instanceof RevokedError)) throw error
+      await setUp()
+      return work()
+    })
   } catch (error) {
     await withLock(libraryId, async () => {
       if (before?.location === null) giveUpFolder(libraryId)
-      else if (!before && getLibrary(libraryId)) removeLibraryFromThisPc(libraryId)
+      else if (!getLibrary(libraryId)) return
+      else if (!before) removeLibraryFromThisPc(libraryId)
+      else {
+        setLibraryLocation(libraryId, before.location)
+        // It goes on waiting for the answer to what it asked before, unless it is another one now.
+        const isSame = loadDeviceKeys()?.deviceId === deviceId
+        updateSyncRow(libraryId, { pending_request: isSame ? pending : null })
+      }
     })
     locationChanged()
     throw error
   }
+}
+
+/** Only the member list that has just been read says so. */
+class RevokedError extends SyncError {}
+
+/** For work that puts a library on this computer: it begins again, with new keys. */
+export function assertNotRevoked(ctx: PassContext) {
+  if (myEntry(ctx) === null || myActiveEntry(ctx) !== null) return
+  throw new RevokedError(409, SYNC_MESSAGES.revoked(ctx.library))
 }
 
 function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {
@@ -125,6 +150,10 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
         'NEW_KEYS_NEEDED',
       )
     }
+    // What it signed after it was taken off, nobody has taken in.
+    getDb()
+      .prepare('UPDATE sync_item_clock SET row_hash = NULL WHERE library_id = ? AND device_id = ?')
+      .run(libraryId, deviceId!)
     discardDeviceKeys()
   }
   if (hasLeft) deleteSetting(LEFT_PERSONAL)

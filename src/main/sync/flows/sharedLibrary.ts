@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { readCapped } from '../folder/files.ts'
 import { locationFor } from '../folder/locations.ts'
-import { LIBRARY_FILE, limits } from '../format/layout.ts'
+import { LIBRARY_FILE, limits, TMP_DIR } from '../format/layout.ts'
 import { type LibraryFile, verifyLibraryFile } from '../format/libraryFile.ts'
 import type { FolderLocation } from '../host.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -65,7 +65,11 @@ export async function readLibraryFile(folder: FolderLocation): Promise<Uint8Arra
   for (const waitMs of [...CLOUD_WAIT_MS, null]) {
     const bytes = await readCapped(folder, LIBRARY_FILE, limits.libraryBytes)
     if (bytes === 'too-large') return new Uint8Array()
-    if (bytes === 'missing') throw new SyncError(404, SYNC_MESSAGES.folderEmpty, 'FOLDER_EMPTY')
+    if (bytes === 'missing') {
+      // What trying to write there has made doesn't belong into a folder of something else.
+      await folder.removeEmptyFolders([TMP_DIR])
+      throw new SyncError(404, SYNC_MESSAGES.folderEmpty, 'FOLDER_EMPTY')
+    }
     if (bytes !== 'not-available') return bytes
     if (waitMs !== null) await wait(waitMs)
   }

@@ -50,6 +50,7 @@ test('files come whole, replace others whole, and are made only once', async (t)
   assert.deepEqual(await paths('requests/'), [])
   await folder.remove('record/a.json')
   await folder.remove('record/a.json')
+  await assert.rejects(folder.read('record/a.json', 1), { code: 'not-found' })
   assert.deepEqual(readdirSync(join(root, '.tmp')), ['x'])
 })
 
@@ -110,7 +111,9 @@ test('a folder tells whether it is there, and never comes back by itself', async
   rmSync(root, { recursive: true })
   const unreachable = { ok: false, writable: false, message: SYNC_MESSAGES.folderUnreachable }
   assert.deepEqual(await folder.probe(), unreachable)
-  await assert.rejects(folder.list(''), { code: 'io' })
+  // Not an empty folder: that would put back, or take for declined, what only can't be reached.
+  for (const prefix of ['', 'record/']) await assert.rejects(folder.list(prefix), { code: 'io' })
+  await assert.rejects(folder.read('library.json', 1), { code: 'io' })
   await assert.rejects(folder.write('record/a.json', bytes, 'create'), { code: 'io' })
   assert.ok(!existsSync(root))
   writeFileSync(root, '')

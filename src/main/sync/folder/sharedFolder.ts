@@ -48,8 +48,12 @@ export class SharedFolder implements FolderLocation {
     return this.#turns.take(async () => {
       const files: ListedFile[] = []
       const folder = prefix.replace(/\/$/, '')
-      if (folder === '' || (await this.#holdsFolder(partsOf(folder)))) {
-        await this.#listInto(files, folder)
+      const parts = folder === '' ? [] : partsOf(folder)
+      try {
+        if (await this.#holdsFolder(parts)) await this.#listInto(files, folder)
+        await this.#assertRoot()
+      } catch {
+        throw new LocationError('io', `Can’t list ${join(this.root, folder)}`)
       }
       return files.sort((a, b) => compareCodeUnits(a.path, b.path))
     })
@@ -68,7 +72,9 @@ export class SharedFolder implements FolderLocation {
         if (found.size > maxBytes) throw new LocationError('too-large', `${path} is too large`)
         return await readFile(file)
       } catch (error) {
-        throw readError(error, path)
+        const problem = readError(error, path)
+        if (problem.code === 'not-found') await this.#assertRoot()
+        throw problem
       }
     })
   }
@@ -146,22 +152,29 @@ export class SharedFolder implements FolderLocation {
 
   async #listInto(files: ListedFile[], folder: string) {
     const path = join(this.root, folder)
-    let names: string[]
-    try {
-      names = await readdir(path)
-    } catch (error) {
-      // A folder may go at any time. Without the root, everything would seem to be deleted.
-      if (folder !== '' && isGone(error)) return
-      throw new LocationError('io', `Can’t list ${path}`)
-    }
+    const names = await readdir(path).catch((error): string[] => {
+      if (isGone(error)) return [] // a folder may go at any time
+      throw error
+    })
     for (const name of names) {
       const found = await lstat(join(path, name)).catch(() => null)
+      // Ten thousand files of a slow drive take minutes.
+      this.#turns.comesForward()
       const layoutPath = folder === '' ? name : `${folder}/${name}`
       if (found?.isDirectory()) await this.#listInto(files, layoutPath)
       if (!found?.isFile() || isHousekeepingFile(name)) continue
       const { size, mtimeMs: modifiedAt } = found
       files.push({ path: layoutPath, size, modifiedAt, tag: `${Math.floor(modifiedAt)}:${size}` })
     }
+  }
+
+  /** Asked wherever something isn't there: once the root has gone, everything would seem to be deleted. */
+  async #assertRoot() {
+    const isThere = await stat(this.root).then(
+      (found) => found.isDirectory(),
+      () => false,
+    )
+    if (!isThere) throw new LocationError('io', SYNC_MESSAGES.folderUnreachable)
   }
 
   /** Whether a folder is there, and no link on the way to it. */

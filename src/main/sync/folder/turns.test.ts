@@ -22,6 +22,20 @@ test('calls take turns, and one that hangs fails with all that follow until it c
   assert.equal(hasHangingCall(), false)
 })
 
+test('a long call that comes forward doesn’t hang', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const turns = new Turns()
+  const drive = Promise.withResolvers<string>()
+  const listing = turns.take(() => drive.promise)
+  await letOthersIn()
+  for (let file = 0; file < 3; file++) {
+    t.mock.timers.tick(90 * 1000)
+    turns.comesForward()
+  }
+  drive.resolve('all files')
+  assert.equal(await listing, 'all files')
+})
+
 test('operations on a library wait for each other, also for one that fails', async () => {
   const events: string[] = []
   const work = (name: string) => async () => {

@@ -24,11 +24,18 @@ export function hasHangingCall(): boolean {
 export class Turns {
   #last: Promise<unknown> = Promise.resolve()
   #hangs = false
+  /** Gives the call that runs its whole time again. */
+  #waitOn: (() => void) | null = null
 
   take<Result>(work: () => Promise<Result>): Promise<Result> {
     const answer = this.#last.then(() => this.#run(work))
     this.#last = answer.catch(() => {})
     return answer
+  }
+
+  /** Said by work that consists of many calls, whenever one has come back. */
+  comesForward() {
+    this.#waitOn?.()
   }
 
   async #run<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -40,14 +47,20 @@ export class Turns {
       this.#hangs = false
     })
     const hanging = Promise.withResolvers<never>()
-    const timer = setTimeout(() => {
-      this.#hangs = true
-      hanging.reject(unreachable())
-    }, HANGS_AFTER_MS)
+    let timer: NodeJS.Timeout | undefined
+    this.#waitOn = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        this.#hangs = true
+        hanging.reject(unreachable())
+      }, HANGS_AFTER_MS)
+    }
+    this.#waitOn()
     try {
       return await Promise.race([done, hanging.promise])
     } finally {
       clearTimeout(timer)
+      this.#waitOn = null
     }
   }
 }

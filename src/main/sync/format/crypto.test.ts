@@ -50,6 +50,7 @@ test('a signature holds for the value, however it is written, and for nothing el
     { ...stored, signature: b64(fromB64(signature).slice(1)) },
     { ...stored, signature: undefined },
     { ...stored, signature: [signature] },
+    { ...stored, signature: signature.replace(/=+$/, '') },
     { ...stored, b: '\ud83d' },
   ]) {
     assert.equal(verifyValue(forged, person.signPublicKey), false)

@@ -30,8 +30,11 @@ export function b64(bytes: Uint8Array): string {
 
 /** Padding may be missing. Callers check the length where it matters. */
 export function fromB64(text: unknown): Uint8Array {
-  if (typeof text !== 'string' || !BASE64_RE.test(text)) throw new MalformedError('Not base64.')
-  return Buffer.from(text, 'base64')
+  if (typeof text !== 'string') throw new MalformedError('Not base64.')
+  const bytes = Buffer.from(text, 'base64')
+  // Mostly it is as everybody writes it: to look at each character takes twenty times as long.
+  if (bytes.toString('base64') === text || BASE64_RE.test(text)) return bytes
+  throw new MalformedError('Not base64.')
 }
 
 /** BLAKE2b with 32 bytes, as 64 lower-case hex digits. */
@@ -57,12 +60,16 @@ export function sign(bytes: Uint8Array, signPrivateKey: Uint8Array): string {
   return b64(na().crypto_sign_detached(bytes, signPrivateKey))
 }
 
+/**
+ * Accepts a signature only as `sign` writes it. No signature covers its own text, but the hash of a
+ * record does: spelt otherwise, it would give anybody a second record that is signed as well.
+ */
 export function verify(signature: unknown, bytes: Uint8Array, signPublicKey: Uint8Array): boolean {
   const { crypto_sign_verify_detached } = na()
   try {
     const signed = fromB64(signature)
-    if (signed.length !== SIGNATURE_BYTES || signPublicKey.length !== SIGNING_KEY_BYTES)
-      return false
+    const isWhole = signed.length === SIGNATURE_BYTES && b64(signed) === signature
+    if (!isWhole || signPublicKey.length !== SIGNING_KEY_BYTES) return false
     return crypto_sign_verify_detached(signed, bytes, signPublicKey)
   } catch {
     return false

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
-import { initSodium } from './crypto.ts'
+import { initSodium, na } from './crypto.ts'
 import { newPersonKeys, personKeysText } from './keys.ts'
 import { kitFileName, makeRecoveryKit, openKit, RecoveryKitError } from './kits.ts'
 
@@ -53,6 +53,26 @@ test('a kit that doesn’t open says why', () => {
     [{ file: { ...file, salt: 'A'.repeat(100) }, code }, damaged],
   ] as const) {
     assert.throws(() => openKit(kit), new RecoveryKitError(message))
+  }
+})
+
+test('no secret of a kit is left in memory, whether it opens or not', (t) => {
+  const person = newPersonKeys()
+  const { file, code } = makeRecoveryKit(person, 'Ana')
+  const other = makeRecoveryKit(newPersonKeys(), 'Ben')
+  const { mock } = t.mock.method(na(), 'memzero')
+  for (const [what, work, secrets] of [
+    ['made', () => makeRecoveryKit(person, 'Ana'), 3],
+    ['opened', () => openKit({ file, code }), 3],
+    ['of another code', () => openKit({ file, code: other.code }), 2],
+    ['without its salt', () => openKit({ file: { ...file, salt: '' }, code }), 1],
+    ['of another person', () => openKit({ file: { ...file, personId: '' }, code }), 5],
+  ] as const) {
+    mock.resetCalls()
+    try {
+      work()
+    } catch {}
+    assert.equal(mock.callCount(), secrets, what)
   }
 })
 

@@ -53,6 +53,9 @@ export type ParsedPage = {
 /** A payload that unpacks to more is a trap: the largest line holds 64 MiB. */
 const MAX_PAYLOAD_BYTES = 512 * 1024 * 1024
 
+/** Half the time of the usual level, for a twentieth more of text. */
+const PACKING = { level: 4 }
+
 export const MAX_PAGES_PER_DAY = 9999
 
 const LINE_FEED = 10
@@ -64,7 +67,7 @@ export function encodeChange(
   signPrivateKey: Uint8Array,
 ): ChangeLine {
   const header = canonicalBytes(h)
-  const packed = deflateRawSync(JSON.stringify(payload))
+  const packed = deflateRawSync(JSON.stringify(payload), PACKING)
   const { nonce, ciphertext } = aeadEncrypt(packed, header, epochKey)
   const s = sign(Buffer.concat([header, nonce, ciphertext]), signPrivateKey)
   return { h, n: b64(nonce), c: b64(ciphertext), s }

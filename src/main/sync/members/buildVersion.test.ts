@@ -58,7 +58,7 @@ test('a damaged keyring opens nothing at all', () => {
   for (const patch of [
     { [copy]: undefined },
     { [copy]: 'AAAA' },
-    { [copy]: sealTo(new Uint8Array(16), second.boxPublicKey) },
+    { [copy]: sealTo(new Uint8Array(16), second.boxPublicKey), 'keyring.epoch': 1 },
     { 'keyring.chain.0.nonce': '-' },
     { 'keyring.chain.0.wrappedPrevious': 'AAAA' },
   ]) {
@@ -105,7 +105,8 @@ test('names are kept for whatever ids and texts people come with', () => {
 
 test('a private part that isn’t one doesn’t open', () => {
   const { private: privatePart } = both
-  for (const odd of [null, {}, { ...privatePart, displayNames: { a: 7 } }]) {
+  const odds = [{ libraryName: 7 }, { displayNames: { a: 7 } }, { settings: null }]
+  for (const odd of [null, {}, ...odds.map((part) => ({ ...privatePart, ...part }))]) {
     const previous = { ...both, private: odd as typeof privatePart }
     const { record, epochKeys } = nextVersion(lib, previous, byPc(approving), [])
     assert.equal(decryptPrivate(record, epochKeys.get(1)!), null)

@@ -23,15 +23,7 @@ import {
 } from '../format/records.ts'
 import { boundaryOf } from './authority.ts'
 import type { EpochKeys } from './epochKeys.ts'
-import {
-  activeDeviceIds,
-  approvingDeviceOf,
-  deviceIsActive,
-  earliestActiveDevice,
-  keyringRecipients,
-  type MemberList,
-  memberById,
-} from './record.ts'
+import { activeDeviceIds, keyringRecipients, type MemberList } from './record.ts'
 
 /** A computer signs with its own key, the primary owner also with the person's. */
 export type VersionSigner =
@@ -43,8 +35,7 @@ export type NewVersion = MemberList & {
   /** Null for a library's first version. */
   prev: MemberListRecord | null
   signer: VersionSigner
-  /** Left out, the one before stays if it can. */
-  approvingDevice?: string | null
+  approvingDevice: string | null
   /** The keys that the signer holds. */
   epochKeys: EpochKeys
   /** How far the signer has read each computer's lines, its own included. */
@@ -58,7 +49,7 @@ export function buildVersion(input: NewVersion): {
   version: MemberListRecord
   epochKeys: EpochKeys
 } {
-  const { lib, prev, signer, members, primaryOwner, approvingDevice, now = new Date() } = input
+  const { lib, prev, signer, now = new Date() } = input
   const version = (prev?.version ?? 0) + 1
   if (version > MAX_RECORD_VERSION) throw new Error('A member list takes no more versions.')
 
@@ -71,10 +62,10 @@ export function buildVersion(input: NewVersion): {
     prev: prev ? versionHash(prev) : ZERO64,
     createdAt: now.toISOString(),
     signer: recordSigner(signer),
-    primaryOwner,
-    approvingDevice: approvingDevice === undefined ? defaultApproving(input) : approvingDevice,
+    primaryOwner: input.primaryOwner,
+    approvingDevice: input.approvingDevice,
     ...(input.closed && { closed: true as const }),
-    members,
+    members: input.members,
     verified: boundaries(input),
     keyring,
   }
@@ -92,16 +83,6 @@ export function buildVersion(input: NewVersion): {
 
 function recordSigner(signer: VersionSigner): RecordSigner {
   return signer.kind === 'device' ? { deviceId: signer.deviceId } : { personId: signer.personId }
-}
-
-/** The approving computer before, while the primary owner still has it; else their earliest one. */
-function defaultApproving({ prev, signer, ...list }: NewVersion): string | null {
-  if (!prev && signer.kind === 'device') return signer.deviceId
-  const owner = memberById(list, list.primaryOwner)
-  if (!owner) return null
-  const before = prev && approvingDeviceOf(prev)
-  const kept = owner.devices.find((device) => device.deviceId === before)
-  return kept && deviceIsActive(owner, kept) ? before : earliestActiveDevice(owner)
 }
 
 /** For everybody who could write until now: what was read further than before, else what was pinned. */

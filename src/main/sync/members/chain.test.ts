@@ -69,6 +69,7 @@ test('nothing held and nothing there', async () => {
     abandoned: null,
     dropped: [],
     stranded: null,
+    isCopied: false,
     rePut: [],
     decoys: [],
     seen: new Map(),
@@ -134,10 +135,17 @@ test('the person’s own key wins over the computer that usually signs', async (
 
 test('who takes away the other’s authority wins, unless both do', async () => {
   const revoked = sign(head, byPc(approving), resetIdentity(lib, ana, newPerson().keys, approving))
-  assert.equal(
-    (await advance([first, head], [revoked, byOwner])).chain[2].signature,
-    revoked.record.signature,
+  const demoted = sign(
+    head,
+    byPc(approving),
+    { type: 'set-role', memberId: ben.memberId, role: 'owner' },
+    { type: 'transfer', memberId: ben.memberId },
+    { type: 'set-role', memberId: ana.memberId, role: 'editor' },
   )
+  for (const winner of [revoked, demoted]) {
+    const { chain } = await advance([first, head], [winner, byOwner])
+    assert.equal(chain[2].signature, winner.record.signature)
+  }
 
   const copy = { type: 'revoke-device', deviceId: approving.deviceId, asCopy: true } as const
   const both = sign(
@@ -152,14 +160,19 @@ test('who takes away the other’s authority wins, unless both do', async () => 
   )
 })
 
-test('a computer that wrote two versions leaves everybody where they were', async () => {
-  const twice = sign(head, byPc(approving), rename('C'))
-  const advanced = await advance([first, head], [byDevice, twice])
-  assert.equal(advanced.chain.length, 2)
-  assert.deepEqual(noticesOf(advanced).sort(), [
-    ...[byDevice, twice].map(({ record }) => `record-fork ${recordPath(record)}`).sort(),
-    'record-own-fork version 3',
-  ])
+test('two versions by the same key leave everybody where they were', async () => {
+  for (const [once, signer] of [
+    [byDevice, byPc(approving)],
+    [byOwner, byPerson(ana)],
+  ] as const) {
+    const twice = sign(head, signer, rename('C'))
+    const advanced = await advance([first, head], [once, twice])
+    assert.equal(advanced.chain.length, 2)
+    assert.deepEqual(noticesOf(advanced).sort(), [
+      ...[once, twice].map(({ record }) => `record-fork ${recordPath(record)}`).sort(),
+      'record-own-fork version 3',
+    ])
+  }
 })
 
 test('a computer gives up its own version for the winner, and what it had signed on that', async () => {
@@ -201,20 +214,24 @@ test('a computer stays with another’s version that the others drop, and says s
   assert.deepEqual(listed.stranded, { version: 3, resync: true })
 })
 
-test('a computer that waits to be let in follows those who did, not a forged promise', async () => {
+test('a computer that waits to be let in follows those who did, but not against the winner', async () => {
   const pc = newPc()
   const waiting = { deviceId: pc.deviceId }
-  const lettingIn = sign(byDevice, byPc(approving), attachPc(lib, ben, pc))
-  const followed = await advance([first, head], [byDevice, byOwner, lettingIn], waiting)
+  const twice = sign(head, byPc(approving), rename('C'))
+  const lettingIn = sign(twice, byPc(approving), attachPc(lib, ben, pc))
+  const followed = await advance([first, head], [byDevice, twice, lettingIn], waiting)
   assert.deepEqual(
     followed.chain.slice(2).map(versionHash),
-    records([byDevice, lettingIn]).map(versionHash),
+    records([twice, lettingIn]).map(versionHash),
   )
 
   const forged = patchRecord(lettingIn.record, {}, byPc(ben.pcs[0]))
-  const files = [byDevice.record, byOwner.record, forged].map(fileOf)
+  const files = [byDevice.record, twice.record, forged].map(fileOf)
   const undeceived = await advance([first, head], [], { ...waiting, files })
-  assert.equal(undeceived.chain.at(-1)!.signature, byOwner.record.signature)
+  assert.equal(undeceived.chain.length, 2)
+
+  const dropped = await advance([first, head], [byOwner, twice, lettingIn], waiting)
+  assert.equal(dropped.chain.at(-1)!.signature, byOwner.record.signature)
 })
 
 test('of two libraries’ beginnings, a computer follows the one that lists it', async () => {

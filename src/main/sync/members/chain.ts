@@ -54,9 +54,11 @@ export type ChainAdvance = {
   waitingForRecord: boolean
   /**
    * The first held version that other computers drop, and whether this computer
-   * is still a member after re-syncing.
+   * is still a member after re-syncing; else it asks again.
    */
   stranded: { version: number; resync: boolean } | null
+  /** Two versions were signed over the same one with this computer's key: a copy of it has signed, too. */
+  isCopied: boolean
 }
 
 export type RecordNotice = { code: IssueCode; key: string; detail: string | null }
@@ -71,11 +73,15 @@ export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {
   const chain = [...input.held]
   const settled = settleHeldForks(chain, tree, input.deviceId, notices)
   extendChain(chain, tree, input.deviceId, notices)
+  const isCopied = tree.followers
+    .values()
+    .some((records) => records.filter((record) => isSignedHere(record, input.deviceId)).length > 1)
   return {
     chain,
     appended: chain.slice(input.held.length - settled.dropped.length),
     ...settled,
     ...repairs,
+    isCopied,
     seen: tree.seen,
     notices: notices.list(),
     waitingForRecord: [...parsed].some(
@@ -247,15 +253,23 @@ function nextRecord(
   deviceId: string | null,
   notices: Notices,
 ): MemberListRecord | null {
-  // A computer that waits to be let in follows those who did.
-  const isListed = deviceId !== null && findDevice(head, deviceId) !== null
-  const listing = isListed ? [] : listingBranches(tree, candidates, deviceId)
-  const left = listing.length > 0 ? listing : candidates
-  const winner = resolveFork(head, left)
-  for (const record of left) {
+  const winner = resolveFork(head, candidates) ?? lettingIn(head, candidates, tree, deviceId)
+  for (const record of candidates) {
     if (record !== winner) notices.add('record-fork', recordPath(record))
   }
   return winner
+}
+
+/** A computer that isn't in yet follows those who let it in, unless the others have dropped them. */
+function lettingIn(
+  head: MemberListRecord,
+  candidates: MemberListRecord[],
+  tree: RecordTree,
+  deviceId: string | null,
+): MemberListRecord | null {
+  if (deviceId === null || findDevice(head, deviceId)) return null
+  const listing = listingBranches(tree, candidates, deviceId)
+  return listing.length > 0 ? resolveFork(head, listing) : null
 }
 
 function listingBranches(

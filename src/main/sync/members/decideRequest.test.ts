@@ -31,7 +31,7 @@ before(initSodium)
 function makeTeam() {
   const [ana, dan, eva, finn] = [newPerson(2), newPerson(2), newPerson(), newPerson(2)]
   const { lib, first } = foundLibrary(ana)
-  const dansOldKeys = dan.keys
+  const [dansOldKeys, dansNewKeys] = [dan.keys, newPersonKeys()]
   const steps: MemberListOp[][] = [
     [
       attachPc(lib, ana, ana.pcs[1], ana.pcs[0]),
@@ -41,7 +41,7 @@ function makeTeam() {
       addMember(lib, finn, 'editor'),
       attachPc(lib, finn, finn.pcs[1]),
     ],
-    [resetIdentity(lib, dan, newPersonKeys(), dan.pcs[0])],
+    [resetIdentity(lib, dan, dansNewKeys, dan.pcs[0])],
     [
       { type: 'remove-member', memberId: eva.memberId },
       { type: 'revoke-device', deviceId: finn.pcs[1].deviceId },
@@ -67,7 +67,7 @@ function makeTeam() {
     makeVoucher(writer, person.memberId, devicePublic(device), syncId)
   const decide = (request: FolderRequest, vouchers: DeviceVoucher[] = []) =>
     decideRequest(head, syncId, request, vouchers)
-  return { ana, dan, eva, finn, dansOldKeys, syncId, ask, vouch, decide }
+  return { ana, dan, eva, finn, dansOldKeys, dansNewKeys, syncId, ask, vouch, decide }
 }
 
 /** As a modified application could write it, with a true signature. */
@@ -124,7 +124,7 @@ test('who asks to join is known by their keys, by a voucher, or not at all', () 
 })
 
 test('new keys are taken for a member’s only from somebody who could be them', () => {
-  const { ana, dan, eva, dansOldKeys, ask, decide } = makeTeam()
+  const { ana, dan, eva, finn, dansOldKeys, dansNewKeys, ask, decide } = makeTeam()
   const reset = (device: DeviceKeys, identity: PersonKeys | null, claims?: TestPerson) =>
     decide(ask(device, { identity, kind: 'identity-reset', ...(claims && { claims }) }))
   const [pc, keys] = [newPc(), newPersonKeys()]
@@ -136,6 +136,8 @@ test('new keys are taken for a member’s only from somebody who could be them',
   assert.deepEqual(reset(pc, keys), isReset(null, false))
   assert.deepEqual(reset(pc, keys, dan), isReset(dan.memberId, false))
   assert.deepEqual(reset(dan.pcs[1], keys, dan), isReset(dan.memberId, true))
+  const { memberId } = dan
+  assert.deepEqual(reset(dan.pcs[0], dansNewKeys, dan), { outcome: 'already-approved', memberId })
   const reasons: [string, ReturnType<typeof reset>][] = [
     ['reset without certificate', reset(pc, null)],
     ['reset to a known identity', reset(pc, dansOldKeys)],
@@ -143,6 +145,8 @@ test('new keys are taken for a member’s only from somebody who could be them',
     ['no such active member', reset(dan.pcs[1], keys)],
     ['no such active member', reset(pc, keys, eva)],
     ['device of another member', reset(dan.pcs[1], keys, ana)],
+    // Lost, it would get everything back that it had.
+    ['device of another member', reset(finn.pcs[1], keys, finn)],
   ]
   for (const [reason, decision] of reasons) {
     assert.deepEqual(decision, { outcome: 'invalid', reason })
@@ -180,7 +184,7 @@ test('whatever else a request holds, nobody is taken in by it', () => {
   assert.deepEqual(parseRequest(bytes(request), syncId), request)
   for (const [why, file] of [
     ['another library', { ...request, libraryId: 'x' }],
-    ['another name', { ...request, deviceId: newPc().deviceId }],
+    ['another name', forge(request, pc, { deviceId: newPc().deviceId })],
     ['another kind', forge(request, pc, { kind: 'visit' })],
     ['another signature', forge(request, newPc(), {})],
     [
@@ -193,12 +197,19 @@ test('whatever else a request holds, nobody is taken in by it', () => {
   }
 
   const noSealing = { ...identityPublic(keys), encryptionPublicKey: '' }
+  const { signature: _signature, ...certificate } = request.certificate!
+  const blownUp = signValue({ ...certificate, more: 'x'.repeat(5000) }, keys.signPrivateKey)
+  const altered = { ...request, createdAt: 'later' }
+  assert.deepEqual(decide(altered), { outcome: 'invalid', reason: 'request signature' })
   for (const [reason, changes] of [
+    ['another library', { libraryId: 'x' }],
+    ['deviceId does not bind to key', { deviceId: newPc().deviceId }],
     ['certificate without identity', { identity: null }],
     ['certificate without identity', { identity: 'x' }],
     ['personId does not bind', { identity: identityPublic(ana.keys) }],
     ['personId does not bind', { identity: noSealing }],
     ['certificate does not check out', { certificate: undefined }],
+    ['certificate does not check out', { certificate: blownUp }],
     ['certificate does not check out', { certificate: { ...request.certificate, deviceId: 'x' } }],
   ] as const) {
     const decision = decide(forge(request, pc, changes))

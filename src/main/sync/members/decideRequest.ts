@@ -4,6 +4,7 @@
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { canonical } from '../format/canonical.ts'
 import { isInt } from '../format/checks.ts'
 import { isBoxPublicKey } from '../format/crypto.ts'
 import { deviceIdBinds, type PersonPublic, personIdBinds } from '../format/ids.ts'
@@ -44,6 +45,12 @@ export type RequestDecision =
 export const REMOVED_MEMBER = 'removed member'
 export const TWO_VOUCHERS = 'vouched by two members'
 
+/**
+ * Several times what one takes. It stays in every later version of the list: a few that are blown up
+ * would fill it for good.
+ */
+const MAX_CERTIFICATE_CHARS = 4096
+
 /** `vouchers` are those for the computer that asks, unchecked. */
 export function decideRequest(
   head: MemberListRecord,
@@ -69,7 +76,8 @@ export function decideRequest(
   }
   const isProven =
     isPlainObject(certificate) &&
-    certificateValid(certificate, syncId, requestDevicePublic(request), identity)
+    certificateValid(certificate, syncId, requestDevicePublic(request), identity) &&
+    canonical(certificate).length <= MAX_CERTIFICATE_CHARS
   if (!isProven) return invalid('certificate does not check out')
   return request.kind === 'join'
     ? decideJoin(head, identity)

@@ -48,6 +48,7 @@ for (const [problem, patches] of Object.entries({
     { 'keyring.epoch': 2 },
     { 'keyring.epoch': 2, 'keyring.chain.0': null },
     { 'keyring.epoch': 2, 'keyring.chain.0': { ...link, epoch: 3 } },
+    { 'keyring.epoch': 2, 'keyring.chain.0': { ...link, nonce: 7 } },
     { 'keyring.copies.x': 7 },
   ],
   'bad private': [{ private: null }, { 'private.nonce': 7 }],

@@ -64,6 +64,7 @@ export function foundLibrary(owner: TestPerson, personal = false) {
     prev: null,
     signer: byPc(owner.pcs[0]),
     primaryOwner: owner.memberId,
+    approvingDevice: pc.deviceId,
     members: [
       {
         memberId: owner.memberId,

@@ -98,6 +98,11 @@ for (const [reason, what, patch, signer = byPc(approving)] of [
   ['primary owner is not an active owner', 'nobody', { primaryOwner: 'nobody' }],
   ['primary owner is not an active owner', 'an editor', { 'members.0.role': 'editor' }],
   [
+    'primary owner is not an active owner',
+    'somebody removed',
+    { primaryOwner: cleo.memberId, approvingDevice: null, 'members.2.role': 'owner' },
+  ],
+  [
     'the approving computer isn’t an active computer of the primary owner',
     'another owner’s',
     { approvingDevice: dan.pcs[0].deviceId },
@@ -226,6 +231,11 @@ for (const [reason, what, patch, signer = byPc(approving)] of [
     { 'members.1.devices.2': { ...vouched(ben), revokedIn: VERSION } },
   ],
   [
+    'bad new device',
+    'with lines that nobody waits for',
+    { 'members.1.devices.2': { ...vouched(ben), abandonedThrough: 3 } },
+  ],
+  [
     'a device attached to a removed member',
     '',
     { 'members.2.devices.1': device(newPc(), cleo.keys) },
@@ -276,6 +286,11 @@ for (const [reason, what, patch, signer = byPc(approving)] of [
   ],
 
   ['a device’s boundary is missing', '', { [`verified.${benPc}`]: gone }],
+  [
+    'a device’s boundary is missing',
+    'of one that is revoked now',
+    { [`verified.${benPc}`]: gone, 'members.1.devices.0.revokedIn': VERSION },
+  ],
   ['a boundary went down', '', { [`verified.${dan.pcs[0].deviceId}.seq`]: 4 }],
   ['keyring copies don’t match the members', 'one left out', { [`keyring.copies.${benPc}`]: gone }],
   [
@@ -307,6 +322,34 @@ for (const [reason, what, patch, signer = byPc(approving)] of [
     assert.equal(!verdict.ok && verdict.unauthorisedSigner === true, isAboutSigner)
   })
 }
+
+test('keys that a lost computer held sign nothing, until they are replaced for good', () => {
+  const lose = { type: 'revoke-device', deviceId: second.deviceId } as const
+  const lost = nextVersion(lib, head, byPc(approving), [lose])
+  const byThief = nextVersion(lib, lost, byPerson(ana), [{ type: 'rename', name: 'Mine' }])
+  assert.deepEqual(wellFormed(lost.record, byThief.record, lib), {
+    ok: false,
+    reason: 'not signed by the primary owner',
+    unauthorisedSigner: true,
+  })
+
+  const renewed = { ...ana, keys: newPerson().keys }
+  const reset = resetIdentity(lib, ana, renewed.keys, approving)
+  const replaced = nextVersion(lib, head, byPc(approving), [lose, reset])
+  const later = nextVersion(lib, replaced, byPerson(renewed), [])
+  assert.deepEqual(wellFormed(replaced.record, later.record, lib), { ok: true })
+  const returning = { ...member, addedIn: VERSION + 1, devices: [] }
+  for (const [reason, patch] of [
+    ['identity reset to a known identity', { 'members.1.identity': identity(ana.keys) }],
+    [
+      'a new member with a known identity',
+      { 'members.4': { ...returning, identity: identity(ana.keys, VERSION + 1) } },
+    ],
+  ] as [string, Patch][]) {
+    const again = patchRecord(later.record, patch, byPerson(renewed))
+    assert.deepEqual(wellFormed(replaced.record, again, lib), { ok: false, reason })
+  }
+})
 
 /** Of a first version, anybody could make one: the library's creator decides what it says. */
 const firstMember = first.record.members[0]

@@ -1,6 +1,7 @@
 /** Another computer's line: what it says, whether its author may, and what becomes of it here. */
 
 import { getDb } from '../../storage/database.ts'
+import { getLibrary } from '../../storage/libraries.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { tellWriteListeners } from '../../storage/writeRules.ts'
 import { applyPayload } from '../changes/apply.ts'
@@ -74,7 +75,13 @@ let lastCommitMs = 0
  * One transaction of steps, of which nothing flows back to the others. Ends with a step that gives
  * false, or when others should get their turn; tells whether there may be more to do.
  */
-export function applySlice(step: () => boolean, maxSteps = MAX_STEPS): boolean {
+export function applySlice(
+  { libraryId }: PassContext,
+  step: () => boolean,
+  maxSteps = MAX_STEPS,
+): boolean {
+  // Taken off this computer meanwhile, it would come back by half.
+  if (!getLibrary(libraryId)) return false
   const sliceMs = Math.min(Math.max(lastCommitMs, SLICE_MS), LONGEST_SLICE_MS)
   const end = performance.now() + sliceMs
   let isMore = true

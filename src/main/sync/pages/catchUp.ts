@@ -45,7 +45,7 @@ export async function catchUp(
       }
       return next < lines.length
     }
-    while (applySlice(step)) await letOthersIn()
+    while (applySlice(ctx, step)) await letOthersIn()
   }
   for (const deviceId of readAgain.difference(unreadable)) {
     clearIssue(libraryId, 'rejected', deviceId)

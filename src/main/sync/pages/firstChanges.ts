@@ -20,7 +20,8 @@ type IsWanted = (payload: ChangePayload) => boolean
 
 /**
  * Queues it, each kind once. What this computer has just begun to send, it passed over in the others'
- * lines so far: for each such kind it gives a test of what has to be read again.
+ * lines so far: for each such kind it gives a test of what has to be read again. The caller says so in
+ * the library's row once that is done.
  */
 export async function queueFirstChanges(ctx: PassContext, { head }: ListView): Promise<IsWanted[]> {
   const { libraryId, syncId, row, device } = ctx
@@ -39,18 +40,20 @@ export async function queueFirstChanges(ctx: PassContext, { head }: ListView): P
   if (!row.mirror_sent) {
     withTransaction(db, () => {
       seedMirror(db, libraryId, others)
-      patchRow(ctx, { mirror_sent: 1 })
+      patchRow(ctx, { mirror_sent: 2 })
     })
-    missed.push(({ kind }) => kind === 'favorite' || kind === 'version')
     await letOthersIn()
   }
   if (!row.skill_files_seen) {
     withTransaction(db, () => {
       seedSkillFiles(db, libraryId, others)
-      patchRow(ctx, { skill_files_seen: 1 })
+      patchRow(ctx, { skill_files_seen: 2 })
     })
-    missed.push(isSkillFileChange)
   }
+  if (ctx.row.mirror_sent === 2) {
+    missed.push(({ kind }) => kind === 'favorite' || kind === 'version')
+  }
+  if (ctx.row.skill_files_seen === 2) missed.push(isSkillFileChange)
   if (!isPersonalLibrary(libraryId)) return missed
   const isAlone = activeDeviceIds(head).every((deviceId) => deviceId === device.deviceId)
   // Whoever joins others takes their settings.

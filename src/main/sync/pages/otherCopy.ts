@@ -72,7 +72,7 @@ export async function takeOtherCopy(ctx: PassContext, me: ListedDevice): Promise
       if (isAbsent(ctx.libraryId, payload)) applyOwn(ctx, me, line, payload)
       return next < foreign.length
     }
-    while (applySlice(step)) await letOthersIn()
+    while (applySlice(ctx, step)) await letOthersIn()
   }
   return [...changed.values()]
 }

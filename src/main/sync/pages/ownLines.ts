@@ -21,6 +21,8 @@ import {
 import { type MemberListRecord, versionHash } from '../format/records.ts'
 import { ownPage, saveOwnPage } from './ownPages.ts'
 
+const HOUR_MS = 60 * 60 * 1000
+
 /** The page that is being filled. */
 type OpenPage = { name: string; parts: Uint8Array[]; lineBytes: number }
 
@@ -46,7 +48,7 @@ export function continueLines(
   epochKey: Uint8Array,
   now: Date,
 ): OwnLines {
-  const { seq, prev_hash: prev, last_seen_ts: lastSeen, page } = ctx.row
+  const { seq, prev_hash: prev, page } = ctx.row
   const isOfToday = page?.startsWith(utcDay(now))
   return {
     ctx,
@@ -55,10 +57,24 @@ export function continueLines(
     now,
     seq,
     prev,
-    lastSeen,
+    lastSeen: latestTime(ctx, now),
     page: isOfToday ? reopenPage(ctx.libraryId, page!) : null,
     changed: new Set(),
   }
+}
+
+/**
+ * The latest time that was written or seen. Where no other computer was ever seen that late, the clock
+ * of this one was ahead for a while: now that it is right, its changes shouldn't go on winning.
+ */
+function latestTime({ libraryId, row }: PassContext, now: Date): string | null {
+  const { last_seen_ts: latest } = row
+  const limit = new Date(now.getTime() + HOUR_MS).toISOString()
+  if (latest === null || latest <= limit) return latest
+  const others = getDb()
+    .prepare('SELECT max(last_ts) AS latest FROM sync_applied WHERE library_id = ?')
+    .get(libraryId)?.latest as string | null
+  return others !== null && others > limit ? latest : others
 }
 
 /** Gives the size of the line, or why it wasn't added. */

@@ -19,6 +19,7 @@ import { readDevice } from './readDevice.ts'
 import { appliedState } from './readState.ts'
 import { reemitOffBranch } from './reemitOffBranch.ts'
 import { selfCheck } from './selfCheck.ts'
+import { sendForDeparted } from './sendForDeparted.ts'
 import { takeBackLines } from './takeBackLines.ts'
 import { writeOutbox } from './writeOutbox.ts'
 
@@ -42,6 +43,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     await writeOutbox(ctx, me)
     if (missed.length > 0) {
       await catchUp(ctx, view, files, (payload) => missed.some((isWanted) => isWanted(payload)))
+      patchRow(ctx, { mirror_sent: 1, skill_files_seen: 1 })
     }
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   }
@@ -49,6 +51,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   finishPreferences()
   if (canWrite) {
     await reemitOffBranch(ctx)
+    sendForDeparted(ctx, view, files)
     // What was changed here while the others were read.
     await writeOutbox(ctx, me)
   }
@@ -100,10 +103,9 @@ function clearIssuesOfGoneFiles(libraryId: string, paths: ReadonlySet<string>) {
 /** The primary owner sees who can't read yet what is written since somebody lost access. */
 function noteKeyPickup({ libraryId, device }: PassContext, { head, isPrimary, pcs }: ListView) {
   const { epoch } = head.keyring
-  if (!isPrimary || epoch === 1) return
-  const late = activeDeviceIds(head).filter(
-    (id) => id !== device.deviceId && appliedState(libraryId, id).maxEpoch < epoch,
-  )
+  const isLate = (id: string) =>
+    id !== device.deviceId && appliedState(libraryId, id).maxEpoch < epoch
+  const late = isPrimary && epoch > 1 ? activeDeviceIds(head).filter(isLate) : []
   clearIssuesExcept(libraryId, 'key-pickup', new Set(late.length > 0 ? [String(epoch)] : []))
   if (late.length === 0) return
   const devices = late.map(pcs.label).join(', ')

@@ -1,11 +1,29 @@
 import assert from 'node:assert/strict'
+import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { createFolder, deleteFolder, getFolders } from '../../library/folders.ts'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
+import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { pagePath } from '../format/layout.ts'
 import { sHash } from '../format/pages.ts'
-import { addMember, attachPc, newPc, newPerson } from '../members/testTeam.ts'
+import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
+import { LocationError } from '../host.ts'
+import {
+  addMember,
+  attachPc,
+  byPc,
+  byPerson,
+  newPc,
+  newPerson,
+  nextVersion,
+} from '../members/testTeam.ts'
+import { syncLibrary } from '../pass.ts'
+import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { memory } from './pageIndex.ts'
-import { folderChange, openTestFolder, TEAM } from './testFolder.ts'
+import { folderChange, onRead, openTestFolder, TEAM } from './testFolder.ts'
 
 const names = () =>
   getFolders(TEAM)
@@ -46,6 +64,109 @@ test('a page that grows is read on from its end', async (t) => {
   assert.equal(danPc.lines[1], b)
 })
 
+test('a member list that never comes holds up what has to be sent again for a day at most', async (t) => {
+  const { danPc, sync } = await openTestFolder(t)
+  danPc.add(folderChange('a', 'a'), { record: '0'.repeat(64) })
+  danPc.send()
+  await sync()
+  updateSyncRow(TEAM, { reemit: 1 })
+  await sync()
+  assert.equal(getSyncRow(TEAM)?.reemit, 1)
+  getDb().exec(`UPDATE sync_issues SET first_seen = '2021-01-01T00:00:00.000Z'
+    WHERE code = 'record-waiting'`)
+  await sync()
+  assert.equal(getSyncRow(TEAM)?.reemit, 0)
+})
+
+test('a page that goes back to an old state while it is read is read again', async (t) => {
+  const { danPc, sync } = await openTestFolder(t)
+  danPc.add(folderChange('a', 'a'))
+  const page = '2031-01-01-0001'
+  const old = danPc.page(page, danPc.lines)
+  danPc.add(folderChange('b', 'b'))
+  danPc.send(page)
+  // It is listed as it is, and comes back with the same time.
+  const { mock } = onRead(t, pagePath(danPc.keys.deviceId, page), async () => old)
+  assert.deepEqual([await sync(), names()], [[], 'a'])
+  mock.restore()
+  assert.deepEqual([await sync(), names()], [[], 'a,b'])
+})
+
+test('a page that has its size and time before its text is read when the text is there', async (t) => {
+  const { danPc, put, root, sync } = await openTestFolder(t)
+  for (const name of ['a', 'b']) danPc.add(folderChange(name, name))
+  const page = '2031-01-01-0001'
+  const path = pagePath(danPc.keys.deviceId, page)
+  const bytes = Buffer.from(danPc.page(page, danPc.lines))
+  const middle = bytes.indexOf('\n', bytes.indexOf('\n') + 1) + 1
+  for (const [arrived, expected] of [
+    [0, ''],
+    [middle, 'a'],
+    [bytes.length, 'a,b'],
+  ] as const) {
+    put(path, Buffer.concat([bytes.subarray(0, arrived), Buffer.alloc(bytes.length - arrived)]))
+    utimesSync(join(root, path), 1_900_000_000, 1_900_000_000)
+    assert.deepEqual([await sync(), names()], [[], expected])
+  }
+})
+
+test('the primary owner hears of a line that is missing for a day, until it is another one', async (t) => {
+  let now = new Date('2031-01-09T12:00:00.000Z')
+  const { danPc, sync } = await openTestFolder(t, () => now)
+  const lines = ['a', 'b', 'c', 'd', 'e'].map((name) => danPc.add(folderChange(name, name)))
+  danPc.send('2031-01-01-0001', [lines[0], lines[2], lines[4]])
+  assert.deepEqual(await sync(), ['gap'])
+  now = new Date('2031-01-10T12:00:00.000Z')
+  assert.deepEqual((await sync()).sort(), ['gap', 'gap-overdue'])
+  danPc.send('2031-01-01-0002', [lines[1]])
+  assert.deepEqual([await sync(), names()], [['gap'], 'a,b,c'])
+})
+
+test('what an older version passed over is taken after an update, also if that is cut short', async (t) => {
+  const { ana, lib, otherPc, sign, sync } = await openTestFolder(t)
+  const { id } = createBlock({ type: 'Task', name: 'B', content: 'text' }, TEAM)
+  const anasOther = otherPc(newPc())
+  sign([attachPc(lib, ana, anasOther.keys)])
+  const mark = { kind: 'favorite', op: 'upsert', id, row: { value: true } }
+  anasOther.add({ ...mark, via: 'app', aiAssist: null })
+  anasOther.send()
+  await sync()
+  withoutSyncCapture(getDb(), () => {
+    getDb().exec(`UPDATE blocks SET favorite = 0;
+      DELETE FROM sync_item_clock WHERE kind = 'favorite'`)
+    updateSyncRow(TEAM, { mirror_sent: 0 })
+  })
+
+  const path = pagePath(anasOther.keys.deviceId, '2031-01-01-0001')
+  const { mock } = onRead(t, path, async () => {
+    throw new LocationError('io', 'The drive has gone.')
+  })
+  assert.deepEqual(await sync(), ['offline'])
+  mock.restore()
+  await sync()
+  assert.equal(getBlock(id, TEAM)?.favorite, true)
+})
+
+test('what is read again still needs its author’s right', async (t) => {
+  const { dan, danPc, sign, sync } = await openTestFolder(t)
+  sign([{ type: 'set-role', memberId: dan.memberId, role: 'reader' }])
+  const at = '2031-01-01T00:00:00.000Z'
+  const times = { created_at: at, updated_at: at }
+  const row = { prompt_id: 'skill', path: 'a.md', kind: 'text', content: 'x', bytes: 1, ...times }
+  const file = {
+    kind: 'skillFile',
+    op: 'upsert',
+    id: 'file',
+    row: { ...row, linked_prompt_id: null },
+  }
+  danPc.add({ ...file, via: 'app', aiAssist: null })
+  danPc.send()
+  await sync()
+  updateSyncRow(TEAM, { skill_files_seen: 0 })
+  assert.deepEqual(await sync(), ['not-allowed'])
+  assert.equal(getDb().prepare('SELECT count(*) AS files FROM sync_early_files').get()!.files, 0)
+})
+
 test('two copies of a computer are told apart by what the member list has pinned', async (t) => {
   const { danPc, otherPc, sign, sync } = await openTestFolder(t)
   const copy = otherPc(danPc.keys)
@@ -62,6 +183,24 @@ test('two copies of a computer are told apart by what the member list has pinned
   danPc.add(rename('two'))
   danPc.send()
   assert.deepEqual([await sync(), names()], [[], 'two'])
+})
+
+test('what was written under a dropped member list is passed over, and what follows is read', async (t) => {
+  const { ana, danPc, lib, pc, put, sign, sync } = await openTestFolder(t)
+  const eva = newPerson()
+  const before = sign([addMember(lib, eva, 'editor')])
+  const remove = [{ type: 'remove-member', memberId: eva.memberId } as const]
+  // Each has its own key for the time after Eva.
+  const [dropped, followed] = [byPc(pc), byPerson(ana)].map(
+    (signer) => nextVersion(lib, before, signer, remove).record,
+  )
+  for (const record of [dropped, followed]) put(recordPath(record), recordFileBytes(record))
+  danPc.add(folderChange('a', 'a'))
+  danPc.add(folderChange('b', 'b'), { record: versionHash(dropped), epoch: 2 })
+  danPc.add(folderChange('c', 'c'), { record: versionHash(followed) })
+  danPc.send()
+  await sync()
+  assert.equal(names(), 'a,c')
 })
 
 test('of a computer that was lost, lines that never came are passed over', async (t) => {
@@ -134,4 +273,17 @@ test('a change that can’t be applied holds up what follows it, and nothing bef
   assert.deepEqual([await sync(), names()], [['stuck'], 'a,e'])
   getDb().exec('DROP TRIGGER refuse')
   assert.deepEqual([await sync(), names()], [[], 'a,bad,c,e'])
+})
+
+test('nothing comes back of a library that is taken off while it is read', async (t) => {
+  const { danPc, sync } = await openTestFolder(t)
+  await sync()
+  danPc.add(folderChange('a', 'a'))
+  danPc.send()
+  onRead(t, pagePath(danPc.keys.deviceId, '2031-01-01-0001'), async () => {
+    removeLibraryFromThisPc(TEAM)
+    return danPc.page('2031-01-01-0001', danPc.lines)
+  })
+  assert.equal(await syncLibrary(TEAM), null)
+  assert.equal(names(), '')
 })

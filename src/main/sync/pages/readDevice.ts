@@ -67,6 +67,8 @@ type Reading = {
   isCaughtUp: boolean
   isForked: boolean
   hasAlteredLine: boolean
+  /** A line was written under a version of the member list that hasn't arrived. */
+  isRecordMissing: boolean
 }
 
 /** `files` are the pages that have changed, in their order. */
@@ -95,6 +97,7 @@ export async function readDevice(
   await rejudgeRefused(ctx, view, author, reading.state.lastSeq)
   if (reading.lastSeen !== ctx.row.last_seen_ts) patchRow(ctx, { last_seen_ts: reading.lastSeen })
   if (reading.isCaughtUp) clearGap(libraryId, deviceId)
+  if (!reading.isRecordMissing) clearIssue(libraryId, 'record-waiting', deviceId)
   clearIssue(libraryId, 'fork', deviceId)
   if (!reading.hasAlteredLine && !pages.some((page) => page.isAltered)) {
     clearIssuesWithPrefix(libraryId, 'altered', [`${deviceId}#`])
@@ -130,6 +133,7 @@ function beginReading(
     isCaughtUp: true,
     isForked: false,
     hasAlteredLine: false,
+    isRecordMissing: false,
   }
 }
 
@@ -165,7 +169,7 @@ async function takeLines(reading: Reading): Promise<boolean> {
     }
     let isMore: boolean
     try {
-      isMore = applySlice(step, isOneByOne ? 1 : undefined)
+      isMore = applySlice(ctx, step, isOneByOne ? 1 : undefined)
     } catch (error) {
       if (diskProblem(error)) throw error
       reading.state = appliedState(ctx.libraryId, deviceId)
@@ -241,7 +245,9 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
   const version = view.seen.get(record)
   if (!version) {
     waitFor(reading, seq)
-    raiseIssue(ctx.libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
+    reading.isRecordMissing = true
+    const { deviceId } = author.device
+    raiseIssue(ctx.libraryId, 'record-waiting', deviceId, SYNC_MESSAGES.waitingForRecord)
     return false
   }
   if (epoch > version.keyring.epoch) return noteAltered(reading, seq)
@@ -329,8 +335,11 @@ function noteAltered(reading: Reading, seq: number): false {
 /** What is in order and used up isn't read again until it changes. */
 function settlePages({ ctx, state }: Reading, pages: readonly PageIndex[]) {
   const { libraryId } = ctx
-  const isUsedUp = ({ lines, hasHeader, isAltered, isCutOff }: PageIndex) => {
-    const isClean = hasHeader && !isAltered && !isCutOff
+  const isUsedUp = ({ file, size, lines, hasHeader, isAltered, isCutOff }: PageIndex) => {
+    // Some cloud programs give a file its size and time first. Where it has changed between being
+    // listed and being read, its tag belongs to other bytes.
+    if (isCutOff || size !== file.size) return false
+    const isClean = hasHeader && !isAltered
     return lines.length === 0 || (isClean && lines.every(({ seq }) => seq <= state.lastSeq))
   }
   const usedUp = pages.filter(isUsedUp)

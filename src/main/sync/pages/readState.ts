@@ -72,7 +72,8 @@ export function noteGap(
 ) {
   const since = saveGap(libraryId, deviceId, seq, now().toISOString())
   raiseIssue(libraryId, 'gap', deviceId, SYNC_MESSAGES.waitingForChanges({ pc }), String(seq))
-  if (!tellOverdue || now().getTime() - Date.parse(since) < DAY_MS) return
+  const isOverdue = now().getTime() - Date.parse(since) >= DAY_MS
+  if (!tellOverdue || !isOverdue) return clearIssue(libraryId, 'gap-overdue', deviceId)
   raiseIssue(
     libraryId,
     'gap-overdue',

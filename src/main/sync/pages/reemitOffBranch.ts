@@ -9,14 +9,15 @@ import { inSlices } from '../slices.ts'
 import { listIssues } from '../store/issues.ts'
 import { ownPage, ownPageNames } from './ownPages.ts'
 
+const DAY_MS = 24 * 60 * 60 * 1000
+
 /**
  * Others pass over lines that were written under a version of the member list which has been dropped.
  * What they said is sent again, once the list has settled.
  */
 export async function reemitOffBranch(ctx: PassContext) {
   const { libraryId, chain, row } = ctx
-  const isSettling = () => listIssues(libraryId).some(({ code }) => code === 'record-waiting')
-  if (!row.reemit || isSettling()) return
+  if (!row.reemit || isSettling(ctx)) return
   const db = getDb()
   const onChain = new Set(chain.map(versionHash))
   const signed = db.prepare(`
@@ -35,4 +36,12 @@ export async function reemitOffBranch(ctx: PassContext) {
     resend(db, libraryId, [...items.values()])
     patchRow(ctx, { reemit: 0 })
   })
+}
+
+/** Anybody can name a version that will never come: that holds up what was written for a day at most. */
+function isSettling({ libraryId, now }: PassContext): boolean {
+  const since = new Date(now().getTime() - DAY_MS).toISOString()
+  return listIssues(libraryId).some(
+    ({ code, first_seen }) => code === 'record-waiting' && first_seen > since,
+  )
 }

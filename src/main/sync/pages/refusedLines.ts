@@ -89,7 +89,7 @@ export async function rejudgeRefused(
       if (line) judgeAgain(ctx, view, author, refused, line)
       return next < group.length
     }
-    while (applySlice(step)) await letOthersIn()
+    while (applySlice(ctx, step)) await letOthersIn()
   }
 }
 

@@ -4,15 +4,13 @@
  */
 
 import { getDb } from '../../storage/database.ts'
-import { patchRow } from '../folder/context.ts'
 import { noteOversized, readCapped, type Unread } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { stopAsCopy } from '../folder/stopAsCopy.ts'
 import { limits, PAGE_FILE_RE, PAGES_DIR, pagePath } from '../format/layout.ts'
 import { type ChangeLine, hasTooManyRows, parsePage, verifyChange } from '../format/pages.ts'
 import { type ListedFile, LocationError } from '../host.ts'
 import { inSlices } from '../slices.ts'
-import { raiseIssue } from '../store/issues.ts'
-import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
 import { cachedTags, cacheTag } from './pageTags.ts'
 
@@ -26,6 +24,7 @@ export async function selfCheck(
   if (ctx.row.stopped === 'clone') return false
   const { libraryId, device } = ctx
   const missing = new Set(ownPageNames(libraryId))
+  let mayWrite = true
   for (const file of files) {
     const [, deviceId, page] = PAGE_FILE_RE.exec(file.path) ?? []
     if (deviceId !== device.deviceId) continue
@@ -33,14 +32,13 @@ export async function selfCheck(
     if (tags.get(file.path) === file.tag) continue
     const copy = isKept ? ownPage(libraryId, page) : null
     switch (await compare(ctx, file.path, copy)) {
-      case 'written twice': {
-        patchRow(ctx, { stopped: 'clone' })
-        const message = SYNC_MESSAGES.cloneDetected({ library: ctx.library.name })
-        raiseIssue(libraryId, 'clone', 'this-device', message)
+      case 'written twice':
+        stopAsCopy(ctx)
         return false
-      }
       case 'not-available':
         notes.notAvailable.add(file.path)
+        // It has more than is known here: this computer may have been restored from an old backup.
+        if (file.size > (copy?.length ?? 0)) mayWrite = false
         break
       case 'too-large':
         if (copy) await putBack(ctx, page, notes)
@@ -51,11 +49,12 @@ export async function selfCheck(
         else cacheTag(libraryId, file.path, file.tag)
         break
       case 'same':
-        cacheTag(libraryId, file.path, file.tag)
+        // Else it changed between being listed and being read.
+        if (copy?.length === file.size) cacheTag(libraryId, file.path, file.tag)
     }
   }
   for (const page of missing) await putBack(ctx, page, notes)
-  return true
+  return mayWrite
 }
 
 /** Whether the folder has every page of this computer as it is stored here. */

@@ -11,6 +11,7 @@ import { isChangeTime } from '../changes/clocks.ts'
 import { enqueueEverything } from '../changes/outbox.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { stopAsCopy } from '../folder/stopAsCopy.ts'
 import { PAGE_FILE_RE } from '../format/layout.ts'
 import {
   type ChangeLine,
@@ -96,7 +97,7 @@ async function takeLines(
       taken.push(line)
       return taken.length < ofPage.length
     }
-    while (applySlice(step)) await letOthersIn()
+    while (applySlice(ctx, step)) await letOthersIn()
     const ownPage = serializePage(headerOf(ctx, page, bytes.page(path), taken[0]), taken)
     saveOwnPage(db, libraryId, device.deviceId, page, ownPage)
   }
@@ -136,7 +137,7 @@ function applyOwn(ctx: PassContext, view: ListView, author: Author, line: Change
 
 /** Pages that don't come back within a day never will: then only new keys let it write again. */
 function noteWaiting(ctx: PassContext, { pcs }: ListView): false {
-  const { libraryId, device, library, now } = ctx
+  const { libraryId, device, now } = ctx
   const message = SYNC_MESSAGES.waitingForChanges({ pc: pcs.label(device.deviceId) })
   raiseIssue(libraryId, 'gap', device.deviceId, message)
   const issue = listIssues(libraryId).find(
@@ -144,8 +145,6 @@ function noteWaiting(ctx: PassContext, { pcs }: ListView): false {
   )!
   if (now().getTime() - Date.parse(issue.first_seen) < DAY_MS) return false
   clearIssue(libraryId, 'gap', device.deviceId)
-  patchRow(ctx, { stopped: 'clone' })
-  const text = SYNC_MESSAGES.cloneDetected({ library: library.name })
-  raiseIssue(libraryId, 'clone', 'this-device', text)
+  stopAsCopy(ctx)
   return false
 }

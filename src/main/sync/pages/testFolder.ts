@@ -121,6 +121,18 @@ export async function openTestFolder(t: TestContext, now = () => new Date()) {
   return { root, lib, head, ana, dan, pc, sign, put, sync, written, otherPc, danPc }
 }
 
+/** Has the shared folder answer otherwise for one of its files. */
+export function onRead(t: TestContext, path: string, answer: () => Promise<Uint8Array>) {
+  const { read } = SharedFolder.prototype
+  return t.mock.method(
+    SharedFolder.prototype,
+    'read',
+    function (this: SharedFolder, ...args: [string, number]) {
+      return args[0] === path ? answer() : read.apply(this, args)
+    },
+  )
+}
+
 type WrittenLine = ChangeHeader & { hash: string; payload: ChangePayload }
 
 type TestFolder = {

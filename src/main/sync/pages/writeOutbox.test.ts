@@ -4,11 +4,17 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createBlock, updateBlock } from '../../library/blocks/blocks.ts'
-import { createFolder, updateFolder } from '../../library/folders.ts'
+import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { getDb } from '../../storage/database.ts'
-import { withTransaction } from '../../storage/transactions.ts'
-import { PAGE_LIMIT_BYTES, pagePath, ZERO64 } from '../format/layout.ts'
+import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { enqueueNew, waitingCount } from '../changes/outbox.ts'
+import { SharedFolder } from '../folder/sharedFolder.ts'
+import { limits, PAGE_LIMIT_BYTES, pagePath, ZERO64 } from '../format/layout.ts'
+import { recordFileBytes, recordPath } from '../format/records.ts'
+import { byPc, nextVersion } from '../members/testTeam.ts'
 import { listIssues } from '../store/issues.ts'
+import { updateSyncRow } from '../store/syncRow.ts'
+import { saveOwnPage } from './ownPages.ts'
 import { folderChange, openTestFolder, TEAM } from './testFolder.ts'
 
 const waiting = () => getDb().prepare('SELECT count(*) AS rows FROM sync_outbox').get()?.rows
@@ -46,15 +52,52 @@ test('a changed item becomes one line, after what it needs', async (t) => {
   assert.equal(written()[0].lines.length, 5)
 })
 
+test('what a library held before it was shared is sent with the first pass', async (t) => {
+  const { sync, written } = await openTestFolder(t)
+  withoutSyncCapture(getDb(), () => {
+    const folder = createFolder({ name: 'Folder', parentId: null }, TEAM)
+    createBlock({ ...block, folderId: folder.id, favorite: true }, TEAM)
+  })
+  for (const _pass of [1, 2]) await sync()
+  const kinds = written()[0].lines.map(({ payload }) => payload.kind)
+  assert.deepEqual(kinds, ['ack', 'folder', 'block', 'favorite'])
+})
+
+test('a computer says once which version it runs, and that it has a new key', async (t) => {
+  const { dan, sign, sync, written } = await openTestFolder(t)
+  const said = () =>
+    written().flatMap(({ lines }) =>
+      lines.map(({ epoch, payload }) => [epoch, payload.id, payload.row.appVersion]),
+    )
+  const version = 'BRINDLEWICK_TEST_APP_VERSION'
+  t.after(() => delete process.env[version])
+  process.env[version] = '1.0.0'
+  for (const _pass of [1, 2]) await sync()
+  assert.deepEqual(said(), [[1, '1', '1.0.0']])
+
+  sign([{ type: 'remove-member', memberId: dan.memberId }])
+  for (const _pass of [1, 2]) await sync()
+  process.env[version] = '1.1.0'
+  for (const _pass of [1, 2]) await sync()
+  assert.deepEqual(said().slice(1), [
+    [2, '2', '1.0.0'],
+    [2, '2', '1.1.0'],
+  ])
+})
+
 test('a large library fills page after page', async (t) => {
   const { root, pc, sync, written } = await openTestFolder(t)
-  const content = randomBytes(1500).toString('hex')
-  withTransaction(getDb(), () => {
-    for (let n = 0; n < 1500; n++) createBlock({ ...block, content: `${n} ${content}` }, TEAM)
-  })
+  // The writer stops after a thousand items, and goes on when the others have been read.
+  const gone = Array.from({ length: 1000 }, (_, n) => ({
+    ...{ kind: 'block' as const, id: `gone-${n}`, op: 'upsert' as const },
+  }))
+  enqueueNew(getDb(), TEAM, gone)
+  for (let n = 0; n < 30; n++) {
+    createBlock({ ...block, content: randomBytes(50_000).toString('hex') }, TEAM)
+  }
   await sync()
   const pages = written()
-  assert.deepEqual([pages.flatMap(({ lines }) => lines).length, waiting()], [1501, 0])
+  assert.deepEqual([pages.flatMap(({ lines }) => lines).length, waiting()], [31, 0])
   const sizes = pages.map(
     ({ page }) => readFileSync(join(root, pagePath(pc.deviceId, page))).length,
   )
@@ -63,6 +106,25 @@ test('a large library fills page after page', async (t) => {
     sizes.slice(0, -1).every((size) => size > PAGE_LIMIT_BYTES / 2),
     `${sizes}`,
   )
+})
+
+test('no page leaves before a power cut can take its lines no more', async (t) => {
+  const { pc, sync } = await openTestFolder(t)
+  const { mock } = t.mock.method(getDb(), 'exec')
+  const flushed: boolean[] = []
+  const { write } = SharedFolder.prototype
+  t.mock.method(
+    SharedFolder.prototype,
+    'write',
+    function (this: SharedFolder, ...args: Parameters<typeof write>) {
+      const done = mock.calls.map(({ arguments: [sql] }) => sql)
+      const last = done.slice(0, done.lastIndexOf('COMMIT')).findLast((sql) => /sync/.test(sql))
+      if (args[0].includes(pc.deviceId)) flushed.push(last === 'PRAGMA synchronous = FULL')
+      return write.apply(this, args)
+    },
+  )
+  await sync()
+  assert.deepEqual(flushed, [true])
 })
 
 test('each day begins a page', async (t) => {
@@ -96,6 +158,95 @@ test('a line is later than all that was written or seen, also where the clock is
   const [, c, b] = written()[0].lines
   // A clock that is wrong by more than an hour counts for its own items alone.
   assert.deepEqual([c.ts, b.ts], ['2031-01-09T13:00:00.001Z', '2031-01-10T18:00:00.001Z'])
+})
+
+for (const [what, othersAt, expected] of [
+  ['was ahead wins no longer', '2031-01-09T10:00:00.000Z', '2031-01-09T12:00:00.000Z'],
+  [
+    'falls behind the others goes on from them',
+    '2031-05-31T10:00:00.000Z',
+    '2031-06-01T00:00:00.001Z',
+  ],
+] as const) {
+  test(`a clock that ${what}`, async (t) => {
+    let now = new Date('2031-06-01T00:00:00.000Z')
+    const { danPc, sync, written } = await openTestFolder(t, () => now)
+    danPc.add(folderChange('a', 'a'), { ts: othersAt })
+    danPc.send()
+    await sync()
+    now = new Date('2031-01-09T12:00:00.000Z')
+    createFolder({ name: 'b', parentId: null }, TEAM)
+    await sync()
+    const [line] = written().flatMap(({ lines }) => lines.filter(({ seq }) => seq === 2))
+    assert.equal(line.ts, expected)
+  })
+}
+
+test('an item that can’t be sent stays until it can, and holds up no other', async (t) => {
+  const { sync, written } = await openTestFolder(t)
+  t.mock.property(limits, 'lineBytes', 3000)
+  await sync()
+  const [damaged, large] = ['damaged', 'large'].map((name) => createBlock({ ...block, name }, TEAM))
+  const stored = getDb().prepare('SELECT content FROM blocks WHERE id = ?').get(damaged.id)!.content
+  const store = getDb().prepare('UPDATE blocks SET content = ? WHERE id = ?')
+  store.run('enc:v1:damaged', damaged.id)
+  updateBlock(large.id, { content: randomBytes(3000).toString('hex') }, TEAM)
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  const sent = () => written()[0].lines.map(({ payload }) => payload.row.name ?? payload.kind)
+  assert.deepEqual([await sync(), sent()], [['too-large'], ['ack', 'a']])
+  assert.equal(waitingCount(getDb(), TEAM), 2)
+
+  store.run(stored, damaged.id)
+  updateBlock(large.id, { content: 'less' }, TEAM)
+  assert.deepEqual([await sync(), sent()], [[], ['ack', 'a', 'damaged', 'large']])
+})
+
+test('a day has only so many pages, and the rest follows on the next one', async (t) => {
+  let now = new Date('2031-01-09T23:00:00.000Z')
+  const { pc, sync, written } = await openTestFolder(t, () => now)
+  await sync()
+  const last = '2031-01-09-9999'
+  const full = Buffer.alloc(PAGE_LIMIT_BYTES, 'x')
+  saveOwnPage(getDb(), TEAM, pc.deviceId, last, Buffer.concat([Buffer.from('{}\n'), full]))
+  updateSyncRow(TEAM, { page: last })
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  assert.deepEqual([await sync(), waiting()], [['page-limit'], 1])
+  now = new Date('2031-01-10T01:00:00.000Z')
+  assert.deepEqual([await sync(), waiting()], [[], 0])
+  assert.equal(written().at(-1)!.page, '2031-01-10-0001')
+})
+
+test('while the folder is read-only, changes wait here and those of the others arrive', async (t) => {
+  const { danPc, sync, written } = await openTestFolder(t)
+  await sync()
+  danPc.add(folderChange('dan', 'dan'))
+  danPc.send()
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  const { mock } = t.mock.method(SharedFolder.prototype, 'probe', async () => {
+    return { ok: true, writable: false, message: 'It is read-only.' }
+  })
+  assert.deepEqual([await sync(), waiting(), getFolders(TEAM).length], [['read-only'], 1, 2])
+  mock.restore()
+  assert.deepEqual([await sync(), waiting(), written()[0].lines.length], [[], 0, 2])
+})
+
+test('what a removed computer had still to say stays here, and its person hears of it', async (t) => {
+  const { dan, danPc, lib, pc, put, sign, sync } = await openTestFolder(t)
+  const { memberId } = dan
+  const handedOver = sign([
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  await sync()
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [
+    { type: 'revoke-device', deviceId: pc.deviceId },
+  ])
+  put(recordPath(record), recordFileBytes(record))
+  danPc.add(folderChange('dan', 'dan'))
+  danPc.send()
+  assert.deepEqual((await sync()).sort(), ['cut-off', 'removed'])
+  assert.deepEqual([waiting(), getFolders(TEAM).length], [1, 1])
 })
 
 test('what a role can’t share waits for one that can', async (t) => {

@@ -6,6 +6,7 @@ import { getDb } from '../../storage/database.ts'
 import { getProfile, markIdentityKnown } from '../../storage/identity.ts'
 import { applyLibraryRecord } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
+import { resendUnlisted } from '../changes/outbox.ts'
 import { headOf, myEntry, patchRow, privateOf } from '../folder/context.ts'
 import { removeFromFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -45,6 +46,10 @@ async function beMember(ctx: PassContext, head: MemberListRecord, me: ListedDevi
   openKeys(ctx, head)
   applyToLibrary(ctx, head, role)
   await settleRequest(ctx, me)
+  if (ctx.row.member_id === null && role !== 'reader') {
+    const listed = head.members.flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId))
+    withTransaction(getDb(), () => resendUnlisted(getDb(), libraryId, listed))
+  }
   const stopped = ctx.row.stopped === 'removed' ? null : ctx.row.stopped
   if (ctx.row.member_id !== memberId || stopped !== ctx.row.stopped) {
     patchRow(ctx, { member_id: memberId, stopped })
@@ -116,8 +121,10 @@ async function withdrawRequest(ctx: PassContext) {
 /** For good: what is asked under these keys can't be granted any more. */
 async function beRemoved(ctx: PassContext, { member }: ListedDevice) {
   const { libraryId, library } = ctx
-  const text = memberIsActive(member) ? SYNC_MESSAGES.revoked : SYNC_MESSAGES.removed
-  raiseIssue(libraryId, 'removed', 'this-device', text({ library: library.name }))
+  const text = memberIsActive(member)
+    ? SYNC_MESSAGES.revoked(library)
+    : SYNC_MESSAGES.removed({ library: library.name })
+  raiseIssue(libraryId, 'removed', 'this-device', text)
   if (library.kind === 'team') {
     applyLibraryRecord(libraryId, {
       name: library.name,

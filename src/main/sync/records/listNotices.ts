@@ -1,6 +1,6 @@
 /** What a person should hear of when the member list has changed elsewhere. */
 
-import { headOf, myActiveEntry, privateOf } from '../folder/context.ts'
+import { amPrimary, headOf, myActiveEntry, privateOf } from '../folder/context.ts'
 import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits, requestPath } from '../format/layout.ts'
@@ -14,6 +14,7 @@ import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { pcNamer } from '../store/pcNames.ts'
 import { heldPersonId } from '../store/personKeys.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { undecidedFork } from './undecidedFork.ts'
 
 /** A member has new keys: the person hears of it on their other computers, owners if it was a reset. */
 export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord | null) {
@@ -58,6 +59,11 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
 /** A computer that was lost still has the person's keys, and this one could replace them. */
 export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
   const { libraryId } = ctx
+  if (amPrimary(ctx) && undecidedFork(ctx)?.signer.personId) {
+    const message = SYNC_MESSAGES.kitOpenedTwice({ library: ctx.library.name })
+    raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
+    return
+  }
   if (!identityRetired(member) || !hasKeysOf(member)) return clearIssue(libraryId, 'replace-keys')
   const lost = member.devices.findLast(
     ({ revokedAsLost, revokedIn }) => revokedAsLost && revokedIn! > member.identity.since,

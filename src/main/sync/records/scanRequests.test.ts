@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, utimesSync } from 'node:fs'
+import { readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { declineRequest } from '../flows/requests.ts'
@@ -55,13 +55,19 @@ test('the primary owner hears who asks, until it is answered', async (t) => {
   await sync()
   assert.equal(detailOf(own), 'attach')
 
-  // Nothing of a declined computer stays, and its next request is answered before anybody sees it.
+  // Nothing of a declined request stays, also when the cloud brings it back.
+  const declined = readFileSync(join(root, requestPath(own.deviceId)))
   await declineRequest(TEAM, own.deviceId)
   assert.deepEqual([readdirSync(join(root, 'vouchers')), detailOf(own)], [[], undefined])
-  ask(own, false)
+  put(requestPath(own.deviceId), declined)
   await sync()
   assert.deepEqual(readdirSync(join(root, 'requests')), [`${stranger.deviceId}.json`])
   assert.equal(detailOf(own), undefined)
+
+  // Whoever was declined by mistake asks again.
+  ask(own, false, new Date(Date.now() + 1000))
+  await sync()
+  assert.equal(detailOf(own), 'waiting-for-voucher')
 })
 
 test('of many requests the oldest are read, and one that isn’t sound only once', async (t) => {

@@ -22,7 +22,7 @@ import { decideRequest, type RequestDecision } from '../members/decideRequest.ts
 import type { MemberListOp } from '../members/operations.ts'
 import { findDevice, type ListedDevice } from '../members/record.ts'
 import { appliedState } from '../pages/readState.ts'
-import { isDeclined } from '../store/declined.ts'
+import { isDeclined, noteDeclined } from '../store/declined.ts'
 import { clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { handOffIdentity } from './handOff.ts'
@@ -66,14 +66,15 @@ export async function scanRequests(ctx: PassContext, notes: PassNotes) {
   }
   const vouchersFor = Map.groupBy(vouchers, ({ deviceId }) => deviceId)
   for (const request of requests) {
-    if (request.deviceId === ctx.device.deviceId) continue
+    // Its own is for others to answer, unless it has become the approving computer since.
+    if (request.deviceId === ctx.device.deviceId && !scan.isApproving) continue
     await look(scan, request, vouchersFor.get(request.deviceId) ?? [])
   }
   askToVouch(scan)
   clearIssuesExcept(ctx.libraryId, 'join-request', scan.pending)
 
   const asking = new Set(requests.map(({ deviceId }) => deviceId))
-  if (!asking.has(ctx.device.deviceId)) await noteDeclined(ctx)
+  if (!asking.has(ctx.device.deviceId)) await noteOwnDeclined(ctx)
   if (ctx.row.stopped === 'clone') return
   const mayAsk = (deviceId: string) =>
     asking.has(deviceId) || notes.notAvailable.has(requestPath(deviceId))
@@ -87,7 +88,7 @@ async function look(scan: Scan, request: FolderRequest, vouchers: readonly Devic
   const decision = decideRequest(head, ctx.syncId, request, vouchers)
   if (request.kind === 'leave') return lookAtLeave(scan, deviceId, decision)
   if (decision.outcome === 'already-approved') return
-  if (isPrimary && isDeclined(ctx.libraryId, deviceId)) return removeDeclined(ctx, head, deviceId)
+  if (isPrimary && isDeclined(ctx.libraryId, request)) return removeDeclined(ctx, head, request)
   const reset = isApproving ? ownReset(head, request, decision) : null
   if (reset) {
     notes.ownResets.push([reset])
@@ -95,7 +96,9 @@ async function look(scan: Scan, request: FolderRequest, vouchers: readonly Devic
   }
 
   const isUnproven = request.kind === 'join' && request.identity === null
-  const canVouch = isCertified && !isApproving && isUnproven
+  // Others go on being asked: if two people say that it is theirs, the primary owner hears of it.
+  const hasVouched = decision.outcome === 'attach' && decision.memberId === scan.me?.member.memberId
+  const canVouch = isCertified && !isApproving && isUnproven && !hasVouched
   const view = requestView(ctx, head, request, decision)
   if (isPrimary && !(canVouch && decision.outcome === 'waiting-for-voucher')) {
     scan.pending.add(deviceId)
@@ -159,7 +162,7 @@ function askToVouch({ ctx: { libraryId }, candidates }: Scan) {
 }
 
 /** This computer's own request has gone from the folder before it was answered. */
-async function noteDeclined(ctx: PassContext) {
+async function noteOwnDeclined(ctx: PassContext) {
   const { libraryId, location, library, device, row } = ctx
   if (!row.pending_request) return
   const own = await readCapped(location!, requestPath(device.deviceId), limits.requestBytes)
@@ -184,7 +187,13 @@ async function dropOwnVouchers(
 }
 
 /** Clears a declined computer's files away, with those that others wrote for it. */
-export async function removeDeclined(ctx: PassContext, head: MemberListRecord, deviceId: string) {
+export async function removeDeclined(
+  ctx: PassContext,
+  head: MemberListRecord,
+  request: FolderRequest,
+) {
+  const { deviceId } = request
+  noteDeclined(ctx.libraryId, request)
   if (!ctx.location || findDevice(head, deviceId)) return
   await removeFromFolder(ctx, requestPath(deviceId))
   for (const { path } of await ctx.location.list(`${VOUCHERS_DIR}/`)) {

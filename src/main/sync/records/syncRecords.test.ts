@@ -11,7 +11,7 @@ import { canonicalBytes } from '../format/canonical.ts'
 import { signValue } from '../format/crypto.ts'
 import { FORMAT } from '../format/ids.ts'
 import { LIBRARY_FILE, requestPath } from '../format/layout.ts'
-import { recordFileBytes, recordPath } from '../format/records.ts'
+import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { makeRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { memberById } from '../members/record.ts'
@@ -23,7 +23,7 @@ import {
   newPerson,
   nextVersion,
 } from '../members/testTeam.ts'
-import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { onRead, openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { listIssues } from '../store/issues.ts'
 import { loadChain } from '../store/records.ts'
 import { updateSyncRow } from '../store/syncRow.ts'
@@ -91,22 +91,37 @@ test('a folder that nobody changed is only listed', async (t) => {
 })
 
 test('a change that lost against another one is made again on top of it', async (t) => {
-  const { lib, ana, dan, head, sync, put } = await openTestFolder(t)
+  const { lib, ana, dan, head, sync, put, written } = await openTestFolder(t)
   await sync()
   const before = head()
   await setMemberRole(TEAM, dan.memberId, 'reader')
   const mine = loadChain(TEAM).at(-1)!
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  await sync()
   // Ana has opened her kit on another computer at the same moment.
   const eva = newPerson()
   const { record } = nextVersion(lib, before, byPerson(ana), [addMember(lib, eva, 'editor')])
   put(recordPath(record), recordFileBytes(record))
+  const { mock } = t.mock.method(SharedFolder.prototype, 'write', async () => {
+    throw new LocationError('io', 'The disk is full.')
+  })
+  assert.ok((await sync()).includes('offline'))
+  assert.equal(memberById(loadChain(TEAM).at(-1)!, dan.memberId)!.role, 'editor')
 
-  assert.deepEqual(await sync(), ['record-abandoned'])
+  mock.restore()
+  assert.ok((await sync()).includes('record-abandoned'))
   const list = loadChain(TEAM).at(-1)!
   assert.deepEqual([mine.version, list.version], [3, 4])
   assert.equal(memberById(list, dan.memberId)!.role, 'reader')
   assert.ok(memberById(list, eva.memberId))
-  assert.equal(listIssues(TEAM)[0].message.endsWith('was made again on top of it.'), true)
+  const told = listIssues(TEAM).find(({ code }) => code === 'record-abandoned')
+  assert.ok(told?.message.endsWith('was made again on top of it.'))
+  // Others pass over what was written under the lost version.
+  const folders = written()[0].lines.filter(({ payload }) => payload.kind === 'folder')
+  assert.deepEqual(
+    folders.map((line) => line.record === versionHash(mine)),
+    [true, false],
+  )
 })
 
 test('a library that its owner has deleted goes, and leaves the others’ files to them', async (t) => {
@@ -127,15 +142,9 @@ test('a file that the cloud has not brought yet holds up changes of the list alo
   const { root, dan, sync } = await openTestFolder(t)
   await sync()
   const path = recordPath(loadChain(TEAM)[1])
-  const { read } = SharedFolder.prototype
-  t.mock.method(
-    SharedFolder.prototype,
-    'read',
-    function (this: SharedFolder, ...args: [string, number]) {
-      if (args[0] === path) throw new LocationError('not-available', 'Not yet.')
-      return read.apply(this, args)
-    },
-  )
+  onRead(t, path, async () => {
+    throw new LocationError('not-available', 'Not yet.')
+  })
   // Listed with another time, it has to be read again.
   const file = join(root, path)
   writeFileSync(file, readFileSync(file))

@@ -5,9 +5,10 @@
 
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { amPrimary, headOf, patchRow } from '../folder/context.ts'
+import { headOf, patchRow } from '../folder/context.ts'
 import { noteOversized, readCapped, writeToFolder } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { stopAsCopy } from '../folder/stopAsCopy.ts'
 import { limits, RECORD_DIR, RECORD_FILE_RE } from '../format/layout.ts'
 import {
   type MemberListRecord,
@@ -21,7 +22,7 @@ import { openEpochKeys } from '../members/epochKeys.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
 import { cachedTags, cacheTag } from '../pages/pageTags.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
-import { loadIntent, loadSeenRecords, saveChain } from '../store/records.ts'
+import { forgetLostChanges, loadSeenRecords, lostChanges, saveChain } from '../store/records.ts'
 import type { IssueCode } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -79,14 +80,17 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   await repairLibraryFile(ctx, libraryFile)
   await repairRecords(ctx, advance, oversized)
   noteAdvance(ctx, advance)
-  rememberTags(libraryId, files, advance)
   const isNew = advance.appended.length + advance.dropped.length > 0
-  if (isNew || advance.seen.size > known.size) {
+  withTransaction(getDb(), () => {
+    rememberTags(libraryId, files, advance)
+    if (advance.abandoned) noteAbandoned(ctx)
+    if (!isNew && advance.seen.size === known.size) return
     saveChain(libraryId, advance.chain, advance.seen.values())
-    ctx.chain = advance.chain
-  }
+  })
+  ctx.chain = advance.chain
   await actOnHead(ctx, before)
-  if (advance.abandoned) await signAgain(ctx, advance.dropped)
+  if (advance.isCopied && ctx.row.stopped === null) stopAsCopy(ctx)
+  if (ctx.row.reemit === 2 && ctx.writable) await startAgain(ctx)
 }
 
 type ReadRecordFile = { path: string; bytes: Uint8Array; tag: string }
@@ -149,8 +153,8 @@ function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance)
   }
   if (advance.waitingForRecord) {
     raiseIssue(libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
-  } else clearIssue(libraryId, 'record-waiting')
-  if (advance.stranded?.resync) {
+  } else clearIssue(libraryId, 'record-waiting', 'record')
+  if (advance.stranded) {
     const message = SYNC_MESSAGES.stranded({ library: library.name })
     raiseIssue(libraryId, 'stranded', 'this-device', message)
   } else clearIssue(libraryId, 'stranded')
@@ -169,31 +173,32 @@ function rememberTags(
     ...notices.filter(isRefused).map(({ key }) => key),
   ])
   const posing = new Set(decoys.map(({ path }) => path))
-  withTransaction(getDb(), () => {
-    for (const { path, tag } of files) {
-      if (settled.has(path) && !posing.has(path)) cacheTag(libraryId, path, tag)
-    }
-  })
+  for (const { path, tag } of files) {
+    if (settled.has(path) && !posing.has(path)) cacheTag(libraryId, path, tag)
+  }
 }
 
-/** This computer's own version lost against another one: what it changed is changed again on top. */
-async function signAgain(ctx: PassContext, dropped: readonly MemberListRecord[]) {
-  const { libraryId, device } = ctx
-  const own = dropped.filter(({ signer }) => signer.deviceId === device.deviceId)
-  if (amPrimary(ctx)) {
-    for (const record of own) {
-      const ops = loadIntent(libraryId, versionHash(record))
-      if (!ops?.length) continue
-      try {
-        await signOps(ctx, ops)
-      } catch (error) {
-        const isRefusal =
-          error instanceof SyncError && (error.status === 409 || error.code === 'NOT_APPROVING_PC')
-        if (!isRefusal) throw error
-        const message = SYNC_MESSAGES.recordAbandonedDropped
-        raiseIssue(libraryId, 'record-abandoned', recordPath(record), message)
-      }
+/**
+ * This computer's own version has lost against another one. What follows from that is remembered with
+ * the new chain, since the folder or the program may fail before all of it is done.
+ */
+function noteAbandoned(ctx: PassContext) {
+  if (ctx.row.reemit !== 2) forgetLostChanges(ctx.libraryId)
+  patchRow(ctx, { reemit: 2 })
+}
+
+/** What was changed in the list is changed again on top, and what was written under it sent again. */
+async function startAgain(ctx: PassContext) {
+  const { libraryId } = ctx
+  for (const { record, ops } of lostChanges(libraryId)) {
+    try {
+      await signOps(ctx, ops)
+    } catch (error) {
+      if (!(error instanceof SyncError)) throw error
+      const message = SYNC_MESSAGES.recordAbandonedDropped
+      raiseIssue(libraryId, 'record-abandoned', recordPath(record), message)
     }
+    forgetLostChanges(libraryId, record)
   }
   withTransaction(getDb(), () => {
     forgetWhatWasRead(getDb(), libraryId, { keepChain: true })

@@ -108,6 +108,8 @@ test('which computers run another version is told by what they report, or don’
     if (version) rememberAppVersion('L', pcs[name].deviceId, version, time(reported))
     if (written) read.run(pcs[name].deviceId, time(written))
   }
+  // An old report that arrives late says nothing new.
+  rememberAppVersion('L', pcs.newer.deviceId, '1.0.0', time('01-01'))
   insertSyncRow('L', 'S', null)
   updateSyncRow('L', { reporting_since: time('01-10') })
 

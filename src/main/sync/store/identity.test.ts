@@ -1,5 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createBlock, deleteBlock } from '../../library/blocks/blocks.ts'
+import { createExpectedOutput } from '../../library/expectedOutputs.ts'
+import { createFolder } from '../../library/folders.ts'
+import { createNote } from '../../library/notes.ts'
+import { createPrompt, deletePrompt } from '../../library/prompts/prompts.ts'
+import { createVariable } from '../../library/variables.ts'
 import { getDb } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { ensureIdentity, getIdentityStatus, updateProfile } from '../../storage/identity.ts'
@@ -10,6 +16,7 @@ import { libraryContext, verifyLibraryFile } from '../format/libraryFile.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { wellFormed } from '../members/wellFormed.ts'
 import { openTestSync } from '../testHost.ts'
+import { ensureDeviceKeys } from './deviceKeys.ts'
 import { assertKitIsThisPersons, installSyncIdentitySetup } from './identity.ts'
 import { hasPendingKit, takePendingKit } from './pendingKit.ts'
 import { loadPersonKeys } from './personKeys.ts'
@@ -28,12 +35,13 @@ test('the first need makes the person’s keys, their kit and the personal membe
     })
   assert.throws(refused, /undone/)
   assert.deepEqual([hasPendingKit(), getIdentityStatus().exists], [false, false])
+  const made = personKeysText(loadPersonKeys()!)
 
   withTransaction(getDb(), () => ensureIdentity('backups'))
   const kit = takePendingKit()!
   assert.equal(takePendingKit(), null)
   assert.equal(kit.fileName, 'Brindlewick-recovery-kit-Ana.json')
-  assert.equal(personKeysText(openKit(kit)), personKeysText(loadPersonKeys()!))
+  assert.deepEqual([openKit(kit), loadPersonKeys()!].map(personKeysText), [made, made])
   assert.doesNotThrow(() => assertKitIsThisPersons(kit))
   const others = makeRecoveryKit(newPersonKeys(), 'Ben')
   assert.throws(
@@ -61,4 +69,27 @@ test('the first need makes the person’s keys, their kit and the personal membe
       aiAppChangesPerHour: null,
     },
   })
+})
+
+test('what was made before this computer had keys carries their id', async (t) => {
+  await openTestSync(t)
+  const db = getDb()
+  const before = thisDeviceId(db)
+  const skill = { name: 'a', saveMode: 'static', kind: 'skill' } as const
+  const files = [{ path: 'a.md', text: '' }]
+  const { id } = createPrompt({ ...skill, description: '', tags: [], files })
+  createNote('prompt', id, { content: '' })
+  createExpectedOutput('prompt', id, { content: '', aiTool: '', aiModel: '' })
+  createFolder({ name: 'a', parentId: null })
+  createVariable({ name: 'a', value: '' })
+  deletePrompt(id)
+  deleteBlock(createBlock({ type: 'Role', name: 'a', content: '' }).id)
+
+  ensureDeviceKeys(db)
+  const tables = db.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
+  const stamped = tables.filter(({ name }) =>
+    JSON.stringify(db.prepare(`SELECT * FROM ${name}`).all()).includes(before),
+  )
+  assert.notEqual(thisDeviceId(db), before)
+  assert.deepEqual(stamped, [])
 })

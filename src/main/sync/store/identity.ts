@@ -92,6 +92,7 @@ export function createLibraryRecord(input: NewLibrary): {
     prev: null,
     signer: { kind: 'device', deviceId: device.deviceId, signPrivateKey: device.signPrivateKey },
     primaryOwner: memberId,
+    approvingDevice: device.deviceId,
     members: [
       {
         memberId,

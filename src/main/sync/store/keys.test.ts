@@ -7,7 +7,7 @@ import { getDb } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { testKeystore } from '../../storage/testLibrary.ts'
 import { identityPublic } from '../format/ids.ts'
-import { newPersonKeys, personKeysText } from '../format/keys.ts'
+import { encodeKeys, newPersonKeys, personKeysText } from '../format/keys.ts'
 import { openTestSync } from '../testHost.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from './deviceKeys.ts'
 import {
@@ -43,12 +43,14 @@ test('keys that can’t be read are refused, never replaced', async (t) => {
     bytes.toString() === 'wrapped elsewhere' ? assert.fail() : bytes.toString()
   const folder = await openTestSync(t, { keystore: { ...testKeystore, unwrap } })
   const path = join(folder, 'device-keys.enc')
+  const halfAKey = { ...encodeKeys(newPersonKeys()), boxPrivateKey: 'AAAA' }
   for (const [stored, message] of [
     [
       'wrapped elsewhere',
       /^AppError: Brindlewick's device keys can't be unwrapped on this machine/,
     ],
     ['{"signPublicKey":""}', /device-keys\.enc are damaged/],
+    [JSON.stringify(halfAKey), /device-keys\.enc are damaged/],
   ] as const) {
     writeFileSync(path, stored)
     assert.throws(loadDeviceKeys, message)

@@ -4,7 +4,7 @@
  * wipes them with `wipePerson`.
  */
 
-import { readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { dataFolder } from '../../dataFolder.ts'
@@ -16,6 +16,8 @@ import { syncHost } from '../host.ts'
 import { writeAndCompare } from './keyFiles.ts'
 
 export function savePersonKeys(person: PersonKeys) {
+  const held = heldPersonId()
+  if (held !== null && held !== person.personId) copyFileSync(keyPath(), formerKeyPath())
   writeKeys(keyPath(), person)
   derivePersonPublic(person)
 }
@@ -31,6 +33,14 @@ export function loadPersonKeys(): PersonKeys | null {
     wipePerson(person)
     throw error
   }
+}
+
+/**
+ * The keys that the present ones have replaced here. They open nothing new, but only they sign in place
+ * of a version of the member list from their time.
+ */
+export function loadFormerPersonKeys(): PersonKeys | null {
+  return readKeys(formerKeyPath())
 }
 
 /** Whose keys this computer holds; null for none. */
@@ -112,6 +122,10 @@ function readPublicFile(): Record<string, unknown> {
 
 function keyPath(): string {
   return join(dataFolder(), 'person-keys.enc')
+}
+
+function formerKeyPath(): string {
+  return join(dataFolder(), 'person-keys-former.enc')
 }
 
 function nextKeyPath(): string {

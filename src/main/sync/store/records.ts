@@ -84,11 +84,41 @@ export function loadSeenRecords(libraryId: string, db = getDb()): Map<string, Me
   ])
 }
 
-export function loadIntent(libraryId: string, hash: string, db = getDb()): MemberListOp[] | null {
-  const row = db
-    .prepare('SELECT intent FROM sync_records WHERE library_id = ? AND hash = ?')
-    .get(libraryId, hash) as { intent: string | null } | undefined
-  return row?.intent ? JSON.parse(row.intent) : null
+/**
+ * Changes of the member list that this computer signed, also under earlier keys, and that lost their place
+ * on the chain; the oldest first.
+ */
+export function lostChanges(
+  libraryId: string,
+  db = getDb(),
+): { record: MemberListRecord; ops: MemberListOp[] }[] {
+  const rows = db
+    .prepare(`
+      SELECT hash, bytes, intent FROM sync_records
+      WHERE library_id = ? AND position IS NULL AND intent IS NOT NULL ORDER BY version`)
+    .all(libraryId) as (StoredRecord & { intent: string })[]
+  return rows
+    .map(({ hash, bytes, intent }) => ({
+      record: readStoredRecord(bytes, hash),
+      ops: JSON.parse(intent),
+    }))
+    .filter(({ record }) => record.signer.deviceId !== undefined)
+}
+
+/** Whether this computer signed everything on the chain behind a version, and so can do it again. */
+export function signedAllSince(libraryId: string, version: number, db = getDb()): boolean {
+  const other = db
+    .prepare('SELECT 1 FROM sync_records WHERE library_id = ? AND position >= ? AND intent IS NULL')
+    .get(libraryId, version)
+  return other === undefined
+}
+
+/** Made again or given up. Without a record, all of them. */
+export function forgetLostChanges(libraryId: string, record?: MemberListRecord, db = getDb()) {
+  const hash = record ? versionHash(record) : null
+  db.prepare(`
+    UPDATE sync_records SET intent = NULL
+    WHERE library_id = ? AND position IS NULL AND hash = coalesce(?, hash)`).run(libraryId, hash)
 }
 
 export function saveEpochKeys(libraryId: string, keys: EpochKeys, db = getDb()) {

@@ -32,8 +32,15 @@ export type SyncRow = {
   pending_request: Uint8Array | null
   created_at: string
   updated_at: string
-  /** 1 while own changes that left the followed chain must be sent again. */
+  /**
+   * 1 while own changes that left the followed chain must be sent again; 2 while, before that, own
+   * changes of the member list must be made again.
+   */
   reemit: number
+  /**
+   * 1 once this computer has sent its favourite marks and histories; 2 while it must still take those
+   * that the others sent before. Likewise for the files of Skills.
+   */
   mirror_sent: number
   skill_files_seen: number
   reported_version: string | null

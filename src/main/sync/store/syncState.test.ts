@@ -20,8 +20,8 @@ import {
   dropEpochKeysAbove,
   loadChain,
   loadEpochKeys,
-  loadIntent,
   loadSeenRecords,
+  lostChanges,
   saveChain,
   saveEpochKeys,
 } from './records.ts'
@@ -48,8 +48,7 @@ test('a chain is kept with the changes behind it, also what it lost', async (t) 
   saveChain('L', [first.record, winner], [mine])
   assert.deepEqual(loadChain('L'), [first.record, winner])
   assert.deepEqual(head(), { version: 2, hash: versionHash(winner) })
-  assert.deepEqual(loadIntent('L', versionHash(mine)), rename('A'))
-  assert.equal(loadIntent('L', versionHash(winner)), null)
+  assert.deepEqual(lostChanges('L'), [{ record: mine, ops: rename('A') }])
   assert.deepEqual([...loadSeenRecords('L').values()], [first.record, winner, mine])
 
   // Undone with what it was part of, and not remembered from it.

@@ -4,6 +4,7 @@
  */
 
 import { SUPPORT_EMAIL } from '../../../shared/addresses.ts'
+import type { Library } from '../../../shared/items.ts'
 
 export const SYNC_MESSAGES = {
   offline: 'Connect to the library folder first.',
@@ -74,6 +75,8 @@ export const SYNC_MESSAGES = {
     'Another of your computers changed the member list at the same moment. This computer’s change was made again on top of it.',
   recordAbandonedDropped:
     'Another of your computers changed the member list at the same moment, and this computer’s change no longer fits on top of it. Check the member list.',
+  forkSettled:
+    'Two of your computers had changed the member list, each in its own way. Some of those changes may be gone. Check the member list.',
   stranded: ({ library }: { library: string }) =>
     `This computer kept a member-list change for ${library} that the other computers dropped, so some changes can’t reach it. Re-sync the library to catch up; what you made on this computer is kept and shared again.`,
   recordAnchored:
@@ -96,8 +99,9 @@ export const SYNC_MESSAGES = {
       : `${n} changes you made in ${library} are too large to share. Make them smaller to share them; they stay on this computer meanwhile.`,
   removed: ({ library }: { library: string }) =>
     `You have been removed from ${library}. Your copy stays on this computer, read-only.`,
-  revoked: ({ library }: { library: string }) =>
-    `This computer was removed from ${library}. Your copy stays on this computer, read-only.`,
+  /** A personal library can still be changed there. */
+  revoked: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
+    `This computer was removed from ${name}. Your copy stays on this computer${kind === 'team' ? ', read-only' : ''}.`,
   joinRequest: ({ pc, code }: { pc: string; code: string }) =>
     `A new person wants to join from ${pc}. Compare approval code ${code} with them before approving.`,
   joinKitProven: ({ name, pc }: { name: string; pc: string }) =>
@@ -122,6 +126,8 @@ export const SYNC_MESSAGES = {
   twoVouchers: 'Two people vouched for the same computer. Remove one of the vouchers to continue.',
   replaceKeys: ({ pc, library }: { pc: string; library: string }) =>
     `${pc} was removed from ${library}, and it still holds your keys. Replace them now and save your new recovery kit; your old kit stops working. If that computer was in other libraries, ask their primary owners to remove it there too.`,
+  kitOpenedTwice: ({ library }: { library: string }) =>
+    `Your recovery kit was opened on two computers at the same moment, and both now approve changes to who is in ${library}. Replace your keys on one of them to settle it; save your new recovery kit, your old one stops working.`,
   pcLeft: ({ pc }: { pc: string }) =>
     `${pc} stopped syncing your personal library. It keeps its copy, and your other computers and your recovery kit work as before.`,
   requestDeclined: ({ library }: { library: string }) =>

@@ -1,7 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Library } from '../../../shared/items.ts'
 import { issueNotice, needsAttention } from './issues.ts'
 import { SYNC_MESSAGES } from './messages.ts'
+
+test('only the copy of a team library is told to be read-only', () => {
+  const copy = (kind: Library['kind']) =>
+    SYNC_MESSAGES.revoked({ name: 'L', kind }).replace(/^.*L\. /, '')
+  assert.equal(copy('team'), 'Your copy stays on this computer, read-only.')
+  assert.equal(copy('personal'), 'Your copy stays on this computer.')
+})
 
 test('messages count what they tell of', () => {
   const { tooLarge, olderPcs, gapOverdue } = SYNC_MESSAGES

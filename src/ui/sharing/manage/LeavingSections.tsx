@@ -58,6 +58,8 @@ export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
   )
 }
 
+const KEEPS_CHANGES_HERE = ['offline', 'read-only', 'folder-emptied', 'folder-mismatch']
+
 interface LeavingProps {
   managed: ManagedLibrary
   onDone: () => void
@@ -70,10 +72,11 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
   const { ask, questionDialog } = useQuestion()
   const reloadAll = useReloadAll()
 
-  /** The others get what was changed here, if the folder can be reached. */
+  /** The others get what was changed here, if the folder takes it. */
   async function sendChanges(): Promise<boolean> {
     try {
-      return (await apiClient.libraries.sync(library.id)).state !== 'offline'
+      const { issues } = await apiClient.libraries.sync(library.id)
+      return !issues.some(({ code }) => KEEPS_CHANGES_HERE.includes(code))
     } catch {
       return false
     }

@@ -51,26 +51,27 @@ export function SyncSection({ managed }: { managed: ManagedLibrary }) {
         </Button>
       </div>
       {trouble && <FolderTrouble managed={managed} issue={trouble} />}
-      {issues
-        .filter(({ code }) => WAITING.includes(code))
-        .map(({ code, key, message }) => (
-          <p key={`${code} ${key}`} className="text-small text-text-3">
-            {message}
-          </p>
-        ))}
+      {messagesOf(issues.filter(({ code }) => WAITING.includes(code))).map((message) => (
+        <p key={message} className="text-small text-text-3">
+          {message}
+        </p>
+      ))}
     </Section>
   )
+}
+
+/** Several files with the same trouble read the same. */
+function messagesOf(issues: readonly SyncIssue[]): string[] {
+  return [...new Set(issues.map(({ message }) => message))]
 }
 
 export function AttentionSection({ entry }: { entry: LibraryOverviewEntry }) {
   const issues = (entry.sync?.issues ?? []).filter(({ code }) => !TOLD_ELSEWHERE.includes(code))
   if (issues.length === 0) return null
-  // Several files with the same trouble read the same.
-  const messages = new Set(issues.map(({ message }) => message))
   return (
     <Section title="Needs attention">
       <Message kind="warning">
-        {[...messages].map((message) => (
+        {messagesOf(issues).map((message) => (
           <p key={message}>{message}</p>
         ))}
         <p className="mt-1 text-text-2">Notifications has what to do about each of these.</p>

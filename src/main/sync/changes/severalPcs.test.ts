@@ -1,0 +1,304 @@
+import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
+import { test } from 'node:test'
+import {
+  createBlock,
+  deleteBlock,
+  getBlock,
+  getBlocks,
+  getBlockVersions,
+  setBlockArchived,
+  updateBlock,
+} from '../../library/blocks/blocks.ts'
+import {
+  createExpectedOutput,
+  getExpectedOutputAttachment,
+  getExpectedOutputs,
+} from '../../library/expectedOutputs.ts'
+import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { movePrompt } from '../../library/moves.ts'
+import { createNote, getNotes } from '../../library/notes.ts'
+import {
+  createPrompt,
+  deletePrompt,
+  getPromptFilesWithText,
+  getPrompts,
+  updatePrompt,
+} from '../../library/prompts/prompts.ts'
+import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
+import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
+import { purgeDeletedItems, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
+import { getDb } from '../../storage/database.ts'
+import { readText } from '../../storage/encryption.ts'
+import { attachmentsDir } from '../../storage/files.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { resendEverything } from './outbox.ts'
+import { byDan, inHours, openTestPc, take, write } from './testPcs.ts'
+
+const labels = { description: '', tags: [] }
+const text = { ...labels, saveMode: 'static', staticText: 'x' } as const
+const skill = { ...text, name: 's', kind: 'skill', skill: { name: 's' } } as const
+
+test('what arrives before that to which it belongs finds its place', async (t) => {
+  await openTestPc(t)
+  const outer = createFolder({ name: 'outer', parentId: null })
+  const inner = createFolder({ name: 'inner', parentId: outer.id })
+  const marks = { rating: 3, favorite: true, folderId: inner.id }
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'one', ...marks })
+  updateBlock(id, { content: 'two' })
+  const document = createPrompt({ ...text, name: 'd', format: 'markdown' })
+  const files = [
+    { path: 'a.md', text: 'file' },
+    { path: 'd.md', documentId: document.id },
+  ]
+  createPrompt({ ...skill, files, folderId: outer.id })
+  const code = {
+    brindlewickFormat: 'blocks/v1',
+    blocks: [{ type: 'Role', name: 'e', content: '' }],
+  }
+  const parts = { saveMode: 'dynamic', code: JSON.stringify(code) } as const
+  createPromptFromCode({ ...labels, ...parts, name: 'p' })
+  createNote('block', id, { content: 'note' })
+  const attachment = { filename: 'a.txt', mimeType: 'text/plain', dataBase64: btoa('attached') }
+  createExpectedOutput('block', id, { content: '', aiTool: '', aiModel: '', attachment })
+  // A rating that an item was made with follows it.
+  const lines = [...write('local'), ...write('local')]
+  const byId = <Item extends { id: string }>(items: readonly Item[]) =>
+    items.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+  const present = () => [
+    byId(getFolders()),
+    byId(getBlocks()).map((block) => [
+      block,
+      byId(getBlockVersions(block.id)),
+      getNotes('block', block.id),
+      getExpectedOutputs('block', block.id).map((output) => getExpectedOutputAttachment(output.id)),
+    ]),
+    byId(getPrompts()).map((prompt) => [
+      prompt,
+      byId(getPromptFilesWithText(prompt.id)!),
+      byId(getPromptVersions(prompt.id)),
+    ]),
+  ]
+  const expected = present()
+  for (const order of [lines, lines.toReversed()]) {
+    await openTestPc(t)
+    take('local', order)
+    assert.deepEqual(present(), expected)
+  }
+})
+
+test('an edit of what waits for its folder leaves it there for the others', async (t) => {
+  await openTestPc(t)
+  const { id: folderId } = createFolder({ name: 'late', parentId: null }, 'team')
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'one', folderId }, 'team')
+  const [folder, block] = write('team', inHours(-1))
+  await openTestPc(t)
+  take('team', [block])
+  updateBlock(id, { content: 'two' }, 'team')
+  const edit = write('team')
+  await openTestPc(t)
+  take('team', [folder, block, ...edit])
+  const { content, folderId: place } = getBlock(id, 'team')!
+  assert.deepEqual([content, place], ['two', folderId])
+})
+
+test('who files an item before its folder arrives isn’t overruled by that', async (t) => {
+  await openTestPc(t)
+  const folder = createFolder({ name: 'late', parentId: null }, 'team')
+  const block = { type: 'Role', name: 'b', content: 'one', folderId: folder.id }
+  const blocks = [createBlock(block, 'team'), createBlock(block, 'team')]
+  const [late, ...others] = write('team', inHours(-2))
+  await openTestPc(t)
+  take('team', others)
+  const mine = createFolder({ name: 'mine', parentId: null }, 'team')
+  updateBlock(blocks[0].id, { folderId: mine.id }, 'team')
+  updateBlock(blocks[0].id, { folderId: null }, 'team')
+  take('team', [late])
+  const places = blocks.map(({ id }) => getBlock(id, 'team')?.folderId)
+  assert.deepEqual(places, [null, folder.id])
+})
+
+test('who deletes a folder changes nothing of what was archived in it', async (t) => {
+  await openTestPc(t)
+  const { id: folderId } = createFolder({ name: 'f', parentId: null }, 'team')
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old', folderId }, 'team')
+  setBlockArchived(id, true, 'team')
+  const [, block] = write('team', inHours(-2))
+  deleteFolder(folderId, {}, 'team')
+  write('team')
+  take('team', [byDan(block, inHours(-1), { content: 'new' })])
+  const { content, folderId: place } = getBlock(id, 'team')!
+  assert.deepEqual([content, place], ['new', null])
+})
+
+test('of folders put into each other, the one that is sent last comes to the top', async (t) => {
+  await openTestPc(t)
+  const [a, b] = ['a', 'b'].map((name) => createFolder({ name, parentId: null }, 'team'))
+  const made = write('team', inHours(-1))
+  const aInB = byDan(made[0], inHours(0.5), { parent_id: b.id })
+  const parents = () => getFolders('team').map(({ parentId }) => parentId)
+
+  updateFolder(b.id, { parentId: a.id }, 'team')
+  take('team', [aInB])
+  assert.deepEqual(parents(), [null, a.id], 'so far, Dan’s is the last')
+  // This computer has seen Dan's time, so its line gets a later one.
+  const bInA = write('team', inHours(0.6))
+  assert.deepEqual(parents(), [b.id, null])
+  await openTestPc(t)
+  take('team', [...made, ...bInA, aInB])
+  assert.deepEqual(parents(), [b.id, null])
+})
+
+test('of files with one path, the one that is sent last keeps it', async (t) => {
+  await openTestPc(t)
+  const files = [{ path: 'a.md', text: 'first' }]
+  const { id } = createPrompt({ ...skill, files }, 'team')
+  const made = write('team', inHours(-1))
+  const paths = () => getPromptFilesWithText(id, 'team')!.map(({ path, text }) => [path, text])
+
+  const more = [...files, { path: 'b.md', text: 'mine' }]
+  updatePrompt(id, { files: more }, 'team')
+  const content = { path: 'b.md', content: 'dan’s', bytes: 7 }
+  const dans = byDan(made[1], inHours(2), content, 'other-file')
+  take('team', [dans])
+  assert.deepEqual(paths().slice(1), [
+    ['b-2.md', 'dan’s'],
+    ['b.md', 'mine'],
+  ])
+  // Dan's clock is ahead by more than is believed.
+  const mine = write('team', inHours(1))
+  const settled = [
+    ['a.md', 'first'],
+    ['b-2.md', 'mine'],
+    ['b.md', 'dan’s'],
+  ]
+  assert.deepEqual(paths(), settled)
+  await openTestPc(t)
+  take('team', [...made, dans, ...mine])
+  assert.deepEqual(paths(), settled)
+  take('team', [{ ...dans, ts: inHours(3), payload: dans.payload.replace('upsert', 'delete') }])
+  assert.deepEqual(paths().at(-1), ['b.md', 'mine'], 'the path is free again')
+})
+
+test('a Skill keeps the words of every edit of its files', async (t) => {
+  await openTestPc(t)
+  const files = [{ path: 'a.md', text: 'mine' }]
+  const { id } = createPrompt({ ...skill, files }, 'team')
+  const [, file] = write('team')
+  const edit = (content: string, hours: number) =>
+    byDan(file, inHours(hours), { content, bytes: content.length })
+  assert.deepEqual(take('team', [edit('older', -1), edit('newer', 1)]), ['outranked', 'applied'])
+  const texts = getDb()
+    .prepare('SELECT content FROM prompt_file_versions')
+    .all()
+    .map(({ content }) => readText(String(content)))
+  assert.deepEqual(new Set(texts), new Set(['mine', 'older', 'newer']))
+  assert.equal(getPromptVersions(id, 'team').length, 2)
+})
+
+test('a file has to fit its Skill', async (t) => {
+  await openTestPc(t)
+  const made = createPrompt({ ...skill, files: [{ path: 'a.md', text: '' }] }, 'team')
+  const document = createPrompt({ ...text, name: 'd', format: 'markdown' }, 'team')
+  const other = createPrompt(skill, 'team')
+  const block = createBlock({ type: 'Role', name: 'b', content: '' }, 'team')
+  const file = write('team').find(({ payload }) => payload.includes('skillFile'))!
+  const link = { kind: 'link', content: null, bytes: 0, linked_prompt_id: block.id }
+  const moved = byDan(file, inHours(1), { prompt_id: other.id })
+  const ofDocument = byDan(file, inHours(1), { prompt_id: document.id }, 'new')
+  const toBlock = byDan(file, inHours(1), link, 'new')
+  assert.deepEqual(take('team', [moved, ofDocument, toBlock]), ['rejected', 'rejected', 'rejected'])
+  assert.equal(getPromptFilesWithText(made.id, 'team')?.length, 1)
+})
+
+test('what a folder may have lost is sent again, and counts as no edit', async (t) => {
+  await openTestPc(t)
+  createBlock({ type: 'Role', name: 'b', content: 'one', rating: 3 }, 'team')
+  const deleted = createBlock({ type: 'Role', name: 'd', content: '' }, 'team')
+  const gone = createFolder({ name: 'gone', parentId: null }, 'team')
+  write('team', inHours(-2))
+  write('team', inHours(-2))
+  deleteBlock(deleted.id, 'team')
+  deleteFolder(gone.id, {}, 'team')
+  write('team', inHours(-1))
+  resendEverything(getDb(), 'team')
+  const again = write('team', inHours(1)).map(({ payload, ts }) => {
+    const { kind, op } = JSON.parse(payload)
+    return [kind, op, ts < inHours(0.5)]
+  })
+  assert.deepEqual(again, [
+    ['block', 'upsert', true],
+    ['block', 'delete', true],
+    ['rating', 'upsert', true],
+    ['folder', 'delete', true],
+  ])
+})
+
+test('what was removed for good with its item isn’t deleted elsewhere', async (t) => {
+  await openTestPc(t)
+  const files = [{ path: 'a.md', text: '' }]
+  const { id } = createPrompt({ ...skill, files }, 'team')
+  createNote('prompt', id, { content: 'note' }, 'team')
+  write('team', inHours(-2))
+  deletePrompt(id, 'team')
+  write('team', inHours(-1))
+  purgeDeletedItems([{ entityType: 'prompt', id }])
+  // Somebody else may have restored it by now.
+  resendEverything(getDb(), 'team')
+  const kinds = write('team').map(({ payload }) => JSON.parse(payload).kind)
+  assert.deepEqual(kinds, ['prompt'])
+})
+
+test('what moves to another library takes its text along, and can be brought back whole', async (t) => {
+  await openTestPc(t)
+  const code = {
+    brindlewickFormat: 'blocks/v1',
+    blocks: [{ type: 'Role', name: 'e', content: '' }],
+  }
+  const parts = { saveMode: 'dynamic', code: JSON.stringify(code) } as const
+  const { id } = createPromptFromCode({ ...labels, ...parts, name: 'p' }, 'team')
+  const made = write('team', inHours(-1))
+  movePrompt(id, 'local')
+  const left = write('team')
+  assert.deepEqual(
+    left.map(({ payload }) => JSON.parse(payload).row),
+    [{}, {}],
+  )
+  for (const order of [left, left.toReversed()]) {
+    await openTestPc(t)
+    take('team', [...made, ...order])
+    assert.deepEqual(getBlocks('team'), [])
+    restoreDeletedItem('prompt', id)
+    assert.equal(getBlocks('team').length, 1)
+  }
+})
+
+test('a file comes and goes with the transaction of its expected output', async (t) => {
+  await openTestPc(t)
+  const { id } = createPrompt({ ...text, name: 'p' }, 'team')
+  const attachment = { filename: 'a.txt', mimeType: 'text/plain', dataBase64: btoa('one') }
+  const output = { content: '', aiTool: 'chat', aiModel: 'm', attachment }
+  const { id: outputId } = createExpectedOutput('prompt', id, output, 'team')!
+  const line = write('team', inHours(-3)).at(-1)!
+  const change = (hours: number, part: object) => ({
+    ...byDan(line, inHours(hours), {}),
+    payload: JSON.stringify({ ...JSON.parse(line.payload), ...part }),
+  })
+  const fileText = () => getExpectedOutputAttachment(outputId, 'team')?.data.toString()
+  const files = () => readdirSync(attachmentsDir()).length
+
+  const other = change(-2, { attachments: [{ ...attachment, ref: '', dataBase64: btoa('two') }] })
+  const undone = () =>
+    withTransaction(getDb(), () => {
+      take('team', [other])
+      throw new Error('undone')
+    })
+  assert.throws(undone, /undone/)
+  assert.deepEqual([fileText(), files()], ['one', 1])
+  take('team', [other])
+  assert.deepEqual([fileText(), files()], ['two', 1])
+  take('team', [change(-1, { attachments: undefined })])
+  assert.deepEqual([fileText(), files()], ['two', 1], 'Dan’s computer has lost the file')
+  take('team', [change(0, { op: 'delete', row: {} })])
+  assert.equal(files(), 0)
+})

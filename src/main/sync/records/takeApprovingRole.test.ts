@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { makeNewRecoveryKit } from '../flows/kits.ts'
+import { setMemberRole } from '../flows/memberActions.ts'
+import { rejoinWithNewKeys } from '../flows/rejoin.ts'
+import type { LibraryContext } from '../format/libraryFile.ts'
+import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
+import { advanceChain } from '../members/chain.ts'
+import { memberById } from '../members/record.ts'
+import { byPc, byPerson, nextVersion } from '../members/testTeam.ts'
+import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { savePersonKeys } from '../store/personKeys.ts'
+import { loadChain } from '../store/records.ts'
+
+test('where two copies of the approving computer have changed the list, the kit settles it', async (t) => {
+  const { root, lib, ana, dan, pc, head, sync, put } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  await sync()
+  const before = head()
+  // Only the keys from before these can sign in place of both.
+  const kit = await makeNewRecoveryKit({ newIdentity: true })
+  await setMemberRole(TEAM, dan.memberId, 'reader')
+  const { record } = nextVersion(lib, before, byPc(pc), [{ type: 'rename', name: 'Copy' }])
+  put(recordPath(record), recordFileBytes(record))
+  assert.ok((await sync()).includes('clone'))
+  await assert.rejects(setMemberRole(TEAM, dan.memberId, 'owner'), { code: 'STOPPED' })
+
+  await rejoinWithNewKeys(kit)
+  const list = loadChain(TEAM).at(-1)!
+  assert.equal(memberById(list, ana.memberId)!.identity.personId, kit.file.personId)
+  assert.equal(memberById(list, dan.memberId)!.role, 'reader')
+  assert.equal(await headOfNewcomer(root, lib), versionHash(list))
+})
+
+test('where the kit was opened on two computers at once, new keys settle it', async (t) => {
+  const { root, lib, ana, head, sync, put } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  await sync()
+  for (const name of ['A', 'B']) {
+    const { record } = nextVersion(lib, head(), byPerson(ana), [{ type: 'rename', name }])
+    put(recordPath(record), recordFileBytes(record))
+  }
+  assert.ok((await sync()).includes('replace-keys'))
+  const { file } = await makeNewRecoveryKit({ newIdentity: true })
+  const list = loadChain(TEAM).at(-1)!
+  assert.equal(memberById(list, ana.memberId)!.identity.personId, file.personId)
+  assert.equal(await headOfNewcomer(root, lib), versionHash(list))
+  assert.ok(!(await sync()).includes('replace-keys'))
+})
+
+/** The list that somebody comes to who sees the folder for the first time. */
+async function headOfNewcomer(root: string, lib: LibraryContext): Promise<string> {
+  const files = readdirSync(join(root, 'record')).map((name) => ({
+    path: `record/${name}`,
+    bytes: readFileSync(join(root, 'record', name)),
+  }))
+  const { chain } = await advanceChain({ lib, deviceId: null, held: [], files })
+  return versionHash(chain.at(-1)!)
+}

@@ -1,0 +1,24 @@
+import type { PassContext } from '../folder/passContext.ts'
+import { versionHash } from '../format/records.ts'
+import { resolveFork } from '../members/forks.ts'
+import { loadSeenRecords, signedAllSince } from '../store/records.ts'
+
+/**
+ * The first version that several follow which nothing tells apart, if this computer can sign in their
+ * place: what others have changed since, it would undo. Null for none.
+ */
+export function undecidedFork({ chain, libraryId }: PassContext) {
+  const seen = loadSeenRecords(libraryId)
+  if (seen.size === chain.length) return null
+  const followers = Map.groupBy(seen.values(), ({ prev }) => prev)
+  for (const before of chain) {
+    const versions = followers.get(versionHash(before)) ?? []
+    const isUndecided = versions.length > 1 && !resolveFork(before, versions)
+    if (isUndecided && signedAllSince(libraryId, before.version)) {
+      // Those of the person's own key stand above those of a computer.
+      const byPerson = versions.find(({ signer }) => signer.personId !== undefined)
+      return { before, signer: (byPerson ?? versions[0]).signer }
+    }
+  }
+  return null
+}
