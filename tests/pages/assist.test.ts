@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test'
 import type { AiRun } from '../../src/shared/ai/runs.ts'
 import type { BlockVersion, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { reaches } from '../support/keyboard.ts'
 import { startModelServer } from '../support/modelServer.ts'
 
 async function openBlock(t: TestContext) {
@@ -41,6 +42,7 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
 
   server.play('First line, better.\n\nKeep {{tone}}.', 'Without it.')
   await page.getByRole('button', { name: 'AI assist' }).click()
+  await reaches(page, 'Run')
   await page.keyboard.press('1')
   await page.getByText('Before you use AI assist').waitFor()
   await page.getByText("Don't show this again").click()
@@ -83,7 +85,7 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await button('Edit block').click()
   await button('AI assist').click()
   await button('Model').click()
-  await page.getByRole('menu').waitFor()
+  await page.locator('[role=menu]:focus, [role=menu] :focus').waitFor()
   await page.keyboard.press('1')
   await page.keyboard.press('Escape')
   server.play('Another.')
@@ -121,12 +123,14 @@ test('a prompt built with AI says so in its version, and a new library block in 
   server.play('Of the prompt, better.', 'Of the library, better.')
   for (const [index, name] of ['Of the prompt', 'Of the library'].entries()) {
     await button('Embedded Block').click()
+    await reaches(page, 'New block name')
     await page.keyboard.type(name)
     const card = page.getByRole('listitem', { name, exact: true })
     await card.getByRole('textbox', { name: 'Text' }).click()
     await page.keyboard.type('First words')
     if (index === 1) await card.getByRole('checkbox', { name: 'Save to Block Library' }).click()
     await card.getByRole('button', { name: 'AI assist' }).click()
+    await reaches(page, 'Run')
     await page.keyboard.press('Enter')
     await button('Send').click()
     const suggestion = page.getByRole('region', { name: 'AI assist suggestion' })
@@ -156,13 +160,29 @@ test('a document is improved, undone and saved like a block', async (t) => {
   await page.getByRole('textbox', { name: 'Document name' }).fill('Returns')
   const text = page.getByRole('textbox', { name: 'Markdown', exact: true })
   await text.fill('# Returns\n\nBring it back.')
-  server.play('# Returns\n\nBring it back within 30 days.')
-  await button('AI assist').click()
-  await page.keyboard.press('Enter')
-  await button('Send').click()
-  await page.getByRole('region', { name: 'AI assist suggestion' }).getByText('30 days').waitFor()
+  server.play(
+    { says: ['# Returns\n\nBring it'], finish: 'length' },
+    '# Returns\n\nBring it back within 30 days.',
+  )
+  const suggestion = page.getByRole('region', { name: 'AI assist suggestion' })
+  const improve = async () => {
+    await button('AI assist').click()
+    await reaches(page, 'Run')
+    await page.keyboard.press('Enter')
+    await button('Send').click()
+  }
+  // Half a document can be read, but not taken for the whole one.
+  await improve()
+  await page.getByRole('alert').getByText('ran out of room').waitFor()
+  await suggestion.getByText('Bring it').waitFor()
+  await button('Copy text').waitFor()
+  assert.equal(await button('Accept').count(), 0)
+
+  await improve()
+  await suggestion.getByText('30 days').waitFor()
   await button('Accept').click()
   assert.match(await text.inputValue(), /30 days/)
+  assert.equal(await text.evaluate((it: HTMLTextAreaElement) => it.selectionEnd), 0)
   await page.keyboard.press('Control+z')
   assert.equal(await text.inputValue(), '# Returns\n\nBring it back.')
   await page.keyboard.press('Control+Shift+z')

@@ -21,7 +21,7 @@ export type LocalModel = {
   statusWithOffers(options: { waitForCatalog: boolean }): Promise<LocalModelStatus>
 }
 
-export type InstalledModelFacts = {
+type InstalledModelFacts = {
   name: string
   /** What it can read and write in one request, in tokens. */
   contextSize: number

@@ -2,7 +2,11 @@
 import type { FinishReason, LanguageModelUsage } from 'ai'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
-import { AiProviderError, toProviderError } from './providers/providerError.ts'
+import {
+  AiProviderError,
+  type ProviderErrorContext,
+  toProviderError,
+} from './providers/providerError.ts'
 import {
   type AcquiredModel,
   type ResolvedProvider,
@@ -83,20 +87,24 @@ export function callOptions(request: GenerateRequest, model: AcquiredModel['mode
   }
 }
 
+type FailedCall = { model: AcquiredModel } & Pick<
+  ProviderErrorContext,
+  'timedOut' | 'timeoutMs' | 'isEmpty'
+>
+
 /** What became of a request, for the sentence that tells it. */
 export function requestFailure(
   error: unknown,
   request: GenerateRequest,
   resolved: ResolvedProvider,
-  { model, timedOut, timeoutMs }: { model: AcquiredModel; timedOut: boolean; timeoutMs: number },
+  { model, ...failure }: FailedCall,
 ): AiProviderError {
   if (error instanceof AiProviderError) return error
   return toProviderError(error, {
     label: AI_PROVIDERS[request.provider].label,
     host: resolved.host,
     key: resolved.key,
-    timedOut,
-    timeoutMs,
+    ...failure,
     ...(resolved.local && { local: { stoppedUnexpectedly: model.stoppedUnexpectedly() } }),
   })
 }

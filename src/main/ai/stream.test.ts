@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ModelAnswer } from '../../../tests/support/modelServer.ts'
+import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import { AI_PROVIDERS, KEYED_AI_PROVIDER_IDS } from '../../shared/ai/providers.ts'
 import { type LocalModel, type LocalRuntimeLease, localModel, setLocalModel } from './localModel.ts'
 import type { ModelTool, StreamRequest, StreamResult } from './requests.ts'
@@ -56,12 +57,11 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
     await server.requests.at(-1)?.closed
 
     const host = new URL(server.address).host
-    const lost = (why: string) =>
-      `Couldn't connect to ${host} (${why}). Check your internet connection, proxy settings, and the server address.`
+    const brokenOff = `The connection to ${host} broke off before the answer was complete. Check your internet connection, proxy settings, and the server address.`
     const cases: [ModelAnswer, number, string][] = [
       [{ status: 401, message: `No such key: ${TEST_KEY}` }, 400, 'No such key: [your key]'],
-      [{ says: ['Half'], ends: 'dropped' }, 400, lost('terminated')],
-      [{ says: ['Half'], ends: 'early' }, 400, lost('the answer broke off')],
+      [{ says: ['Half'], ends: 'dropped' }, 400, brokenOff],
+      [{ says: ['Half'], ends: 'early' }, 400, brokenOff],
       [
         { says: ['Half'], ends: 'never' },
         408,
@@ -70,7 +70,8 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
       [{ says: [] }, 400, `${label} returned an empty response. Try again.`],
     ]
     for (const [answer, status, message] of cases) {
-      await assert.rejects(ask(answer, { timeoutMs: 600 }), {
+      const timeoutMs = status === 408 ? 600 : PATIENCE_MS
+      await assert.rejects(ask(answer, { timeoutMs }), {
         name: 'AiProviderError',
         status,
         message,
@@ -155,11 +156,11 @@ test('the time limit stands still while the person is asked', async (t) => {
   const { tools } = noteTools()
   const asking: ModelTool = {
     ...tools[1],
-    run: () => hold.during(() => wait(1500, { text: 'Allowed' })),
+    run: () => hold.during(() => wait(2500, { text: 'Allowed' })),
   }
   const ask = (timeoutHold?: TimeoutHold) => {
     server.play({ says: [{ call: 'save', input: {} }] }, 'Done')
-    const limits = { timeoutMs: 400, maxSteps: 2, timeoutHold }
+    const limits = { timeoutMs: 700, maxSteps: 2, timeoutHold }
     return read({ ...request, provider: 'xai', tools: [asking], ...limits })
   }
   assert.equal((await ask(hold)).text, 'Done')

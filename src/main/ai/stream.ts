@@ -105,7 +105,13 @@ async function* askModel(
   } catch (error) {
     if (isStopped()) return result(true)
     const timedOut = limit.signal.aborted
-    throw requestFailure(error, request, resolved, { model, timedOut, timeoutMs: limitMs })
+    const isEmpty = answer.text === '' && !answer.hasCalls
+    throw requestFailure(error, request, resolved, {
+      model,
+      timedOut,
+      timeoutMs: limitMs,
+      isEmpty,
+    })
   } finally {
     left.abort()
     hold?.detach(limit)

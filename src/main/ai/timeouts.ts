@@ -1,6 +1,6 @@
 /** Time limits of requests, which stand still while the person is being asked. */
 
-export type PausableTimeout = {
+type PausableTimeout = {
   /** Fires when the time is up. */
   signal: AbortSignal
   pause(): void

@@ -7,6 +7,7 @@ import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { currentOpener, type Opener } from '../../platform/opener.ts'
+import { AppError } from '../../shared/errors.ts'
 import type {
   AddedMcpClient,
   McpClientId,
@@ -41,7 +42,7 @@ export async function addClient(client: McpClientId, port: number): Promise<Adde
     })
   }
   const opened = await opener.openExternal(buildCursorInstallLink(buildServerEntry(port)))
-  if (!opened) throw new Error('Nothing on this computer opens Cursor’s install links.')
+  if (!opened) throw new AppError(500, 'Nothing on this computer opens Cursor’s install links.')
   return { method: 'opened', path: null }
 }
 
@@ -55,7 +56,7 @@ export async function addToClaudeDesktop({
   opener,
 }: HandOver): Promise<AddedMcpClient> {
   if (!existsSync(bundle)) {
-    throw new Error('The Claude Desktop extension is missing from this installation.')
+    throw new AppError(500, 'The Claude Desktop extension is missing from this installation.')
   }
   const path = join(downloads, MCPB_FILE_NAME)
   mkdirSync(downloads, { recursive: true })

@@ -8,7 +8,7 @@ export const AI_RUN_TARGETS = [...AI_ASSIST_TARGETS, 'chat'] as const
 export const AI_RUN_OUTCOMES = ['pending', 'accepted', 'discarded', 'failed', 'answered'] as const
 
 export type AiRunTarget = (typeof AI_RUN_TARGETS)[number]
-export type AiRunOutcome = (typeof AI_RUN_OUTCOMES)[number]
+type AiRunOutcome = (typeof AI_RUN_OUTCOMES)[number]
 
 export type TokenCounts = {
   inputTokens: number | null
@@ -38,7 +38,7 @@ export type AiRun = TokenCounts & {
 export type AcceptedAiRun = Pick<AiRun, 'target' | 'itemId'> & { runId: string }
 
 /** Which rewrites a save of a block or a prompt can hold. */
-export const AI_RUN_TARGETS_FOR_OWNER: Readonly<Record<EntityType, readonly AiRunTarget[]>> = {
+const AI_RUN_TARGETS_FOR_OWNER: Readonly<Record<EntityType, readonly AiRunTarget[]>> = {
   block: ['block'],
   prompt: ['embeddedBlock', 'staticPrompt', 'markdownDoc'],
 }

@@ -11,7 +11,7 @@ export const AI_ASSIST_TARGETS = [
 export type AiAssistTarget = (typeof AI_ASSIST_TARGETS)[number]
 
 /** Their answer is advice to read, not a text that replaces one. */
-export const AI_EVALUATION_TARGETS = ['grade', 'privacy'] as const
+const AI_EVALUATION_TARGETS = ['grade', 'privacy'] as const
 
 export type AiEvaluationTarget = (typeof AI_EVALUATION_TARGETS)[number]
 

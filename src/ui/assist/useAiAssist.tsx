@@ -19,6 +19,7 @@ import {
   startingAiProvider,
 } from '../../shared/ai/providers.ts'
 import type { AiStatus } from '../../shared/ai/status.ts'
+import { cutText } from '../../shared/cutText.ts'
 import type { AiAssistBody } from '../../shared/schemas/ai.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
@@ -32,7 +33,7 @@ import { localModelDisplayName } from './modelNames.ts'
 const FAILED = "AI assist couldn't finish. Check your connection and try again."
 const NAME_MAX = 200
 
-export interface AiAssist {
+interface AiAssist {
   /** The feature is on, and a provider is set up. */
   available: boolean
   anyConfigured: boolean
@@ -51,9 +52,9 @@ export interface AiAssist {
   openAiSettings(): void
 }
 
-export type AssistBody = Omit<AiAssistBody, 'stream'>
+type AssistBody = Omit<AiAssistBody, 'stream'>
 
-export interface AssistOptions {
+interface AssistOptions {
   signal: AbortSignal
   onEvent: (event: AssistStreamEvent) => void
   /** What the question before the first sending calls the text. */
@@ -143,7 +144,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
       onEvent({ type: 'error', ...event })
     }
     try {
-      const name = body.name?.trim().slice(0, NAME_MAX)
+      const name = cutText(body.name?.trim() ?? '', NAME_MAX)
       await apiClient.ai.assistStream(
         { ...body, provider, ...(name && { name }) },
         {
@@ -157,7 +158,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
       )
       if (!hasEnded && !signal.aborted) fail({ status: 0, message: FAILED })
     } catch (error) {
-      fail({ status: 0, message: problemSentence(error, FAILED) })
+      if (!hasEnded) fail({ status: 0, message: problemSentence(error, FAILED) })
     }
   }
 

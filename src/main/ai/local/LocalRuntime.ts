@@ -45,14 +45,21 @@ type RuntimeDeps = {
   healthTimeoutMs?: number
 }
 
+/** A server that was stopped before it was up: no failure, though nobody can use it. */
+class StoppedMeanwhile extends LocalRuntimeError {}
+
 type Endpoint = { port: number; token: string; model: InstalledModel }
 
 export class LocalRuntime {
   readonly #deps: RuntimeDeps
   #run: ServerRun | null = null
+  /** The last start, also after it failed: its output tells why. */
+  #launched: ServerRun | null = null
   #endpoint: Endpoint | null = null
   #starting: Promise<Endpoint> | null = null
   #leases = 0
+  /** How often it was stopped: a start that was on its way gives up. */
+  #stops = 0
   #idleTimer: NodeJS.Timeout | undefined
   #idleSince = Date.now()
   #idleMinutesSeen: number | null = 10
@@ -112,14 +119,16 @@ export class LocalRuntime {
   warmUp() {
     if (!this.installedModel()) return
     this.#ensureRunning().catch((error) => {
+      if (error instanceof StoppedMeanwhile) return
       const message =
         error instanceof LocalRuntimeError ? error.message : LOCAL_RUNTIME_MESSAGES.startFailed
-      this.#lastError = { message, details: this.#lastError?.details ?? '' }
+      this.#lastError = { message, details: this.#launched?.output.join('\n') ?? '' }
     })
   }
 
   /** Never waits for the process to end. */
   stop() {
+    this.#stops++
     clearTimeout(this.#idleTimer)
     const run = this.#run
     this.#forget()
@@ -127,6 +136,14 @@ export class LocalRuntime {
     run.stop()
     if (run.serverPid !== null && !run.exited) killPid(run.serverPid)
     logDiagnosticsEvent('info', 'model', 'Local model stopped')
+  }
+
+  /** The model's file is about to go: nothing may hold it open, and its troubles are over. */
+  releaseModel() {
+    this.stop()
+    this.#failures = 0
+    this.#lastError = null
+    this.#lastRun = null
   }
 
   recordRun({ timeToFirstTokenMs, totalMs }: RunTimings) {
@@ -185,6 +202,8 @@ export class LocalRuntime {
   }
 
   async #start(): Promise<Endpoint> {
+    this.#launched = null
+    const stops = this.#stops
     const model = this.check()
     const refusal = await this.#deps.hardwareRefusal()
     if (refusal) throw new LocalRuntimeError('tooSmall', refusal)
@@ -195,10 +214,12 @@ export class LocalRuntime {
 
     for (let launch = 1; ; launch++) {
       const endpoint = { port: await findFreePort(), token: randomBytes(32).toString('hex'), model }
+      if (stops !== this.#stops) throw new StoppedMeanwhile('crashed')
       const run = this.#launch(command, endpoint, threads)
       try {
         await this.#waitForHealth(run, endpoint)
       } catch (error) {
+        if (error instanceof StoppedMeanwhile) throw error
         if (error instanceof PortTaken && launch < MOST_LAUNCHES) continue
         const failure =
           error instanceof LocalRuntimeError ? error : new LocalRuntimeError('startFailed')
@@ -228,19 +249,21 @@ export class LocalRuntime {
       onExit: () => this.#runEnded(run),
     })
     this.#run = run
+    this.#launched = run
     return run
   }
 
   async #waitForHealth(run: ServerRun, { port, token }: Endpoint) {
     const deadline = performance.now() + (this.#deps.healthTimeoutMs ?? HEALTH_TIMEOUT_MS)
     for (;;) {
+      if (run.stopping) throw new StoppedMeanwhile('crashed')
       if (run.hasEnded) throw run.failure()
       if (performance.now() > deadline) {
         this.#endRun(run)
         throw new LocalRuntimeError('timedOut')
       }
       const isUp = await this.#answers(port, token)
-      if (isUp && !run.hasEnded) {
+      if (isUp && !run.hasEnded && !run.stopping) {
         run.healthy = true
         return
       }

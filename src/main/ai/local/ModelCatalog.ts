@@ -15,7 +15,7 @@ type CatalogDeps = {
   timeoutMs?: number
 }
 
-export type CatalogView = { models: ModelCatalogEntry[]; fromCatalog: boolean }
+type CatalogView = { models: ModelCatalogEntry[]; fromCatalog: boolean }
 
 /** The models on offer, as last read. A failed read keeps what an earlier one brought. */
 export class ModelCatalog {

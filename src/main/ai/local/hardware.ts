@@ -34,11 +34,11 @@ export type HardwareInfo = {
   freeDiskBytes: number | null
 }
 
-export type Requirements = LocalModelOffer['requirements']
-export const DEFAULT_REQUIREMENTS: Requirements = { minRamGb: 8 }
+type Requirements = LocalModelOffer['requirements']
+const DEFAULT_REQUIREMENTS: Requirements = { minRamGb: 8 }
 
 /** A model that is to be downloaded, and what of it lies on the disk already. */
-export type DownloadTarget = { displayName?: string; bytes?: number; downloadedBytes?: number }
+type DownloadTarget = { displayName?: string; bytes?: number; downloadedBytes?: number }
 
 type HardwareCheck = Pick<HardwareReport, 'verdict' | 'message' | 'note'>
 

@@ -10,6 +10,7 @@ import { ModelCatalog } from './ModelCatalog.ts'
 import type { ModelCatalogEntry } from './manifests.ts'
 import { checkContextSize, checkServerArgs } from './modelSettings.ts'
 import { cleanUpModelsFolder, findInstalledModel, modelsDir } from './modelsFolder.ts'
+import { llamaServerEnv } from './release.ts'
 
 const GB = 2 ** 30
 const computer = (memoryGb: number, more: Partial<HardwareInfo> = {}): HardwareInfo => ({
@@ -167,14 +168,25 @@ test('a catalogue is read once for a while; a failed read keeps the last', async
   assert.equal((await catalog.resolve()).name, 'big')
 })
 
+test('a catalogue of the real server offers nothing from this computer', async (t) => {
+  const { server, catalog } = await openCatalog(t, undefined, false)
+  server.files.set('catalog.json', { version: 1, models: [entryOf(server)] })
+  assert.equal((await catalog.view()).fromCatalog, false)
+})
+
+test('the person’s own settings for the server program don’t reach ours', () => {
+  const env = { PATH: '/bin', LLAMA_API_KEY: 'other', llama_arg_host: '0.0.0.0' }
+  assert.deepEqual(llamaServerEnv(env, 'token'), { PATH: '/bin', LLAMA_API_KEY: 'token' })
+})
+
 type Ending = { after(end: () => unknown): void }
 
-async function openCatalog(t: Ending, now = () => 0) {
+async function openCatalog(t: Ending, now = () => 0, allowLoopback = true) {
   const server = await startFileServer()
   t.after(() => server.close())
   const catalog = new ModelCatalog({
     fetch,
-    location: () => ({ url: `${server.url}/catalog.json`, allowLoopback: true }),
+    location: () => ({ url: `${server.url}/catalog.json`, allowLoopback }),
     fallback: () => ({ ...entryOf(server), name: 'built-in' }) as ModelCatalogEntry,
     now,
   })

@@ -73,7 +73,7 @@ function downloader(): ModelDownloader {
       fetch: appFetch,
       defaultManifestUrl,
       acceptedLicence: () => getSettings().localModelLicence,
-      releaseModel: () => runtime.stop(),
+      releaseModel: () => runtime.releaseModel(),
       // The window then reads its settings and what AI can do again.
       afterInstall: settingsChangedInBackground,
     })

@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { MODEL_SERVER } from '../../../shared/addresses.ts'
 import type { LocalModelOffer, LocalModelTier } from '../../../shared/ai/localModel.ts'
+import { ModelNameSchema } from '../../../shared/ai/modelNames.ts'
 import { describeNetworkError, LocalModelError, MODEL_MESSAGES } from './localModelError.ts'
 import { checkContextSize, checkServerArgs } from './modelSettings.ts'
 
@@ -23,13 +24,6 @@ export type ModelCatalogEntry = {
   /** Offered when no catalogue can be read. */
   builtIn?: true
 }
-
-/** It becomes the name of files. */
-export const ModelNameSchema = z
-  .string()
-  .max(100)
-  .regex(/^[A-Za-z0-9][A-Za-z0-9._-]*$/)
-  .refine((name) => !name.includes('..'))
 
 const requirementsSchema = z.object({
   minRamGb: z.number().positive(),
@@ -70,7 +64,7 @@ function catalogSchemaFor(allowLoopback: boolean) {
     .refine(({ models }) => new Set(models.map(({ name }) => name)).size === models.length)
 }
 
-export const LocalModelManifestSchema = z
+const LocalModelManifestSchema = z
   .object({
     name: ModelNameSchema,
     version: z.int().min(1),

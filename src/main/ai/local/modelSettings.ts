@@ -21,7 +21,10 @@ const ALLOWED_SERVER_ARGS = new Map<string, 'object' | 'switch' | 'number'>([
 const VALUES = {
   object: { fits: (value: string) => isPlainObject(parseJson(value)), needs: 'a JSON object' },
   switch: { fits: (value: string) => /^(on|off|auto)$/.test(value), needs: 'on, off or auto' },
-  number: { fits: (value: string) => /^-?\d+(\.\d+)?$/.test(value), needs: 'a number' },
+  number: {
+    fits: (value: string) => /^-?\d+(\.\d+)?$/.test(value) && Number.isFinite(Number(value)),
+    needs: 'a number',
+  },
 }
 
 export function checkContextSize(value: unknown): number {

@@ -13,7 +13,7 @@ import type { InstalledModel } from './modelsFolder.ts'
 
 type KeptFile = string | { from: string; to: string }
 
-export type PinnedServerBuild = {
+type PinnedServerBuild = {
   asset: string
   bytes: number
   /** Of the archive as published. Without one, packaging refuses the archive. */

@@ -61,6 +61,32 @@ for (const [what, behaviour, message] of [
   })
 }
 
+test('a start in the background tells of its failure in the settings at once', async (t) => {
+  const runtime = openRuntime(t, 'prints failed to allocate buffer')
+  runtime.warmUp()
+  await until(() => runtime.status().lastError !== undefined)
+  assert.partialDeepStrictEqual(runtime.status(), {
+    lastError: LOCAL_RUNTIME_MESSAGES.noMemory,
+    lastErrorDetails: 'failed to allocate buffer',
+  })
+})
+
+test('a server that is stopped while it starts is no failure, and the next one can be used', async (t) => {
+  let isStopped = false
+  const runtime = openRuntime(t, 'Hello', {
+    async fetch(...request) {
+      const response = await loopbackFetch(...request)
+      if (!isStopped) runtime.stop()
+      isStopped = true
+      return response
+    },
+  })
+  await assert.rejects(runtime.acquire(), { message: LOCAL_RUNTIME_MESSAGES.crashed })
+  const { baseUrl, token } = await runtime.acquire()
+  const request = { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body: '{}' }
+  assert.equal((await fetch(`${baseUrl}/chat/completions`, request)).status, 200)
+})
+
 test('what can be known is refused before anything starts', async (t) => {
   const empty = openRuntime(t, null)
   await assert.rejects(empty.acquire(), { message: LOCAL_RUNTIME_MESSAGES.notInstalled })
@@ -132,6 +158,8 @@ function openRuntime(
   return {
     acquire,
     status: () => runtime.status(),
+    warmUp: () => runtime.warmUp(),
+    stop: () => runtime.stop(),
     idleSettingChanged: () => runtime.idleSettingChanged(),
   }
 }

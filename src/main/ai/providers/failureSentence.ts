@@ -30,17 +30,33 @@ const BROKEN_OFF = ['BrokenOffError', 'AI_InvalidResponseDataError', 'AI_NoOutpu
 /** The messages of these quote the answer. */
 const UNREADABLE = ['AI_TypeValidationError', 'AI_JSONParseError']
 
+type FailedRequest = {
+  label: string
+  host: string
+  key: string | null
+  /** Nothing of a streamed answer had come. */
+  isEmpty?: boolean
+}
+
 export function failureSentence(
   error: unknown,
-  { label, host, key }: { label: string; host: string; key: string | null },
+  { label, host, key, isEmpty = false }: FailedRequest,
 ): string {
   const last = lastAttempt(error)
   if (!last) return `${label} returned an unexpected error.`
 
   const quote = (text: string, max?: number) => redactKey(shorten(text, max), key)
-  const lost = connectionProblem(last)
-  if (lost !== null) {
-    return `Couldn't connect to ${host} (${quote(lost, 200)}). Check your internet connection, proxy settings, and the server address.`
+  const toCheck = 'Check your internet connection, proxy settings, and the server address.'
+  // As when the address is that of a web page.
+  const noAnswer = `${host} sent nothing that can be read as an answer. ${toCheck}`
+  if (isBrokenOff(last)) {
+    return isEmpty
+      ? noAnswer
+      : `The connection to ${host} broke off before the answer was complete. ${toCheck}`
+  }
+  const unreached = connectionProblem(last)
+  if (unreached !== null) {
+    return `Couldn't connect to ${host} (${quote(unreached, 200)}). ${toCheck}`
   }
   const { name, message, statusCode, responseBody = '', value } = last
   if (UNREADABLE.includes(name)) {
@@ -52,6 +68,7 @@ export function failureSentence(
   }
 
   const answer = parseJson(responseBody)
+  if (answer === undefined && isSuccess(statusCode)) return noAnswer
   const words = plainErrorFrom(answer) ?? message.trim()
   if (words === '') return `${label} returned an error (HTTP ${statusCode}).`
   // Words that came as data are meant for people.
@@ -66,7 +83,9 @@ export function isConnectionLost(error: unknown): boolean {
   if (!last) return false
   const hungUp = /terminated|socket|ECONNRESET|ECONNREFUSED|other side closed/i
   return (
-    connectionProblem(last) !== null || (last.statusCode === undefined && hungUp.test(last.message))
+    isBrokenOff(last) ||
+    connectionProblem(last) !== null ||
+    (last.statusCode === undefined && hungUp.test(last.message))
   )
 }
 
@@ -77,16 +96,18 @@ function lastAttempt(error: unknown): ClientError | null {
   return last instanceof Error ? last : null
 }
 
-/** Why there was no answer, or only part of one; null when the provider itself said no. */
-function connectionProblem(error: ClientError): string | null {
-  const { name, message, cause, statusCode, responseBody } = error
-  if (BROKEN_OFF.includes(name)) return new BrokenOffError().message
-  // A connection that is lost half-way counts as a success until then.
-  const isHalfAnswer = statusCode !== undefined && statusCode < 300 && !responseBody
-  const hasNoAnswer = statusCode === undefined || isHalfAnswer
-  if (!hasNoAnswer || (name !== 'AI_APICallError' && !/^net::|fetch failed/i.test(message))) {
-    return null
-  }
+/** Whether the answer had begun. A connection that is lost half-way counts as a success until then. */
+function isBrokenOff({ name, statusCode, responseBody }: ClientError): boolean {
+  if (BROKEN_OFF.includes(name)) return true
+  return name === 'AI_APICallError' && isSuccess(statusCode) && !responseBody
+}
+
+const isSuccess = (statusCode = 0) => statusCode >= 200 && statusCode < 300
+
+/** Why there was no answer at all; null when the provider itself said no. */
+function connectionProblem({ name, message, cause, statusCode }: ClientError): string | null {
+  const isFromFetch = name === 'AI_APICallError' || /^net::|fetch failed/i.test(message)
+  if (statusCode !== undefined || !isFromFetch) return null
   if (!(cause instanceof Error)) return message
   const { reason, code } = cause as { reason?: string; code?: string }
   // Encryption problems come with a reason beside a message full of numbers.

@@ -15,8 +15,8 @@ const context = {
 /** An error as the client library makes them. */
 const failure = (message: string, fields: object = {}, name = 'AI_APICallError') =>
   Object.assign(new Error(message), fields, { name })
-const noConnection = (why: string) =>
-  `Couldn't connect to api.example (${why}). Check your internet connection, proxy settings, and the server address.`
+const toCheck = 'Check your internet connection, proxy settings, and the server address.'
+const noConnection = (why: string) => `Couldn't connect to api.example (${why}). ${toCheck}`
 const html = { statusCode: 502, responseBody: '<html>' }
 const crashed = LOCAL_RUNTIME_MESSAGES.crashed
 
@@ -36,6 +36,22 @@ for (const [what, error, expected, more] of [
     'no connection, without words',
     failure('x', { cause: Object.assign(new Error(), { code: 'ECONNREFUSED' }) }),
     noConnection('ECONNREFUSED'),
+  ],
+  [
+    'an answer that broke off',
+    failure('x', { statusCode: 200, cause: new Error('terminated') }),
+    `The connection to api.example broke off before the answer was complete. ${toCheck}`,
+  ],
+  [
+    'a web page in place of a whole answer',
+    failure('Invalid JSON response', { statusCode: 200, responseBody: '<html>' }),
+    `api.example sent nothing that can be read as an answer. ${toCheck}`,
+  ],
+  [
+    'a web page in place of a streamed one',
+    failure('x', {}, 'AI_InvalidResponseDataError'),
+    `api.example sent nothing that can be read as an answer. ${toCheck}`,
+    { isEmpty: true },
   ],
   [
     'no connection, from fetch itself',

@@ -28,6 +28,8 @@ export type ProviderErrorContext = {
   /** The request's own time limit ran out. */
   timedOut: boolean
   timeoutMs: number
+  /** Nothing of a streamed answer had come. */
+  isEmpty?: boolean
   /** For the local model. */
   local?: { stoppedUnexpectedly: boolean }
 }

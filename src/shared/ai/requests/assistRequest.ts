@@ -91,7 +91,7 @@ function systemText(read: Read, options: AiAssistOptions): string {
 }
 
 /** Removes what stands between the example tags, and the tags. */
-export function withoutWorkedExamples(text: string): string {
+function withoutWorkedExamples(text: string): string {
   return text
     .replace(/[ \t]*<example>[\s\S]*?<\/example>[ \t]*/g, '')
     .replace(/\n{3,}/g, '\n\n')

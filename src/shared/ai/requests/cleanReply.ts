@@ -1,7 +1,7 @@
 /** Makes an answer of a model ready to read or to accept. */
 import { findMissingTokens } from './tokens.ts'
 
-export type CleanedReply = {
+type CleanedReply = {
   text: string
   /** Variables and comments that the answer lost; absent when there are none. */
   missingTokens?: string[]

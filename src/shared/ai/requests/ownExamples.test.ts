@@ -6,7 +6,7 @@ import { chooseOwnExamples, truncateOwnExample } from './ownExamples.ts'
 
 const set = {
   ...defaultAiInstructionSet(),
-  ownExamples: { enabled: true, count: 2, maxChars: 100 },
+  ownExamples: { enabled: true, count: 5, maxChars: 100 },
 }
 
 const block = (id: string, fields: Partial<Block> = {}): Block => ({
@@ -43,7 +43,10 @@ test('own examples are the latest blocks of the type that the person wrote', () 
   assert.deepEqual(chooseOwnExamples(set, blocks, choice), [
     { name: 'a', text: 'Text of a' },
     { name: 'Untitled block', text: 'Text of b' },
+    { name: 'older', text: 'Text of older' },
   ])
+  const one = { ...set, ownExamples: { ...set.ownExamples, count: 1 } }
+  assert.equal(chooseOwnExamples(one, blocks, choice).length, 1)
   assert.deepEqual(chooseOwnExamples(set, blocks, { blockType: ' ' }), [])
   assert.deepEqual(chooseOwnExamples(defaultAiInstructionSet(), blocks, choice), [])
   const [team] = chooseOwnExamples(set, blocks, { ...choice, libraryId: 'team' })

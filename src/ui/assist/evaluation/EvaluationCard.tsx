@@ -31,7 +31,7 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
     pane?.focus({ preventScroll: true })
     end()
   }
-  const { kind, text, provider, streaming, stopped } = result
+  const { kind, text, provider, streaming, partial } = result
   const words = WORDS[kind]
   const name = (
     <ProviderName label={AI_PROVIDERS[provider].label} local={provider === LOCAL_AI_PROVIDER} />
@@ -43,7 +43,7 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
     >
       <header className="flex min-h-10 items-center gap-2 border-b py-1.5 pr-1.5 pl-3.5">
         {streaming ? <Spinner /> : <ClipboardCheck aria-hidden className="text-accent" />}
-        <span className="min-w-0 flex-1 font-medium wrap-anywhere">
+        <span role="status" className="min-w-0 flex-1 font-medium wrap-anywhere">
           {streaming ? (
             <>
               {name} {words.working}
@@ -67,10 +67,13 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
       >
         {text}
       </div>
-      {stopped && (
+      {partial && (
         <p role="status" className="flex gap-2 border-t bg-ember-tint px-3.5 py-2 text-small">
           <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
-          <span>You stopped this early, so it is only part of {words.part}.</span>
+          <span>
+            {partial === 'stopped' ? 'You stopped this early' : 'The answer broke off'}, so it is
+            only part of {words.part}.
+          </span>
         </p>
       )}
       <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">

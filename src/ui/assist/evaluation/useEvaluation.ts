@@ -6,17 +6,18 @@ import { useAiAssist } from '../useAiAssist.tsx'
 
 export type EvaluationKind = 'grade' | 'privacy'
 
-export interface EvaluatedItem {
+interface EvaluatedItem {
   kind: 'block' | 'prompt' | 'document'
   id: string
 }
 
-export interface EvaluationResult {
+interface EvaluationResult {
   kind: EvaluationKind
   text: string
   provider: AiProviderId
   streaming: boolean
-  stopped: boolean
+  /** Only part of it came: the person stopped it, or it broke off. */
+  partial: 'stopped' | 'failed' | null
 }
 
 export type Evaluation = ReturnType<typeof useEvaluation>
@@ -44,6 +45,10 @@ export function useEvaluation(item: EvaluatedItem) {
       shown = next
       setResult(next)
     }
+    const showReceived = (partial: EvaluationResult['partial']) => {
+      const { text } = postProcessAssist('', shown?.text ?? '', { advice: true })
+      show(shown && text !== '' ? { ...shown, text, streaming: false, partial } : null)
+    }
     const itemKind = item.kind === 'block' ? 'block' : 'prompt'
     await assist.requestStream(
       { target: kind, itemKind, itemId: item.id, provider, ...(model && { model }) },
@@ -54,26 +59,20 @@ export function useEvaluation(item: EvaluatedItem) {
           if (!isCurrent()) return
           if (event.type === 'start') {
             const { provider } = event
-            return show({ kind, text: '', provider, streaming: true, stopped: false })
+            return show({ kind, text: '', provider, streaming: true, partial: null })
           }
           if (event.type === 'delta') {
             return shown && show({ ...shown, text: shown.text + event.text })
           }
           hasEnded = true
-          show(
-            event.type === 'done' && shown
-              ? { ...shown, text: event.text, streaming: false }
-              : null,
-          )
+          if (event.type === 'error') return showReceived('failed')
+          if (shown) show({ ...shown, text: event.text, streaming: false })
         },
       },
     )
     if (!isCurrent()) return
     setRunning(false)
-    const left = shown as EvaluationResult | null
-    if (hasEnded || !left) return
-    const { text } = postProcessAssist('', left.text, { advice: true })
-    show(text.trim() === '' ? null : { ...left, text, streaming: false, stopped: true })
+    if (!hasEnded) showReceived('stopped')
   }
 
   return {

@@ -1,8 +1,9 @@
-import { Sparkles, Square, TriangleAlert } from 'lucide-react'
+import { Check, Copy, Sparkles, Square, TriangleAlert } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
+import { useCopied } from '../../foundation/useCopied.ts'
 import { MarkdownDocumentView } from '../../markdown/MarkdownDocumentView.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { ProviderName } from '../models/ProviderName.tsx'
@@ -31,6 +32,7 @@ interface CardProps extends SuggestionCardProps {
 function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
   const { provider, streaming, partial } = suggestion
   const [showsChanges, setShowsChanges] = useState(false)
+  const { copied, copyText } = useCopied()
   const card = useRef<HTMLElement>(null)
   const content = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: again with what else it shows
@@ -57,7 +59,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
     >
       <header className="flex flex-wrap items-center gap-x-2 border-b py-1.5 pr-1.5 pl-3.5">
         {streaming ? <Spinner /> : <Sparkles aria-hidden className="text-accent" />}
-        <span className="flex-1 basis-44 font-medium wrap-anywhere">
+        <span role="status" className="flex-1 basis-44 font-medium wrap-anywhere">
           {streaming ? <>{name} is writing…</> : <>Suggestion from {name}</>}
         </span>
         <Button
@@ -91,42 +93,29 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
         <Button variant="outline" size="sm" disabled={streaming} onClick={rewrite.discard}>
           Discard
         </Button>
-        <Button
-          variant={isWhole ? 'default' : 'outline'}
-          size="sm"
-          disabled={streaming}
-          onClick={rewrite.accept}
-        >
-          Accept
-        </Button>
+        {partial === 'failed' ? (
+          <Button variant="outline" size="sm" onClick={() => copyText(suggestion.text)}>
+            {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
+            {copied ? 'Copied' : 'Copy text'}
+          </Button>
+        ) : (
+          <Button
+            variant={isWhole ? 'default' : 'outline'}
+            size="sm"
+            disabled={streaming}
+            onClick={rewrite.accept}
+          >
+            Accept
+          </Button>
+        )}
       </footer>
     </section>
   )
 }
 
 function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }) {
-  const { missingTokens, partial, sentText, streaming } = suggestion
-  const warnings = [
-    ...(missingTokens.length > 0
-      ? [`This suggestion leaves out ${missingTokens.join(', ')}. Check it before you accept.`]
-      : []),
-    ...(partial === 'stopped'
-      ? [
-          'You stopped this early, so it is only part of a suggestion. Accept replaces all of your text with what is shown.',
-        ]
-      : []),
-    ...(partial === 'cutOff'
-      ? [
-          'The answer was cut off, so it is only part of a suggestion. Accept replaces all of your text with what is shown.',
-        ]
-      : []),
-    ...(text !== sentText
-      ? [
-          'You changed the text after asking for this suggestion. Accept replaces all of it, including those changes.',
-        ]
-      : []),
-  ]
-  if (streaming || warnings.length === 0) return null
+  const warnings = warningsOf(suggestion, text)
+  if (suggestion.streaming || warnings.length === 0) return null
   return (
     <div
       role="status"
@@ -140,6 +129,28 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
       </div>
     </div>
   )
+}
+
+const PART_ONLY =
+  'so it is only part of a suggestion. Accept replaces all of your text with what is shown.'
+
+function warningsOf({ missingTokens, partial, sentText }: Suggestion, text: string): string[] {
+  if (partial === 'failed') {
+    return ["This is all that came, so it can't replace your text. Copy what is worth keeping."]
+  }
+  const warnings: string[] = []
+  if (missingTokens.length > 0) {
+    const tokens = missingTokens.join(', ')
+    warnings.push(`This suggestion leaves out ${tokens}. Check it before you accept.`)
+  }
+  if (partial === 'stopped') warnings.push(`You stopped this early, ${PART_ONLY}`)
+  if (partial === 'cutOff') warnings.push(`The answer was cut off, ${PART_ONLY}`)
+  if (text !== sentText) {
+    warnings.push(
+      'You changed the text after asking for this suggestion. Accept replaces all of it, including those changes.',
+    )
+  }
+  return warnings
 }
 
 /** The two texts line by line; blank lines don't count. */

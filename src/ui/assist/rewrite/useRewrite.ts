@@ -25,8 +25,11 @@ export interface Suggestion {
   sentText: string
   run: AcceptedAiRun
   streaming: boolean
-  /** Only part of it came: the person stopped it, or it ran out of room. */
-  partial: 'stopped' | 'cutOff' | null
+  /**
+   * Only part of it came: the person stopped it, or it ran out of room. One that failed can be read
+   * and copied, but not accepted.
+   */
+  partial: 'stopped' | 'cutOff' | 'failed' | null
   missingTokens: readonly string[]
 }
 
@@ -82,6 +85,10 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
       if (!started || !isCurrent()) return
       setSuggestion({ ...started, streaming: false, partial: null, missingTokens: [], ...part })
     }
+    const showReceived = (partial: Suggestion['partial']) => {
+      if (received.trim() === '') return setSuggestion(null)
+      show({ ...postProcessAssist(text, received, { markdown }), partial })
+    }
 
     await assist.requestStream(
       {
@@ -111,7 +118,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
             show({ text, missingTokens, partial: cutOff ? 'cutOff' : null })
           } else {
             hasEnded = true
-            setSuggestion(null)
+            showReceived('failed')
           }
         },
       },
@@ -119,12 +126,9 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     if (!isCurrent()) return
     setRunning(false)
     if (hasEnded || !stream.signal.aborted) return
-    if (received.trim() !== '') {
-      const clean = postProcessAssist(text, received, { markdown, advice: false })
-      return show({ ...clean, missingTokens: clean.missingTokens ?? [], partial: 'stopped' })
-    }
-    setSuggestion(null)
-    if (startedRunId) assist.reportOutcome(startedRunId, 'discarded')
+    showReceived('stopped')
+    const isEmpty = received.trim() === ''
+    if (isEmpty && startedRunId) assist.reportOutcome(startedRunId, 'discarded')
   }
 
   function stop() {
@@ -135,6 +139,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   function decide(outcome: 'accepted' | 'discarded') {
     if (!suggestion || suggestion.streaming) return
     editor.current?.focus()
+    if (suggestion.partial === 'failed') return setSuggestion(null)
     if (outcome === 'accepted') editor.current?.replaceText(suggestion.text)
     assist?.reportOutcome(suggestion.run.runId, outcome)
     if (outcome === 'accepted') target?.onAccept(suggestion.run)

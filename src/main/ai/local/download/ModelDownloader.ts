@@ -195,10 +195,15 @@ export class ModelDownloader {
       const plan = await this.#transfer(manifest, signal)
       await this.#verifyAndInstall(manifest, plan, signal)
       this.#status = null
-      this.#deps.afterInstall?.()
     } catch (error) {
       const isStopped = signal.aborted || error instanceof StoppedError
       this.#status = isStopped ? null : this.#failed(manifest, error)
+      return
+    }
+    try {
+      this.#deps.afterInstall?.()
+    } catch (error) {
+      console.error(error) // The model is installed all the same.
     }
   }
 

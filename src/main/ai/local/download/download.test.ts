@@ -113,8 +113,17 @@ test('a file that was changed on the server is fetched anew', async (t) => {
   assert.equal(next.downloadStatus().state, 'ready')
 })
 
-test('licence, room and another download are looked at first; the same model joins', async (t) => {
-  const { downloader, again } = await open(t, { acceptedLicence: () => null })
+test('licence, room and what the catalogue lists are looked at first', async (t) => {
+  const { downloader, server, again } = await open(t, { acceptedLicence: () => null })
+  const listed = {
+    name: 'm',
+    displayName: 'M',
+    tier: 'standard',
+    manifestUrl: `${server.url}/manifest.json`,
+    bytes: MODEL.length + 1,
+    requirements: { default: { minRamGb: 8 } },
+  } as const
+  await assert.rejects(downloader.start(listed), { message: MODEL_MESSAGES.badManifest })
   await assert.rejects(downloader.start(), { status: 409, message: MODEL_MESSAGES.licenceNeeded })
   const full = again({ freeSpace: async () => 2 * MODEL.length })
   await assert.rejects(full.start(), { status: 507, message: /needs 0\.1 GB free, and 0\.0 GB/ })

@@ -11,7 +11,7 @@ import {
   writeError,
 } from './transferErrors.ts'
 
-export type Attempt = {
+type Attempt = {
   fetch: typeof fetch
   path: string
   /** Ends the attempt: the person, or another segment that failed. */

@@ -11,7 +11,7 @@ const MEANINGFUL_PROGRESS_BYTES = 1024 * 1024
 /** Copies of one part with a wrong digest that are fetched again. */
 const MAX_BAD_COPIES = 2
 
-export type TransferDeps = {
+type TransferDeps = {
   fetch: typeof fetch
   folder: string
   sleep: (ms: number, signal: AbortSignal) => Promise<unknown>
