@@ -52,7 +52,7 @@ import { prepareReaders } from './reading/readers.ts'
 import { findDeepLinkArg, registerLinks } from './shell/deepLinks.ts'
 import { askForDownloads } from './shell/downloads.ts'
 import type { EarlyBrowser } from './shell/earlyBrowser.ts'
-import { installExports } from './shell/exportFile.ts'
+import { installExports, removeExportDrafts } from './shell/exportFile.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
 import { openExternalLink } from './shell/links.ts'
 import { createWindow, getMainWindow, handleDeepLink } from './shell/mainWindow.ts'
@@ -179,6 +179,7 @@ async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer
     ensureConfig()
     purgeExpiredDeletions()
     removeWaitingAttachments()
+    void removeExportDrafts()
     setLocalModel(localModels)
     await prepareLocalModel()
     startWebHistoryHousekeeping(() => getSettings().webHistoryDays)
@@ -258,10 +259,10 @@ async function quit({ restart = false } = {}) {
   // One that is still starting ends with this process.
   const browserEnded = desktop?.close()
   await runStep(stopSyncScheduler)
-  await runStep(() => updates?.stop())
   await runStep(stopLiveAnswers)
   await runStep(stopLocalModel)
   await runStep(stopBackupScheduler)
+  await runStep(() => updates?.stop())
   await runStep(closeDb)
   await runStep(() => browserEnded)
   await runStep(() => updates?.installIfWanted())

@@ -35,10 +35,14 @@ import { updateBackupSettings } from './settings.ts'
 import { forgetBackupChanges, hasBackupChanges, noteBackupChange } from './work.ts'
 
 test('a backup opens on a computer that has only the folder and the kit', async (t) => {
+  await openWithFolder(t)
+  const othersKit = takePendingKit()!
   const folder = await openWithFolder(t)
   fillLibrary()
   const team = createLibrary({ name: 'Team' })
   fillLibrary(team.id)
+  const others = createLibrary({ name: 'Only read here' })
+  getDb().prepare("UPDATE libraries SET role = 'reader' WHERE id = ?").run(others.id)
   const personal = await exportText()
   const { fileName } = await runBackup()
   const kit = takePendingKit()!
@@ -51,6 +55,8 @@ test('a backup opens on a computer that has only the folder and the kit', async 
   )
   const place = { folder, fileName: String(fileName) }
   await assert.rejects(openBackupContents(place), { code: 'KIT_NEEDED' })
+  await assert.rejects(openBackupContents({ ...place, kit: othersKit }), { code: 'WRONG_KIT' })
+  assert.equal(loadPersonKeys(), null)
   const contents = await openBackupContents({ ...place, kit })
   assert.deepEqual(
     contents.libraries.map(({ name, counts }) => [name, counts]),
@@ -69,6 +75,16 @@ test('a backup opens on a computer that has only the folder and the kit', async 
   await assert.rejects(restoreFromBackup({ ...place, libraryId: 'x' }), {
     code: 'LIBRARY_NOT_IN_BACKUP',
   })
+})
+
+test('another person’s backup opens with their kit, and leaves this person’s keys', async (t) => {
+  const folder = await openWithFolder(t)
+  const fileName = String((await runBackup()).fileName)
+  const kit = takePendingKit()!
+  await openWithFolder(t)
+  const { personId } = loadPersonKeys()!
+  assert.equal((await openBackupContents({ folder, fileName, kit })).libraries.length, 1)
+  assert.equal(loadPersonKeys()?.personId, personId)
 })
 
 test('the file is what the format says, and any change of it is noticed', async (t) => {
@@ -111,28 +127,52 @@ test('the file is what the format says, and any change of it is noticed', async 
   }
   writeFileSync(join(folder, place.fileName), bytes.subarray(0, -5))
   await assert.rejects(openBackupContents(place), { code: 'UNREADABLE' })
-  await assert.rejects(openBackupContents({ folder, fileName: `../${fileName}` }), {
-    code: 'NOT_A_BACKUP',
-  })
+  for (const elsewhere of [`../${fileName}`, fileName.replace(' - ', ' - /../')]) {
+    await assert.rejects(openBackupContents({ folder, fileName: elsewhere }), {
+      code: 'NOT_A_BACKUP',
+    })
+  }
 })
 
 test('only this computer’s oldest backups go, never the new one nor the last whole one', async (t) => {
   const folder = await openWithFolder(t)
   const { block } = fillLibrary()
-  await updateBackupSettings({ keep: 2 })
+  await updateBackupSettings({ keep: 2, frequency: 'changes' })
+  await assert.rejects(updateBackupSettings({ keep: 0 }), { status: 409 })
+  assert.equal(getBackupStatus().frequency, 'changes')
   const at = (day: number) => () => new Date(Date.UTC(2026, 0, day))
   const whole = (await runBackup(at(3))).fileName
   getDb().prepare("UPDATE blocks SET content = 'enc:v1:AAAA' WHERE id = ?").run(block.id)
   for (const day of [4, 5, 6]) await runBackup(at(day))
   assert.equal(getBackupStatus().missing, 1)
-  const draft = '.Brindlewick backup.old.tmp'
-  writeFileSync(join(folder, draft), '')
-  utimesSync(join(folder, draft), 0, 0)
+  // What another computer wrote, or is writing, is as old.
+  const others = backupFileName('Other', at(1)())
+  const written = readFileSync(join(folder, String(whole)), 'latin1')
+  const asOthers = written
+    .replace(/"deviceId":"\w+"/, `"deviceId":"${'0'.repeat(32)}"`)
+    .replace(at(3)().toISOString(), at(1)().toISOString())
+  writeFileSync(join(folder, others), asOthers, 'latin1')
+  const draft = '.Brindlewick backup.new.tmp'
+  for (const [name, time] of [
+    ['.Brindlewick backup.old.tmp', 0],
+    ['notes.tmp', 0],
+    [draft, at(1)().getTime() / 1000 - 3600],
+  ] as const) {
+    writeFileSync(join(folder, name), '')
+    utimesSync(join(folder, name), time, time)
+  }
   // A clock that is behind writes what looks like the oldest.
   const last = (await runBackup(at(1))).fileName
   assert.deepEqual(
     new Set(readdirSync(folder)),
-    new Set([whole, last, ...[5, 6].map((day) => backupFileName(nameHere(), at(day)()))]),
+    new Set([
+      whole,
+      last,
+      others,
+      'notes.tmp',
+      draft,
+      ...[5, 6].map((day) => backupFileName(nameHere(), at(day)())),
+    ]),
   )
 })
 

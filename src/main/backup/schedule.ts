@@ -44,7 +44,7 @@ export function stopBackupScheduler() {
 }
 
 /** Never fails; true when a backup ran. */
-export async function runDueBackup(): Promise<boolean> {
+async function runDueBackup(): Promise<boolean> {
   try {
     if (isBackupRunning() || isRestoreRunning()) return false
     if (!backupIsDue(readBackupConfig(), hasBackupChanges(), new Date())) return false

@@ -1,17 +1,31 @@
 import assert from 'node:assert/strict'
-import { readdirSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { getBlocks, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
+import { createChat, listChats } from '../chat/chats.ts'
+import { listAiRuns } from '../library/aiRuns.ts'
+import {
+  createBlock,
+  deleteBlock,
+  getArchivedBlocks,
+  getBlocks,
+  getBlockVersions,
+  getEmbeddedBlocks,
+  updateBlock,
+} from '../library/blocks/blocks.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
 import { getFolders } from '../library/folders.ts'
-import { getPrompts } from '../library/prompts/prompts.ts'
+import { getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
+import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 import { getVariables } from '../library/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, setLibraryLocation } from '../storage/libraries.ts'
-import { getSettings, updateSettings } from '../storage/settings.ts'
+import { getSettings, onSettingsSynced, updateSettings } from '../storage/settings.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
+import { openTestPc, takeLine, writeLines } from '../sync/changes/testPcs.ts'
+import { listWebHistory, recordWebVisit } from '../web/webHistory.ts'
 import type { Bundle } from './bundle.ts'
 import { importBundleMerge } from './import/merge.ts'
 import { importBundleReplace } from './import/replace.ts'
@@ -20,26 +34,59 @@ import { exportText, fillLibrary } from './testBundles.ts'
 
 test('a library that is exported, replaced by its file and exported again is the same', async (t) => {
   openTestLibrary(t)
-  const { gone } = fillLibrary()
+  const { block, gone } = fillLibrary()
+  const [run] = listAiRuns(getDb())
+  const marker = { runId: run!.id, provider: run!.provider, model: run!.model }
+  updateBlock(block.id, { content: 'Better' }, 'local', marker)
   updateSettings({ featureSetupComplete: true, packItems: {} })
   const text = await exportText()
   assert.ok(!text.includes(gone.id), 'deleted items stay out')
+  const items = itemsHere()
 
   const summary = await importBundleReplace(await read(t, text))
   assert.deepEqual(
     [summary.blocks, summary.prompts, summary.skillFiles, summary.attachments, summary.aiRuns],
-    [3, 4, 1, 1, 1],
+    [3, 4, 2, 1, 1],
   )
+  assert.deepEqual(itemsHere(), items)
   assert.deepEqual(withoutTime(await exportText()), withoutTime(text))
-  assert.deepEqual(attachmentFiles().length, 1)
+  const [file, ...others] = attachmentFiles()
+  assert.deepEqual(others, [])
+
+  // Without its file, an expected output still tells what it was.
+  rmSync(join(attachmentsDir(), file!))
+  const { attachments, expectedOutputs } = JSON.parse(await exportText())
+  const [{ attachment, attachmentRef }] = expectedOutputs
+  assert.deepEqual([attachments, attachment.filename, attachmentRef], [[], 'a.bin', null])
 })
 
 test('a merge adds everything under new ids, and skips variables that are there', async (t) => {
   openTestLibrary(t)
   const { block } = fillLibrary()
-  const text = await exportText()
-  const summary = await importBundleMerge(await read(t, text))
+  const bundle = JSON.parse(await exportText())
+  const [run] = bundle.aiRuns
+  const marker = { provider: 'openai', model: 'm' }
+  bundle.blockVersions[0].aiAssist = { ...marker, runId: run.id }
+  bundle.blockVersions[1].aiAssist = { ...marker, runId: UUID }
+  const summary = await importBundleMerge(await read(t, JSON.stringify(bundle)))
   assert.deepEqual([summary.variables, summary.variablesSkipped], [0, 1])
+  const { aiRuns, blockVersions, promptVersions, blocks, skillFiles } = JSON.parse(
+    await exportText(),
+  )
+  const newRun = aiRuns.find(({ id }: { id: string }) => id !== run.id)
+  assert.deepEqual(
+    blockVersions.flatMap(({ aiAssist }: Spoilable) => aiAssist ?? []),
+    [newRun.id, null].map((runId) => ({ runId, ...marker })),
+  )
+  // Each history names the parts of its own prompt.
+  const parts = new Map(
+    [...blocks, ...skillFiles].map((part) => [part.id, part.scopedToPromptId ?? part.promptId]),
+  )
+  for (const { promptId, embeddedBlocks, files } of promptVersions) {
+    for (const { id } of [...(embeddedBlocks ?? []), ...(files ?? [])]) {
+      assert.equal(parts.get(id), promptId)
+    }
+  }
 
   const copies = getBlocks().filter(({ name }) => name === 'Greet')
   assert.equal(new Set(copies.map(({ id }) => id)).size, 2)
@@ -65,26 +112,72 @@ test('a file replaces a team library with other ids where the personal one has t
   openTestLibrary(t)
   const { skill } = fillLibrary()
   const team = createLibrary({ name: 'Team' })
-  await importBundleReplace(await read(t, await exportText()), team.id)
+  const bundle = JSON.parse(await exportText())
+  const built = bundle.prompts.find(({ name }: { name: string }) => name === 'Built')
+  built.blockRefs.push({ blockId: UUID, includeName: false, includeType: false })
+  const text = JSON.stringify(bundle)
+  const summary = await importBundleReplace(await read(t, text), team.id)
+  // Nobody there has the block that is missing, nor this computer's log.
+  assert.deepEqual([summary.blockRefsDropped, summary.aiRuns], [1, 0])
+  assert.deepEqual(JSON.parse(await exportText(team.id)).aiRuns, [])
   assert.equal(getBlocks(team.id).length, getBlocks().length)
   assert.equal(getPrompts().length, 4)
   const copied = getPrompts(team.id).find(({ kind }) => kind === 'skill')!
   assert.notEqual(copied.id, skill.id)
   const [output] = getExpectedOutputs('prompt', copied.id, team.id)
   assert.equal(getExpectedOutputAttachment(output!.id, team.id)?.data.length, 400_000)
+
+  const set = (column: string, value: string | number) =>
+    getDb().prepare(`UPDATE libraries SET ${column} = ? WHERE id = ?`).run(value, team.id)
+  set('attachment_max_bytes', 399_999)
+  await assert.rejects(importBundleReplace(await read(t, text), team.id), { status: 413 })
+  set('role', 'editor')
+  await assert.rejects(importBundleMerge(await read(t, text), team.id), { code: 'OWNER_ONLY' })
+  await assert.rejects(exportText(team.id), { code: 'OWNER_ONLY' })
 })
 
 test('what a synced library loses by a replace stays as a deletion for the others', async (t) => {
   openTestLibrary(t)
   const team = createLibrary({ name: 'Team' })
-  const { block } = fillLibrary(team.id)
+  const { block, skill } = fillLibrary(team.id)
   setLibraryLocation(team.id, '/somewhere')
-  const empty = JSON.parse(await exportText())
-  await importBundleReplace(await read(t, JSON.stringify(empty)), team.id)
-  const row = getDb().prepare('SELECT deleted_at, folder_id FROM blocks WHERE id = ?').get(block.id)
-  assert.ok(row?.deleted_at)
-  assert.equal(row?.folder_id, null)
+  await importBundleReplace(await read(t, await exportText()), team.id)
+  for (const [table, id] of [
+    ['blocks', block.id],
+    ['prompts', skill.id],
+  ] as const) {
+    const row = getDb().prepare(`SELECT deleted_at, folder_id FROM ${table} WHERE id = ?`).get(id)
+    assert.ok(row?.deleted_at)
+    assert.equal(row?.folder_id, null)
+  }
   assert.deepEqual(getFolders(team.id), [])
+})
+
+test('the other computers of a library get what a replace brings back', async (t) => {
+  await openTestPc(t)
+  const write = () => writeLines('team', 'ana', () => new Date().toISOString())
+  const { block, archived } = fillLibrary('team')
+  const text = await exportText('team')
+  const lines = write()
+  updateBlock(block.id, { content: 'newer' }, 'team')
+  deleteBlock(archived.id, 'team')
+  createBlock({ type: 'Role', name: 'Newer', content: '', tags: [] }, 'team')
+  lines.push(...write())
+  const rating = getDb().prepare('SELECT rating FROM item_ratings WHERE member_id = ?')
+  getDb().exec(`INSERT INTO item_ratings VALUES ('team', 'block', '${block.id}', 'dan', 5, '')`)
+  await importBundleReplace(await read(t, text), 'team')
+  assert.equal(rating.get('dan')?.rating, 5, 'what others think of it stays')
+  lines.push(...write())
+
+  await openTestPc(t)
+  for (const line of lines) takeLine('team', line, 'ana')
+  const itemsOf = (text: string) => {
+    const { folders, blocks, prompts, skillFiles, variables, notes } = JSON.parse(text)
+    const items: { id: string }[] = [folders, blocks, prompts, skillFiles, variables, notes].flat()
+    // Ratings and hearts are each person's own.
+    return new Map(items.map((item) => [item.id, { ...item, rating: null, favorite: null }]))
+  }
+  assert.deepEqual(itemsOf(await exportText('team')), itemsOf(text))
 })
 
 test('settings come along, but never open the library further, nor change this computer', async (t) => {
@@ -94,16 +187,26 @@ test('settings come along, but never open the library further, nor change this c
     theme: 'dark',
     externalAccess: 'full',
     appLockEnabled: true,
+    autoLockMinutes: 5,
     localModelIdleMinutes: 60,
     homeGridColumns: undefined,
   })
   updateSettings({ externalAccess: 'read-only', localModelIdleMinutes: 5 })
+  createChat('openai', 'm', null)
+  recordWebVisit('https://example.com/', 'A page')
+  let tellings = 0
+  t.after(onSettingsSynced(() => tellings++))
   await importBundleReplace(await read(t, JSON.stringify(bundle)))
-  const { theme, externalAccess, appLockEnabled, localModelIdleMinutes, homeGridColumns } =
-    getSettings()
+  assert.equal(tellings, 1, 'the window reads them again')
+  assert.deepEqual([listChats(), listWebHistory({ limit: 9 }).entries], [[], []])
+  const settings = getSettings()
   assert.deepEqual(
-    [theme, externalAccess, appLockEnabled, localModelIdleMinutes, homeGridColumns],
-    ['dark', 'read-only', false, 5, 3],
+    [settings.theme, settings.externalAccess, settings.homeGridColumns],
+    ['dark', 'read-only', 3],
+  )
+  assert.deepEqual(
+    [settings.appLockEnabled, settings.autoLockMinutes, settings.localModelIdleMinutes],
+    [false, null, 5],
   )
 })
 
@@ -196,29 +299,62 @@ test('older block lists are read, folders lie below their parents, loops are cut
   )
 })
 
+test('a time from another computer that is none doesn’t spoil the file', async (t) => {
+  openTestLibrary(t)
+  fillLibrary()
+  getDb().exec("UPDATE blocks SET created_at = 'yesterday'; UPDATE notes SET updated_at = ''")
+  const summary = await importBundleReplace(await read(t, await exportText()))
+  assert.deepEqual([summary.blocks, summary.notes], [3, 1])
+})
+
 test('a backup brings back what a chosen file may not hold', async (t) => {
   openTestLibrary(t)
   fillLibrary()
   const bundle = JSON.parse(await exportText())
   bundle.blockVersions[0].aiAssist = { provider: 'newer', model: 'm' }
   bundle.aiRuns[0].provider = 'newer'
-  bundle.prompts[0].blockRefs[0].blockId = 'a/b'
+  bundle.prompts[0].blockRefs[0] = null
   const skill = skillOf(bundle)
   for (let at = 0; at < 60; at++) {
     const file = { ...bundle.skillFiles[0], id: `file-${at}`, path: `docs/a.md/${at}` }
     bundle.skillFiles.push(file)
   }
+  // Of what can't be stored at all, only that is lost.
+  bundle.blocks.push({ ...bundle.blocks[0], id: UUID, name: null })
+  bundle.prompts.push({ ...bundle.prompts[0], id: UUID, format: 'newer' })
   const read = await readBundleChunks(bytesOf(JSON.stringify(bundle)), { source: 'backup' })
   const summary = await importBundleReplace(read)
-  assert.deepEqual([summary.skillFiles, summary.aiRuns], [61, 0])
-  assert.equal(getPrompts().find(({ id }) => id === skill.id)?.skillFileCount, 61)
+  const { blocks, prompts, skillFiles, aiRuns } = summary
+  assert.deepEqual([blocks, prompts, skillFiles, aiRuns], [3, 4, 62, 0])
+  assert.equal(getPrompts().find(({ id }) => id === skill.id)?.skillFileCount, 62)
   assert.equal(getVariables().length, 1)
+
+  // A file that is cut off leaves none of its attachments.
+  const before = attachmentFiles()
+  await assert.rejects(readBundleChunks(bytesOf(JSON.stringify(bundle).slice(0, -9))))
+  assert.deepEqual(attachmentFiles(), before)
 })
 
 const UUID = '00000000-0000-4000-8000-000000000001'
 
 // biome-ignore lint/suspicious/noExplicitAny: the cases put anything anywhere
 type Spoilable = any
+
+/** As the screens get them, but for who wrote them, which no file tells. */
+function itemsHere(): unknown {
+  const blocks = [...getBlocks(), ...getArchivedBlocks(), ...getEmbeddedBlocks()]
+  const items = [
+    getFolders(),
+    getVariables(),
+    ...blocks.map((block) => [block, getBlockVersions(block.id)]),
+    ...getPrompts().map((prompt) => [
+      prompt,
+      getPromptFilesWithText(prompt.id),
+      getPromptVersions(prompt.id),
+    ]),
+  ]
+  return JSON.parse(JSON.stringify(items), (key, value) => (key === 'authorId' ? null : value))
+}
 
 function skillOf(bundle: Spoilable) {
   return bundle.prompts.find((prompt: Spoilable) => prompt.skill)

@@ -61,7 +61,10 @@ export function fillLibrary(libraryId = 'local') {
   const skill = saveSkill(
     {
       skillMd: '---\nname: pdf\ndescription: Reads files\nlicense: MIT\n---\n\nSee docs/a.md\n',
-      files: [{ path: 'docs/a.md', text: 'A' }],
+      files: [
+        { path: 'docs/a.md', text: 'A' },
+        { path: 'docs/b.md', documentId: document.id },
+      ],
     },
     libraryId,
   )

@@ -9,7 +9,7 @@ export type Pack = { meta: PackMeta; bundle: Bundle }
 const MOST_FOLDERS = 4
 
 /** The packs lie among the application's files, some folders above this one. */
-export function packsDir(): string {
+function packsDir(): string {
   let folder = import.meta.dirname
   for (let count = 0; count < MOST_FOLDERS; count++) {
     const packs = join(folder, 'content', 'packs')

@@ -39,6 +39,7 @@ test('every pack is sound: its variables exist, and its prompts are built of its
 
 test('a pack added again brings back only what is missing, and its prompts use the new copy', async (t) => {
   openTestLibrary(t)
+  const before = new Date().toISOString()
   createVariable({ name: 'TONE', value: 'mine' })
   const first = await addPack('starter')
   assert.deepEqual(
@@ -48,8 +49,10 @@ test('a pack added again brings back only what is missing, and its prompts use t
       { ...NONE, variables: 1 },
     ],
   )
+  assert.ok(getSettings().packsOfferDismissed)
   assert.deepEqual((await addPack('starter')).added, NONE)
   assert.equal(getBlocks().length, 20)
+  assert.ok([...getBlocks(), ...getPrompts()].every(({ updatedAt }) => updatedAt >= before))
 
   const prompt = getPrompts().find(({ name }) => name === 'Plan a project')!
   const [used, other] = prompt.blockRefs!
@@ -81,10 +84,12 @@ test('items whose folder is gone come into a new one', async (t) => {
 test('a pack from the time when only its id was kept is found by its names', async (t) => {
   openTestLibrary(t)
   await addPack('sales')
+  const { blocks, prompts } = getSettings().packItems.sales!
   getDb().prepare("DELETE FROM settings WHERE key = 'packItems'").run()
   getDb().prepare("INSERT INTO settings VALUES ('packsAdded', '[\"sales\"]')").run()
   assert.deepEqual((await addPack('sales')).added, NONE)
-  assert.equal(getSettings().packItems.sales?.version, 1)
+  const { version, ...found } = getSettings().packItems.sales!
+  assert.deepEqual([version, found.blocks, found.prompts], [1, blocks, prompts])
 })
 
 test('a pack that fails half-way leaves nothing behind', async (t) => {

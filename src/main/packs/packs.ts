@@ -5,7 +5,7 @@ import { AppError } from '../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { BLOCK_PACKS, NOT_A_PACK, type PackRecord, readPackMeta } from '../../shared/packs.ts'
 import type { AddedPack, ListedPack, PackCounts } from '../../shared/schemas/packs.ts'
-import { type Bundle, BundleImportError, type Entry } from '../bundles/bundle.ts'
+import { BUNDLE_LISTS, type Bundle, BundleImportError, type Entry } from '../bundles/bundle.ts'
 import { sealTexts } from '../bundles/import/insertBundle.ts'
 import { importBundleMergeMapped, type MergeResult } from '../bundles/import/merge.ts'
 import { dropBundleFiles, takeBundle } from '../bundles/read/readBundle.ts'
@@ -23,7 +23,7 @@ import {
   readLibrary,
 } from './planPack.ts'
 
-export class NotAPackError extends AppError {
+class NotAPackError extends AppError {
   constructor() {
     super(400, NOT_A_PACK)
   }
@@ -143,7 +143,7 @@ function missingOf(bundle: Bundle, plan: PackPlan, folders: Record<string, strin
   const within = (ids: ReadonlySet<string>, key: string) => (entry: Entry) =>
     ids.has(String(entry[key]))
   const items = new Set([...blocks, ...prompts])
-  return {
+  const missing: Bundle = {
     ...bundle,
     folders: bundle.folders.filter(({ id }) => !Object.hasOwn(folders, String(id))),
     blocks: bundle.blocks.filter(within(blocks, 'id')),
@@ -157,6 +157,13 @@ function missingOf(bundle: Bundle, plan: PackPlan, folders: Record<string, strin
     expectedOutputs: bundle.expectedOutputs.filter(within(items, 'entityId')),
     aiRuns: [],
   }
+  // Whenever the pack was made, what is added now is new in this library; its prompts are the newest.
+  const now = Date.now()
+  for (const [index, list] of BUNDLE_LISTS.entries()) {
+    const time = new Date(now + index).toISOString()
+    missing[list] = missing[list].map((entry) => ({ ...entry, createdAt: time, updatedAt: time }))
+  }
+  return missing
 }
 
 /** The pack's prompts name the new copies in the place of blocks that were deleted. */

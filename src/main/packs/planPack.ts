@@ -96,7 +96,7 @@ export function planPack(
   }
 }
 
-export function libraryBlocks(bundle: Bundle): Entry[] {
+function libraryBlocks(bundle: Bundle): Entry[] {
   return bundle.blocks.filter((block) => !block.scopedToPromptId)
 }
 

@@ -2,11 +2,13 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { EXPORT_LIBRARY_CHANNEL } from '../../bridge/channels.ts'
 import { BridgeHost } from '../../platform/bridgeHost.ts'
 import { fillLibrary } from '../bundles/testBundles.ts'
+import { getDb } from '../storage/database.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { installExports } from './exportFile.ts'
+import { installExports, removeExportDrafts } from './exportFile.ts'
 
 test('the window’s export is a whole file, or leaves what was there', async (t) => {
   const folder = join(openTestLibrary(t), 'exports')
@@ -29,6 +31,17 @@ test('the window’s export is a whole file, or leaves what was there', async (t
   const { blocks } = JSON.parse(readFileSync(join(folder, 'a.json'), 'utf8'))
   assert.equal(blocks.length, 3)
   assert.deepEqual(readdirSync(folder), ['a.json'])
+
+  // One that the program's end cut off goes with the next start.
+  const exporting = exportAs('b.json')
+  const stored = getDb().prepare("SELECT value FROM settings WHERE key = 'internal:exportDrafts'")
+  while (!readdirSync(folder).includes('.b.json.part')) await setImmediate()
+  const noted = stored.get()?.value
+  await exporting
+  writeFileSync(join(folder, '.b.json.part'), 'half')
+  getDb().prepare("UPDATE settings SET value = ? WHERE key = 'internal:exportDrafts'").run(noted!)
+  await removeExportDrafts()
+  assert.deepEqual(readdirSync(folder), ['a.json', 'b.json'])
 
   path = join(folder, 'gone')
   await assert.rejects(exportAs('a.json'), /Choose another place/)

@@ -11,7 +11,21 @@ import type { ChooseDownloadPath } from '../../platform/downloads.ts'
 import { AppError } from '../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { streamWorkspaceBundle } from '../bundles/write/streamWorkspaceBundle.ts'
+import { isDbOpen } from '../storage/database.ts'
 import { diskProblem } from '../storage/diskProblems.ts'
+import { deleteSetting, readSetting, writeSetting } from '../storage/settingRows.ts'
+
+/** The files that are being written; a program that is killed leaves them. */
+const DRAFTS_KEY = 'internal:exportDrafts'
+const drafts = new Set<string>()
+
+/** For every start. Their folders may be slow, and nothing waits for them. */
+export async function removeExportDrafts() {
+  const left = readSetting(DRAFTS_KEY)
+  if (!Array.isArray(left)) return
+  deleteSetting(DRAFTS_KEY)
+  await Promise.allSettled(left.map((path) => rm(String(path), { force: true })))
+}
 
 export function installExports(bridge: BridgeHost, choosePath: ChooseDownloadPath) {
   bridge.handle(EXPORT_LIBRARY_CHANNEL, async (defaultName, libraryId) => {
@@ -25,6 +39,8 @@ export function installExports(bridge: BridgeHost, choosePath: ChooseDownloadPat
 /** The file has its name only once it is whole: until then, an older one of that name stays. */
 async function writeExport(libraryId: string, path: string) {
   const draft = join(dirname(path), `.${basename(path)}.part`)
+  drafts.add(draft)
+  writeSetting(DRAFTS_KEY, [...drafts])
   try {
     const file = await open(draft, 'w')
     try {
@@ -37,6 +53,10 @@ async function writeExport(libraryId: string, path: string) {
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {})
     throw problemOf(error)
+  } finally {
+    drafts.delete(draft)
+    // Quitting ends an export, and must not open the library again.
+    if (isDbOpen()) writeSetting(DRAFTS_KEY, [...drafts])
   }
 }
 

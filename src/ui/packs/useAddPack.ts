@@ -10,9 +10,9 @@ export function useAddPack() {
 
   async function add(request: Promise<AddedPack>): Promise<AddedPack> {
     const added = await request
-    // It is in the library now: lists that can't be read just catch up later.
+    // It is in the library now: what can’t be read just catches up later.
     await reloadAll().catch(() => {})
-    await reloadSettings() // they remember what was added
+    await reloadSettings().catch(() => {}) // they remember what was added
     return added
   }
   return {

@@ -43,7 +43,7 @@ export async function parseJsonChunks(
 }
 
 /** Puts the values of a splitter together again. */
-export class JsonAssembler implements JsonHandler {
+class JsonAssembler implements JsonHandler {
   readonly #onRow: OnRow
   readonly #open: (unknown[] | Record<string, unknown>)[] = []
   #root: { value: unknown } | null = null

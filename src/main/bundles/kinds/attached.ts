@@ -5,14 +5,7 @@ import { hasAttachment, keepAttachment } from '../../library/attachments.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../../storage/records.ts'
 import type { Entry } from '../bundle.ts'
-import {
-  assertId,
-  assertIdOrNone,
-  assertMembers,
-  assertNoneTwice,
-  textOrNone,
-  timeOf,
-} from './fields.ts'
+import { assertId, assertIdOrNone, assertMembers, textOrNone, timeOf } from './fields.ts'
 import { type BundleKind, type ImportTarget, insertRow, readStored } from './kind.ts'
 
 const OF_LIVE_ITEMS = `workspace_id = :library AND CASE entity_type
@@ -24,6 +17,7 @@ const OF_LIVE_ITEMS = `workspace_id = :library AND CASE entity_type
 
 export const notes: BundleKind = {
   list: 'notes',
+  thing: 'note',
   table: 'notes',
   ids: `SELECT rowid AS number FROM notes WHERE ${OF_LIVE_ITEMS} ORDER BY created_at, rowid`,
   entry: (row, target) => ({
@@ -35,13 +29,10 @@ export const notes: BundleKind = {
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   }),
-  check(bundle, source) {
-    for (const note of bundle.notes) {
-      assertId(note.id, 'note id', source)
-      assertId(note.entityId, 'note entityId', source)
-      assertMembers(note, 'note', { texts: ['content'], times: ['createdAt', 'updatedAt'] })
-    }
-    assertNoneTwice(bundle.notes, 'note')
+  check: (_bundle, source) => (note) => {
+    assertId(note.id, 'note id', source)
+    assertId(note.entityId, 'note entityId', source)
+    assertMembers(note, 'note', { texts: ['content'], times: ['createdAt', 'updatedAt'] })
   },
   texts: ['content'],
   insert(target) {
@@ -65,6 +56,7 @@ export const notes: BundleKind = {
 
 export const expectedOutputs: BundleKind = {
   list: 'expectedOutputs',
+  thing: 'expected output',
   table: 'expected_outputs',
   ids: `SELECT rowid AS number FROM expected_outputs WHERE ${OF_LIVE_ITEMS}
     ORDER BY created_at, rowid`,
@@ -87,14 +79,11 @@ export const expectedOutputs: BundleKind = {
       attachmentRef: isCarried ? row.id : null,
     }
   },
-  check(bundle, source) {
-    for (const output of bundle.expectedOutputs) {
-      assertId(output.id, 'expected output id', source)
-      assertId(output.entityId, 'expected output entityId', source)
-      assertIdOrNone(output.attachmentRef, 'expected output attachmentRef', source)
-      assertMembers(output, 'expected output', {})
-    }
-    assertNoneTwice(bundle.expectedOutputs, 'expected output')
+  check: (_bundle, source) => (output) => {
+    assertId(output.id, 'expected output id', source)
+    assertId(output.entityId, 'expected output entityId', source)
+    assertIdOrNone(output.attachmentRef, 'expected output attachmentRef', source)
+    assertMembers(output, 'expected output', {})
   },
   texts: [],
   insert(target) {

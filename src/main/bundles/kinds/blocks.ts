@@ -4,7 +4,6 @@ import {
   assertId,
   assertIdOrNone,
   assertMembers,
-  assertNoneTwice,
   checkMarker,
   ratingOf,
   tagsJson,
@@ -18,6 +17,7 @@ const LIVE = 'blocks.workspace_id = :library AND blocks.deleted_at IS NULL'
 
 export const blocks: BundleKind = {
   list: 'blocks',
+  thing: 'block',
   table: 'blocks',
   ids: `SELECT rowid AS number FROM blocks WHERE ${LIVE} ORDER BY created_at, rowid`,
   entry: (row, target) => ({
@@ -34,15 +34,12 @@ export const blocks: BundleKind = {
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   }),
-  check(bundle, source) {
-    for (const block of bundle.blocks) {
-      assertId(block.id, 'block id', source)
-      assertIdOrNone(block.folderId, 'block folderId', source)
-      assertIdOrNone(block.scopedToPromptId, 'block scopedToPromptId', source)
-      const texts = ['type', 'name', 'content']
-      assertMembers(block, 'block', { texts, times: ['createdAt', 'updatedAt'] })
-    }
-    assertNoneTwice(bundle.blocks, 'block')
+  check: (_bundle, source) => (block) => {
+    assertId(block.id, 'block id', source)
+    assertIdOrNone(block.folderId, 'block folderId', source)
+    assertIdOrNone(block.scopedToPromptId, 'block scopedToPromptId', source)
+    const texts = ['type', 'name', 'content']
+    assertMembers(block, 'block', { texts, times: ['createdAt', 'updatedAt'] })
   },
   texts: ['content'],
   insert({ db, library, bundle, ids, summary }) {
@@ -70,6 +67,7 @@ export const blocks: BundleKind = {
 
 export const blockVersions: BundleKind = {
   list: 'blockVersions',
+  thing: 'block version',
   table: 'block_versions',
   ids: `SELECT versions.rowid AS number FROM blocks
     JOIN block_versions AS versions ON versions.block_id = blocks.id
@@ -84,14 +82,11 @@ export const blockVersions: BundleKind = {
     aiAssist: rowToAiMarker(row as Parameters<typeof rowToAiMarker>[0]),
     createdAt: row.created_at,
   }),
-  check(bundle, source) {
-    for (const version of bundle.blockVersions) {
-      assertId(version.id, 'block version id', source)
-      assertId(version.blockId, 'block version blockId', source)
-      checkMarker(version, source)
-      assertMembers(version, 'block version', { texts: ['name', 'type', 'content'] })
-    }
-    assertNoneTwice(bundle.blockVersions, 'block version')
+  check: (_bundle, source) => (version) => {
+    assertId(version.id, 'block version id', source)
+    assertId(version.blockId, 'block version blockId', source)
+    checkMarker(version, source)
+    assertMembers(version, 'block version', { texts: ['name', 'type', 'content'] })
   },
   texts: ['content'],
   insert(target) {

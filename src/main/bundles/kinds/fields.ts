@@ -27,14 +27,6 @@ export function invalid(label: string, value: unknown) {
   return new BundleImportError(`Bundle contains an invalid ${label}: "${value}".`)
 }
 
-export function assertNoneTwice(entries: readonly Entry[], thing: string) {
-  const ids = new Set<unknown>()
-  for (const { id } of entries) {
-    if (ids.has(id)) throw new BundleImportError(`Bundle contains the ${thing} "${id}" twice.`)
-    ids.add(id)
-  }
-}
-
 /** Names, texts and times without which an entry can't be stored. */
 export function assertMembers(
   entry: Entry,
@@ -101,11 +93,16 @@ export function blockRefsOf(entry: Entry): BlockRef[] | null {
   }))
 }
 
+/** Another version of the program may have allowed more. */
+export function isStepList(value: unknown, source: BundleSource): value is unknown[] {
+  return Array.isArray(value) && (source === 'backup' || value.length <= PROMPT_SET_MAX_STEPS)
+}
+
 export function checkSteps(entry: Entry, owner: string, allowed: boolean, source: BundleSource) {
   const steps = entry.promptSteps
   if (steps === undefined) return
   const unreadable = new BundleImportError(`${owner} has prompt set steps that can't be read.`)
-  if (!allowed || !Array.isArray(steps) || steps.length > PROMPT_SET_MAX_STEPS) throw unreadable
+  if (!allowed || !isStepList(steps, source)) throw unreadable
   for (const step of steps) {
     if (!isPlainObject(step)) throw unreadable
     assertId(step.promptId, 'prompt set step', source)

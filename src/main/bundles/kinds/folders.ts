@@ -1,9 +1,10 @@
 import type { Entry } from '../bundle.ts'
-import { assertId, assertIdOrNone, assertMembers, assertNoneTwice, timeOf } from './fields.ts'
+import { assertId, assertIdOrNone, assertMembers, timeOf } from './fields.ts'
 import { type BundleKind, insertRow } from './kind.ts'
 
 export const folders: BundleKind = {
   list: 'folders',
+  thing: 'folder',
   table: 'folders',
   ids: `SELECT rowid AS number FROM folders WHERE workspace_id = :library
     ORDER BY created_at, rowid`,
@@ -14,13 +15,10 @@ export const folders: BundleKind = {
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   }),
-  check(bundle, source) {
-    for (const folder of bundle.folders) {
-      assertId(folder.id, 'folder id', source)
-      assertIdOrNone(folder.parentId, 'folder parentId', source)
-      assertMembers(folder, 'folder', { texts: ['name'], times: ['createdAt', 'updatedAt'] })
-    }
-    assertNoneTwice(bundle.folders, 'folder')
+  check: (_bundle, source) => (folder) => {
+    assertId(folder.id, 'folder id', source)
+    assertIdOrNone(folder.parentId, 'folder parentId', source)
+    assertMembers(folder, 'folder', { texts: ['name'], times: ['createdAt', 'updatedAt'] })
   },
   texts: [],
   insert({ db, library, bundle, ids, summary }) {
@@ -40,7 +38,7 @@ export const folders: BundleKind = {
 }
 
 /** Each folder behind its parent. Folders that are each other's parent are cut at one of them. */
-export function parentsFirst(folders: readonly Entry[]): { folder: Entry; isCut: boolean }[] {
+function parentsFirst(folders: readonly Entry[]): { folder: Entry; isCut: boolean }[] {
   const byId = new Map(folders.map((folder) => [folder.id, folder]))
   const placed = new Map<Entry, boolean>()
   for (const start of folders) {

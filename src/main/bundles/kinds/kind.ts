@@ -10,11 +10,16 @@ import type { ImportedIds } from '../import/importedIds.ts'
 /** One list of a bundle: how its entries are written, checked and stored. */
 export type BundleKind = {
   list: BundleList
+  /** What a refusal calls one entry. */
+  thing: string
   table: string
   /** SQL for the row ids (`number`) of the library `:library`, in their order. */
   ids: string
   entry(row: Row, target: ExportTarget): Entry
-  check(bundle: Bundle, source: BundleSource): void
+  /** Gives what refuses an entry that can't be stored. */
+  check(bundle: Bundle, source: BundleSource): (entry: Entry) => void
+  /** What must hold between the entries of a chosen file. */
+  checkTogether?(bundle: Bundle): void
   /** Members that are stored as they are, but encrypted. */
   texts: readonly string[]
   insert(into: ImportTarget): void
@@ -51,12 +56,16 @@ export function readOptional(stored: unknown, target: ExportTarget): string | un
   return stored === null ? undefined : readStored(stored, target)
 }
 
-/** Undefined for none, and for one that is damaged. */
-export function readStoredJson(stored: unknown, { damaged }: ExportTarget): unknown {
+/** Undefined for none, and for one that is damaged or has another form. */
+export function readStoredJson<Value>(
+  stored: unknown,
+  isValue: (value: unknown) => value is Value,
+  { damaged }: ExportTarget,
+): Value | undefined {
   const text = readNullable(stored as string | null)
   if (text === null) return undefined
   const value = text === UNREADABLE ? null : parseJson(text)
-  if (value !== null && value !== undefined) return value
+  if (isValue(value)) return value
   damaged()
   return undefined
 }

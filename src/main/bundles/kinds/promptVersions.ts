@@ -1,8 +1,10 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import type { SkillFields } from '../../../shared/items.ts'
+import type { PromptVersion, SkillFields } from '../../../shared/items.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import {
+  isBlockSnapshot,
+  isFileSnapshot,
   type PromptVersionRow,
   rowToAiMarker,
   skillJson,
@@ -14,7 +16,6 @@ import {
   assertId,
   assertIdOrNone,
   assertMembers,
-  assertNoneTwice,
   blockRefsOf,
   checkBlockRefs,
   checkMarker,
@@ -32,13 +33,17 @@ import {
   readStoredJson,
 } from './kind.ts'
 import { markerColumns } from './markers.ts'
-import { areSkillFields, blockRefsMember, categoryMember, stepMembers } from './prompts.ts'
+import { areSkillFields, blockRefsMember, categoryMember, isSkill, stepMembers } from './prompts.ts'
+
+const isFileList = (value: unknown) => Array.isArray(value) && value.every(isFileSnapshot)
+const isBlockList = (value: unknown) => Array.isArray(value) && value.every(isBlockSnapshot)
 
 const MAX_FILES = 1000
 const MAX_PATH = 1000
 
 export const promptVersions: BundleKind = {
   list: 'promptVersions',
+  thing: 'prompt version',
   table: 'prompt_versions',
   ids: `SELECT versions.rowid AS number FROM prompts
     JOIN prompt_versions AS versions ON versions.prompt_id = prompts.id
@@ -46,7 +51,7 @@ export const promptVersions: BundleKind = {
     ORDER BY versions.created_at, versions.rowid`,
   entry(stored, target) {
     const row = stored as PromptVersionRow
-    const files = readStoredJson(row.files, target)
+    const files = readStoredJson(row.files, isFileList, target)
     return {
       id: row.id,
       promptId: row.prompt_id,
@@ -58,17 +63,14 @@ export const promptVersions: BundleKind = {
       blockRefs: blockRefsMember(row.block_ids, target),
       ...(row.prompt_ids !== null && stepMembers(row.prompt_ids)),
       tags: parseTags(row.tags),
-      skill: readStoredJson(row.skill, target),
-      ...(Array.isArray(files) && files.length > 0 && { files }),
-      embeddedBlocks: readStoredJson(row.embedded_blocks, target) ?? null,
+      skill: readStoredJson(row.skill, isSkillSnapshot, target),
+      ...(files && files.length > 0 && { files }),
+      embeddedBlocks: readStoredJson(row.embedded_blocks, isBlockList, target) ?? null,
       aiAssist: rowToAiMarker(row),
       createdAt: row.created_at,
     }
   },
-  check(bundle, source) {
-    for (const version of bundle.promptVersions) checkVersion(version, source)
-    assertNoneTwice(bundle.promptVersions, 'prompt version')
-  },
+  check: (_bundle, source) => (version) => checkVersion(version, source),
   texts: ['staticText'],
   insert(target) {
     for (const version of target.bundle.promptVersions) {
@@ -105,10 +107,13 @@ function checkVersion(version: Entry, source: BundleSource) {
   }
 }
 
+function isSkillSnapshot(value: unknown): value is NonNullable<PromptVersion['skill']> {
+  return isPlainObject(value) && typeof value.description === 'string' && isSkill(value.fields)
+}
+
 function isVersionSkill(skill: unknown, source: BundleSource): boolean {
   return (
-    isPlainObject(skill) &&
-    typeof skill.description === 'string' &&
+    isSkillSnapshot(skill) &&
     areSkillFields(skill.fields, source) &&
     Object.keys(skill).length === 2
   )

@@ -3,7 +3,6 @@ import type { BlockRef, PromptFormat, SkillFields } from '../../../shared/items.
 import { isSafeId } from '../../../shared/schemas/ids.ts'
 import { SkillFieldsSchema } from '../../../shared/schemas/skills.ts'
 import { deriveCategory } from '../../../shared/text/categories.ts'
-import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptNullable } from '../../storage/encryption.ts'
 import {
@@ -18,10 +17,10 @@ import {
   assertId,
   assertIdOrNone,
   assertMembers,
-  assertNoneTwice,
   blockRefsOf,
   checkBlockRefs,
   checkSteps,
+  isStepList,
   ratingOf,
   stepsOf,
   tagsJson,
@@ -40,6 +39,7 @@ import {
 
 export const prompts: BundleKind = {
   list: 'prompts',
+  thing: 'prompt',
   table: 'prompts',
   ids: `SELECT rowid AS number FROM prompts
     WHERE workspace_id = :library AND deleted_at IS NULL ORDER BY created_at, rowid`,
@@ -58,7 +58,7 @@ export const prompts: BundleKind = {
       ...(format === 'set' && { format, ...stepMembers(row.prompt_ids) }),
       staticText: format === 'set' ? undefined : readOptional(row.static_text, target),
       blockRefs: blockRefsMember(row.block_ids, target),
-      skill: readStoredJson(row.skill, target),
+      skill: readStoredJson(row.skill, isSkill, target),
       folderId: row.folder_id,
       archivedAt: row.archived_at,
       maxCharCount: row.max_char_count,
@@ -68,10 +68,7 @@ export const prompts: BundleKind = {
       updatedAt: row.updated_at,
     }
   },
-  check(bundle, source) {
-    for (const prompt of bundle.prompts) checkPrompt(prompt, source)
-    assertNoneTwice(bundle.prompts, 'prompt')
-  },
+  check: (_bundle, source) => (prompt) => checkPrompt(prompt, source),
   texts: ['staticText'],
   insert(target) {
     for (const prompt of target.bundle.prompts) insertPrompt(prompt, target)
@@ -117,8 +114,8 @@ function checkPrompt(prompt: Entry, source: BundleSource) {
   }
   const stepIds = prompt.promptIds
   if (stepIds !== undefined) {
-    const isList = Array.isArray(stepIds) && stepIds.length <= PROMPT_SET_MAX_STEPS
-    if (format !== 'set' || !isList) throw fail("has prompt set steps that can't be read.")
+    if (format !== 'set' || !isStepList(stepIds, source))
+      throw fail("has prompt set steps that can't be read.")
     for (const stepId of stepIds) assertId(stepId, 'prompt set step', source)
   }
   checkSteps(prompt, `Bundle prompt ${id}`, format === 'set', source)
@@ -142,7 +139,11 @@ function checkPrompt(prompt: Entry, source: BundleSource) {
 /** In a backup, fields that have outgrown their limits since pass. */
 export function areSkillFields(value: unknown, source: BundleSource): value is SkillFields {
   if (SkillFieldsSchema.safeParse(value).success) return true
-  return source === 'backup' && isPlainObject(value) && typeof value.name === 'string'
+  return source === 'backup' && isSkill(value)
+}
+
+export function isSkill(value: unknown): value is SkillFields {
+  return isPlainObject(value) && typeof value.name === 'string'
 }
 
 function insertPrompt(prompt: Entry, target: ImportTarget) {

@@ -1,14 +1,7 @@
 import { checkSkillFiles } from '../../../shared/skills/skillFiles.ts'
 import { encryptNullable, encryptString } from '../../storage/encryption.ts'
 import { type Bundle, BundleImportError, type Entry } from '../bundle.ts'
-import {
-  assertId,
-  assertIdOrNone,
-  assertMembers,
-  assertNoneTwice,
-  textOrNone,
-  timeOf,
-} from './fields.ts'
+import { assertId, assertIdOrNone, assertMembers, textOrNone, timeOf } from './fields.ts'
 import { type BundleKind, insertRow, readOptional, readStored } from './kind.ts'
 
 const OF_LIVE_PROMPTS = `workspace_id = :library AND prompt_id IN (
@@ -16,6 +9,7 @@ const OF_LIVE_PROMPTS = `workspace_id = :library AND prompt_id IN (
 
 export const skillFiles: BundleKind = {
   list: 'skillFiles',
+  thing: 'file',
   table: 'prompt_files',
   ids: `SELECT rowid AS number FROM prompt_files WHERE ${OF_LIVE_PROMPTS} ORDER BY created_at, rowid`,
   entry: (row, target) => ({
@@ -32,7 +26,7 @@ export const skillFiles: BundleKind = {
     const documents = new Set(
       bundle.prompts.filter(({ format }) => format === 'markdown').map(({ id }) => id),
     )
-    for (const file of bundle.skillFiles) {
+    return (file) => {
       assertId(file.id, 'file id', source)
       assertId(file.promptId, 'file promptId', source)
       const fail = (problem: string) => new BundleImportError(`Bundle file ${file.id} ${problem}`)
@@ -52,10 +46,9 @@ export const skillFiles: BundleKind = {
       }
       assertMembers(file, 'file', { times: ['createdAt', 'updatedAt'] })
     }
-    assertNoneTwice(bundle.skillFiles, 'file')
-    // Two computers may have added more files than one person could: a backup brings them back.
-    if (source === 'file') checkFilesOfEach(bundle)
   },
+  // Two computers may have added more files than one person could: a backup brings them back.
+  checkTogether: checkFilesOfEach,
   texts: [],
   insert({ db, library, bundle, ids, summary }) {
     for (const file of bundle.skillFiles) {
@@ -84,6 +77,7 @@ export const skillFiles: BundleKind = {
 
 export const promptFileVersions: BundleKind = {
   list: 'promptFileVersions',
+  thing: 'file version',
   table: 'prompt_file_versions',
   ids: `SELECT rowid AS number FROM prompt_file_versions WHERE ${OF_LIVE_PROMPTS}
     ORDER BY created_at, rowid`,
@@ -94,17 +88,14 @@ export const promptFileVersions: BundleKind = {
     text: readStored(row.content, target),
     createdAt: row.created_at,
   }),
-  check(bundle, source) {
-    for (const version of bundle.promptFileVersions) {
-      assertId(version.id, 'file version id', source)
-      assertId(version.fileId, 'file version fileId', source)
-      assertId(version.promptId, 'file version promptId', source)
-      if (typeof version.text !== 'string') {
-        throw new BundleImportError(`Bundle file version ${version.id} has no text.`)
-      }
-      assertMembers(version, 'file version', {})
+  check: (_bundle, source) => (version) => {
+    assertId(version.id, 'file version id', source)
+    assertId(version.fileId, 'file version fileId', source)
+    assertId(version.promptId, 'file version promptId', source)
+    if (typeof version.text !== 'string') {
+      throw new BundleImportError(`Bundle file version ${version.id} has no text.`)
     }
-    assertNoneTwice(bundle.promptFileVersions, 'file version')
+    assertMembers(version, 'file version', {})
   },
   texts: [],
   insert({ db, library, bundle, ids }) {

@@ -4,11 +4,12 @@ import {
   storedChoiceLabels,
 } from '../../../shared/text/choices.ts'
 import { encryptString } from '../../storage/encryption.ts'
-import { assertId, assertMembers, assertNoneTwice, textOrNone, textsOf, timeOf } from './fields.ts'
+import { assertId, assertMembers, textOrNone, textsOf, timeOf } from './fields.ts'
 import { type BundleKind, insertRow, readStored } from './kind.ts'
 
 export const variables: BundleKind = {
   list: 'variables',
+  thing: 'variable',
   table: 'variables',
   ids: 'SELECT rowid AS number FROM variables WHERE workspace_id = :library ORDER BY name, rowid',
   entry: (row, target) => ({
@@ -27,13 +28,10 @@ export const variables: BundleKind = {
     createdAt: row.created_at,
     updatedAt: row.updated_at,
   }),
-  check(bundle, source) {
-    for (const variable of bundle.variables) {
-      assertId(variable.id, 'variable id', source)
-      const texts = ['name', 'value']
-      assertMembers(variable, 'variable', { texts, times: ['createdAt', 'updatedAt'] })
-    }
-    assertNoneTwice(bundle.variables, 'variable')
+  check: (_bundle, source) => (variable) => {
+    assertId(variable.id, 'variable id', source)
+    const texts = ['name', 'value']
+    assertMembers(variable, 'variable', { texts, times: ['createdAt', 'updatedAt'] })
   },
   texts: [],
   insert({ db, library, bundle, ids, summary, variableNames }) {

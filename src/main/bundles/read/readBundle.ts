@@ -6,7 +6,7 @@ import { type Bytes, type OnRow, parseJsonChunks } from '../json/parseJsonChunks
 import { validateBundle } from './validateBundle.ts'
 
 /** Each entry of a bundle's lists is read by itself, so that no file has to be one text. */
-export const BUNDLE_ROW_DEPTH = 2
+const BUNDLE_ROW_DEPTH = 2
 
 type Options = {
   source?: BundleSource

@@ -12,6 +12,7 @@ import {
   OPTIONAL_LISTS,
 } from '../bundle.ts'
 import { assertId, assertIdOrNone, isBundleId, isTime } from '../kinds/fields.ts'
+import type { BundleKind } from '../kinds/kind.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 
 /** Everything but the attachments, which are taken out before. */
@@ -41,7 +42,10 @@ export function validateBundle(value: unknown, source: BundleSource = 'file'): R
 
   // Only the lists are known to be lists so far; the kinds look at their entries.
   const bundle = value as unknown as Bundle
-  for (const kind of BUNDLE_KINDS) kind.check(bundle, source)
+  for (const kind of BUNDLE_KINDS) {
+    bundle[kind.list] = checkEntries(kind, bundle, source)
+    if (source === 'file') kind.checkTogether?.(bundle)
+  }
   bundle.aiRuns = checkAiRuns(aiRuns, source)
   return bundle
 }
@@ -85,6 +89,28 @@ function checkLists(value: Entry) {
       throw new BundleImportError(`Bundle has an entry in "${list}" that can't be read.`)
     }
   }
+}
+
+/** A backup gives all that can be stored: one entry that can't be never takes the rest with it. */
+function checkEntries(kind: BundleKind, bundle: Bundle, source: BundleSource): Entry[] {
+  const check = kind.check(bundle, source)
+  const ids = new Set<unknown>()
+  const sound = bundle[kind.list].filter((entry) => {
+    try {
+      check(entry)
+      if (ids.has(entry.id)) {
+        throw new BundleImportError(`Bundle contains the ${kind.thing} "${entry.id}" twice.`)
+      }
+      ids.add(entry.id)
+      return true
+    } catch (error) {
+      if (source === 'file') throw error
+      return false
+    }
+  })
+  const lost = bundle[kind.list].length - sound.length
+  if (lost > 0) console.warn(`[backup] left out of ${kind.list}: ${lost} that can't be read`)
+  return sound
 }
 
 /** A backup may hold runs that only a newer version can read: they are left out. */

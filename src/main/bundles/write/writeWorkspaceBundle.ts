@@ -7,9 +7,10 @@ import { getDb, openReadSnapshot } from '../../storage/database.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import { getSettings } from '../../storage/settings.ts'
 import { APP_VERSION } from '../../version.ts'
-import { BUNDLE_FORMAT, OPTIONAL_LISTS } from '../bundle.ts'
+import { BUNDLE_FORMAT, type Entry, OPTIONAL_LISTS } from '../bundle.ts'
 import { type JsonTextWriter, writeProperty } from '../json/JsonTextWriter.ts'
 import { Pacer } from '../json/Pacer.ts'
+import { isTime } from '../kinds/fields.ts'
 import type { CarriedFile } from '../kinds/kind.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 import { listRows } from './listRows.ts'
@@ -23,6 +24,8 @@ export type ExportSource = {
 
 /** A multiple of three bytes becomes Base64 that can be put together. */
 const BYTES_PER_PIECE = 3 * 64 * 1024
+
+const UNKNOWN_TIME = new Date(0).toISOString()
 
 /** Writes a library as the next value of a JSON document. */
 export async function writeWorkspaceBundle(
@@ -46,7 +49,7 @@ export async function writeWorkspaceBundle(
     if (!OPTIONAL_LISTS.includes(kind.list)) begin()
     for await (const row of listRows(db, kind, libraryId, pace)) {
       if (!isBegun) begin()
-      await out.value(kind.entry(row, target))
+      await out.value(withTimes(kind.entry(row, target)))
       await pace.step()
     }
     if (isBegun) await out.end()
@@ -84,6 +87,14 @@ export async function withExportSnapshot<Result>(
   } finally {
     snapshot.close()
   }
+}
+
+/** Another computer may have sent a time that is none: with it, nobody could read the file again. */
+function withTimes(entry: Entry): Entry {
+  for (const key of ['createdAt', 'updatedAt']) {
+    if (key in entry && !isTime(entry[key])) entry[key] = UNKNOWN_TIME
+  }
+  return entry
 }
 
 function failDamaged(): never {

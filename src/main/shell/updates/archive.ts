@@ -7,7 +7,10 @@ import { open } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
+import { appFetch } from '../../http.ts'
 import type { Update } from './feed.ts'
+
+const STALL_MS = 60_000
 
 /** Downloads an update into a file. What an interrupted download left there is not loaded again. */
 export async function downloadUpdate(
@@ -18,10 +21,13 @@ export async function downloadUpdate(
   mkdirSync(dirname(file), { recursive: true })
   let loaded = existsSync(file) ? statSync(file).size : 0
   if (loaded < bytes) {
-    const response = await fetch(
-      address,
-      loaded > 0 ? { headers: { Range: `bytes=${loaded}-` } } : {},
-    )
+    const stalled = new AbortController()
+    const stop = () => stalled.abort(new Error('The update stopped coming'))
+    const timer = setTimeout(stop, STALL_MS).unref()
+    const response = await appFetch(address, {
+      headers: loaded > 0 ? { Range: `bytes=${loaded}-` } : {},
+      signal: stalled.signal,
+    })
     if (!response.ok || !response.body) {
       throw new Error(`The update could not be downloaded: status ${response.status}`)
     }
@@ -29,6 +35,7 @@ export async function downloadUpdate(
     if (!continues) loaded = 0
     await using target = await open(file, continues ? 'a' : 'w')
     for await (const piece of response.body) {
+      timer.refresh()
       loaded += piece.length
       if (loaded > bytes) throw new Error('The update is bigger than the feed says')
       await target.writeFile(piece)

@@ -6,6 +6,7 @@
 
 import { z } from 'zod'
 import { compareAppVersions } from '../../../shared/appVersions.ts'
+import { appFetch } from '../../http.ts'
 
 const ANSWER_LIMIT_MS = 30_000
 
@@ -34,7 +35,7 @@ export async function findUpdate(
   currentVersion: string,
 ): Promise<Update | null> {
   const address = `${feed.replace(/\/$/, '')}/${encodeURIComponent(channel)}.json`
-  const response = await fetch(address, { signal: AbortSignal.timeout(ANSWER_LIMIT_MS) })
+  const response = await appFetch(address, { signal: AbortSignal.timeout(ANSWER_LIMIT_MS) })
   if (!response.ok) throw new Error(`The update feed answered with status ${response.status}`)
   const { version, archives } = FeedSchema.parse(await response.json())
   const archive = archives[`${process.platform}-${process.arch}`]

@@ -7,6 +7,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { PATIENCE_MS } from '../../../../tests/support/patience.ts'
 import {
   CHECK_FOR_UPDATES_CHANNEL,
   DOWNLOAD_UPDATE_CHANNEL,
@@ -50,7 +51,8 @@ async function openUpdates(t: TestContext) {
     if (!served.breaksOff) return response.end(served.archive.subarray(start))
     response.write(served.archive.subarray(0, 10))
     const download = join(dataFolder, 'updates', `${sha256}.tar.gz`)
-    await t.waitFor(() => assert.equal(readFileSync(download).length, 10))
+    const hasBegun = () => assert.equal(readFileSync(download).length, 10)
+    await t.waitFor(hasBegun, { timeout: PATIENCE_MS })
     response.destroy()
   })
   server.listen(0, '127.0.0.1')
@@ -85,7 +87,7 @@ async function openUpdates(t: TestContext) {
     states,
     ask: (channel: string) => bridge.answer(channel, []) as Promise<UpdateState>,
     reached: (status: UpdateState['status']) =>
-      t.waitFor(() => assert.equal(states.at(-1)?.status, status)),
+      t.waitFor(() => assert.equal(states.at(-1)?.status, status), { timeout: PATIENCE_MS }),
     installedVersion: () => readFileSync(join(folders.old, 'version'), 'utf8'),
     restarts: () => restarts,
   }
