@@ -206,7 +206,7 @@ test('what is typed while a prompt is saved is neither taken nor lost', async (t
   await card(page, 'First').getByRole('button', { name: 'Edit block' }).click()
   await page.getByText('This block is embedded in this prompt only.').waitFor()
   await page.keyboard.type(' words')
-  await button(page, 'Done').click()
+  await page.keyboard.press('Control+s')
   await card(page, 'First').getByText('First words').waitFor()
   await field(page, 'Prompt name').fill('Letters')
 
@@ -228,7 +228,7 @@ test('what is typed while a prompt is saved is neither taken nor lost', async (t
   await button(page, 'Apply').click()
   await page.waitForFunction(() => !document.querySelector('[aria-busy=true]'))
   await button(page, 'Cancel').click()
-  await page.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  await page.getByRole('heading', { name: 'Letters home', level: 2 }).waitFor()
   const [prompt, ...others] = await storedPrompts(backEnd)
   assert.deepEqual([prompt?.name, others], ['Letters home', []])
   const { body } = await backEnd.request<Block>(

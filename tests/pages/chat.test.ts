@@ -65,6 +65,16 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   await page.getByText('Saved for you.').waitFor()
   await button(page, 'Send').waitFor()
   await page.getByRole('list', { name: 'Chats' }).getByText('Save an editor role').waitFor()
+
+  // By keyboard alone: the focus goes on at the chat, and beside the list once it has gone.
+  const focused = (name: string) => button(page, name).and(page.locator(':focus')).waitFor()
+  await button(page, 'Rename Save an editor role').press('Enter')
+  await page.getByRole('textbox', { name: 'Chat name' }).fill('Roles')
+  await page.keyboard.press('Enter')
+  await focused('Rename Roles')
+  await button(page, 'Delete Roles').press('Enter')
+  await button(page, 'Delete chat').press('Enter')
+  await focused('New chat')
 })
 
 test('a change that waits is refused when another chat is opened, and its reply goes on', async (t) => {
@@ -126,23 +136,28 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   const { page, server, backEnd } = await openChat(t)
   const variable = { name: 'topic', value: 'news', runtime: true, hasDefault: true }
   await backEnd.request('renderer', 'POST', '/variables', variable)
-  await backEnd.request('renderer', 'POST', '/prompts', {
+  const { body: prompt } = await backEnd.request<{ id: string }>('renderer', 'POST', '/prompts', {
     ...{ name: 'Article', description: '', tags: [], saveMode: 'static' },
     staticText: 'Write about {{topic}}.',
   })
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   const panel = page.getByRole('region', { name: 'Prompts' })
-  await panel.getByRole('option', { name: 'Article' }).click()
+  await panel.getByLabel('Search', { exact: true }).fill('art')
+  await page.keyboard.press('ArrowDown')
+  await panel.getByRole('option', { name: 'Article', selected: true }).waitFor()
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByLabel('topic').fill('*bikes*')
+  // What is sent is the prompt as it is by then.
+  const changed = { staticText: 'Write kindly about {{topic}}.' }
+  await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, changed)
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await page.getByText('Ran Article').waitFor()
   // The new chat gets its name from it too.
   const message = page.getByRole('group', { name: 'Your message' })
-  await message.getByText('Write about *bikes*.').waitFor()
+  await message.getByText('Write kindly about *bikes*.').waitFor()
   await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
-  assert.equal(server.requests[0].body.messages.at(-1).content, 'Write about *bikes*.')
+  assert.equal(server.requests[0].body.messages.at(-1).content, 'Write kindly about *bikes*.')
 })
 
 test('a long chat opens at its end, and its beginning comes as one scrolls up', async (t) => {

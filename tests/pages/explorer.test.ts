@@ -35,7 +35,12 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   await main.getByRole('textbox', { name: 'Name' }).waitFor()
 
   await sidebar.getByRole('button', { name: 'Expand Work' }).click()
+  // The prompts are narrowed to a folder where they are.
+  await sidebar.getByRole('button', { name: 'Prompts' }).click()
   await sidebar.getByRole('button', { name: 'Drafts' }).click()
+  await sidebar.locator('[aria-current]', { hasText: 'Drafts' }).waitFor()
+  await main.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  await sidebar.getByRole('button', { name: 'Explorer' }).click()
   await sidebar.getByRole('button', { name: 'Work', exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByText('This deletes 1 subfolder(s), 1 block(s), and 0 prompt(s).').waitFor()

@@ -35,7 +35,9 @@ test('a guide opens beside the dialog that it explains, which stays as it is', a
   await page.getByRole('link', { name: 'How do team libraries work?' }).click()
   const help = page.getByRole('dialog', { name: 'Help' })
   await help.getByRole('heading', { level: 1 }).waitFor()
-  await help.getByRole('combobox', { name: 'Guide' }).waitFor()
+  await help.getByRole('combobox', { name: 'Guide' }).click()
+  await page.getByRole('option', { name: 'Home', exact: true }).click()
+  await title(page, 'Home').waitFor()
   // Escape first empties the search.
   const search = help.getByLabel('Search the guides')
   await search.fill('kit')

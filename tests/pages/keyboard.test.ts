@@ -28,7 +28,9 @@ test('a block is found, copied, edited and left by keyboard alone', async (t) =>
   await page.getByRole('group', { name: 'Draft 2' }).locator('[aria-pressed=true]').nth(1).waitFor()
   await keyboard.press('ArrowDown')
   await reaches(page, 'Draft 3')
-  await keyboard.press('ArrowDown')
+  await keyboard.press('Home')
+  await reaches(page, 'Draft 1')
+  await keyboard.press('End')
   await reaches(page, 'Draft 4')
 
   // Into the pane and back to the row, whatever was done there.
@@ -87,6 +89,7 @@ test('a library is put in order by keyboard alone', async (t) => {
   await goTo(page, 'Task')
   await keyboard.press('Space')
   await keyboard.press('Escape')
+  await reaches(page, 'Filter this column')
   await goTo(page, 'Name', 'back')
   await keyboard.press('Enter')
   await page.getByRole('row').nth(1).getByText('Draft 3').waitFor()
@@ -101,10 +104,12 @@ test('a library is put in order by keyboard alone', async (t) => {
   await keyboard.press('Space')
   await goTo(page, 'Move', 'back')
   await keyboard.press('Enter')
-  await page.locator(':focus', { hasText: 'My Files (no folder)' }).waitFor()
+  await reaches(page, 'Destination')
   await keyboard.press('Enter')
+  await reaches(page, 'Search folders')
   await keyboard.type('attic')
   await keyboard.press('Enter')
+  await reaches(page, 'Destination')
   await goTo(page, 'Move')
   await keyboard.press('Enter')
   await reaches(page, 'Draft 1')
@@ -123,6 +128,7 @@ test('a library is put in order by keyboard alone', async (t) => {
 
   // Bring one back, and get rid of the others for good.
   await keyboard.press('Control+6')
+  await page.getByRole('row', { name: 'Draft 1' }).waitFor()
   await keyboard.press('Control+f')
   await keyboard.press('ArrowDown')
   await reaches(page, 'Draft 1')

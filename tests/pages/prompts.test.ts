@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Prompt } from '../../src/shared/items.ts'
+import type { Block, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
@@ -183,6 +183,13 @@ test('so is every kind by mouse', async (t) => {
     await title(name).waitFor()
   }
 
+  // A set also tells of the blocks of its prompts.
+  const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  await backEnd.request('renderer', 'POST', `/blocks/${body[0]!.id}/archive`)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByRole('row', { name: 'My Prompt set' }).click()
+  await page.getByText('Includes archived block: Tone.').waitFor()
+
   const storedNames = async () => {
     const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
     return body.map(({ name }) => name).sort()
@@ -196,7 +203,7 @@ test('so is every kind by mouse', async (t) => {
   await page.getByRole('navigation').getByRole('button', { name: 'Archive' }).click()
   await page.getByRole('checkbox', { name: 'Select all on this page' }).click()
   await button(page, 'Restore').first().click()
-  await page.getByText('Restored 5 items.').waitFor()
+  await page.getByText('Restored 6 items.').waitFor()
   assert.deepEqual(await storedNames(), names)
 })
 

@@ -49,10 +49,13 @@ test('two people share a library, from its first name to the other’s first edi
   await press(ines.page, 'Choose folder…')
   await press(ines.page, 'Next')
   await ines.page.getByText('No, I’m new here').click()
+  // Whoever waits to be let in looks for the answer by itself.
+  const look = ines.page.waitForRequest((it) => /\/libraries\/[^/]+\/sync$/.test(it.url()))
   await press(ines.page, 'Ask to join')
   await saveKit(ines)
   const code = await ines.page.locator('[data-join-waiting] .select-all').innerText()
   await press(ines.page, 'Close')
+  await look
 
   await press(mara.page, /^Notifications/)
   await press(mara.page, 'Review')
@@ -61,7 +64,7 @@ test('two people share a library, from its first name to the other’s first edi
   await mara.page.getByLabel('Their name').fill('Ines')
   await press(mara.page, 'Add as a new member')
 
-  await ines.page.getByText(/^Up to date · primary owner/).waitFor({ timeout: 20_000 })
+  await ines.page.getByText(/^Up to date · primary owner/).waitFor()
   await press(mara.page, 'Manage Harbour Bikes')
   const members = mara.page.getByRole('region', { name: 'Members' })
   await members.getByText('Ines', { exact: true }).waitFor()
@@ -73,7 +76,7 @@ test('two people share a library, from its first name to the other’s first edi
   const block = { type: 'Role', name: 'From Ines', content: 'You repair bikes.' }
   await ines.backEnd.request('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
   await press(mara.page, 'Blocks')
-  await mara.page.getByText('From Ines').first().waitFor({ timeout: 20_000 })
+  await mara.page.getByText('From Ines').first().waitFor()
 })
 
 test('the second computer takes out the lost first one, which had let it in', async (t) => {
@@ -96,7 +99,7 @@ test('the second computer takes out the lost first one, which had let it in', as
   await press(first.page, /^Notifications/)
   await press(first.page, 'Review')
   await press(first.page, 'This is my computer')
-  await second.page.getByText(/^Syncs to .* Up to date$/).waitFor({ timeout: 20_000 })
+  await second.page.getByText(/^Syncs to .* Up to date$/).waitFor()
 
   await press(second.page, 'Manage Personal')
   await press(second.page, /^Make this computer the approving computer/)
@@ -106,7 +109,5 @@ test('the second computer takes out the lost first one, which had let it in', as
   await press(second.page, 'Remove and replace keys')
   await saveKit(second)
   await press(first.page, /^Notifications/)
-  await first.page
-    .getByText(/^This computer was removed from Personal/)
-    .waitFor({ timeout: 20_000 })
+  await first.page.getByText(/^This computer was removed from Personal/).waitFor()
 })

@@ -6,8 +6,10 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AppWindow } from '../../src/platform/appWindow.ts'
 import type { Guest } from '../../src/platform/guest.ts'
+import type { WebHistoryPage } from '../../src/shared/web/webTabs.ts'
 import { buildPage } from '../support/buildPage.ts'
 import { openWindow, press, until } from '../support/openWindow.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 import { startSite } from '../support/sites.ts'
 
 const TEXT = 'You answer customers.\n\nSay first what will happen,\nthen why.'
@@ -29,7 +31,7 @@ async function openTabs(t: TestContext, ...urls: string[]) {
 
 async function pageAt(window: AppWindow, url: string): Promise<Guest> {
   const find = () => window.webTabs().find((page) => page.address() === url && !page.isClosed())
-  for (const deadline = Date.now() + 10_000; !find(); await wait(20)) {
+  for (const deadline = Date.now() + PATIENCE_MS; !find(); await wait(20)) {
     if (Date.now() > deadline) throw new Error(`No tab shows ${url}`)
   }
   await until(find()!, `document.readyState === 'complete'`)
@@ -39,7 +41,7 @@ async function pageAt(window: AppWindow, url: string): Promise<Guest> {
 test('a prompt reaches the message box of a site line by line, and isn’t sent', async (t) => {
   const build = await buildPage('chat/webTabs/testing/site.html')
   const site = await startSite(t, {}, build)
-  const { window, pages } = await openTabs(t, `${site}/`)
+  const { window, pages, call } = await openTabs(t, `${site}/`)
   const [page] = pages
   await press(window, 'Support')
   const run = async (field: string) => {
@@ -56,6 +58,8 @@ test('a prompt reaches the message box of a site line by line, and isn’t sent'
   await page!.evaluate('document.activeElement.blur()')
   await press(window, 'Run in this tab')
   await until(window, `document.body.textContent.includes("Copied. Click the site's message box")`)
+  const { body } = await call<WebHistoryPage>('renderer', 'GET /web-history')
+  assert.deepEqual(body.entries, [], 'a tab that comes back at the start is no visit')
 })
 
 test('keys never go to a page out of sight', async (t) => {

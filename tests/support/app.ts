@@ -7,6 +7,7 @@ import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/brid
 import { type Pages, readPages } from '../../src/platform/pages.ts'
 import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'
 import { openContext } from './browser.ts'
+import { PATIENCE_MS } from './patience.ts'
 
 // The back end lets this origin in; no server is behind it.
 const ORIGIN = 'http://localhost:5173'
@@ -90,9 +91,11 @@ export async function openApp(
     return { path: name }
   })
   const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
+  page.setDefaultTimeout(PATIENCE_MS)
   page.on('pageerror', (error) => errors.push(error))
   await page.goto(ORIGIN)
+  // A key that is pressed before would go nowhere.
+  await page.waitForFunction(() => document.getElementById('root')?.textContent)
 
   const tell = (event: string) => (detail?: unknown) =>
     page.evaluate(

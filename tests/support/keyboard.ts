@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import type { Page } from 'playwright-core'
+import { PATIENCE_MS } from './patience.ts'
 
 /** Waits until the keyboard is there. */
 export async function reaches(page: Page, name: string) {
@@ -11,13 +12,14 @@ export async function reaches(page: Page, name: string) {
 /** Goes from control to control, with Tab or back with Shift+Tab, until it reaches this one. */
 export async function goTo(page: Page, name: string, direction: 'on' | 'back' = 'on') {
   const passed: string[] = []
-  while (passed.length < 99) {
+  // What a slow machine has yet to draw is found on another round.
+  for (const start = Date.now(); passed.length < 99 || Date.now() - start < PATIENCE_MS; ) {
     await page.keyboard.press(direction === 'on' ? 'Tab' : 'Shift+Tab')
     const reached = (await page.evaluate(focusedName, null)) ?? ''
     if (reached === name) return
     passed.push(reached.slice(0, 50))
   }
-  assert.fail(`The keyboard does not reach "${name}", only: ${passed.join(', ')}`)
+  assert.fail(`The keyboard does not reach "${name}", only: ${passed.slice(0, 99).join(', ')}`)
 }
 
 /** Runs in the page. Null while something else has the focus than what is wanted. */

@@ -17,6 +17,7 @@ import { type Desktop, startDesktop } from '../../src/platform/desktop.ts'
 import type { Guest } from '../../src/platform/guest.ts'
 import { TEST_OPEN_LOG_ENV } from '../../src/platform/opener.ts'
 import { Spelling } from '../../src/platform/spelling.ts'
+import { PATIENCE_MS } from './patience.ts'
 
 export async function openWindow(t: TestContext) {
   // Before the library that its page reads.
@@ -56,8 +57,6 @@ export async function openWindow(t: TestContext) {
   const window = getMainWindow()!
   return { window, call, openLog }
 }
-
-const PATIENCE_MS = 20_000
 
 /** Clicks on the first control in sight that has this name. */
 export async function press(window: AppWindow, name: string) {

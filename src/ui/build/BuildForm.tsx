@@ -49,17 +49,17 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   useNewestInSight(canvas, entries)
   const form = useStill<HTMLDivElement>(saving.isStill)
 
-  const { goToScreen } = useNavigation()
+  const { openItem } = useNavigation()
   const guardScreen = useScreenGuard()
-  const isOpened = request !== null && 'prompt' in request
+  const opened = request !== null && 'prompt' in request ? request.prompt : null
   const cancel = useLatestCallback(() => {
-    if (!saving.isStill) guardScreen(() => goToScreen('prompts'))
+    if (opened && !saving.isStill) guardScreen(() => openItem('prompt', opened.id))
   })
   useScreenHandle({
     save: () => save('dynamic', true),
     undo: () => saving.isStill || change(undoCanvas),
     redo: () => saving.isStill || change(redoCanvas),
-    ...(isOpened && { cancelEdit: cancel }),
+    ...(opened && { cancelEdit: cancel }),
   })
 
   const skillMd = useBuiltSkill(build, blocks, libraryId)
@@ -98,7 +98,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           saving={saving.saving}
           onSave={save}
           onChangeKind={changeKind}
-          onCancel={isOpened ? cancel : null}
+          onCancel={opened && cancel}
         />
         <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
         <ResizablePanelGroup autoSaveId="canvas-panes" className="min-h-0 flex-1">

@@ -9,13 +9,15 @@ import type { TextEditorHandle } from '../editors/MarkdownRichEditor.tsx'
 interface AssistedDocEditorProps
   extends Omit<ComponentProps<typeof MarkdownDocEditor>, 'ref' | 'tools'> {
   /** What AI assist should know of the text. */
-  assist: RewriteTarget
+  assist: Pick<RewriteTarget, 'itemId' | 'name' | 'onAccept'>
 }
 
 /** The editor of a document or Skill, which AI may improve; a suggestion stands below it. */
 export function AssistedDocEditor({ assist, ...props }: AssistedDocEditorProps) {
   const editor = useRef<TextEditorHandle>(null)
-  const rewrite = useRewrite({ text: props.text, editor, target: assist })
+  // A Skill's text has headings and code too, which no prompt keeps.
+  const target: RewriteTarget = { ...assist, target: 'markdownDoc' }
+  const rewrite = useRewrite({ text: props.text, editor, target })
   const isDocument = props.variant !== 'skill'
   return (
     <>

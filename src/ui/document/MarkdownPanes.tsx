@@ -17,7 +17,6 @@ export function MarkdownPanes(props: PanesProps) {
         <div className="flex h-full flex-col gap-3 overflow-y-auto px-5 py-4">
           <AssistedDocEditor
             assist={{
-              target: 'markdownDoc',
               itemId: item?.id,
               name: draft.name,
               onAccept: (aiRun) => change({ aiRun }),

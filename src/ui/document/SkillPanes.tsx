@@ -70,7 +70,6 @@ export function SkillPanes({ skill, hasChanges, ...panes }: SkillPanesProps) {
           />
           <AssistedDocEditor
             assist={{
-              target: 'staticPrompt',
               itemId: item?.id,
               name: draft.name,
               onAccept: (aiRun) => change({ aiRun }),

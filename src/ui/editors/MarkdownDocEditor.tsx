@@ -100,8 +100,13 @@ export function MarkdownDocEditor({
   useImperativeHandle(ref, () => ({
     focus: () => area.current?.focus({ preventScroll: true }),
     replaceText(next) {
-      if (area.current) typeText(area.current, next, onChangeText)
-      else onChangeText(next)
+      const text = area.current
+      if (!text) return onChangeText(next)
+      // Another text is read from its start.
+      typeText(text, next, onChangeText, () => {
+        text.setSelectionRange(0, 0)
+        text.scrollTop = 0
+      })
     },
   }))
   return (
@@ -172,29 +177,30 @@ function applyFormat(
   const { value, selectionStart, selectionEnd } = area
   const result = applyMarkdownFormat(action, value, selectionStart, selectionEnd)
   if (result.text === value) return
-  const select = () => area.setSelectionRange(result.selectionStart, result.selectionEnd)
-  if (typeText(area, result.text, onChangeText)) select()
-  else requestAnimationFrame(select)
+  typeText(area, result.text, onChangeText, () =>
+    area.setSelectionRange(result.selectionStart, result.selectionEnd),
+  )
 }
 
 /**
- * Changes the text as typing would, so that one undo takes all of it back. False where that isn't
- * possible: the text is then set, and drawn later.
+ * Changes the text as typing would, so that one undo takes all of it back. Where that isn't
+ * possible the text is set, and drawn later. `select` is called once the text is there.
  */
 function typeText(
   area: HTMLTextAreaElement,
   text: string,
   onChangeText: (text: string) => void,
-): boolean {
+  select: () => void,
+) {
   const { from, to, insert } = replacementBetween(area.value, text)
   area.focus()
   area.setSelectionRange(from, to)
   const isDone = insert
     ? document.execCommand('insertText', false, insert)
     : document.execCommand('delete')
-  if (isDone && area.value === text) return true
+  if (isDone && area.value === text) return select()
   onChangeText(text)
-  return false
+  requestAnimationFrame(select)
 }
 
 function Preview({ text }: { text: string }) {

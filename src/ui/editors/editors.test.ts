@@ -9,6 +9,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { type BackEnd, startBackEnd } from '../../../tests/support/backEnd.ts'
+import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import { findBrowser } from '../../platform/browser.ts'
 
 const ORIGIN = 'http://localhost:5173'
@@ -63,7 +64,7 @@ after(async () => {
 
 async function open(t: { after(end: () => Promise<void>): void }, text: string, view = 'block') {
   const page = await context.newPage()
-  page.setDefaultTimeout(10_000)
+  page.setDefaultTimeout(PATIENCE_MS)
   const errors: Error[] = []
   page.on('pageerror', (error) => errors.push(error))
   t.after(async () => {
@@ -228,7 +229,7 @@ test('the keys of tables, lists and code', async (t) => {
 })
 
 test('a list has an entry for each selected line', async (t) => {
-  const page = await open(t, 'a\nb\nc')
+  const page = await open(t, 'a {{! for\nme }}\nb\nc')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Shift+ArrowUp')
   await page.getByRole('button', { name: 'Bullet list' }).hover()
@@ -236,7 +237,7 @@ test('a list has an entry for each selected line', async (t) => {
   const inText = () => page.evaluate(() => document.activeElement?.matches('.text-editor'))
   assert.ok(await inText(), 'what is typed next can’t be lost')
   await page.mouse.up()
-  assert.equal(await storedText(page), '- a\n- b\n\nc')
+  assert.equal(await storedText(page), '- a {{! for\nme }}\n- b\n\nc')
 })
 
 test('a copy has a rich and a plain form, or the plain one alone', async (t) => {

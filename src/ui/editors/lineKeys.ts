@@ -3,6 +3,7 @@
 import { Extension } from '@tiptap/core'
 import type { Command, Selection, Transaction } from '@tiptap/pm/state'
 import { hasOpenFence } from '../markdown/fences.ts'
+import { tokenSpans, withWholeTokens } from './text/verbatim.ts'
 
 const CODE_INDENT = '  '
 const TABLE_ROW = /^ {0,3}\|/
@@ -88,13 +89,17 @@ function codeLines(selection: Selection): { start: number; text: string }[] {
   return lines
 }
 
-/** Makes a paragraph of each selected line, for a list that has an entry for each. */
+/**
+ * Makes a paragraph of each selected line, for a list that has an entry for each. A variable or
+ * comment stays whole: what a list puts into it would be a part of it for good.
+ */
 export function separateLines(tr: Transaction): true {
   const { from, to } = tr.selection
   const breaks: number[] = []
   tr.doc.nodesBetween(from, to, (node, position) => {
     if (!node.isTextblock) return true
-    const text = node.textBetween(0, node.content.size, undefined, '\n')
+    const written = node.textBetween(0, node.content.size, undefined, '\n')
+    const text = withWholeTokens(written, tokenSpans(written))
     const start = position + 1
     const first = text.slice(0, Math.max(from - start, 0)).lastIndexOf('\n')
     const end = text.indexOf('\n', Math.max(to - start, 0))

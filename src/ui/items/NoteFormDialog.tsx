@@ -119,7 +119,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormPr
               <Button variant="outline" disabled={running} onClick={onClose}>
                 Cancel
               </Button>
-              <Button type="submit" disabled={content === '' || running}>
+              <Button type="submit" saves disabled={content === '' || running}>
                 {running ? 'Saving…' : 'Save'}
               </Button>
             </DialogFooter>

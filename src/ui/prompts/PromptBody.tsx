@@ -64,7 +64,6 @@ export function PromptBody({ prompt, onEdit, onClose }: PromptViewProps) {
           />
         }
         prompt={prompt}
-        blocks={blocks}
         reading={reading}
         copying={copying}
         picker={pickerFor('card')}

@@ -3,13 +3,13 @@ import type { ReactNode } from 'react'
 import type { ListedPrompt } from '../../shared/items.ts'
 import type { PromptSetStepInfo, ResolvedPrompt } from '../../shared/schemas/prompts.ts'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { ItemView } from '../items/form/ItemView.tsx'
 import { BlockPicker, type BlockPickerState } from '../items/prompts/BlockPicker.tsx'
 import { MissingBlockWarning } from '../items/prompts/MissingBlockWarning.tsx'
 import { PromptSetStepsList } from '../items/prompts/PromptSetStepsList.tsx'
-import type { FoundBlock } from '../items/prompts/useBlocksById.ts'
 import { previewMarkdown } from '../items/text/previewMarkdown.ts'
 import { TextStats } from '../items/text/TextStats.tsx'
 import { UnresolvedVariablesNotice } from '../items/text/UnresolvedVariablesNotice.tsx'
@@ -21,7 +21,6 @@ import type { useResolvedPrompt } from './useResolvedPrompt.ts'
 interface PromptPreviewProps {
   header: ReactNode
   prompt: ListedPrompt
-  blocks: readonly FoundBlock[]
   reading: ReturnType<typeof useResolvedPrompt>
   copying: ReturnType<typeof usePromptCopy>
   /** Null: there are no blocks to choose from. */
@@ -29,14 +28,7 @@ interface PromptPreviewProps {
 }
 
 /** The finished text of a prompt, with what there is to know about it. */
-export function PromptPreview({
-  header,
-  prompt,
-  blocks,
-  reading,
-  copying,
-  picker,
-}: PromptPreviewProps) {
+export function PromptPreview({ header, prompt, reading, copying, picker }: PromptPreviewProps) {
   const { resolved, read } = reading
   const { openSearchTarget } = useNavigation()
   const hasVariables = useFeature('variables')
@@ -81,7 +73,7 @@ export function PromptPreview({
           <UnresolvedVariablesNotice names={unresolved} libraryId={prompt.libraryId} />
         )}
         <MissingBlockWarning removed={removed} unavailable={unavailable} />
-        <ArchivedBlocksNote ids={resolved.archived ?? []} blocks={blocks} />
+        <ArchivedBlocksNote ids={resolved.archived ?? []} />
       </>
     )
   }
@@ -95,16 +87,11 @@ function previewOf({ preview, ...resolved }: ResolvedPrompt): string {
   return previewMarkdown({ ...rest, ...preview })
 }
 
-interface ArchivedBlocksNoteProps {
-  ids: readonly string[]
-  /** They know the names. */
-  blocks: readonly FoundBlock[]
-}
-
-function ArchivedBlocksNote({ ids, blocks }: ArchivedBlocksNoteProps) {
+function ArchivedBlocksNote({ ids }: { ids: readonly string[] }) {
+  const { archivedBlocks } = useAppData()
   if (ids.length === 0) return null
   const names = [...new Set(ids)].map(
-    (id) => blocks.find(({ block }) => block.id === id)?.block.name ?? id,
+    (id) => archivedBlocks.find((block) => block.id === id)?.name ?? id,
   )
   return (
     <p className="text-caption wrap-anywhere text-text-3">

@@ -7,7 +7,7 @@ import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { useScreenGuard } from '../foundation/state/useScreen.ts'
+import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
@@ -50,8 +50,10 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   })
   const { save, saving, problem } = useItemSave(guard, 'Failed to save variable.')
   const form = useStill<HTMLDivElement>(saving)
+  const canSave = hasEdits && canBeSaved(draft)
 
   function saveVariable() {
+    if (!canSave) return
     const input = variableInput(draft)
     save({
       send: () =>
@@ -63,6 +65,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
       finish: variable ? setSaved : onCreated,
     })
   }
+  useScreenHandle({ save: saveVariable, cancelEdit: () => saving || guardPane(onClose) })
 
   if (ifGone && !hasEdits) return ifGone
   return (
@@ -97,7 +100,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
           label="Save"
           variant="default"
           busy={saving}
-          disabled={!hasEdits || !canBeSaved(draft)}
+          disabled={!canSave}
           onClick={saveVariable}
         >
           <Check aria-hidden />

@@ -1,13 +1,16 @@
 import { Link, MessageCircleQuestion, Trash2 } from 'lucide-react'
 import { cutText } from '../../shared/cutText.ts'
+import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { dateLabel } from '../foundation/dates.ts'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { NameCell, TableCell } from '../foundation/table/Table.tsx'
 import { TableRow } from '../foundation/table/TableRow.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import { usedByLabel } from '../library/entries/usedBy.ts'
+import { LibraryBadge } from '../library/LibraryBadge.tsx'
 import { shownLabel, shownValue } from './variableColumns.ts'
 
 /** Each always the same function. */
@@ -31,7 +34,8 @@ export function VariableRow({
   onShowUses,
   onDelete,
 }: VariableRowProps) {
-  const { id, name, runtime, updatedAt } = variable
+  const { id, name, libraryId, runtime, updatedAt } = variable
+  const { libraryName } = useLibraries()
   const showUses = () => onShowUses(variable)
   const label = shownLabel(variable)
   return (
@@ -72,6 +76,10 @@ export function VariableRow({
               <code className="font-normal">{`{{${name}}}`}</code>
             </button>
             {runtime && <AsksEachTime />}
+            {/* Another library may have one of the same name. */}
+            {libraryId !== PERSONAL_LIBRARY_ID && (
+              <LibraryBadge name={libraryName(libraryId)} className="[&>span]:sr-only" />
+            )}
           </span>
         </NameCell>
         <TableCell className="max-w-0">

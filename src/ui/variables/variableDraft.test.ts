@@ -61,6 +61,7 @@ test('a default text becomes the first value of a list, and back', () => {
   )
   const back = changeDraft(list, switchList({ ...list, value: 'other' }, false))
   assert.deepEqual([back.value, back.hasDefault, back.rows], ['calm', true, list.rows])
+  assert.equal(changeDraft(back, switchList(back, true)).rows, list.rows)
 
   const empty = newVariableDraft('tone')
   const emptyList = changeDraft({ ...empty, runtime: true }, switchList(empty, true))

@@ -129,7 +129,7 @@ export function EditBlockDialog({
           <Button variant="outline" disabled={running} onClick={onClose}>
             Cancel
           </Button>
-          <Button disabled={!canSave} busy={running} onClick={save}>
+          <Button saves disabled={!canSave} busy={running} onClick={save}>
             {isEmbedded ? 'Done' : 'Save block'}
           </Button>
         </DialogFooter>

@@ -114,15 +114,13 @@ export function moveEntry(instanceId: string, by: -1 | 1): BuildChange {
   })
 }
 
-/** `index`: its place once it is taken out of the list. */
+/** `index`: its place once it is taken out of the list. Put back where it was, nothing has changed. */
 export function moveEntryTo(instanceId: string, index: number): BuildChange {
-  return changeEntries((entries) =>
-    moveWithin(
-      entries,
-      entries.findIndex((entry) => entry.instanceId === instanceId),
-      index,
-    ),
-  )
+  return (build) => {
+    const { entries } = build.composition.state
+    const from = entries.findIndex((entry) => entry.instanceId === instanceId)
+    return from === index ? build : changeEntries(() => moveWithin(entries, from, index))(build)
+  }
 }
 
 function moveWithin(entries: readonly CanvasEntry[], from: number, to: number) {

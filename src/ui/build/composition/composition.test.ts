@@ -11,6 +11,7 @@ import {
   newBuild,
   titleToSave,
 } from './build.ts'
+import { skillEntries } from './canvasBlocks.ts'
 import * as does from './changes.ts'
 import { compositionChanged } from './compositionChanged.ts'
 
@@ -188,6 +189,8 @@ test('blocks land where they are dropped, the same one twice', () => {
     onCard(0, (id) => does.moveEntryTo(id, 2)),
   )
   assert.deepEqual(cards(down), ['a', 'b', 'a'])
+  const putBack = onCard(2, (id) => does.moveEntryTo(id, 2))
+  assert.equal(after(down, putBack), down, 'there is nothing to undo')
   assert.deepEqual(
     cards(
       after(
@@ -259,4 +262,23 @@ test('names and categories that nobody typed', () => {
   assert.equal(categoryOf(named, CATEGORIES), 'User Prompt')
   assert.equal(categoryOf(after(named, does.changeKind('skill')), CATEGORIES), '')
   assert.equal(categoryOf(after(named, type({ categoryPicked: '' })), CATEGORIES), '')
+})
+
+test('a Skill names its archived and deleted blocks, and waits for those that aren’t read yet', () => {
+  const build = after(
+    newPrompt(),
+    addTone,
+    ...['old', 'gone', 'unread'].map((id) => does.addReference(id, PLAIN)),
+  )
+  const block = (name: string, archived: boolean) => ({ block: testBlock(name), archived })
+  const lookup = new Map([
+    ['tone', block('tone', false)],
+    ['old', block('old', true)],
+    ['gone', null],
+  ])
+  assert.deepEqual(skillEntries(build, { lookup, removedNames: new Map([['gone', 'Greeting']]) }), [
+    { kind: 'block', name: 'tone', content: '', includeName: false },
+    { kind: 'block', name: 'old', content: '', includeName: false, archivedName: 'old' },
+    { kind: 'removed', id: 'gone', name: 'Greeting' },
+  ])
 })

@@ -6,7 +6,7 @@ import { RowControls } from '../../foundation/controls/rowControls.ts'
 import { useTakeHold } from '../../foundation/dragging/DragArea.tsx'
 import { useRovingRow } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
-import { getPromptKindIcon } from '../../library/entries/itemIcons.ts'
+import { getBlockTypeIcon, getPromptKindIcon } from '../../library/entries/itemIcons.ts'
 import { PromptKindBadge } from '../../library/ItemBadges.tsx'
 import { MarkdownBeginning } from '../../markdown/MarkdownBeginning.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
@@ -58,8 +58,19 @@ export function PaletteCard({ entry, onAdd }: PaletteCardProps) {
   )
 }
 
+/** Where there is little room, an icon: the name counts more. */
 function EntryMark({ entry }: { entry: ArtifactEntry }) {
-  if (entry.kind === 'block') return <Badge variant="secondary">{entry.type}</Badge>
+  if (entry.kind === 'block') {
+    const Icon = getBlockTypeIcon(entry.type)
+    return (
+      <>
+        <Icon aria-hidden className="size-3.5 text-text-2 @min-[200px]/palette:hidden" />
+        <span className="flex @max-[200px]/palette:sr-only">
+          <Badge variant="secondary">{entry.type}</Badge>
+        </span>
+      </>
+    )
+  }
   const Icon = getPromptKindIcon(entry.data)
   return (
     <>

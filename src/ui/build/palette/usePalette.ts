@@ -33,7 +33,11 @@ export function usePalette(kind: EntityType, libraryId: string) {
     const inFolder = activeFolderId
       ? entries.filter(({ folderId }) => folderId === activeFolderId)
       : entries
-    const filters = { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly: false }
+    const filters = {
+      // The prompts are those of the set's library, whichever one the lists show.
+      activeLibraryId: kind === 'block' ? activeLibraryId : null,
+      ...{ activeTags, favoriteOnly, minRating, unresolvedOnly: false },
+    }
     return narrowEntries(inFolder, filters, { blocks: {}, prompts: {} })
   }, [
     kind,

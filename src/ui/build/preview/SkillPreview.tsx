@@ -25,7 +25,7 @@ export const SkillPreview = memo(({ skillMd, libraryId }: SkillPreviewProps) => 
       <div>
         <SkillMdViewToggle value={view} onChange={setView} />
       </div>
-      <div className="flex min-h-50 flex-1 flex-col">
+      <div className="flex min-h-40 flex-1 flex-col">
         <SkillMdPane
           text={text}
           view={view}

@@ -1,6 +1,7 @@
 import type { AssistStreamEvent } from '../../../shared/ai/assistEvents.ts'
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import type { AiAssistBody, AiKeyInput } from '../../../shared/schemas/ai.ts'
+import { setRunOutcome } from './aiRuns.ts'
 import { ask } from './ask.ts'
 import { type StreamOptions, streamEvents } from './request.ts'
 
@@ -28,8 +29,7 @@ export const ai = {
   assist: (input: AiAssistBody) => ask('POST /ai/assist', {}, input),
   assistStream: (input: AiAssistBody, options: StreamOptions<AssistStreamEvent>) =>
     streamEvents('/ai/assist', { ...input, stream: true }, options),
-  setRunOutcome: (id: string, outcome: 'accepted' | 'discarded') =>
-    ask('POST /ai/runs/:id/outcome', { id }, { outcome }),
+  setRunOutcome,
   activity: (range: { since?: string; recentLimit?: number } = {}) =>
     ask('GET /ai/activity', range),
   clearActivity: () => ask('DELETE /ai/runs'),

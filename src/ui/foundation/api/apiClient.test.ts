@@ -5,12 +5,17 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import { InvalidPathSegmentError } from '../../../shared/schemas/ids.ts'
 import { setDefaultCreateLibrary } from './defaultLibrary.ts'
 
 let received = ''
+let syncs = 0
 const server = createServer(async (request, response) => {
   const body = (await request.toArray()).join('')
+  if (request.url?.endsWith('/sync/now')) syncs++
+  // Long enough for a save to overtake it.
+  if (request.url?.endsWith('/outcome')) await setTimeout(50)
   received = `${request.method} ${request.url?.replace('/api/v1', '')} ${body}`.trim()
   response.writeHead(received.includes('missing') ? 404 : 200).end('{}')
 })
@@ -76,6 +81,13 @@ for (const [what, call, expected] of [
   })
 }
 
+test('a save that names an accepted suggestion comes after the word that it was accepted', async () => {
+  const report = apiClient.ai.setRunOutcome('run', 'accepted')
+  await apiClient.blocks.update('b', { content: 'new' }, 'run')
+  await report
+  assert.equal(received, 'PATCH /blocks/b {"content":"new","aiRunId":"run"}')
+})
+
 test('what no id can be is refused before it is sent', async () => {
   received = ''
   await assert.rejects(apiClient.blocks.delete('..'), InvalidPathSegmentError)
@@ -84,4 +96,12 @@ test('what no id can be is refused before it is sent', async () => {
 
 test('a text that can’t be had is null', async () => {
   assert.equal(await apiClient.prompts.resolve('missing'), null)
+})
+
+test('however often a sync is asked for, one request runs and one waits', async () => {
+  const now = apiClient.sync.now
+  const first = now()
+  await setTimeout(0) // it is on its way
+  await Promise.all([first, now(), now(), now()])
+  assert.equal(syncs, 2)
 })

@@ -1,5 +1,6 @@
 import type { ItemsChangeInput } from '../../../shared/schemas/itemChanges.ts'
 import type { NotePatch } from '../../../shared/schemas/notes.ts'
+import { takeTurns } from '../takeTurns.ts'
 import { ai } from './ai.ts'
 import { ask, askForFile } from './ask.ts'
 import { blocks } from './blocks.ts'
@@ -73,8 +74,21 @@ const expectedOutputs = {
   attachment: (id: string) => askForFile('GET /expected-outputs/:id/attachment', { id }),
 }
 
-/** Answers when every library with a shared folder has what lies there. */
-const sync = { now: () => ask('POST /sync/now') }
+const syncInTurn = takeTurns()
+let nextSync: Promise<void> | null = null
+const sync = {
+  /**
+   * Answers when every library with a shared folder has what lies there. One request runs and one
+   * waits at most: while a drive doesn't answer, they would take the connections of all others.
+   */
+  now: () => {
+    nextSync ??= syncInTurn(() => {
+      nextSync = null
+      return ask('POST /sync/now')
+    })
+    return nextSync
+  },
+}
 
 /** Every call of the interface to the back end, in groups named after what they act on. */
 export const apiClient = {

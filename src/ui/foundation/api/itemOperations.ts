@@ -1,7 +1,7 @@
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import type { NoteInput } from '../../../shared/schemas/notes.ts'
-import { withAiRun } from './aiRuns.ts'
+import { withAiRuns } from './aiRuns.ts'
 import { ask, askForNews } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
 
@@ -18,10 +18,12 @@ export function itemOperations<
     news: (news: string) => askForNews(`GET ${root}?news`, { news }),
     archivedNews: (news: string) => askForNews(`GET ${root}?news`, { archived: true, news }),
 
-    create: (input: Input, aiRunId?: string) =>
-      ask(`POST ${root}`, { libraryId: libraryForNew(input.folderId) }, withAiRun(input, aiRunId)),
-    update: (id: string, patch: Patch, aiRunId?: string) =>
-      ask(`PATCH ${root}/:id`, { id }, withAiRun(patch, aiRunId)),
+    async create(input: Input, aiRunId?: string) {
+      const libraryId = libraryForNew(input.folderId)
+      return ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId))
+    },
+    update: async (id: string, patch: Patch, aiRunId?: string) =>
+      ask(`PATCH ${root}/:id`, { id }, await withAiRuns(patch, aiRunId)),
     delete: (id: string) => ask(`DELETE ${root}/:id`, { id }),
     copy: (id: string, input: CopyInput) => ask(`POST ${root}/:id/copy`, { id }, input),
     archive: (id: string) => ask(`POST ${root}/:id/archive`, { id }),

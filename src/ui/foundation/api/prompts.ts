@@ -5,7 +5,7 @@ import type {
   ResolvedPrompt,
 } from '../../../shared/schemas/prompts.ts'
 import type { SkillSaveInput } from '../../../shared/schemas/skills.ts'
-import { type NewBlockRun, withAiRun, withNewBlockRuns } from './aiRuns.ts'
+import { type NewBlockRun, withAiRuns } from './aiRuns.ts'
 import { ask, askForBytes } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
 import { itemOperations } from './itemOperations.ts'
@@ -16,27 +16,24 @@ type RuntimeValues = Record<string, string>
 export const prompts = {
   ...itemOperations<'/prompts', PromptInput, PromptPatch>('/prompts'),
 
-  createFromCode: (
+  async createFromCode(
     input: PromptFromCodeInput,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
-  ) =>
-    ask(
-      'POST /prompts/from-code',
-      { libraryId: libraryForNew(input.folderId) },
-      withAiRun(withNewBlockRuns(input, newBlockRuns), aiRunId),
-    ),
-  updateFromCode: (
+  ) {
+    const libraryId = libraryForNew(input.folderId)
+    const body = await withAiRuns(input, aiRunId, newBlockRuns)
+    return ask('POST /prompts/from-code', { libraryId }, body)
+  },
+  async updateFromCode(
     id: string,
     input: PromptFromCodeInput,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
-  ) =>
-    ask(
-      'PATCH /prompts/:id/from-code',
-      { id },
-      withAiRun(withNewBlockRuns(input, newBlockRuns), aiRunId),
-    ),
+  ) {
+    const body = await withAiRuns(input, aiRunId, newBlockRuns)
+    return ask('PATCH /prompts/:id/from-code', { id }, body)
+  },
 
   /** The finished text, with the person's values or as a preview; null when it can't be had. */
   async resolve(id: string, values?: RuntimeValues): Promise<ResolvedPrompt | null> {

@@ -33,17 +33,22 @@ export function buttonVariants({ variant = 'default', size = 'default' }: Button
   )
 }
 
-/** `busy`: its work is running; it keeps width, name and focus, and ignores clicks. */
+/**
+ * `busy`: its work is running; it keeps width, name and focus, and ignores clicks.
+ * `saves`: in a dialog, the shortcut "Save" presses it.
+ */
 export function Button({
   variant,
   size,
   busy = false,
+  saves,
   className,
   type = 'button',
   onClick,
   children,
   ...props
-}: ComponentProps<'button'> & ButtonLook & { busy?: boolean | undefined }) {
+}: ComponentProps<'button'> &
+  ButtonLook & { busy?: boolean | undefined; saves?: boolean | undefined }) {
   function click(event: MouseEvent<HTMLButtonElement>) {
     if (busy) event.preventDefault()
     else onClick?.(event)
@@ -54,6 +59,7 @@ export function Button({
       tabIndex={useRowTabIndex()}
       aria-busy={busy || undefined}
       aria-disabled={busy || undefined}
+      data-saves={saves}
       className={cn(buttonVariants({ variant, size }), className)}
       onClick={click}
       {...props}

@@ -9,11 +9,12 @@ import { useSettingChange } from './useSettingChange.ts'
 interface SwitchRowProps {
   id: SettingId
   checked: boolean
+  disabled?: boolean
   onChange: (checked: boolean) => void
   children?: ReactNode
 }
 
-export function SwitchRow({ id, checked, onChange, children }: SwitchRowProps) {
+export function SwitchRow({ id, checked, disabled, onChange, children }: SwitchRowProps) {
   const switchId = `setting-${id}`
   return (
     <SettingRow
@@ -24,6 +25,7 @@ export function SwitchRow({ id, checked, onChange, children }: SwitchRowProps) {
           id={switchId}
           aria-describedby={descriptionId(id)}
           checked={checked}
+          disabled={disabled}
           onCheckedChange={onChange}
         />
       }

@@ -28,9 +28,10 @@ test('nobody goes back to the form of an item', () => {
 test('a screen whose feature goes off is left, and nobody comes back to it', () => {
   const isVisible = (screen: ScreenId) => screen !== 'home'
   const archive = placeAfter(placeAfter(FIRST_PLACE, 'blocks'), 'archive')
-  assert.equal(dropHiddenScreens(archive, isVisible), archive)
+  const withoutHome = dropHiddenScreens(archive, isVisible)
+  assert.deepEqual(withoutHome, { ...archive, history: ['blocks'] })
+  assert.equal(dropHiddenScreens(withoutHome, isVisible), withoutHome)
 
-  const home = placeAfter(placeAfter(archive, 'home'), 'explorer')
-  const back = dropHiddenScreens(placeBefore(home), isVisible)
-  assert.deepEqual(back, { screen: 'prompts', history: ['blocks', 'archive'], request: undefined })
+  const home = dropHiddenScreens(placeAfter(archive, 'home'), isVisible)
+  assert.deepEqual(home, { screen: 'prompts', history: ['blocks', 'archive'], request: undefined })
 })

@@ -30,15 +30,14 @@ export function placeBefore(place: ScreenPlace): ScreenPlace {
   return { screen: previous, history: place.history.slice(0, -1), request: undefined }
 }
 
-/** Leaves a screen whose feature was switched off; the very same place when there is none. */
+/** Leaves screens whose feature was switched off, also behind; the very same place when there is none. */
 export function dropHiddenScreens(
   place: ScreenPlace,
   isVisible: (screen: ScreenId) => boolean,
 ): ScreenPlace {
-  if (isVisible(place.screen)) return place
-  return {
-    screen: isVisible('home') ? 'home' : 'prompts',
-    history: place.history.filter(isVisible),
-    request: undefined,
+  const history = place.history.filter(isVisible)
+  if (!isVisible(place.screen)) {
+    return { screen: isVisible('home') ? 'home' : 'prompts', history, request: undefined }
   }
+  return history.length < place.history.length ? { ...place, history } : place
 }

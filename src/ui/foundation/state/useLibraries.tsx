@@ -98,7 +98,11 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
   const refreshQuietly = () => refresh().catch(() => {})
   useWindowFocus(refreshQuietly)
 
-  const ask = useEffectEvent(refreshQuietly)
+  const lookForApproval = useLookForApproval(overview.entries)
+  const ask = useEffectEvent(() => {
+    lookForApproval()
+    return refreshQuietly()
+  })
   useEffect(() => {
     let timer: number | undefined
     let isStopped = false
@@ -120,6 +124,22 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
       {children}
     </LibrariesContext>
   )
+}
+
+/**
+ * A computer that waits to be let into a library looks for the answer itself: nobody tells it. Only
+ * in that folder, since the answer may take days, and never twice at once, since a drive may hang.
+ */
+function useLookForApproval(entries: readonly LibraryOverviewEntry[]) {
+  const isLooking = useRef(false)
+  return async () => {
+    const waiting = entries.filter(({ sync }) => sync?.waitingForApproval)
+    if (waiting.length === 0 || isLooking.current) return
+    isLooking.current = true
+    // A look that fails is followed by the next one.
+    await Promise.allSettled(waiting.map(({ library }) => apiClient.libraries.sync(library.id)))
+    isLooking.current = false
+  }
 }
 
 /** What is answered as before stays the very same value: a poll without news redraws nothing. */

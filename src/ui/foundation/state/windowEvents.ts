@@ -7,6 +7,13 @@ export const WEB_DATA_CLEARED_EVENT = 'brindlewick:web-data-cleared'
 /** Sent after pages were removed from the web history. */
 export const WEB_HISTORY_CHANGED_EVENT = 'brindlewick:web-history-changed'
 
+/** After a file or backup took the place of the personal library: chats and web history are gone. */
+export function tellLibraryReplaced() {
+  for (const type of [CHATS_DELETED_EVENT, WEB_HISTORY_CHANGED_EVENT]) {
+    window.dispatchEvent(new Event(type))
+  }
+}
+
 /** Calls back each time the person comes back to the window. */
 export function useWindowFocus(onFocus: () => unknown) {
   const answer = useEffectEvent(onFocus)

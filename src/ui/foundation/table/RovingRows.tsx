@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { cn } from '../controls/cn.ts'
 import { isComposing } from '../controls/openLayers.ts'
+import { findScroller } from '../longLists/scrolling.ts'
 import { arrowStep } from './arrowStep.ts'
 
 /** The key of the one row that Tab reaches. */
@@ -49,7 +50,8 @@ const PRESSED_PARTS = new Map([
 
 /**
  * A list of rows or tiles that is one stop for the Tab key: it leads to one row, and on through
- * that row's own controls. The arrow keys go from row to row, Enter opens one and Space ticks it.
+ * that row's own controls. The arrow keys go from row to row, Home and End to the first and the
+ * last, Enter opens one and Space ticks it.
  */
 export function RovingRows({ className, children, ...props }: Omit<ComponentProps<'div'>, 'ref'>) {
   const list = useRef<HTMLDivElement>(null)
@@ -61,12 +63,28 @@ export function RovingRows({ className, children, ...props }: Omit<ComponentProp
     // What floats above the list hands its events on too.
     if (!row || !list.current?.contains(row) || event.defaultPrevented) return
     if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event.nativeEvent)) return
+    if (key === 'Home' || key === 'End') {
+      event.preventDefault()
+      return goToEnd(row, key)
+    }
     const next = rowAt(row, key)
     // A row that is a button answers to its keys by itself.
     const part = target === row && row.localName !== 'button' && PRESSED_PARTS.get(key)
     if (next || part) event.preventDefault()
     next?.focus()
     if (part) row.querySelector<HTMLElement>(part)?.click()
+  }
+  /** Of a long run, only the rows in sight are there: so it scrolls first. */
+  function goToEnd(row: HTMLElement, key: 'Home' | 'End') {
+    const scroller = findScroller(row)
+    if (scroller && list.current?.contains(scroller)) {
+      scroller.scrollTop = key === 'Home' ? 0 : scroller.scrollHeight
+    }
+    requestAnimationFrame(() =>
+      rowsIn(list.current)
+        .at(key === 'Home' ? 0 : -1)
+        ?.focus(),
+    )
   }
   function rowAt(row: HTMLElement, key: string): HTMLElement | null {
     // In a table, the keys to the side scroll it.

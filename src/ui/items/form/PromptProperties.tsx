@@ -44,7 +44,7 @@ export const PromptProperties = memo(
     return (
       <CollapsibleProperties>
         <div className="@container">
-          <div className="grid grid-flow-dense items-start gap-3 @min-[400px]:grid-cols-2">
+          <div className="grid grid-flow-dense grid-cols-1 items-start gap-3 @min-[400px]:grid-cols-2">
             <CategorySelect value={category} onChange={(category) => onChange({ category })} />
             {folderId !== undefined && (
               <div className="flex flex-col gap-1.5">

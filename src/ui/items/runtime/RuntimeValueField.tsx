@@ -15,6 +15,8 @@ interface RuntimeValueFieldProps {
   remembered: readonly string[]
   onForget: () => void
   boxRef: Ref<HTMLElement>
+  /** The text is only copied. */
+  copies: boolean
   keepsAsWritten: boolean
   /** Enter was pressed in the box. */
   onMoveOn: () => void
@@ -27,6 +29,7 @@ export function RuntimeValueField({
   remembered,
   onForget,
   boxRef,
+  copies,
   keepsAsWritten,
   onMoveOn,
 }: RuntimeValueFieldProps) {
@@ -97,7 +100,7 @@ export function RuntimeValueField({
       )}
       {value === '' && (
         <p className="text-caption text-text-3">
-          <EmptyBox {...variable} keepsAsWritten={keepsAsWritten} />
+          <EmptyBox {...variable} copies={copies} keepsAsWritten={keepsAsWritten} />
         </p>
       )}
     </div>
@@ -107,8 +110,9 @@ export function RuntimeValueField({
 function EmptyBox({
   name,
   hasDefault,
+  copies,
   keepsAsWritten,
-}: RuntimeVariable & Pick<RuntimeValueFieldProps, 'keepsAsWritten'>) {
+}: RuntimeVariable & Pick<RuntimeValueFieldProps, 'copies' | 'keepsAsWritten'>) {
   if (keepsAsWritten) {
     return (
       <>
@@ -116,10 +120,10 @@ function EmptyBox({
       </>
     )
   }
-  if (hasDefault) return 'Left empty, this copies as nothing.'
+  if (hasDefault) return `Left empty, this ${copies ? 'copies as nothing' : 'is left out'}.`
   return (
     <>
-      Left empty, this copies as <code>[{name}]</code>.
+      Left empty, this {copies ? 'copies' : 'stays'} as <code>[{name}]</code>.
     </>
   )
 }

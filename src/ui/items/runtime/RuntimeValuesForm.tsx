@@ -35,6 +35,7 @@ interface RuntimeValuesFormProps {
   template?: RuntimeTemplate
   /** The most characters that the text should have. */
   charLimit?: number | null
+  /** What the text is used for, when it isn't just copied. */
   submitLabel?: string
   /** The text keeps the name of a variable that is left empty, as `{{name}}`. */
   keepsAsWritten?: boolean
@@ -47,7 +48,7 @@ export function RuntimeValuesForm({
   runtime,
   template = [],
   charLimit = null,
-  submitLabel = 'Copy',
+  submitLabel,
   keepsAsWritten = false,
   onCopy,
   onCancel,
@@ -88,6 +89,7 @@ export function RuntimeValuesForm({
             }
             remembered={remembered.get(variable.name) ?? []}
             onForget={() => forget(variable.name)}
+            copies={submitLabel === undefined}
             keepsAsWritten={keepsAsWritten}
             boxRef={(box) => {
               boxes.current[index] = box
@@ -104,7 +106,7 @@ export function RuntimeValuesForm({
         <Button variant="outline" onClick={onCancel}>
           Cancel
         </Button>
-        <Button onClick={copy}>{submitLabel}</Button>
+        <Button onClick={copy}>{submitLabel ?? 'Copy'}</Button>
       </DialogFooter>
     </>
   )

@@ -3,6 +3,7 @@
 
 import {
   fillTemplate,
+  type ResolvedText,
   type RuntimeTemplate,
   type RuntimeVariable,
   runtimePlaceholder,
@@ -85,6 +86,19 @@ export function runtimeFinalText(
     template,
     (name) => values.get(name.toLowerCase()) ?? seal(runtimePlaceholder(name)),
   )
+}
+
+/** The same for a text that may have changed since it was asked for its values. */
+export function answeredText(
+  { text, template, runtime }: ResolvedText,
+  values: Record<string, string>,
+): string {
+  if (!template) return text
+  let fields = initialRuntimeFields(runtime)
+  for (const [name, value] of Object.entries(values)) {
+    fields = setRuntimeFieldValue(fields, name, value)
+  }
+  return runtimeFinalText(template, runtime, fields)
 }
 
 /** What to remember. An untouched default isn't: it may be another one next time. */

@@ -4,6 +4,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { skillDescriptionLimit } from './draft.ts'
 import type { FrontMatterState } from './frontMatter.ts'
 import { MessageLines } from './MessageLines.tsx'
@@ -33,6 +34,7 @@ export const FrontMatterCard = memo(
     messages,
   }: FrontMatterCardProps) => {
     const id = useId()
+    const hasVariables = useFeature('variables')
     const suggestion = nameSuggestion(messages.byField.name)
     const limit = skillDescriptionLimit(maxCharCount)
     return (
@@ -86,10 +88,12 @@ export const FrontMatterCard = memo(
               <MessageLines messages={messages.byField.description} />
             </div>
           </div>
-          <p className="text-caption text-text-3">
-            Every field here except the name can use <code>{'{{variables}}'}</code>, such as{' '}
-            <code>{'{{author}}'}</code>.
-          </p>
+          {hasVariables && (
+            <p className="text-caption text-text-3">
+              Every field here except the name can use <code>{'{{variables}}'}</code>, such as{' '}
+              <code>{'{{author}}'}</code>.
+            </p>
+          )}
         </div>
         <MoreFields state={state} onChange={onChange} messages={messages} />
       </section>

@@ -106,7 +106,7 @@ export function SkillFileForm({
         <Button variant="outline" onClick={onClose}>
           Cancel
         </Button>
-        <Button type="submit" disabled={!canFinish}>
+        <Button type="submit" saves disabled={!canFinish}>
           Done
         </Button>
       </DialogFooter>

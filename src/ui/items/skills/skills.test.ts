@@ -21,6 +21,7 @@ import {
   newLinkedFile,
   newTextFile,
   type SkillFileDraft,
+  withText,
 } from './files.ts'
 import {
   duplicateMetadataKeys,
@@ -125,6 +126,14 @@ test('a save sends every file, and none without its text', () => {
     { path: 'new.md', text: 'new' },
   ])
   assert.throws(() => filesToInput(files, new Map()), /The text of ‘scripts\/saddle.py’ was not/)
+})
+
+test('a text that was changed is sent, also when its editor is opened again', () => {
+  const [stored] = draftsFromSummaries(saved)
+  const opened = withText(stored!, 'scripts/saddle.py', 'print(1)', 'print(1)')
+  assert.ok(!opened.textChanged)
+  const written = withText(opened, 'scripts/saddle.py', 'print(2)', 'print(1)')
+  assert.ok(withText(written, 'scripts/saddle.py', 'print(2)', 'print(2)').textChanged)
 })
 
 test('a problem with two files stands at both, one with all stands below the list', () => {

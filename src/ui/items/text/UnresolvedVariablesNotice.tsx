@@ -26,9 +26,16 @@ function Notice({ names, libraryId }: UnresolvedVariablesNoticeProps) {
       action={
         creatable.length > 0 &&
         creatable.map((name) => (
-          <Button key={name} variant="outline" size="row" onClick={() => create(name)}>
+          <Button
+            key={name}
+            variant="outline"
+            size="row"
+            title={name}
+            onClick={() => create(name)}
+            className="max-w-full"
+          >
             <Plus aria-hidden />
-            Create variable “{name}”
+            <span className="truncate">Create variable “{name}”</span>
           </Button>
         ))
       }

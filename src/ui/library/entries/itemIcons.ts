@@ -31,7 +31,7 @@ const BLOCK_TYPE_ICONS = new Map<string, Icon>([
 ])
 const DEFAULT_BLOCK_TYPE_ICON: Icon = Shapes
 
-const PROMPT_KIND_ICONS: Record<PromptKindId, Icon> = {
+export const PROMPT_KIND_ICONS: Readonly<Record<PromptKindId, Icon>> = {
   static: FileText,
   dynamic: Zap,
   markdown: MarkdownMarkIcon,
