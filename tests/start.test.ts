@@ -12,6 +12,7 @@ import { isDataFolderInUse } from '../src/platform/singleInstance.ts'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
 import { startBackEnd } from './support/backEnd.ts'
 import { startModelServer } from './support/modelServer.ts'
+import { PATIENCE_MS } from './support/patience.ts'
 
 function newFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
@@ -121,6 +122,6 @@ test('the back end ends with the process that started it', async (t) => {
   await once(starter.stdout, 'data')
   assert.ok(isDataFolderInUse(dataFolder))
   starter.kill('SIGKILL')
-  await t.waitFor(() => assert.ok(!isDataFolderInUse(dataFolder)), { timeout: 10_000 })
+  await t.waitFor(() => assert.ok(!isDataFolderInUse(dataFolder)), { timeout: PATIENCE_MS })
   assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
 })

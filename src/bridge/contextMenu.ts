@@ -3,7 +3,7 @@
  * own menu, with its developer tools, never shows. Travels as text: see `script.ts`.
  */
 
-import { CONTEXT_MENU_CHANNEL, REPLACE_WORD_CHANNEL } from './channels.ts'
+import { CONTEXT_MENU_CHANNEL, REPLACE_WORD_CHANNEL, RETURN_FOCUS_CHANNEL } from './channels.ts'
 import type { Line } from './line.ts'
 
 export interface ClickedPlace {
@@ -19,10 +19,12 @@ export interface ClickedPlace {
 
 export function tellOfContextMenu({ tell, listen }: Line) {
   let selectWord = () => {}
+  let focused: Element | null = null
 
   window.addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented) return // the page has a menu of its own there
     event.preventDefault()
+    focused = document.activeElement
     const target = event.composedPath()[0] as Element
     const field = target.closest('input, textarea') as HTMLInputElement | HTMLTextAreaElement | null
     const takesText = field
@@ -52,6 +54,10 @@ export function tellOfContextMenu({ tell, listen }: Line) {
       linkURL: target.closest('a')?.href ?? '',
     }
     tell(CONTEXT_MENU_CHANNEL, place)
+  })
+  listen(RETURN_FOCUS_CHANNEL, () => {
+    window.focus()
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
   })
   listen(REPLACE_WORD_CHANNEL, (word) => {
     selectWord()

@@ -30,15 +30,11 @@ export function guestScript(): string {
 function watchGuest() {
   const line = openLine()
   tellOfInput(line)
+  tellOfContextMenu(line)
   keepBrowserKeysQuiet(false)
-  if (window !== window.top) {
-    // The browser's own menu has nothing there but its developer tools.
-    window.addEventListener('contextmenu', (event) => event.preventDefault())
-    return
-  }
+  if (window !== window.top) return
   keepToWebPages(line)
   tellOfFocus(line)
-  tellOfContextMenu(line)
   tellOfLooks(line)
 }
 

@@ -24,7 +24,8 @@ export function drawMenus({ tell, listen }: Line) {
   })
 }
 
-export function drawMenu(menu: ShownMenu, choose: (index: number) => void): () => void {
+/** `choose` gets null when the menu is closed without a choice. */
+export function drawMenu(menu: ShownMenu, choose: (index: number | null) => void): () => void {
   // Covers the window, so that a click beside the menu only closes it.
   const cover = document.createElement('div')
   cover.popover = 'manual'
@@ -70,17 +71,18 @@ export function drawMenu(menu: ShownMenu, choose: (index: number) => void): () =
   const frame = document.querySelector<HTMLElement>(
     `controlledframe[data-web-contents="${menu.webContentsId}"]`,
   )
-  const close = () => {
+  const end = (index: number | null) => {
+    if (!cover.isConnected) return
     window.removeEventListener('keydown', onKey, true)
     window.removeEventListener('blur', close)
     cover.remove()
     frame?.focus()
+    choose(index)
   }
+  const close = () => end(null)
   const pick = (item: HTMLElement | undefined) => {
     const index = item && items.get(item)
-    if (index === undefined) return
-    close()
-    choose(index)
+    if (index !== undefined) end(index)
   }
   const onKey = (event: KeyboardEvent) => {
     event.preventDefault()

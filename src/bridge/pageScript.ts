@@ -97,7 +97,7 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
         }),
     },
     web: {
-      attach: (name) => request(WEB_ATTACH_CHANNEL, name),
+      attach: (name, restored) => request(WEB_ATTACH_CHANNEL, name, restored),
       attachPopup: (openerId) => request(WEB_ATTACH_POPUP_CHANNEL, openerId),
       historySteps: (webContentsId) => request(WEB_HISTORY_STEPS_CHANNEL, webContentsId),
       onLooks: (callback) => listen(WEB_LOOKS_CHANNEL, (looks) => callback(looks as never)),

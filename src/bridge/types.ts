@@ -29,7 +29,7 @@ export interface BrindleWickApi {
   /** The pages of web tabs, which `webView.ts` shows. */
   readonly web: {
     /** Puts our rules into the empty page `about:blank#name`, and gives its id. */
-    attach(name: string): Promise<number>
+    attach(name: string, restored?: string): Promise<number>
     /** The same for the next window that a page asked for; null when it may not have one. */
     attachPopup(openerId: number): Promise<number | null>
     historySteps(webContentsId: number): Promise<HistorySteps>

@@ -58,8 +58,8 @@ export class WebView {
   /** Begun since the person last did something in the page. */
   #downloads = 0
 
-  /** An empty view. With a window that a page asked for, the view shows that one. */
-  constructor(place: HTMLElement, listener: WebViewListener, popup?: RequestedPopup) {
+  /** An empty view, or one that shows a window which a page asked for. */
+  constructor(place: HTMLElement, listener: WebViewListener, { popup, restored }: Origin = {}) {
     if (!window.brindleWick) throw new Error('This page has no window of its own.')
     this.#bridge = window.brindleWick.web
     this.#frame = document.createElement('controlledframe') as ControlledFrame
@@ -71,7 +71,7 @@ export class WebView {
     if (!popup) this.#frame.setAttribute('src', `about:blank#${name}`)
     place.append(this.#frame)
     popup?.attach(this.#frame)
-    this.contentsId = popup ? popup.contentsId : this.#bridge.attach(name)
+    this.contentsId = popup ? popup.contentsId : this.#bridge.attach(name, restored)
     this.contentsId.then((id) => {
       this.#frame.dataset.webContents = String(id)
     }, console.error)
@@ -204,7 +204,7 @@ export class WebView {
       }
       listener.onPopup({
         ...popupSize(initialWidth, initialHeight),
-        show: (place, popupListener) => new WebView(place, popupListener, requested),
+        show: (place, popupListener) => new WebView(place, popupListener, { popup: requested }),
       })
       return
     }
@@ -227,6 +227,12 @@ const MAX_DOWNLOADS = 5
 
 /** The code of a load that was broken off, as when the person follows another link meanwhile. */
 const ERR_ABORTED = -3
+
+interface Origin {
+  popup?: RequestedPopup
+  /** The address that the same tab showed when the application was closed. */
+  restored?: string | undefined
+}
 
 interface RequestedPopup {
   contentsId: Promise<number>

@@ -108,8 +108,8 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     [CLOSE_WINDOW_CHANNEL]: () => window.close(),
     [CONTEXT_MENU_CHANNEL]: (clicked: ClickedPlace) =>
       menus.open(clicked, (params) => settings.contextMenu?.(window, params) ?? []),
-    [MENU_CHOICE_CHANNEL]: (index: number) => menus.choose(index),
-    [WEB_ATTACH_CHANNEL]: (name: string) => webTabs.attach(name),
+    [MENU_CHOICE_CHANNEL]: (index: number | null) => menus.choose(index),
+    [WEB_ATTACH_CHANNEL]: (name: string, restored?: string) => webTabs.attach(name, restored),
     [WEB_ATTACH_POPUP_CHANNEL]: (openerId: number) => webTabs.attachPopup(openerId),
     [WEB_HISTORY_STEPS_CHANNEL]: (id: number) => webTabs.guest(id)?.historySteps(),
   }
@@ -285,9 +285,8 @@ class BrowserWindow implements AppWindow {
   }
 
   async copyText(text: string) {
-    // The page's clipboard functions refuse while the focus is in a web tab; this road never does.
-    await this.evaluate(`(${answerNextCopy})(${JSON.stringify(text)})`)
-    await this.edit('copy')
+    const isCopied = await this.evaluate(`(${copyText})(${JSON.stringify(text)})`)
+    if (!isCopied) throw new Error('The clipboard took no text.')
   }
 
   webTab(id: number) {
@@ -320,14 +319,22 @@ class BrowserWindow implements AppWindow {
   }
 }
 
-/** Runs inside the window's page. */
-function answerNextCopy(text: string) {
-  const answer = (event: ClipboardEvent) => {
+/**
+ * Runs inside the window's page. The newer functions for the clipboard refuse while the focus is
+ * in a web tab, and keys would copy there; this old one never does.
+ */
+function copyText(text: string): boolean {
+  const answer = (event: Event) => {
     event.preventDefault()
     event.stopImmediatePropagation()
-    event.clipboardData?.setData('text/plain', text)
+    if (event instanceof ClipboardEvent) event.clipboardData?.setData('text/plain', text)
   }
-  window.addEventListener('copy', answer, { capture: true, once: true })
+  // Unless the first is answered, only a selection can be copied.
+  const types = ['beforecopy', 'copy']
+  for (const type of types) window.addEventListener(type, answer, true)
+  const isCopied = document.execCommand('copy')
+  for (const type of types) window.removeEventListener(type, answer, true)
+  return isCopied
 }
 
 /** Runs inside the window's page: only a page of the partition can clear it. */

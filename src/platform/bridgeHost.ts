@@ -24,6 +24,12 @@ export class BridgeHost {
 
 export type Push = (channel: string, value?: unknown) => void
 
+/** Where a script of ours runs: a page, or a frame in one. */
+export interface ScriptContext {
+  session: Session
+  contextId: number
+}
+
 interface ScriptPlace {
   session: Session
   /** The page's main frame: the same script runs in frames inside the page, and is never heard there. */
@@ -54,29 +60,22 @@ export function connectScript(place: ScriptPlace): ConnectedScript {
     context = isOurPage ? id : null
   })
 
-  const send = (contextId: number, message: BackEndMessage) => {
-    const text = JSON.stringify(JSON.stringify(message))
-    // The page may be gone by now, and nobody waits for the answer any more.
-    session
-      .send('Runtime.evaluate', { expression: `${RECEIVE_FUNCTION}(${text})`, contextId })
-      .catch(() => {})
-  }
   session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
     if (name !== SEND_FUNCTION || executionContextId !== context) return
     const { id, channel, args }: PageMessage = JSON.parse(payload)
     try {
       const value = await answer(channel, args)
-      if (id !== undefined) send(executionContextId, { id, value })
+      if (id !== undefined) sendTo({ session, contextId: executionContextId }, { id, value })
     } catch (error) {
       const failure = error instanceof Error ? error.message : String(error)
-      if (id !== undefined) send(executionContextId, { id, failure })
+      if (id !== undefined) sendTo({ session, contextId: executionContextId }, { id, failure })
       else console.error(`[bridge] ${channel} failed:`, error)
     }
   })
 
   return {
     push(channel, value) {
-      if (context !== null) send(context, { channel, value })
+      if (context !== null) sendTo({ session, contextId: context }, { channel, value })
     },
     ready: Promise.all([
       session.send('Runtime.enable'),
@@ -90,4 +89,13 @@ export function connectScript(place: ScriptPlace): ConnectedScript {
       }),
     ]),
   }
+}
+
+/** Speaks to our script in one page, or in one frame of a page. */
+export function sendTo({ session, contextId }: ScriptContext, message: BackEndMessage) {
+  const text = JSON.stringify(JSON.stringify(message))
+  // The page may be gone by now, and nobody waits for the answer any more.
+  session
+    .send('Runtime.evaluate', { expression: `${RECEIVE_FUNCTION}(${text})`, contextId })
+    .catch(() => {})
 }

@@ -35,6 +35,11 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   const former = `/proc/${String(pid).trim()}/status`
   const hasEnded = !existsSync(former) || /^State:\s+Z/m.test(readFileSync(former, 'utf8'))
   assert.ok(hasEnded)
+
+  // A browser that didn't know the setting would have left it out.
+  await browser.end()
+  const preferences = readFileSync(join(profileFolder, 'Default', 'Preferences'), 'utf8')
+  assert.equal(JSON.parse(preferences).printing.enabled, false)
 })
 
 test('a browser that is named but not there is no browser', () => {

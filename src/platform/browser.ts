@@ -1,11 +1,21 @@
 /** The computer's own Chromium-family browser, started as a child that draws our window. */
 
 import { execFile, spawn } from 'node:child_process'
-import { accessSync, constants, mkdirSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { isPlainObject } from '../shared/isPlainObject.ts'
+import { parseJson } from '../shared/json/parseJson.ts'
 import { buildChromeUserAgent } from '../shared/web/webTabs.ts'
 import { BrowserEndedError, Connection } from './protocol.ts'
 import { hasScreen } from './screen.ts'
@@ -51,7 +61,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findBrowser(env)
   if (!program) throw new NoBrowserError(missingBrowser(env[BROWSER_SETTING]))
   const headless = !hasScreen(env)
-  mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
+  refusePrinting(options.profileFolder)
   const flags = browserFlags(options)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
 
@@ -73,6 +83,20 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       )
     }
   }
+}
+
+/** The dialog for it covers the whole window, and a page in a web tab could ask for it for ever. */
+function refusePrinting(profileFolder: string) {
+  const folder = join(profileFolder, 'Default')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const file = join(folder, 'Preferences')
+  const stored = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
+  const preferences = isPlainObject(stored) ? stored : {}
+  const printing = isPlainObject(preferences.printing) ? preferences.printing : {}
+  if (printing.enabled === false) return
+  const next = { ...preferences, printing: { ...printing, enabled: false } }
+  writeFileSync(`${file}.new`, JSON.stringify(next), { flush: true })
+  renameSync(`${file}.new`, file)
 }
 
 function missingBrowser(chosen: string | undefined): string {

@@ -12,6 +12,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
+import { PATIENCE_MS } from '../../tests/support/patience.ts'
 import type { AppWindow, WindowSettings } from './appWindow.ts'
 import { BridgeHost } from './bridgeHost.ts'
 import { findBrowser } from './browser.ts'
@@ -20,13 +21,13 @@ import { type Desktop, startDesktop } from './desktop.ts'
 import type { Guest } from './guest.ts'
 import { Spelling } from './spelling.ts'
 
-const PATIENCE_MS = 20_000
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
 const certificate = createCertificate()
 const opened: string[] = []
 const bridge = new BridgeHost()
 let site: Server
 let api: Server
+let menusMade = 0
 let desktop: Desktop
 let window: AppWindow
 
@@ -41,6 +42,12 @@ before(async () => {
     response.setHeader('Content-Type', 'text/html')
     if (request.url === '/framed') {
       response.end(`<body onclick="open('/popup', '', 'width=400')" style="height: 100vh">`)
+      return
+    }
+    if (request.url === '/note') {
+      response.end(`<body style="margin: 0"><textarea oninput="parent.postMessage(value, '*')"
+        style="position: fixed; inset: 10px 0 0 20px">I recieve it</textarea>
+        <script>requestAnimationFrame(() => { parent.postMessage('drawn', '*') })</script>`)
       return
     }
     response.setHeader('X-Frame-Options', 'DENY')
@@ -82,6 +89,11 @@ async function start(env: NodeJS.ProcessEnv = {}) {
     spelling,
     contextMenu: (page, { misspelledWord, dictionarySuggestions: [word] }) =>
       misspelledWord ? [{ label: word, choose: () => page.replaceMisspelling(word) }] : [],
+    webContextMenu(page, { dictionarySuggestions: [word = ''] }) {
+      menusMade += 1
+      const replace = { label: word, choose: () => page.replaceMisspelling(word) }
+      return [replace, { label: 'Paste', choose: () => page.edit('paste') }]
+    },
   }
   window = await desktop.openWindow(settings)
 }
@@ -190,6 +202,7 @@ test('a download lands where the person wants it', async () => {
 test('text goes into the focused field of a web tab, and the clipboard keeps it', async () => {
   const tab = await openSite('/')
   await until(tab, `document.activeElement?.localName === 'input'`)
+  await tab.click(20, 20) // also while the person is in the tab
   await window.copyText('from the clipboard')
   await tab.focus()
   assert.equal(await tab.focusedFieldTakesText(), true)
@@ -253,6 +266,56 @@ test('a click in a frame of another site lets that frame log in by a popup', asy
   await tab.click(100, 100)
   await told('tab', 'popup', 400, 600)
 })
+
+test('a page makes up no right clicks', async () => {
+  const tab = await openSite('/')
+  const click = `new MouseEvent('contextmenu', { bubbles: true, cancelable: true })`
+  menusMade = 0
+  await tab.evaluate(`document.body.dispatchEvent(${click})`)
+  await tab.click(300, 300, 'right')
+  await waitFor('the menu of the true one', () => menusMade > 0)
+  assert.equal(menusMade, 1)
+  await window.evaluate(`window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))`)
+})
+
+for (const [whose, host] of [
+  ['of the page itself', '127.0.0.1'],
+  ['of another site', 'localhost'],
+]) {
+  test(`the right-click menu opens in a frame ${whose}, and works there`, async () => {
+    const tab = await openSite('/')
+    await window.copyText('!')
+    const note = `${siteAddress().replace('127.0.0.1', host!)}/note`
+    await tab.evaluate(`{
+      const frame = document.createElement('iframe')
+      frame.src = '${note}'
+      frame.style.cssText = 'position: fixed; left: 50px; top: 100px; border: 0'
+      document.body.append(frame)
+      onmessage = ({ data }) => { document.title = data }
+    }`)
+    await until(tab, `document.title === 'drawn'`)
+    const choose = async (...keys: string[]) => {
+      await tab.click(50 + 20 + 25, 100 + 10 + 12, 'right')
+      await until(window, `document.querySelector(':popover-open') !== null`)
+      // Nobody chooses faster than the focus has gone to the menu.
+      await until(tab, '!document.hasFocus()')
+      const corner = await window.evaluate(`{
+        const menu = document.querySelector(':popover-open').shadowRoot.querySelector('[role=menu]')
+        const [{ left, top }, tab] = [menu, document.querySelector('controlledframe')]
+          .map((element) => element.getBoundingClientRect())
+        ;[left - tab.left, top - tab.top]
+      }`)
+      assert.deepEqual(corner, [95, 122])
+      await window.evaluate(`for (const key of ${JSON.stringify(keys)}) {
+        window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+      }`)
+    }
+    await choose('ArrowDown', 'Enter')
+    await until(tab, `document.title === 'I receive it'`)
+    await choose('ArrowUp', 'Enter')
+    await until(tab, `document.title.includes('!')`)
+  })
+}
 
 test('a site that refuses frames shows in a web tab, and knows it again after a restart', async () => {
   await openSite('/')

@@ -1,8 +1,9 @@
 /** One page inside the window: what the back end sees of a web tab, and what it can do to it. */
 
 import { setTimeout as wait } from 'node:timers/promises'
+import { RETURN_FOCUS_CHANNEL } from '../bridge/channels.ts'
 import type { HistorySteps } from '../bridge/types.ts'
-import type { Push } from './bridgeHost.ts'
+import { type ScriptContext, sendTo } from './bridgeHost.ts'
 import { Listeners } from './listeners.ts'
 import type { EditCommand, PageContents } from './menus.ts'
 import { pageContents } from './pageContents.ts'
@@ -11,6 +12,8 @@ import type { Session } from './protocol.ts'
 export interface Guest extends PageContents {
   readonly id: number
   readonly isPopup: boolean
+  /** The address that the tab showed when the application was closed; empty for a new one. */
+  readonly restored: string
   address(): string
   title(): string
   isClosed(): boolean
@@ -28,7 +31,7 @@ export interface Guest extends PageContents {
   /** Runs an expression in the page, for tests. */
   evaluate(expression: string): Promise<unknown>
   /** Clicks into the page, for tests. */
-  click(x: number, y: number): Promise<void>
+  click(x: number, y: number, button?: 'left' | 'right'): Promise<void>
 }
 
 interface FetchedFile {
@@ -43,6 +46,7 @@ interface GuestPlace {
   id: number
   targetId: string
   isPopup: boolean
+  restored: string
   session: Session
   evaluateInWindow(expression: string): Promise<unknown>
 }
@@ -56,28 +60,34 @@ export class WebGuest implements Guest {
   readonly id: number
   readonly targetId: string
   readonly isPopup: boolean
+  readonly restored: string
   readonly #session: Session
   readonly #evaluateInWindow: GuestPlace['evaluateInWindow']
   readonly #listeners = new Listeners<GuestEvent>()
-  #contents: PageContents | null = null
+  readonly #contents: PageContents
+  #clicked: ScriptContext | null = null
   #address = ''
   #title = ''
   #closed = false
   #lastPress = Number.NEGATIVE_INFINITY
 
-  constructor({ id, targetId, isPopup, session, evaluateInWindow }: GuestPlace) {
+  constructor({ id, targetId, isPopup, restored, session, evaluateInWindow }: GuestPlace) {
     this.id = id
     this.targetId = targetId
     this.isPopup = isPopup
+    this.restored = restored
     this.#session = session
+    this.#contents = pageContents(session, (channel, value) => {
+      if (this.#clicked) sendTo(this.#clicked, { channel, value })
+    })
     this.#evaluateInWindow = evaluateInWindow
   }
 
-  follow(push: Push) {
+  follow() {
     const session = this.#session
-    this.#contents = pageContents(session, push)
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.targetId) return
+      this.#clicked = null
       this.#noteAddress(frame.url + (frame.urlFragment ?? ''), 'navigated')
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
@@ -121,6 +131,10 @@ export class WebGuest implements Guest {
     return isRecent
   }
 
+  noteRightClick(frame: ScriptContext) {
+    this.#clicked = frame
+  }
+
   noteClosed() {
     this.#closed = true
     this.#listeners.emit('closed')
@@ -143,11 +157,20 @@ export class WebGuest implements Guest {
   }
 
   async edit(command: EditCommand) {
-    await this.#contents?.edit(command)
+    await this.#contents.edit(command)
   }
 
   async replaceMisspelling(word: string) {
-    await this.#contents?.replaceMisspelling(word)
+    await this.#contents.replaceMisspelling(word)
+  }
+
+  async returnFocus() {
+    if (!this.#clicked) return
+    sendTo(this.#clicked, { channel: RETURN_FOCUS_CHANNEL })
+    const { session, contextId } = this.#clicked
+    const expression = `(${untilFocused})()`
+    const options = { contextId, awaitPromise: true }
+    await inTime(session.send('Runtime.evaluate', { expression, ...options })).catch(() => {}) // gone
   }
 
   async focusedFieldTakesText() {
@@ -197,9 +220,9 @@ export class WebGuest implements Guest {
     return (await this.#session.send('Runtime.evaluate', { expression, ...options })).result.value
   }
 
-  async click(x: number, y: number) {
+  async click(x: number, y: number, button: 'left' | 'right' = 'left') {
     for (const type of ['mousePressed', 'mouseReleased'] as const) {
-      const event = { type, x, y, button: 'left', clickCount: 1 } as const
+      const event = { type, x, y, button, clickCount: 1 } as const
       await this.#session.send('Input.dispatchMouseEvent', event)
     }
   }
@@ -227,6 +250,13 @@ function focusTakesText(): boolean {
   const type = (focused.getAttribute('type') ?? 'text').toLowerCase()
   const takesText = ['text', 'search', 'url', 'email', 'tel'].includes(type)
   return takesText && !focused.readOnly && !focused.disabled
+}
+
+/** Runs inside a web page or a frame. */
+async function untilFocused() {
+  for (let n = 0; n < 50 && !document.hasFocus(); n++) {
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
 }
 
 const FETCH_LIMIT_MS = 5000

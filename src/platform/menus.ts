@@ -32,22 +32,26 @@ export interface PageContents {
 
 export type Menu = MenuEntry[] | Promise<MenuEntry[]>
 
+/** The web tab that was clicked. */
+interface ClickedTab {
+  id: number
+  /** The window gives the focus back to the tab, which has to pass it on to the frame that had it. */
+  returnFocus(): Promise<void>
+}
+
 /** Shows one menu at a time, drawn by the window's page. */
 export class ContextMenus {
   readonly #push: Push
   readonly #spelling: Spelling | undefined
   #shown: MenuEntry[] = []
+  #tab: ClickedTab | undefined
 
   constructor(push: Push, spelling?: Spelling) {
     this.#push = push
     this.#spelling = spelling
   }
 
-  async open(
-    place: ClickedPlace,
-    build: (params: ContextMenuParams) => Menu,
-    webContentsId?: number,
-  ) {
+  async open(place: ClickedPlace, build: (params: ContextMenuParams) => Menu, tab?: ClickedTab) {
     const { x, y, word, ...clicked } = place
     const suggestions = await this.#spelling?.suggestionsFor(word)
     this.#shown = await build({
@@ -55,16 +59,19 @@ export class ContextMenus {
       misspelledWord: suggestions ? word : '',
       dictionarySuggestions: suggestions ?? [],
     })
+    this.#tab = tab
     if (this.#shown.length === 0) return
     const entries = this.#shown.map((entry) =>
       entry === 'separator' ? entry : { label: entry.label, enabled: entry.enabled ?? true },
     )
-    const menu: ShownMenu = { x, y, webContentsId, entries }
+    const menu: ShownMenu = { x, y, webContentsId: tab?.id, entries }
     this.#push(SHOW_MENU_CHANNEL, menu)
   }
 
-  async choose(index: number) {
-    const entry = this.#shown[index]
+  /** Null: the person closed the menu. */
+  async choose(index: number | null) {
+    await this.#tab?.returnFocus()
+    const entry = index === null ? undefined : this.#shown[index]
     if (entry && entry !== 'separator') await entry.choose()
   }
 }

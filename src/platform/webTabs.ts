@@ -5,14 +5,12 @@
 
 import type { Protocol } from 'devtools-protocol'
 import {
-  CONTEXT_MENU_CHANNEL,
   FOCUS_CHANNEL,
   OPEN_LINK_CHANNEL,
   PAGE_LOOKS_CHANNEL,
   WEB_INPUT_CHANNEL,
   WEB_LOOKS_CHANNEL,
 } from '../bridge/channels.ts'
-import type { ClickedPlace } from '../bridge/contextMenu.ts'
 import { guestScript } from '../bridge/guestScript.ts'
 import type { WebPageLooks } from '../bridge/types.ts'
 import { connectScript, type Push } from './bridgeHost.ts'
@@ -70,11 +68,11 @@ export class WebTabs {
   }
 
   /** Takes over a web tab while it still shows the empty page `about:blank#name`. */
-  async attach(name: string): Promise<number> {
+  async attach(name: string, restored?: string): Promise<number> {
     const { targetId } = await this.#place.connection.findTarget(
       ({ type, url }) => type === 'webview' && url === `about:blank#${name}`,
     )
-    return this.#takeOver(targetId, false)
+    return this.#takeOver(targetId, false, restored)
   }
 
   /**
@@ -89,18 +87,27 @@ export class WebTabs {
     return opener.takePress() ? this.#takeOver(popup.targetId, true) : null
   }
 
-  async #takeOver(targetId: string, isPopup: boolean): Promise<number> {
+  async #takeOver(targetId: string, isPopup: boolean, restored = ''): Promise<number> {
     const { connection, settings, menus, pushToWindow, evaluateInWindow, onFocus } = this.#place
     const id = ++this.#lastId
     const session = await connection.attach(targetId)
-    const guest = new WebGuest({ id, targetId, isPopup, session, evaluateInWindow })
+    const guest = new WebGuest({ id, targetId, isPopup, restored, session, evaluateInWindow })
     this.#guests.set(id, guest)
     let lastNews = Number.NEGATIVE_INFINITY
-    watchInput(connection, session, (isPress) => {
-      if (isPress) guest.notePress()
-      if (performance.now() - lastNews < INPUT_NEWS_MS) return
-      lastNews = performance.now()
-      pushToWindow(WEB_INPUT_CHANNEL, id)
+    watchInput(connection, session, targetId, {
+      onInput(isPress) {
+        if (isPress) guest.notePress()
+        if (performance.now() - lastNews < INPUT_NEWS_MS) return
+        lastNews = performance.now()
+        pushToWindow(WEB_INPUT_CHANNEL, id)
+      },
+      onRightClick(place, frame) {
+        // A page could make up clicks, and with one menu after another hold the whole window.
+        if (!guest.takePress()) return
+        guest.noteRightClick(frame)
+        const build = (params: ContextMenuParams) => settings.webContextMenu?.(guest, params) ?? []
+        menus.open(place, build, guest).catch(console.error)
+      },
     })
 
     const answers: Record<string, (...args: never[]) => unknown> = {
@@ -108,15 +115,13 @@ export class WebTabs {
         if (guest.takePress()) settings.openLink(address)
       },
       [FOCUS_CHANNEL]: (focused: boolean) => onFocus(focused),
-      [CONTEXT_MENU_CHANNEL]: (place: ClickedPlace) =>
-        menus.open(place, (params) => settings.webContextMenu?.(guest, params) ?? [], id),
       [PAGE_LOOKS_CHANNEL]: (title: string, icon: string) => {
         guest.noteTitle(title)
         const looks: WebPageLooks = { webContentsId: id, title, icon }
         pushToWindow(WEB_LOOKS_CHANNEL, looks)
       },
     }
-    const { push, ready } = connectScript({
+    const { ready } = connectScript({
       session,
       frameId: targetId,
       script: guestScript(),
@@ -125,7 +130,7 @@ export class WebTabs {
         return answers[channel]?.(...(args as never[]))
       },
     })
-    guest.follow(push)
+    guest.follow()
     // A window that a page asked for takes its orders only once it is shown.
     if (isPopup) ready.catch(() => {})
     else await ready

@@ -185,7 +185,7 @@ test('a failure while it writes is the last event, and ends the run', async (t) 
   const events = (await (await stream(api, rewrite)).text()).split('\n\n')
   assert.match(
     events.at(-2) ?? '',
-    /^event: error\ndata: \{"status":400,"message":"Couldn't connect/,
+    /^event: error\ndata: \{"status":400,"message":"The connection to/,
   )
   assert.partialDeepStrictEqual(listAiRuns()[0], {
     outcome: 'failed',

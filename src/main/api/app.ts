@@ -30,9 +30,10 @@ const MAX_OUTSIDE_BODY_BYTES =
 
 /** The whole API as one request handler; the order of the steps is part of its safety. */
 export function createApp(): Express {
-  installAppNotices()
+  // Of notices of the same time, those of what comes first here stand first.
   installLibraryNotifications()
   installBackupNotifications()
+  installAppNotices()
   const app = express()
   app.disable('x-powered-by')
   app.disable('etag')

@@ -97,6 +97,7 @@ test('each tool of the library works over the API', async (t) => {
   for (const list of ['list_folders', 'list_libraries', 'list_blocks', 'list_prompts']) {
     assert.ok((await use(list)).length > 0, list)
   }
+  assert.ok((await use('list_blocks')).every((block: object) => !('content' in block)))
   assert.equal('aiInstructions' in (await use('get_settings')), false)
   await use('get_config')
 

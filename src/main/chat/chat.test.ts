@@ -2,16 +2,18 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
-import type { ModelServer } from '../../../tests/support/modelServer.ts'
+import { type ModelServer, startModelServer } from '../../../tests/support/modelServer.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import type { ChatSummary, OpenedChat } from '../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import { DECLINED_TOOL_RESULT } from '../../shared/chat/tools/results.ts'
+import { localModel, setLocalModel } from '../ai/localModel.ts'
 import { setUpTestProviders } from '../ai/testProviders.ts'
 import { openTestApi, type TestApi, tokenOf } from '../api/testApi.ts'
 import { listAiRuns } from '../library/aiRuns.ts'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { createFolder } from '../library/folders.ts'
+import { createPrompt } from '../library/prompts/prompts.ts'
 import { getDb } from '../storage/database.ts'
 import { getSettings, updateSettings } from '../storage/settings.ts'
 
@@ -257,6 +259,71 @@ test('a chat has one reply at a time, and the next message waits for a stopped o
   )
 })
 
+test('the local model folds the beginning of a long chat into a summary, and goes on with it', async (t) => {
+  const api = await openTestApi(t)
+  const server = await startModelServer()
+  t.after(() => server.close())
+  const lease = { baseUrl: server.address, token: '', model: 'small' }
+  setLocalModel({
+    ...localModel(),
+    installed: () => ({ name: 'small', contextSize: 8192, toolLevel: 'small' }),
+    check() {},
+    acquire: async () => ({ ...lease, release() {}, stoppedUnexpectedly: () => false }),
+  })
+  t.after(() => setLocalModel(null))
+  const { body: chat } = await api.call<ChatSummary>('renderer', 'POST /chats', {
+    provider: 'local',
+  })
+  const stage = { api, server, chat }
+  const isSummarizing = ({ type }: ChatStreamEvent) => type === 'status'
+  const long = (name: string) => `${name} ${'long '.repeat(1200)}`
+  for (const name of ['One', 'Two', 'Three', 'Four']) {
+    assert.equal((await send(stage, long(name))).some(isSummarizing), false)
+  }
+  server.play('They spoke of One.', 'Fifth answer.')
+  assert.equal((await send(stage, long('Five'))).some(isSummarizing), true)
+
+  const sent = () => server.requests.at(-1)!.body.messages
+  const { earlierSummary, messages } = await open(stage)
+  assert.equal(earlierSummary?.text, 'They spoke of One.')
+  const through = messages.findIndex(({ id }) => id === earlierSummary?.throughMessageId)
+  assert.match(sent()[0].content, /They spoke of One\.$/)
+  assert.equal(sent()[1].content, messages[through + 1]?.content)
+  // A damaged one must not stand for what it covered.
+  getDb().exec("UPDATE chat_conversations SET summary = substr(summary, 1, 20) || 'AAAA'")
+  assert.equal((await open(stage)).earlierSummary, null)
+})
+
+test('messages stay in their order when the clock is put back', async (t) => {
+  const stage = await openChat(t)
+  await send(stage, 'One')
+  getDb().exec("UPDATE chat_messages SET created_at = '2099-01-01T00:00:00.000Z'")
+  await send(stage, 'Two')
+  const contents = (await open(stage)).messages.map(({ content }) => content)
+  assert.deepEqual(contents, ['One', 'OK', 'Two', 'OK'])
+})
+
+test('a card is answered from its own chat only', async (t) => {
+  const stage = await openChat(t)
+  const { body: other } = await stage.api.call<ChatSummary>('renderer', 'POST /chats', CHAT)
+  stage.server.play({ says: [createEditor] }, 'Done.')
+  await send(stage, 'Make a block', async (event) => {
+    if (event.type !== 'approval') return
+    const path = `POST /chats/${other.id}/approvals/${event.approvalId}`
+    assert.equal((await stage.api.call('renderer', path, { decision: 'allow' })).status, 409)
+    assert.deepEqual(getBlocks(), [])
+    await decide(stage, 'allow')(event)
+  })
+  assert.equal(getBlocks().length, 1)
+})
+
+test('a chat is named after its first message', async (t) => {
+  const stage = await openChat(t)
+  await send(stage, 'Plan a trip')
+  await send(stage, 'Shorter')
+  assert.equal((await open(stage)).title, 'Plan a trip')
+})
+
 test('a model that refuses tools is asked once more without them', async (t) => {
   const stage = await openChat(t)
   const refusal = { status: 400, message: 'this model does not support tools' }
@@ -271,7 +338,7 @@ test('a model that refuses tools is asked once more without them', async (t) => 
   assert.equal(failed.at(-1)?.type, 'error')
   const { messages } = await open(stage)
   assert.partialDeepStrictEqual(messages[3], { content: 'Half', status: 'failed' })
-  assert.match(messages[3].error ?? '', /Couldn't connect/)
+  assert.match(messages[3].error ?? '', /^The connection to/)
 })
 
 test('what can’t be answered is refused before anything is stored', async (t) => {
@@ -279,6 +346,14 @@ test('what can’t be answered is refused before anything is stored', async (t) 
   const call = (route: string, body?: object) => api.call<OpenedChat>('renderer', route, body)
   const { body: chat } = await call('POST /chats', {})
   const message = { content: 'Hi' }
+  const { id: skillId } = createPrompt({
+    name: 'Book',
+    description: '',
+    tags: [],
+    saveMode: 'static',
+    format: 'markdown',
+    staticText: 'x'.repeat(20_001),
+  })
   for (const [route, body, status, text] of [
     [
       `POST /chats/${chat.id}/messages`,
@@ -300,6 +375,12 @@ test('what can’t be answered is refused before anything is stored', async (t) 
       { skillId: 'none' },
       400,
       'Only a Skill or a document can be a chat skill, and this one is not in your library.',
+    ],
+    [
+      `PATCH /chats/${chat.id}`,
+      { skillId },
+      400,
+      'This skill is too long for a chat: keep it under 20,000 characters.',
     ],
   ] as const) {
     assert.partialDeepStrictEqual(await call(route, body), { status, message: text }, route)

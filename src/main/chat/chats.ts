@@ -101,9 +101,10 @@ export function getEarlierSummary(id: string): EarlierSummary | null {
   const row = getDb()
     .prepare('SELECT summary, summary_through, summary_at FROM chat_conversations WHERE id = ?')
     .get(id) as Record<string, string | null> | undefined
-  if (!row?.summary || !row.summary_through) return null
-  const { summary, summary_through: throughMessageId, summary_at: writtenAt } = row
-  return { text: readableText(summary), throughMessageId, updatedAt: writtenAt ?? '' }
+  const text = readableText(row?.summary)
+  // Without a readable one, the messages that it covered are sent again.
+  if (text === '' || !row?.summary_through) return null
+  return { text, throughMessageId: row.summary_through, updatedAt: row.summary_at ?? '' }
 }
 
 export function saveEarlierSummary(id: string, text: string, throughMessageId: string) {

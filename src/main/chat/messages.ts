@@ -83,7 +83,7 @@ export function finishAssistantMessage(id: string, reply: FinishedReply): ChatMe
 }
 
 /** The beginning of a message, cut at a word. */
-export function deriveChatTitle(message: string): string {
+function deriveChatTitle(message: string): string {
   const text = message.replace(/\s+/g, ' ').trim()
   if (text.length <= DERIVED_TITLE_LENGTH) return text
   const beginning = cutText(text, DERIVED_TITLE_LENGTH)
@@ -104,13 +104,18 @@ function insertMessage(db: DatabaseSync, chatId: string, message: NewMessage): C
   const { role, content = '', provider = null, model = null, promptId = null } = message
   const { status = 'complete' } = message
   const now = new Date().toISOString()
+  // Never before the last one: the computer's clock may have been put back.
   const row = db
     .prepare(
       `INSERT INTO chat_messages (id, conversation_id, role, content, provider, model, prompt_id,
          status, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING *`,
+       SELECT ?, ?, ?, ?, ?, ?, ?, ?, max(?, coalesce(max(created_at), ''))
+       FROM chat_messages WHERE conversation_id = ? RETURNING *`,
     )
-    .get(randomUUID(), chatId, role, encryptString(content), provider, model, promptId, status, now)
+    .get(
+      ...[randomUUID(), chatId, role, encryptString(content), provider, model, promptId, status],
+      ...[now, chatId],
+    )
   touchChat(db, chatId, now)
   return rowToMessage(row as MessageRow)
 }

@@ -48,7 +48,7 @@ export type ChatToolPlan = {
   build: (request: ApiRequest, hooks: ChatToolHooks) => ModelTool[]
 }
 
-export type ChatToolHooks = {
+type ChatToolHooks = {
   /** Whether the change may be made. Its description is worked out once. */
   approve: (change: ToolChange) => Promise<boolean>
   onStart: (callId: string, name: string) => void
@@ -57,7 +57,7 @@ export type ChatToolHooks = {
   onLoad: (names: string[]) => void
 }
 
-export type ToolChange = {
+type ToolChange = {
   callId: string
   name: string
   describe: () => Promise<ApprovalRequest>

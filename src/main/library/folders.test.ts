@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Folder } from '../../shared/items.ts'
 import type { PromptInput } from '../../shared/schemas/prompts.ts'
 import { getDb } from '../storage/database.ts'
+import { createLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, getBlock, setBlockArchived } from './blocks/blocks.ts'
 import {
@@ -15,7 +16,9 @@ import {
   getFolders,
   updateFolder,
 } from './folders.ts'
-import { createPrompt, getPrompt } from './prompts/prompts.ts'
+import { movePrompt } from './moves.ts'
+import { createPrompt, getPrompt, updatePrompt } from './prompts/prompts.ts'
+import { updatePromptFromCode } from './prompts/saveFromCode.ts'
 import { restoreDeletedItem } from './recentlyDeleted.ts'
 
 const block = { type: 'Intro', name: 'Hello', content: 'Hi' }
@@ -110,4 +113,31 @@ test('a folder with contents is deleted only with all of them, which can come ba
   restoreDeletedItem('prompt', owner.id)
   assert.equal(getPrompt(owner.id)?.folderId, null)
   assert.equal(getBlock(embedded.id)?.name, 'Hello')
+})
+
+test('what is filed anew, in whatever way, has nothing to do with its deleted folder any more', (t) => {
+  openTestLibrary(t)
+  const folderId = createFolder({ name: 'New', parentId: null }).id
+  const team = createLibrary({ name: 'Team' })
+  const code = '{"brindlewickFormat":"blocks/v1","blocks":[]}'
+  const ways: Record<string, (id: string) => void> = {
+    save: (id) => updatePrompt(id, { folderId }),
+    code: (id) => updatePromptFromCode(id, { ...prompt, code, folderId }),
+    move: (id) => {
+      movePrompt(id, team.id)
+      movePrompt(id, 'local')
+    },
+  }
+  for (const [way, file] of Object.entries(ways)) {
+    const old = createFolder({ name: 'Old', parentId: null })
+    const { id } = createPrompt({ ...prompt, folderId: old.id })
+    deleteFolder(old.id, { recursive: true })
+    restoreDeletedItem('prompt', id)
+    const waiting = getDb().prepare(
+      "SELECT folder_id FROM sync_early_folders WHERE library_id = 'local' AND item_id = ?",
+    )
+    assert.equal(waiting.get(id)?.folder_id, old.id)
+    file(id)
+    assert.equal(waiting.get(id), undefined, way)
+  }
 })

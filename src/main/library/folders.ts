@@ -7,7 +7,7 @@ import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { rowToFolder } from '../storage/records.ts'
-import { stampRow, withTransaction } from '../storage/transactions.ts'
+import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { markDeleted, markPromptsDeleted } from './itemState.ts'
 
@@ -99,17 +99,36 @@ export function deleteFolder(
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
     if (full) deleteItemsIn(db, folderIds, libraryId)
-    const ids = JSON.stringify(folderIds)
-    // Items and subfolders refer to these rows: the items let go first, the rows go together.
-    for (const table of ['blocks', 'prompts']) {
+    removeFolderRows(db, folderIds)
+  })
+}
+
+const FILED = [
+  ['block', 'blocks', 'folder_id'],
+  ['prompt', 'prompts', 'folder_id'],
+  ['folder', 'folders', 'parent_id'],
+]
+
+/**
+ * What lay in the folders comes to the top, and remembers where it was: on another computer, an edit
+ * of a folder may turn out to be newer than its deletion. Each computer does that by itself. To send
+ * these items would count as an edit, and replace what others have written in them meanwhile.
+ */
+export function removeFolderRows(db: DatabaseSync, folderIds: readonly string[]) {
+  const ids = JSON.stringify(folderIds)
+  withoutSyncCapture(db, () => {
+    for (const [kind, table, column] of FILED) {
       db.prepare(`
-        UPDATE ${table} SET folder_id = NULL WHERE workspace_id = ? AND folder_id ${IN_JSON_IDS}`).run(
-        libraryId,
+        INSERT OR REPLACE INTO sync_early_folders (library_id, kind, item_id, folder_id)
+        SELECT workspace_id, '${kind}', id, ${column} FROM ${table} WHERE ${column} ${IN_JSON_IDS}`).run(
         ids,
       )
+      db.prepare(`UPDATE ${table} SET ${column} = NULL WHERE ${column} ${IN_JSON_IDS}`).run(ids)
     }
-    db.prepare(`DELETE FROM folders WHERE id ${IN_JSON_IDS}`).run(ids)
   })
+  db.prepare(`
+    DELETE FROM sync_early_folders WHERE kind = 'folder' AND item_id ${IN_JSON_IDS}`).run(ids)
+  db.prepare(`DELETE FROM folders WHERE id ${IN_JSON_IDS}`).run(ids)
 }
 
 /** For every write that puts an item into a folder; an unknown folder is left to `withFolderCheck`. */

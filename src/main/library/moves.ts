@@ -23,7 +23,7 @@ import {
   refuseCrossLibrary,
 } from './crossLibrary.ts'
 import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
-import { assertFolderInLibrary, withFolderCheck } from './folders.ts'
+import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from './folders.ts'
 import { embeddedBlockIds } from './itemState.ts'
 import { findStoredPrompt, type StoredPrompt } from './prompts/promptRows.ts'
 import { getPrompt } from './prompts/prompts.ts'
@@ -267,6 +267,8 @@ function movePromptRow(
 }
 
 function moveItemDependents(db: DatabaseSync, kind: EntityType, id: string, targetId: string) {
+  // It may have lain in a folder of this library before.
+  forgetEarlyFolder(db, kind, id, targetId)
   for (const [table, column] of [
     ['notes', 'workspace_id'],
     ['expected_outputs', 'workspace_id'],

@@ -1,7 +1,8 @@
 /**
- * Deleted blocks and prompts: they can be restored for 30 days, then the second start after that
- * removes them for good: a clock that is wrong once takes nothing. A removal is never shared. Other computers were told of the deletion and drop
- * their own rows, so an item stays until that message is out.
+ * Deleted blocks and prompts: they can be restored for 30 days, and the second start after that
+ * removes them for good, so a clock that is wrong once takes nothing. A removal is never shared.
+ * Other computers were told of the deletion and drop their own rows, so an item stays until that
+ * message is out.
  */
 
 import type { DatabaseSync } from 'node:sqlite'

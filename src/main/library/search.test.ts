@@ -2,11 +2,11 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
-import { createBlock, deleteBlock, setBlockArchived } from './blocks/blocks.ts'
+import { createBlock, deleteBlock, setBlockArchived, updateBlock } from './blocks/blocks.ts'
 import { createExpectedOutput } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { createNote } from './notes.ts'
-import { createPrompt, setPromptArchived } from './prompts/prompts.ts'
+import { createPrompt, setPromptArchived, updatePrompt } from './prompts/prompts.ts'
 import { createPromptFromCode } from './prompts/saveFromCode.ts'
 import { type LibrarySearch, searchLibrary } from './search.ts'
 import { createVariable } from './variables.ts'
@@ -72,6 +72,20 @@ test('where the words are found', (t) => {
     const places = Object.fromEntries(results.map((item) => [item.name, item.matchedIn]))
     assert.deepEqual(places, expected, query)
   }
+})
+
+test('the next search finds texts as they are by then', (t) => {
+  openTestLibrary(t)
+  const block = createBlock({ type: 'Role', name: 'block', content: 'fox' })
+  const prompt = createPrompt({ ...base, name: 'prompt', staticText: 'fox' })
+  const blockRefs = [{ blockId: block.id, includeName: false, includeType: false }]
+  createPrompt({ ...base, name: 'dynamic', saveMode: 'dynamic', blockRefs })
+  assert.deepEqual(found({ query: 'fox' }), ['block', 'prompt', 'dynamic'])
+
+  updateBlock(block.id, { content: 'owl' })
+  updatePrompt(prompt.id, { staticText: 'owl' })
+  assert.deepEqual(found({ query: 'fox' }), [])
+  assert.deepEqual(found({ query: 'owl' }), ['block', 'prompt', 'dynamic'])
 })
 
 test('which items pass the filters', (t) => {

@@ -3,6 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import { createDiagnosticsLog, type DiagnosticsLogOptions, type LogLevel } from './logFile.ts'
 
 const TIME = new Date('2031-03-04T09:05:06.789Z')
@@ -75,5 +76,6 @@ test('a redaction input that cannot be read leaves the built-in patterns at work
 test('lines reach the disk by themselves', async (t) => {
   const { log, dir } = openLog(t, { flushDelayMs: 1 })
   log.write('info', 'app', 'soon')
-  await t.waitFor(() => assert.match(readFileSync(join(dir, 'brindlewick.log'), 'utf8'), /soon/))
+  const onDisk = () => readFileSync(join(dir, 'brindlewick.log'), 'utf8')
+  await t.waitFor(() => assert.match(onDisk(), /soon/), { timeout: PATIENCE_MS })
 })

@@ -285,11 +285,11 @@ function readList<Entry>(
   return list === null || (Array.isArray(list) && list.every(isEntry)) ? list : UNREADABLE
 }
 
-function isFileSnapshot(value: unknown): value is SkillFileSnapshot {
+export function isFileSnapshot(value: unknown): value is SkillFileSnapshot {
   return hasTexts(value, ['id', 'path', 'kind'])
 }
 
-function isBlockSnapshot(value: unknown): value is EmbeddedBlockSnapshot {
+export function isBlockSnapshot(value: unknown): value is EmbeddedBlockSnapshot {
   return hasTexts(value, ['id', 'name', 'type', 'content']) && Array.isArray(value.tags)
 }
 

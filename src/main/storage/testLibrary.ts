@@ -16,7 +16,7 @@ export const testKeystore: Keystore = {
 }
 
 /** What ends with a test; a `TestContext` is one. */
-type Ending = { after(end: () => void): void }
+export type Ending = { after(end: () => void): void }
 
 /** A new database, as its bytes: copying it is much faster than making one for each test. */
 let newDatabase: Buffer | null = null

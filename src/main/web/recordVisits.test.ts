@@ -9,11 +9,12 @@ import { listWebHistory } from './webHistory.ts'
 type Event = 'navigated' | 'moved' | 'loaded' | 'titled' | 'closed'
 
 /** A tab as the person leads it from page to page. */
-function openTab({ isPopup = false } = {}) {
+function openTab({ isPopup = false, restored = '' } = {}) {
   const listeners = new Listeners<Event>()
   const shown = { url: '', title: '' }
   const tab = {
     isPopup,
+    restored,
     address: () => shown.url,
     title: () => shown.title,
     on: (event: Event, listener: () => void) => listeners.on(event, listener),
@@ -66,6 +67,19 @@ test('what is loaded again after clearing the data is no visit', (t) => {
   assert.deepEqual(visits(), [[A, 'A']], 'as it was left')
   visit(`${A}next`, 'Next')
   assert.equal(visits()[0]?.[1], 'Next')
+})
+
+test('a tab that comes back at the start visits nothing, until the person goes on in it', (t) => {
+  openTestLibrary(t)
+  const { tell, visit } = openTab({ restored: A })
+  tell('navigated', { url: A, title: 'A' })
+  tell('moved') // the page writes its address anew
+  tell('loaded')
+  tell('moved')
+  assert.deepEqual(visits(), [])
+  tell('moved', { url: `${A}#2` })
+  visit(`${A}next`, 'Next')
+  assert.equal(visits().length, 2)
 })
 
 test('nothing is kept while the history or the web tabs are off', (t) => {

@@ -7,9 +7,12 @@ import { errorKind, logDiagnosticsEvent } from '../log/log.ts'
 import { getSettings } from '../storage/settings.ts'
 import { recordWebVisit, setWebHistoryTitle } from './webHistory.ts'
 
-type Tab = Pick<Guest, 'isPopup' | 'address' | 'title' | 'on'>
+type Tab = Pick<Guest, 'isPopup' | 'restored' | 'address' | 'title' | 'on'>
 
-/** The address that each tab showed when the history was cleared, until it has loaded it again. */
+/**
+ * The address that each tab showed when the history was cleared or the application closed, until
+ * it has loaded it again.
+ */
 const reloading = new WeakMap<Tab, string>()
 
 /** The tabs are about to load their pages anew, and that is no visit. */
@@ -20,15 +23,16 @@ export function expectReloads(tabs: readonly Tab[]) {
 export function recordVisits(tab: Tab) {
   // What a site opens to log in is no place to come back to.
   if (tab.isPopup) return
-  /** The entry that stands for the page now shown. */
-  let entry: { id: string; url: string } | null = null
+  if (tab.restored) reloading.set(tab, tab.restored)
+  /** The page now shown, with the entry that stands for it, if it has one. */
+  let entry: { id: string | null; url: string } | null = null
   /** The address of the page that is being loaded. */
   let pending: string | null = null
 
   function record() {
     const url = tab.address()
-    const id = recordVisit(url, tab.title())
-    entry = id === null ? null : { id, url }
+    reloading.delete(tab)
+    entry = { id: recordVisit(url, tab.title()), url }
   }
 
   tab.on('navigated', () => {
@@ -37,18 +41,18 @@ export function recordVisits(tab: Tab) {
   tab.on('loaded', () => {
     if (tab.address() !== pending) return
     pending = null
-    const cleared = reloading.get(tab)
+    const url = tab.address()
+    if (reloading.get(tab) !== url) return record()
     reloading.delete(tab)
-    if (cleared === tab.address()) entry = null
-    else record()
+    entry = { id: null, url }
   })
   tab.on('moved', () => {
-    if (tab.address() !== entry?.url) record()
+    // Many pages write their own address anew while they load.
+    if (tab.address() !== (reloading.get(tab) ?? entry?.url)) record()
   })
   tab.on('titled', () => {
-    if (entry?.url !== tab.address()) return
-    const { id } = entry
-    quietly(() => setWebHistoryTitle(id, tab.title()))
+    const id = entry?.url === tab.address() ? entry.id : null
+    if (id !== null) quietly(() => setWebHistoryTitle(id, tab.title()))
   })
 }
 

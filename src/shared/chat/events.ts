@@ -15,7 +15,7 @@ export type ChatStreamEvent =
   | { type: 'error'; status: number; message: string }
 
 /** A change that waits for the person's answer. */
-export type ChatApproval = {
+type ChatApproval = {
   callId: string
   name: string
   approvalId: string

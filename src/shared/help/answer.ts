@@ -52,7 +52,7 @@ export function guideSearchResult(
 }
 
 /** The sections that answer together, the best first. */
-export function pickSections(
+function pickSections(
   results: readonly HelpSearchResult[],
   entries: readonly HelpSearchEntry[],
 ): HelpSearchEntry[] {
@@ -76,7 +76,7 @@ export function pickSections(
 }
 
 /** The picked sections that fit beside `reserved` characters, in reading order. */
-export function sectionBlocks(
+function sectionBlocks(
   results: readonly HelpSearchResult[],
   entries: readonly HelpSearchEntry[],
   limits: Limits,
@@ -99,7 +99,7 @@ export function sectionBlocks(
 }
 
 /** The best stays first; the others follow guide by guide, as they stand on their pages. */
-export function inReadingOrder(
+function inReadingOrder(
   sections: readonly SectionBlock[],
   entries: readonly HelpSearchEntry[],
 ): SectionBlock[] {
@@ -112,12 +112,12 @@ export function inReadingOrder(
   return [...sections.slice(0, 1), ...others]
 }
 
-export function sectionName({ guideTitle, parent, heading, anchor }: HelpSearchEntry): string {
+function sectionName({ guideTitle, parent, heading, anchor }: HelpSearchEntry): string {
   if (anchor === '') return guideTitle
   return [guideTitle, ...(parent ? [parent] : []), heading].join(': ')
 }
 
-export function sectionLink({ slug, anchor }: HelpSearchEntry): string {
+function sectionLink({ slug, anchor }: HelpSearchEntry): string {
   return guideWebUrl(slug, anchor)
 }
 
@@ -127,7 +127,7 @@ function sectionBlock(entry: HelpSearchEntry, text = guideSectionText(entry.text
 }
 
 /** A section's markdown, without what a model can't use. */
-export function guideSectionText(markdown: string): string {
+function guideSectionText(markdown: string): string {
   return withoutLinks(markdown)
     .replace(/[^\S\n]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')

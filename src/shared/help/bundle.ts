@@ -10,7 +10,7 @@ export type HelpBundle = {
   helpPromptBox: { heading: string; intro: string; copy: string; copied: string; note: string }
 }
 
-export type HelpSection = {
+type HelpSection = {
   id: string
   title: string
   overview: GuideSlug | null

@@ -115,7 +115,6 @@ export const GUIDE_SECTIONS = [
 ] as const
 
 type Section = (typeof GUIDE_SECTIONS)[number]
-export type GuideSectionId = Section['id']
 /** A link to a guide that doesn't exist doesn't compile. */
 export type GuideSlug = Section['overview'] | Section['guides'][number]
 

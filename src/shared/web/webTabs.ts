@@ -17,10 +17,7 @@ const MAX_INSERT_TEXT_LENGTH = 1_000_000
 export const MAX_FAVICON_BYTES = 256 * 1024
 export const MAX_WEB_URL_LENGTH = 8192
 export const WEB_PROTOCOLS: readonly string[] = ['http:', 'https:']
-export const ALLOWED_WEB_PERMISSIONS: readonly string[] = [
-  'clipboard-sanitized-write',
-  'fullscreen',
-]
+const ALLOWED_WEB_PERMISSIONS: readonly string[] = ['clipboard-sanitized-write', 'fullscreen']
 
 export const MAX_WEB_BOOKMARKS = 200
 /** Also the longest tab title that is kept. */

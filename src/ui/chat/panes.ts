@@ -10,7 +10,7 @@ export interface ChatPanes {
   lastOpened: SidePane
 }
 
-export interface ChatPaneLayout {
+interface ChatPaneLayout {
   shown: Record<SidePane, boolean>
   /** In per cent of the width. */
   min: Record<SidePane | 'center', number>
@@ -19,6 +19,8 @@ export interface ChatPaneLayout {
 
 const MIN_PX = { list: 180, center: 320, prompts: 280 }
 const START_PX = { list: 220, prompts: 380 }
+/** The panes beside the chat begin narrower where it would get less than this. */
+const CENTER_START_PX = 480
 
 export function readPanes(stored: string | null): ChatPanes {
   const value = parseJson(stored ?? '')
@@ -48,7 +50,8 @@ export function chatPaneLayout(width: number, { open, lastOpened }: ChatPanes): 
     shown[pane] ? Math.max(min[pane], (START_PX[pane] / room) * 100) : 0
   const least = (pane: SidePane) => (shown[pane] ? min[pane] : 0)
   const more = (pane: SidePane) => wanted(pane) - least(pane)
-  const free = Math.max(0, 100 - min.center - least('list') - least('prompts'))
+  const center = Math.max(min.center, (CENTER_START_PX / room) * 100)
+  const free = Math.max(0, 100 - center - least('list') - least('prompts'))
   const asked = more('list') + more('prompts')
   const share = asked > 0 ? Math.min(1, free / asked) : 0
   const start = (pane: SidePane) => least(pane) + more(pane) * share

@@ -62,9 +62,11 @@ export function useHomeLayout(): HomeLayout {
     grid,
     addWidget: (type) => edit((widgets, grid) => withNewWidget(widgets, type, grid)),
     async moveWidget(id, cell) {
-      setDropped(placeWithCascade(dropped ?? widgets, id, cell, grid))
+      const moved = placeWithCascade(dropped ?? widgets, id, cell, grid)
+      if (moved) setDropped(moved)
       await edit((widgets, grid) => placeWithCascade(widgets, id, cell, grid))
-      setDropped(null)
+      // Unless the next one was dropped meanwhile.
+      setDropped((latest) => (latest === moved ? null : latest))
     },
     resizeWidget: (id, size) =>
       edit((widgets, grid) => {

@@ -47,7 +47,10 @@ export function useShortcuts() {
     if (format) return sendToEditor(event, MARKDOWN_FORMAT_ATTRIBUTE, MARKDOWN_FORMAT_EVENT, format)
     if (id === 'aiAssist') return sendToEditor(event, ASSIST_ATTRIBUTE, ASSIST_EVENT)
     if (id === 'save') closeOffers()
-    if (belongsToLayer(event)) return keepFromBrowser(event)
+    if (belongsToLayer(event)) {
+      if (id === 'save') saveInDialog()
+      return keepFromBrowser(event)
+    }
     if (!shortcutDef(id).allowWhileEditing && isEditableTarget(event.target)) return
     act(id, event)
   })
@@ -79,6 +82,11 @@ export function useShortcuts() {
 /** What is open above the screen keeps a shortcut from acting; the browser has nothing to add. */
 function keepFromBrowser(event: KeyboardEvent) {
   if (event.key !== 'Escape' && !isForField(event)) event.preventDefault()
+}
+
+function saveInDialog() {
+  const dialog = document.activeElement?.closest('[role=dialog]')
+  dialog?.querySelector<HTMLElement>('[data-saves]')?.click()
 }
 
 function focusedLink(): HTMLElement | null {

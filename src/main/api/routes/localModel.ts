@@ -1,4 +1,6 @@
 /** The window's routes for the model that runs on this computer. */
+
+import { ModelNameSchema } from '../../../shared/ai/modelNames.ts'
 import {
   acceptLocalModelLicence,
   cancelLocalModelDownload,
@@ -7,7 +9,6 @@ import {
   removeLocalModel,
   startLocalModelDownload,
 } from '../../ai/local/localModels.ts'
-import { ModelNameSchema } from '../../ai/local/manifests.ts'
 import { getAiStatusWithOffers } from '../../ai/status.ts'
 import { HttpError } from '../errors.ts'
 import { type Call, route } from '../route.ts'

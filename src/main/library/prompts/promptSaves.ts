@@ -5,6 +5,7 @@ import type { AiMarker } from '../../../shared/items.ts'
 import { isSkillType } from '../../../shared/text/categories.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { tagsChanged } from '../blocks/blockRows.ts'
+import { forgetEarlyFolder } from '../folders.ts'
 import { insertPromptRow, type StoredPrompt, updatePromptRow } from './promptRows.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
 import type { FilesPlan } from './skillFilePlans.ts'
@@ -56,6 +57,7 @@ export function saveChangedPrompt(
   marker: AiMarker | null = null,
 ) {
   const { id, libraryId } = stored
+  if (next.folderId !== stored.folderId) forgetEarlyFolder(db, 'prompt', id, libraryId)
   updatePromptRow(db, movesTime ? { ...next, updatedAt: now } : next, stored)
   if (movesTime) stampRow(db, 'prompts', id)
   if (files) applyFilesPlan(db, id, libraryId, files, now)

@@ -21,7 +21,7 @@ import { deleteBlockCascade } from '../blocks/blocks.ts'
 import { copyEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
 import { assertNewRefs, assertNoCrossLibraryRefs } from '../crossLibrary.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
-import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from '../folders.ts'
+import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
 import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { assertReadable } from '../unreadable.ts'
@@ -185,7 +185,6 @@ export function updatePrompt(
     const content = change.movesTime || tagsMoved(next.tags, stored.tags)
     assertCanWrite(db, libraryId, { content })
     assertLinks(db, next, stored)
-    if (next.folderId !== stored.folderId) forgetEarlyFolder(db, 'prompt', id, libraryId)
     saveChangedPrompt(db, next, stored, change, now, marker)
     return getPrompt(id, libraryId)
   })

@@ -3,7 +3,7 @@ import type { ModelToolLevel } from '../../ai/localModel.ts'
 import { isPlainObject } from '../../isPlainObject.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
 
-export type ChatToolCategory = {
+type ChatToolCategory = {
   id: ChatToolCategoryId
   label: string
   description: string

@@ -10,7 +10,7 @@ import { CHAT_TOOL_CATEGORIES, categoryOfTool } from './categories.ts'
  * "routed" is for the local model. "deferred" tools go along but are read by the provider
  * only once they are loaded; with "loader" they are sent only from then on.
  */
-export type ToolLoading = 'routed' | 'all' | 'loader' | 'deferred'
+type ToolLoading = 'routed' | 'all' | 'loader' | 'deferred'
 
 const CHAT_CORE_TOOLS: ReadonlySet<string> = new Set([
   GUIDE_TOOL.name,

@@ -184,7 +184,7 @@ const ASKS_ABOUT_TOOLS = wholeWords(
 )
 
 /** Whether a text asks how the application works, so that its guides should answer. */
-export function asksAboutBrindlewick(text: string): boolean {
+function asksAboutBrindlewick(text: string): boolean {
   return (
     (QUESTION.test(text) && APP_WORDS.test(text)) || (HOW_TO.test(text) && ITEM_WORDS.test(text))
   )

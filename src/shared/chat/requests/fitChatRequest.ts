@@ -67,7 +67,7 @@ export function fitChatRequest(
 }
 
 /** How long a reply may get. */
-export function chatReplyTokens(set: AiInstructionSet, provider: AiProviderId): number {
+function chatReplyTokens(set: AiInstructionSet, provider: AiProviderId): number {
   const { localReplyTokens, cloudReplyTokens } = set.chatLimits
   return provider === LOCAL_AI_PROVIDER ? localReplyTokens : cloudReplyTokens
 }

@@ -20,7 +20,7 @@ import {
 
 export type ChatSummaryRequest = { system: string; user: string; maxTokens: number }
 
-export type ChatSummaryPlan = {
+type ChatSummaryPlan = {
   request: ChatSummaryRequest
   /** How many of the first turns it covers. */
   folded: number
@@ -103,7 +103,7 @@ function transcriptOf({ role, content }: ChatTurn): string {
 }
 
 /** Three words take about four tokens. */
-export function chatSummaryWordLimit(maxTokens: number): number {
+function chatSummaryWordLimit(maxTokens: number): number {
   return Math.max(10, Math.round((maxTokens * 0.75) / 10) * 10)
 }
 

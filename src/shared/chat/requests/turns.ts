@@ -33,7 +33,7 @@ export function chatTurnsWithSources(messages: readonly SentMessage[]): SourcedT
 }
 
 /** A failed reply counts only by what it changed. */
-export function assistantTurnText({ content, status, toolCalls = [] }: SentMessage): string {
+function assistantTurnText({ content, status, toolCalls = [] }: SentMessage): string {
   const text = status === 'failed' ? '' : content
   const parts = [text, toolCallsNote(toolCalls)]
   return parts.filter((part) => part.trim() !== '').join(BLANK_LINE)

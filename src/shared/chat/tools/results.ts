@@ -39,7 +39,7 @@ export function localToolResult(toolName: string, input: unknown, text: string):
   return `${result}\n[Nothing matched "${query.trim()}". To list everything, search again with no query; for every prompt, with only entityType ["prompt"].]`
 }
 
-export function compactToolResult(text: string): string {
+function compactToolResult(text: string): string {
   const value = parseJson(text)
   const compact = value === undefined ? text : JSON.stringify(value)
   if (compact.length <= LOCAL_TOOL_RESULT_CHARS) return compact

@@ -14,7 +14,7 @@ export type ApiRequest = (
 ) => Promise<unknown>
 
 /** Only the program for AI apps has it. */
-export type ByteRequest = (
+type ByteRequest = (
   path: string,
 ) => Promise<{ bytes: Uint8Array; header(name: string): string | null }>
 

@@ -40,7 +40,7 @@ export async function describeChange(
   return describeApproval(tool, input, { item, destination, place })
 }
 
-export function approvalTargets(tool: string, input: unknown): Targets {
+function approvalTargets(tool: string, input: unknown): Targets {
   const args = argumentsOf(input)
   return {
     item: itemTarget(tool, chatToolInfo(tool)?.ask?.kind, args),
@@ -106,7 +106,7 @@ const LISTS: Readonly<Record<string, string>> = {
   library: '/libraries',
 }
 
-export function describeApproval(tool: string, input: unknown, names: Names): ApprovalRequest {
+function describeApproval(tool: string, input: unknown, names: Names): ApprovalRequest {
   const ask = chatToolInfo(tool)?.ask
   if (!ask) return { action: 'Change your library', detail: null }
   const args = argumentsOf(input)

@@ -4,7 +4,7 @@
  */
 import type { ChatToolCategoryId } from '../offering/categories.ts'
 
-export type ChatToolInfo = {
+type ChatToolInfo = {
   category: ChatToolCategoryId
   /** Of a finished call. What it read or made is named when its result is an item of that kind. */
   line: { done: string; failed: string; kind?: ItemKind }

@@ -1,11 +1,12 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { CHAT_TITLE_MAX, type ChatSummary } from '../../../shared/chat/chats.ts'
 import { cutText } from '../../../shared/cutText.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
+import { keepFocus } from '../../foundation/controls/keepFocus.ts'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
@@ -31,6 +32,15 @@ export function ChatList(props: ChatListProps) {
   const { chats, error, activeId, onSelect, onNew, onRename, onDelete } = props
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [deleted, setDeleted] = useState<ChatSummary | null>(null)
+  /** Whose name was typed by now: the keyboard goes on there. */
+  const named = useRef<string | null>(null)
+  const newChat = useRef<HTMLButtonElement>(null)
+  const isDeleting = useRef(false)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once its row has gone
+  useEffect(() => {
+    if (isDeleting.current) keepFocus(newChat.current)
+    isDeleting.current = false
+  }, [chats])
 
   function list() {
     if (error) return <Message kind="problem">{error}</Message>
@@ -50,7 +60,8 @@ export function ChatList(props: ChatListProps) {
             {chat.id === renamedId ? (
               <NameField
                 title={chat.title}
-                onDone={(title) => {
+                onDone={(title, isByKey) => {
+                  named.current = isByKey ? chat.id : null
                   setRenamedId(null)
                   if (title !== '' && title !== chat.title) onRename(chat.id, title)
                 }}
@@ -61,6 +72,11 @@ export function ChatList(props: ChatListProps) {
                 isOpen={chat.id === activeId}
                 onSelect={() => onSelect(chat.id)}
                 onRename={() => setRenamedId(chat.id)}
+                renameButton={(button) => {
+                  if (!button || named.current !== chat.id) return
+                  named.current = null
+                  button.focus()
+                }}
                 onDelete={() => setDeleted(chat)}
               />
             )}
@@ -74,13 +90,20 @@ export function ChatList(props: ChatListProps) {
     <div className="flex h-full flex-col">
       <div className="flex h-11 shrink-0 items-center justify-between gap-2 pr-3 pl-4">
         <h2 className="text-caption font-medium text-text-3">Chats</h2>
-        <Button variant="outline" size="row" onClick={onNew}>
+        <Button ref={newChat} variant="outline" size="row" onClick={onNew}>
           <Plus aria-hidden />
           New chat
         </Button>
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">{list()}</div>
-      <DeleteQuestion chat={deleted} onClose={() => setDeleted(null)} onDelete={onDelete} />
+      <DeleteQuestion
+        chat={deleted}
+        onClose={() => setDeleted(null)}
+        onDelete={(id) => {
+          isDeleting.current = true
+          onDelete(id)
+        }}
+      />
     </div>
   )
 }
@@ -90,10 +113,12 @@ interface ChatRowProps {
   isOpen: boolean
   onSelect: () => void
   onRename: () => void
+  renameButton: (button: HTMLButtonElement | null) => void
   onDelete: () => void
 }
 
-function ChatRow({ chat, isOpen, onSelect, onRename, onDelete }: ChatRowProps) {
+function ChatRow(props: ChatRowProps) {
+  const { chat, isOpen, onSelect, onRename, renameButton, onDelete } = props
   const title = chat.title || UNTITLED_CHAT
   return (
     <div
@@ -116,7 +141,13 @@ function ChatRow({ chat, isOpen, onSelect, onRename, onDelete }: ChatRowProps) {
         </span>
       </button>
       <div className="absolute top-1 right-1 flex rounded-row bg-surface opacity-0 group-hover:opacity-100 focus-within:opacity-100 pointer-coarse:static pointer-coarse:opacity-100">
-        <IconButton label={`Rename ${title}`} hint="Rename" size="icon-row" onClick={onRename}>
+        <IconButton
+          ref={renameButton}
+          label={`Rename ${title}`}
+          hint="Rename"
+          size="icon-row"
+          onClick={onRename}
+        >
           <Pencil aria-hidden />
         </IconButton>
         <IconButton label={`Delete ${title}`} hint="Delete" size="icon-row" onClick={onDelete}>
@@ -130,19 +161,19 @@ function ChatRow({ chat, isOpen, onSelect, onRename, onDelete }: ChatRowProps) {
 interface NameFieldProps {
   title: string
   /** Gets the new name, or the old one when nothing is to change. */
-  onDone: (title: string) => void
+  onDone: (title: string, isByKey: boolean) => void
 }
 
 function NameField({ title, onDone }: NameFieldProps) {
   const [text, setText] = useState(title)
   const isDone = useRef(false)
-  function end(next: string) {
+  function end(next: string, isByKey: boolean) {
     // The field loses the focus once more when it goes.
     if (isDone.current) return
     isDone.current = true
-    onDone(next)
+    onDone(next, isByKey)
   }
-  const commit = () => end(cutText(oneLine(text), CHAT_TITLE_MAX))
+  const commit = (isByKey: boolean) => end(cutText(oneLine(text), CHAT_TITLE_MAX), isByKey)
   return (
     <Input
       autoFocus
@@ -151,14 +182,14 @@ function NameField({ title, onDone }: NameFieldProps) {
       value={text}
       onChange={(event) => setText(event.target.value)}
       onFocus={(event) => event.target.select()}
-      onBlur={commit}
+      onBlur={() => commit(false)}
       onKeyDown={(event) => {
         if (isComposing(event.nativeEvent)) return
         if (event.key !== 'Enter' && event.key !== 'Escape') return
         event.stopPropagation()
         event.preventDefault()
-        if (event.key === 'Enter') commit()
-        else end(title)
+        if (event.key === 'Enter') commit(true)
+        else end(title, true)
       }}
       className="my-1 h-8"
     />

@@ -44,14 +44,18 @@ export function EntryList(props: EntryListProps) {
   }, [selectedKey])
 
   function takeKey(event: KeyboardEvent) {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (!step || inOrder.length === 0) return
-    event.preventDefault()
+    const last = inOrder.length - 1
     const index = inOrder.findIndex(({ key }) => key === selectedKey)
-    const first = step > 0 ? 0 : inOrder.length - 1
-    const next = index < 0 ? first : Math.min(Math.max(index + step, 0), inOrder.length - 1)
+    const next = {
+      ArrowDown: index + 1,
+      ArrowUp: index < 0 ? last : index - 1,
+      Home: 0,
+      End: last,
+    }[event.key]
+    if (next === undefined || last < 0) return
+    event.preventDefault()
     followsKeys.current = true
-    onSelect(inOrder[next]!.key)
+    onSelect(inOrder[Math.min(Math.max(next, 0), last)]!.key)
   }
 
   if (entries.length === 0) return <p className="px-4 py-2 text-text-3">No matches.</p>
@@ -64,30 +68,34 @@ export function EntryList(props: EntryListProps) {
       onKeyDown={takeKey}
       className="h-full overflow-y-auto px-1.5 pb-2 outline-none"
     >
-      {groups.map(({ id, name, isReadOnly, entries }) => (
-        // biome-ignore lint/a11y/useSemanticElements: a group of options
-        <div key={id} role="group" aria-label={name}>
-          {hasGroups && (
-            <p className="sticky top-0 z-1 flex items-baseline justify-between gap-2 bg-surface px-2.5 pt-2 pb-1 text-caption font-medium text-text-3">
-              <span className="truncate">{name}</span>
-              {isReadOnly && <span className="font-normal">Read-only</span>}
-            </p>
-          )}
-          <LineRun lines={entries} lineHeight={showsMarks ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT}>
-            {(entry) => (
-              <EntryRow
-                key={entry.key}
-                entry={entry}
-                libraryName={hasGroups ? name : null}
-                isSelected={entry.key === selectedKey}
-                showsMarks={showsMarks}
-                onSelect={() => onSelect(entry.key)}
-                onOpen={() => onOpen(entry)}
-              />
+      {groups.map(({ id, name, isReadOnly, entries }) => {
+        const height = showsMarks && entries.some(isMarked) ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT
+        return (
+          // biome-ignore lint/a11y/useSemanticElements: a group of options
+          <div key={id} role="group" aria-label={name}>
+            {hasGroups && (
+              <p className="sticky top-0 z-1 flex items-baseline justify-between gap-2 bg-surface px-2.5 pt-2 pb-1 text-caption font-medium text-text-3">
+                <span className="truncate">{name}</span>
+                {isReadOnly && <span className="font-normal">Read-only</span>}
+              </p>
             )}
-          </LineRun>
-        </div>
-      ))}
+            <LineRun lines={entries} lineHeight={height}>
+              {(entry) => (
+                <EntryRow
+                  key={entry.key}
+                  entry={entry}
+                  libraryName={hasGroups ? name : null}
+                  isSelected={entry.key === selectedKey}
+                  height={height}
+                  showsMarks={showsMarks && isMarked(entry)}
+                  onSelect={() => onSelect(entry.key)}
+                  onOpen={() => onOpen(entry)}
+                />
+              )}
+            </LineRun>
+          </div>
+        )
+      })}
     </div>
   )
 }
@@ -96,29 +104,34 @@ interface EntryRowProps {
   entry: ArtifactEntry
   libraryName: string | null
   isSelected: boolean
+  height: number
   showsMarks: boolean
   onSelect: () => void
   onOpen: () => void
 }
 
 function EntryRow(props: EntryRowProps) {
-  const { entry, libraryName, isSelected, showsMarks, onSelect, onOpen } = props
+  const { entry, libraryName, isSelected, height, showsMarks, onSelect, onOpen } = props
   const Icon = getEntryIcon(entry)
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
     <div
       role="option"
+      // The arrow down leads here from the search.
+      data-row
       aria-selected={isSelected}
       tabIndex={isSelected ? 0 : -1}
+      onFocus={onSelect}
       onClick={onSelect}
       onDoubleClick={onOpen}
-      style={{ height: showsMarks ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT }}
+      style={{ height }}
       className={cn(
         'flex cursor-pointer gap-2 rounded-row px-2.5 py-1.25 hover:bg-hover',
+        !showsMarks && 'items-center',
         isSelected && 'bg-tint hover:bg-tint',
       )}
     >
-      <Icon aria-hidden className="mt-0.5 shrink-0 text-text-3" />
+      <Icon aria-hidden className={cn('shrink-0 text-text-3', showsMarks && 'mt-0.5')} />
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline gap-2">
           <span title={entry.name} className="min-w-0 flex-1 truncate">
@@ -142,6 +155,10 @@ function EntryRow(props: EntryRowProps) {
       </div>
     </div>
   )
+}
+
+function isMarked({ favorite, rating }: ArtifactEntry): boolean {
+  return favorite || rating !== null
 }
 
 /** The personal library comes first. */

@@ -1,10 +1,22 @@
-import { Filter } from 'lucide-react'
+import { Boxes, Filter, GraduationCap, Heart } from 'lucide-react'
 import { useId } from 'react'
 import { Checkbox } from '../../foundation/controls/Checkbox.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
+import type { Icon } from '../../foundation/Icon.ts'
+import { PROMPT_KIND_ICONS } from '../../library/entries/itemIcons.ts'
 import { isForMarks, PANEL_KINDS, type PanelFilter, type PanelKind } from './panelChoices.ts'
+
+const ICONS: Readonly<Record<PanelKind, Icon>> = {
+  favorites: Heart,
+  blocks: Boxes,
+  static: PROMPT_KIND_ICONS.static,
+  dynamic: PROMPT_KIND_ICONS.dynamic,
+  markdown: PROMPT_KIND_ICONS.markdown,
+  skills: GraduationCap,
+  sets: PROMPT_KIND_ICONS.set,
+}
 
 interface KindFilterButtonProps {
   filter: PanelFilter
@@ -46,16 +58,22 @@ export function KindFilterButton({ filter, onChange, hasMarks }: KindFilterButto
           />
           <label htmlFor={`${id}-all`}>(Select All)</label>
         </div>
-        {offered.map((kind) => (
-          <div key={kind.id} className="flex items-center gap-2">
-            <Checkbox
-              id={`${id}-${kind.id}`}
-              checked={isTicked(kind.id)}
-              onCheckedChange={() => toggle(kind.id)}
-            />
-            <label htmlFor={`${id}-${kind.id}`}>{kind.label}</label>
-          </div>
-        ))}
+        {offered.map((kind) => {
+          const KindIcon = ICONS[kind.id]
+          return (
+            <div key={kind.id} className="flex items-center gap-2">
+              <Checkbox
+                id={`${id}-${kind.id}`}
+                checked={isTicked(kind.id)}
+                onCheckedChange={() => toggle(kind.id)}
+              />
+              <label htmlFor={`${id}-${kind.id}`} className="flex items-center gap-2">
+                <KindIcon aria-hidden className="text-text-3" />
+                {kind.label}
+              </label>
+            </div>
+          )
+        })}
       </PopoverContent>
     </Popover>
   )

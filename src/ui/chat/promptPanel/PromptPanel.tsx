@@ -19,8 +19,14 @@ interface PromptPanelProps {
 }
 
 /** The person's prompts and blocks beside the chat, to be run in it. */
-export function PromptPanel({ action }: PromptPanelProps) {
-  const { blocks, prompts, loading } = useAppData()
+export function PromptPanel(props: PromptPanelProps) {
+  const { loading } = useAppData()
+  // Only with the folders there can the one be shown that was chosen last.
+  return loading ? <Message kind="loading">Loading…</Message> : <LoadedPanel {...props} />
+}
+
+function LoadedPanel({ action }: PromptPanelProps) {
+  const { blocks, prompts } = useAppData()
   const { goToScreen, openItem } = useNavigation()
   const entries = useMemo(() => toEntries(blocks, prompts), [blocks, prompts])
   const choices = usePanelChoices()
@@ -28,12 +34,13 @@ export function PromptPanel({ action }: PromptPanelProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null)
   const listed = useListedEntries(entries, query, choices)
   const selected = entries.find(({ key }) => key === selectedKey)
-  const isOut = selected && query === '' && !listed.includes(selected)
   // What the filters took away isn't shown any longer; a search only looks elsewhere.
+  const isOut =
+    selected &&
+    (query === '' ? !listed.includes(selected) : !matchesFilter(selected, choices.filter))
   if (isOut) setSelectedKey(null)
   const open = ({ kind, id }: ArtifactEntry) => openItem(kind, id)
 
-  if (loading) return <Message kind="loading">Loading…</Message>
   if (entries.length === 0) {
     return (
       <div className="flex flex-col items-start gap-3 p-4 text-text-3">
@@ -63,7 +70,7 @@ export function PromptPanel({ action }: PromptPanelProps) {
         {selected && !isOut ? (
           <EntryPreview key={selected.key} entry={selected} action={action} onOpen={open} />
         ) : (
-          <p className="flex h-full flex-col items-center justify-center gap-2 p-4 text-center text-text-3">
+          <p className="flex h-full flex-col items-center justify-center gap-2 p-4 text-center text-balance text-text-3">
             <Sparkles aria-hidden className="size-5" />
             Select a prompt or block above to preview it.
           </p>

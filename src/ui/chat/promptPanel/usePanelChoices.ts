@@ -50,7 +50,10 @@ export function usePanelChoices() {
   return {
     hasMarks,
     filter: offeredFilter,
-    changeFilter(next: PanelFilter) {
+    changeFilter(offered: PanelFilter) {
+      // A kind that isn't offered now stays chosen for when it is.
+      const hidden = hasMarks ? [] : [...(filter ?? [])].filter(isForMarks)
+      const next = offered && new Set([...offered, ...hidden])
       setFilter(next)
       writeStored(`${PREFIX}filter`, writeFilter(next))
     },

@@ -27,7 +27,7 @@ import {
 const ACTIVE_CHAT_KEY = 'brindlewick.chat.activeChat'
 export const SEND_FAILED = "The message couldn't be sent. Check your connection and try again."
 const REPLY_CUT_OFF = "The reply couldn't finish. Check your connection and try again."
-export const WAIT_FOR_REPLY = 'Wait for the reply to finish, or stop it.'
+const WAIT_FOR_REPLY = 'Wait for the reply to finish, or stop it.'
 /** By then the back end knows that a reply was stopped, and stores how far it had come. */
 const READ_STOPPED_AFTER_MS = 500
 

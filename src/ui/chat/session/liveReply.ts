@@ -29,7 +29,7 @@ export interface WaitingApproval {
   answering: boolean
 }
 
-export type ProgressEvent = Exclude<ChatStreamEvent, { type: 'done' | 'error' }>
+type ProgressEvent = Exclude<ChatStreamEvent, { type: 'done' | 'error' }>
 
 export function withProgress(live: LiveReply, event: ProgressEvent): LiveReply {
   const { reply, userMessage } = live

@@ -53,7 +53,7 @@ export function chosenSkill(
   return state.kind === 'chosen' ? state.skill : null
 }
 
-export function slugOfTitle(title: string): string {
+function slugOfTitle(title: string): string {
   const slug = title
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, '-')

@@ -116,7 +116,7 @@ export function chatUsageLine(usage: readonly ChatProviderUsage[]): string | nul
 }
 
 /** An estimate is rounded, so that it doesn't look exact. */
-export function usageCount(tokens: number, estimated: boolean): string {
+function usageCount(tokens: number, estimated: boolean): string {
   const step = tokens >= 1000 ? 100 : 10
   const shown = estimated ? Math.max(step, Math.round(tokens / step) * step) : tokens
   return shown.toLocaleString('en-US')

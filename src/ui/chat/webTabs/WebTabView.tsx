@@ -32,17 +32,18 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
     window.brindleWick?.web.openInBrowser(address).catch(() => {})
   }
 
-  function go(address: string) {
+  function go(address: string, restored?: string) {
     if (!canShowWebPages()) return openOutside(address)
-    web.update(id, { url: address })
+    // From now on it is, should the web tabs be switched off and on.
+    web.update(id, { url: address, isRestored: true })
     page.forgetFailure()
-    const view = page.start((place, listener) => new WebView(place, listener))
+    const view = page.start((place, listener) => new WebView(place, listener, { restored }))
     view.go(address).catch(() => {}) // the tab is closed
   }
-  const restorePage = useEffectEvent(() => {
-    if (hasPage) go(url)
+  const openPage = useEffectEvent(() => {
+    if (hasPage) go(url, tab.isRestored ? url : undefined)
   })
-  useEffect(() => restorePage(), [])
+  useEffect(() => openPage(), [])
 
   const { pages } = web
   const insertText = useLatestCallback(async (text: string) => {

@@ -3,13 +3,15 @@ import { test } from 'node:test'
 import { closeTab, openTab, readTabs, updateTab, type WebTabsState, writeTabs } from './tabs.ts'
 
 const tab = (id: string, url = `https://${id}.example/`) => ({ id, url, title: id })
+const restored = (id: string, url?: string) => ({ ...tab(id, url), isRestored: true })
 const abc = (activeId: string): WebTabsState => ({ tabs: [tab('a'), tab('b'), tab('c')], activeId })
 const ids = ({ tabs }: WebTabsState) => tabs.map(({ id }) => id).join('')
 
 test('what was stored comes back, and what is of no use is dropped', () => {
   const state = abc('b')
   const withIcon = updateTab(state, 'a', { favicon: 'data:,' })
-  assert.deepEqual(readTabs(writeTabs(withIcon)), state)
+  const tabs = [restored('a'), restored('b'), restored('c')]
+  assert.deepEqual(readTabs(writeTabs(withIcon)), { tabs, activeId: 'b' })
 
   const read = (tabs: unknown, activeId?: unknown) => readTabs(JSON.stringify({ tabs, activeId }))
   const chat = { tabs: [], activeId: 'chat' }
@@ -24,8 +26,8 @@ test('what was stored comes back, and what is of no use is dropped', () => {
     tab('a'),
     tab('a', ''),
   ]
-  assert.deepEqual(read(damaged, 'b'), { tabs: [tab('a')], activeId: 'chat' })
-  assert.deepEqual(read([tab('a', 'file:///etc/passwd')], 'a').tabs, [tab('a', '')])
+  assert.deepEqual(read(damaged, 'b'), { tabs: [restored('a')], activeId: 'chat' })
+  assert.deepEqual(read([tab('a', 'file:///etc/passwd')], 'a').tabs, [restored('a', '')])
   assert.equal(read(Array.from({ length: 60 }, (_, n) => tab(`t${n}`))).tabs.length, 50)
 })
 

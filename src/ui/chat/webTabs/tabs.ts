@@ -12,6 +12,8 @@ export interface WebTab {
   title: string
   /** As a `data:` address; never stored. */
   favicon?: string | null
+  /** Its page was open before, and is only loaded again. */
+  isRestored?: boolean
 }
 
 export interface WebTabsState {
@@ -36,7 +38,8 @@ export function readTabs(stored: string | null): WebTabsState {
     if (id === '' || id.length > MAX_ID_LENGTH || id === CHAT_TAB_ID || kept.has(id)) continue
     const title = typeof tab.title === 'string' ? tab.title : ''
     const url = isWebTabUrl(tab.url) ? tab.url : ''
-    kept.set(id, { id, url, title: cutText(title, MAX_BOOKMARK_TITLE_LENGTH) })
+    const shownTitle = cutText(title, MAX_BOOKMARK_TITLE_LENGTH)
+    kept.set(id, { id, url, title: shownTitle, isRestored: true })
   }
   const isKept = typeof activeId === 'string' && kept.has(activeId)
   return { tabs: [...kept.values()], activeId: isKept ? activeId : CHAT_TAB_ID }

@@ -14,7 +14,7 @@ import {
 } from './tabs.ts'
 
 /** What can be done to the page of a tab from outside. */
-export interface WebPageHandle {
+interface WebPageHandle {
   /** The clipboard gets the text in any case. */
   insertText(text: string): Promise<'inserted' | 'copied'>
   reload(): void

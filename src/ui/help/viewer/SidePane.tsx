@@ -15,7 +15,8 @@ import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/state/screens.ts'
 import { useViewing } from './helpContent.ts'
 
 const RESULTS = 12
-const HOME = 'home'
+/** Of the guides' home in the menu; no guide is called so. */
+const HOME = '/'
 
 /** The search, and below it what it finds or all that there is. */
 export function SidePane({ slug }: { slug: string | null }) {

@@ -1,6 +1,6 @@
 import type { ScreenId } from '../../foundation/state/screens.ts'
 
-const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'canvas', 'explorer']
+const SCREENS_THAT_USE_THE_FOLDER: readonly ScreenId[] = ['blocks', 'prompts', 'canvas', 'explorer']
 
 /** Where to show a folder or tag that was picked on a screen; null: this screen shows it itself. */
 export function screenAfterFolderPick(screen: ScreenId): ScreenId | null {

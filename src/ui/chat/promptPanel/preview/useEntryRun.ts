@@ -4,10 +4,11 @@ import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
+import { answeredText } from '../../../items/runtime/runtimeFields.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
 import { unseal } from '../../../markdown/sealedText.ts'
-import { type CopyPlan, planCopy, readFinished } from './finishedEntry.ts'
+import { type CopyPlan, type FinishedEntry, planCopy, readFinished } from './finishedEntry.ts'
 
 /** What the panel's host can do with a finished prompt, besides copying it. */
 export interface RunAction {
@@ -20,6 +21,8 @@ export interface RunAction {
 /** The values that a copy or run waits for. */
 interface PendingRun extends ResolvedText {
   action: RunAction | null
+  /** Gives what is copied or run, as it is by then. */
+  read: () => Promise<FinishedEntry>
   isSkill: boolean
   charLimit: number | null
 }
@@ -55,7 +58,7 @@ export function useEntryRun(entry: ArtifactEntry) {
       if (plan.kind === 'refused') setRefused(plan.problems)
       else if (plan.kind === 'ask') {
         const { skill, maxCharCount: charLimit = null } = finished
-        setPending({ ...finished, action, isSkill: skill !== undefined, charLimit })
+        setPending({ ...finished, action, read, isSkill: skill !== undefined, charLimit })
       } else await deliver(plan, action)
     } catch (error) {
       setProblem(error instanceof Error ? error.message : String(error))
@@ -65,13 +68,15 @@ export function useEntryRun(entry: ArtifactEntry) {
   }
 
   /** Fails where the form must stay open, with what was typed. */
-  async function finish({ text, values, entries }: RuntimeFormResult) {
+  async function finish({ values, entries }: RuntimeFormResult) {
     if (!pending) return
-    const { action, isSkill } = pending
-    // Whether a Skill is in order may hang on what was filled in.
+    const { action, isSkill, read } = pending
+    // The person may have changed it on another screen, with the form left open here. And
+    // whether a Skill is in order may hang on what was filled in.
+    const latest = await (isSkill ? readFinished(entry, values) : read())
     const plan: CopyPlan = isSkill
-      ? planCopy(await readFinished(entry, values), true)
-      : { kind: 'text', text }
+      ? planCopy(latest, true)
+      : { kind: 'text', text: answeredText(latest, values) }
     if (plan.kind === 'refused') setRefused(plan.problems)
     else if (plan.kind !== 'ask') {
       await deliver(plan, action)

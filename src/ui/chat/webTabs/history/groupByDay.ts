@@ -1,6 +1,6 @@
 import type { WebHistoryEntry } from '../../../../shared/web/webTabs.ts'
 
-export interface DayOfVisits {
+interface DayOfVisits {
   label: string
   entries: WebHistoryEntry[]
 }

@@ -25,7 +25,7 @@ export const ZOOM_MAX = 4
 const FIT_MAX = 1.5
 const FIT_PADDING = 28
 
-export function clampZoom(k: number): number {
+function clampZoom(k: number): number {
   return Math.min(Math.max(k, ZOOM_MIN), ZOOM_MAX)
 }
 

@@ -10,6 +10,7 @@ import { FileButton } from '../../../foundation/controls/FileButton.tsx'
 import { QuestionDialog } from '../../../foundation/controls/QuestionDialog.tsx'
 import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { tellLibraryReplaced } from '../../../foundation/state/windowEvents.ts'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
 import { useReloadAll } from '../../../sharing/useCatchUp.ts'
 import { failureReason } from './failureReason.ts'
@@ -82,6 +83,7 @@ export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: Imp
       try {
         const summary = await apiClient.workspace.import(file, mode)
         await reloadAll().catch(() => {}) // the data is there, and the lists catch up
+        if (mode === 'replace') tellLibraryReplaced()
         setMessage({ kind: 'ok', text: summarizeBundleImport(summary) })
       } catch (error) {
         const text = `Import failed: ${failureReason(error)}. Your current data is unchanged.`

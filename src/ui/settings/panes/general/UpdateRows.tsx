@@ -29,6 +29,8 @@ export function UpdateRows() {
       <SwitchRow
         id="auto-install-updates"
         checked={settings.autoInstallUpdates}
+        // The row above says that this copy doesn't update itself.
+        disabled={updates.state.status === 'off'}
         onChange={setAutoInstall}
       />
     </>

@@ -113,7 +113,7 @@ function LibraryRow({ entry }: { entry: LibraryOverviewEntry }) {
           </Button>
         </>
       )}
-      {!isUnshared && !sync?.waitingForApproval && (
+      {!isUnshared && (
         <Button
           variant="outline"
           size="row"

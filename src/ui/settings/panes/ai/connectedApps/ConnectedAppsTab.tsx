@@ -7,6 +7,7 @@ import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { buttonVariants } from '../../../../foundation/controls/Button.tsx'
 import { OutsideLink } from '../../../../foundation/controls/OutsideLink.tsx'
 import { Radio, RadioGroup } from '../../../../foundation/controls/RadioGroup.tsx'
+import { GuideLink } from '../../../../foundation/guides/GuideLink.tsx'
 import { RowStatus } from '../../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../../foundation/settings/SettingRow.tsx'
 import { SettingsCard } from '../../../../foundation/settings/SettingsCard.tsx'
@@ -118,7 +119,14 @@ function ExtensionRow() {
 
 function AgentTokenRow() {
   return (
-    <SettingRow id="agent-token">
+    <SettingRow
+      id="agent-token"
+      control={
+        <GuideLink slug="mcp-server" anchor="connect-another-ai-app-by-hand">
+          Setup guide
+        </GuideLink>
+      }
+    >
       <p className="mt-2 max-w-128 text-text-2">
         AI agents added with Connect above use this token automatically. Give it only to an agent
         you set up yourself, and keep it private.

@@ -57,7 +57,7 @@ export const LOCAL_NUMBERS: readonly NumberSetting[] = [
   {
     id: 'ai-instructions-local-temperature',
     label: 'How much the local model varies its wording (0 = least)',
-    help: `Lower keeps answers closer to your text and keeps variables and comments more reliably; higher gives more varied wording. ${builtIn(DEFAULT_LOCAL_TEMPERATURE)}`,
+    help: `Lower keeps answers closer to your text and keeps variables and comments more reliably; higher gives more varied wording. Built in: ${DEFAULT_LOCAL_TEMPERATURE}.`,
     min: LOCAL_TEMPERATURE_MIN,
     max: LOCAL_TEMPERATURE_MAX,
     decimals: true,

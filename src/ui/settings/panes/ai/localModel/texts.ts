@@ -10,7 +10,7 @@ const GB = 1_000_000_000
 const MB = 1_000_000
 const KB = 1000
 
-export function gbText(bytes: number): string {
+function gbText(bytes: number): string {
   return (Math.max(0, bytes) / GB).toFixed(1)
 }
 

@@ -17,6 +17,7 @@ import { counted } from '../../../../foundation/counted.ts'
 import { timeLabel } from '../../../../foundation/dates.ts'
 import { GuideLink } from '../../../../foundation/guides/GuideLink.tsx'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
+import { tellLibraryReplaced } from '../../../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../../../foundation/useAnswer.ts'
 import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
 import { KitInputFields } from '../../../../sharing/kits/KitInputFields.tsx'
@@ -74,8 +75,10 @@ export function BackupRestoreDialog(props: BackupRestoreDialogProps) {
   const restore = ({ libraryId }: BackedUpLibrary) =>
     source &&
     act(async () => {
-      setRestored(await apiClient.backup.restore({ ...source, libraryId }))
+      const restored = await apiClient.backup.restore({ ...source, libraryId })
+      setRestored(restored)
       onRestored()
+      if (restored.kind === 'personal') tellLibraryReplaced()
       // Whatever can't be read now is read by the next poll.
       Promise.all([reloadSettings(), catchUp()]).catch(() => {})
     })

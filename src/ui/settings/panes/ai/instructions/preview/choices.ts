@@ -8,6 +8,7 @@ import {
 } from '../../../../../../shared/ai/providers.ts'
 import type { AiStatus } from '../../../../../../shared/ai/status.ts'
 import type { AiAssistTarget } from '../../../../../../shared/ai/targets.ts'
+import { compareCodeUnits } from '../../../../../../shared/compareCodeUnits.ts'
 import type { Block, ListedBlock, ListedPrompt } from '../../../../../../shared/items.ts'
 import { promptKindLabel } from '../../../../../../shared/text/categories.ts'
 import { compareNames } from '../../../../../foundation/textOrder.ts'
@@ -81,7 +82,7 @@ interface Library {
 
 export function itemsFor(target: AiAssistTarget, type: string, library: Library): PickedItem[] {
   return listItems(target, type, library).sort(
-    (a, b) => compareNames(a.label, b.label) || compareNames(a.id, b.id),
+    (a, b) => compareNames(a.label, b.label) || compareCodeUnits(a.id, b.id),
   )
 }
 
