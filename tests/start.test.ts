@@ -16,7 +16,8 @@ import { PATIENCE_MS } from './support/patience.ts'
 
 function newFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
-  t.after(() => rmSync(folder, { recursive: true }))
+  // What a browser was writing may come a moment after its end.
+  t.after(() => rmSync(folder, { recursive: true, maxRetries: 9 }))
   return folder
 }
 

@@ -30,7 +30,8 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   const browser = await startBrowser(options)
   t.after(async () => {
     await browser.end()
-    rmSync(profileFolder, { recursive: true })
+    // What it was writing may come a moment after its end.
+    rmSync(profileFolder, { recursive: true, maxRetries: 9 })
   })
   const former = `/proc/${String(pid).trim()}/status`
   const hasEnded = !existsSync(former) || /^State:\s+Z/m.test(readFileSync(former, 'utf8'))

@@ -67,7 +67,8 @@ after(async () => {
   await desktop?.close()
   site.close()
   api.close()
-  rmSync(folder, { recursive: true })
+  // What the browser was writing may come a moment after its end.
+  rmSync(folder, { recursive: true, maxRetries: 9 })
 })
 
 async function start(env: NodeJS.ProcessEnv = {}) {

@@ -134,6 +134,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await keyboard.press('Enter')
   await page.getByText('{{who}} has no value, so it was kept as written.').waitFor()
   await button(page, 'Cancel').last().click()
+  await page.getByRole('dialog').first().waitFor({ state: 'detached' })
   await button(page, 'Copy SKILL.md').click()
   await page.getByText('Fill in your values').waitFor()
   await keyboard.type('Ann')

@@ -96,14 +96,27 @@ export async function startBackEnd(options: BackEndOptions = {}): Promise<BackEn
   }
 }
 
+const PORTS_EACH = 20
+let portsTaken = 0
+
+/**
+ * Each test process has ports of its own, below those that the system gives out by itself: nobody
+ * else takes one before the back end does.
+ */
 async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const address = server.address()
-  server.close()
-  await once(server, 'close')
-  if (address === null || typeof address === 'string') throw new Error('No port')
-  return address.port
+  const first = 11_000 + (process.pid % 1000) * PORTS_EACH
+  for (;;) {
+    const port = first + (portsTaken++ % PORTS_EACH)
+    const server = createServer().listen(port, '127.0.0.1')
+    const isFree = await once(server, 'listening').then(
+      () => true,
+      () => false,
+    )
+    if (!isFree) continue
+    server.close()
+    await once(server, 'close')
+    return port
+  }
 }
 
 function readText(file: string): string {

@@ -1,7 +1,6 @@
 import type { LocalModelStatus } from '../../shared/ai/localModel.ts'
 import { AI_PROVIDER_IDS, type AiProviderId } from '../../shared/ai/providers.ts'
 import type { AiProviderStatus, AiStatus } from '../../shared/ai/status.ts'
-import type { ReportRow } from './reportSections.ts'
 
 type Redact = (text: string) => string
 
@@ -11,7 +10,7 @@ const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]', '::1']
 /** Which providers are set up, and how the local model is doing; no key and no address. */
 export function aiRows({ providers, defaultProvider, local }: AiStatus, redact: Redact) {
   const setUp = AI_PROVIDER_IDS.filter((id) => providers[id].configured)
-  const rows: ReportRow[] = [
+  const rows: [label: string, value: string][] = [
     ['Default provider', defaultProvider],
     ['Set up', setUp.map((id) => providerLine(id, providers[id], redact)).join('; ') || 'none'],
     ['Local model', local.installed ? installedLine(local, redact) : 'not installed'],

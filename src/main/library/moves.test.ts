@@ -173,6 +173,9 @@ test('what refuses a move, in this order', (t) => {
     settings: updateLibrary(red, {}).settings,
   })
   assert.throws(() => moveBlock(used, blue, inBlue), { code: 'LIBRARY_READ_ONLY' })
+  // Nor does a prompt of the person's own take a block out of there.
+  const take = () => movePrompt(withLarge, blue, null, true)
+  assert.throws(take, { code: 'LIBRARY_READ_ONLY' })
 })
 
 test('what is linked stays in one library', (t) => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import { createLibrary } from '../storage/libraries.ts'
+import { createLibrary, listLibraries, updateLibrary } from '../storage/libraries.ts'
+import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, deleteBlock, setBlockArchived, updateBlock } from './blocks/blocks.ts'
 import { createExpectedOutput } from './expectedOutputs.ts'
@@ -72,6 +73,15 @@ test('where the words are found', (t) => {
     const places = Object.fromEntries(results.map((item) => [item.name, item.matchedIn]))
     assert.deepEqual(places, expected, query)
   }
+})
+
+test('an AI app finds nothing by the words of a library that is closed to it', (t) => {
+  fillLibrary(t)
+  const zebra = () => runAsClient('mcp', () => found({ query: 'zebra' }))
+  assert.deepEqual(zebra(), ['dynamic'])
+  updateLibrary(listLibraries()[1]!.id, { settings: { aiAppAccess: 'off' } })
+  assert.deepEqual(zebra(), [])
+  assert.deepEqual(found({ query: 'zebra' }), ['dynamic'])
 })
 
 test('the next search finds texts as they are by then', (t) => {

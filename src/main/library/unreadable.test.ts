@@ -142,6 +142,7 @@ for (const [what, input, broken, repair] of [
     }
     const renamed = updatePrompt(id, { name: 'Renamed', staticText: '', blockRefs: [] })
     assert.deepEqual([renamed?.name, renamed?.unreadable], ['Renamed', true])
+    assert.deepEqual(getPromptVersions(id), [version], 'a version without its text helps nobody')
     assert.equal(updatePrompt(id, repair)?.unreadable, undefined)
 
     spoil()

@@ -117,10 +117,6 @@ export function encryptNullable(text: string | null): string | null {
   return text === null ? null : encryptString(text)
 }
 
-export function decryptNullable(stored: string | null): string | null {
-  return stored === null ? null : decryptString(stored)
-}
-
 export function encryptBuffer(bytes: Uint8Array): Buffer {
   const nonce = randomBytes(NONCE_BYTES)
   const cipher = createCipheriv(CIPHER, getKey(), nonce, { authTagLength: TAG_BYTES })

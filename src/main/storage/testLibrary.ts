@@ -38,7 +38,8 @@ export function openTestFolder(t: Ending): string {
   t.after(() => {
     closeDb()
     forgetContentKey()
-    rmSync(folder, { recursive: true })
+    // What a browser was writing there may come a moment after its end.
+    rmSync(folder, { recursive: true, maxRetries: 9 })
   })
   return folder
 }

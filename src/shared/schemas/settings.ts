@@ -5,7 +5,7 @@ import {
   defaultAiModels,
   defaultExtraAiModels,
 } from '../ai/providers.ts'
-import { CHAT_TOOL_CATEGORY_IDS } from '../chat/offering/categories.ts'
+import { CHAT_TOOL_CATEGORY_IDS } from '../chat/offering/categoryIds.ts'
 import { GRID_COLS_MAX, GRID_COLS_MIN, GRID_ROWS_MAX, GRID_ROWS_MIN } from '../home/widgets.ts'
 import { EXTERNAL_ACCESS_LEVELS, LOCAL_MODEL_IDLE_CHOICES, THEMES } from '../settings/defaults.ts'
 import { dropRetiredFeatureIds, FEATURE_IDS } from '../settings/features.ts'

@@ -13,7 +13,7 @@ import {
   SKILL_METADATA_VALUE_MAX,
   SKILL_PATH_MAX,
 } from '../skills/limits.ts'
-import type { SkillMessage } from '../skills/writeSkill.ts'
+import type { SkillMessage } from '../skills/skillBuild.ts'
 import { itemIdSchema, maxCharacters, optionalNullableString, tagsSchema } from './items.ts'
 import { recordOf } from './record.ts'
 

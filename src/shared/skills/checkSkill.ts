@@ -11,14 +11,14 @@ import {
   SKILL_METADATA_MAX_ENTRIES,
   SKILL_METADATA_VALUE_MAX,
 } from './limits.ts'
-import { checkSkillName } from './skillName.ts'
 import type {
   PreparedSkill,
   SkillBuild,
   SkillBuildInput,
   SkillMessage,
   SkillMessageField,
-} from './writeSkill.ts'
+} from './skillBuild.ts'
+import { checkSkillName } from './skillName.ts'
 
 type SkillChecks = Pick<SkillBuild, 'problems' | 'warnings' | 'characters' | 'lines'>
 

@@ -6,7 +6,7 @@ import {
   resolveVariables,
   type VariableMap,
 } from '../text/variables.ts'
-import type { SkillFill } from './writeSkill.ts'
+import type { SkillFill } from './skillBuild.ts'
 
 /** Fills the texts of one build; what it meets on the way adds up in its two lists. */
 type SkillFiller = {

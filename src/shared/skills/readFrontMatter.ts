@@ -13,7 +13,7 @@ import {
 } from 'yaml'
 import type { SkillFields } from '../items.ts'
 import { SKILL_FRONT_MATTER_MAX } from './limits.ts'
-import type { SkillMessage, SkillMessageField } from './writeSkill.ts'
+import type { SkillMessage, SkillMessageField } from './skillBuild.ts'
 
 export type FrontMatter = {
   fields: SkillFields

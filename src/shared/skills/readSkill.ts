@@ -1,8 +1,9 @@
 import { AppError } from '../errors.ts'
 import type { SkillFields } from '../items.ts'
 import { type FrontMatter, readFrontMatter, UnreadableSkill } from './readFrontMatter.ts'
+import type { SkillBuild, SkillMessage } from './skillBuild.ts'
 import { fixSkillName } from './skillName.ts'
-import { buildSkillMd, type SkillBuild, type SkillMessage } from './writeSkill.ts'
+import { buildSkillMd } from './writeSkill.ts'
 
 type ParsedSkillMd =
   ({ ok: true; instructions: string } & FrontMatter) | { ok: false; problem: SkillMessage }

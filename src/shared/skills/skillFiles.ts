@@ -6,7 +6,7 @@ import {
   SKILL_PATH_MAX,
   SKILL_PATH_SEGMENTS_MAX,
 } from './limits.ts'
-import type { SkillMessage } from './writeSkill.ts'
+import type { SkillMessage } from './skillBuild.ts'
 
 /** A file as the checks see it; a link to a document has no bytes of its own. */
 export type SkillFileEntry = { path: string; text?: string; bytes?: number }

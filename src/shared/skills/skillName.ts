@@ -1,6 +1,6 @@
 import { cutText } from '../cutText.ts'
 import { SKILL_NAME_MAX } from './limits.ts'
-import type { SkillMessage } from './writeSkill.ts'
+import type { SkillMessage } from './skillBuild.ts'
 
 /** Some AI apps refuse a Skill whose name contains one of these. */
 export const RESERVED_NAME_WORDS = ['anthropic', 'claude']

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { SkillBuildInput } from './skillBuild.ts'
 import { checkSkillName, fixSkillName } from './skillName.ts'
 import { emitFrontMatter } from './writeFrontMatter.ts'
-import { buildSkillMd, type SkillBuildInput, skillBlockNotes } from './writeSkill.ts'
+import { buildSkillMd, skillBlockNotes } from './writeSkill.ts'
 
 const SKILL: SkillBuildInput = {
   itemName: 'PDF Tools',

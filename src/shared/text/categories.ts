@@ -16,7 +16,6 @@ const PROMPT_COMPAT_TYPE = 'User Prompt'
 const KIND_WORDS: readonly string[] = ['Skill', 'Prompt Set', 'Document']
 
 export const DEFAULT_PROMPT_CATEGORIES: readonly string[] = ['User Prompt', 'System Prompt']
-export const DEFAULT_PROMPT_TYPES = DEFAULT_PROMPT_CATEGORIES
 export const DEFAULT_BLOCK_TYPES: readonly string[] = [
   'Role',
   'Task',

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import { type HomeWidget, isWidgetTypeVisible, type WidgetType } from '../../shared/home/widgets.ts'
+import { isWidgetTypeVisible, type WidgetType } from '../../shared/home/widgets.ts'
 import type { FeatureSwitches } from '../../shared/settings/features.ts'
 import { AiActivityWidget } from './activity/AiActivityWidget.tsx'
 import { SankeyWidget } from './flow/SankeyWidget.tsx'
@@ -8,12 +8,7 @@ import { FavoritesWidget, RecentWidget } from './lists/ListWidgets.tsx'
 import { BlockUsageWidget, VersionHistoryWidget } from './lists/RankingWidgets.tsx'
 import { QuickLaunchWidget } from './quickLaunch/QuickLaunchWidget.tsx'
 import { StatsWidget } from './stats/StatsWidget.tsx'
-import type { ConfigChange } from './useHomeLayout.ts'
-
-export interface WidgetProps {
-  widget: HomeWidget
-  onConfigChange: (change: ConfigChange) => unknown
-}
+import type { WidgetProps } from './widgetProps.ts'
 
 /** What each type shows in its card. */
 const WIDGETS: Readonly<Record<WidgetType, ComponentType<WidgetProps>>> = {

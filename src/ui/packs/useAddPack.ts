@@ -1,5 +1,6 @@
 import type { AddedPack } from '../../shared/schemas/packs.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
+import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useReloadAll } from '../sharing/useCatchUp.ts'
 
@@ -7,12 +8,17 @@ import { useReloadAll } from '../sharing/useCatchUp.ts'
 export function useAddPack() {
   const reloadAll = useReloadAll()
   const { reloadSettings } = useSettings()
+  const change = useSettingChange()
 
   async function add(request: Promise<AddedPack>): Promise<AddedPack> {
     const added = await request
     // It is in the library now: what can’t be read just catches up later.
     await reloadAll().catch(() => {})
     await reloadSettings().catch(() => {}) // they remember what was added
+    // Who started simple would copy texts signed with a sample name, and find no place to change it.
+    if (added.added.variables > 0) {
+      await change(({ features }) => ({ features: { ...features, variables: true } }))
+    }
     return added
   }
   return {

@@ -5,7 +5,8 @@
 
 import type { Prompt } from '../../../shared/items.ts'
 import type { PromptSetStepInfo } from '../../../shared/schemas/prompts.ts'
-import { type SkillBuildInput, skillBlockNotes } from '../../../shared/skills/writeSkill.ts'
+import type { SkillBuildInput } from '../../../shared/skills/skillBuild.ts'
+import { skillBlockNotes } from '../../../shared/skills/writeSkill.ts'
 import type { ComposeBlock } from '../../../shared/text/blocks.ts'
 import { promptKindLabelId } from '../../../shared/text/categories.ts'
 import {

@@ -28,7 +28,8 @@ function createSet(promptIds: string[]) {
 
 function openLibrary(t: TestContext) {
   openTestLibrary(t)
-  createVariable({ name: 'who', value: 'Ada' })
+  createVariable({ name: 'who', value: '{{First}}' })
+  createVariable({ name: 'first', value: 'Ada' })
   const choices = { hasChoices: true, choices: ['kind', 'curt'], choicesOnly: true }
   createVariable({ name: 'tone', value: 'kind', runtime: true, hasDefault: true, ...choices })
 }
@@ -101,6 +102,12 @@ test('a block that can’t be used leaves a note in its place', (t) => {
     ],
   )
   assert.equal(blockForEvaluation(deleted, 'local'), null)
+
+  // Another computer may have stored what a prompt of a team can't use.
+  const ofTeam = createDynamic([], {}, team).id
+  const refs = JSON.stringify([refTo(live)])
+  getDb().prepare('UPDATE prompts SET block_ids = ? WHERE id = ?').run(refs, ofTeam)
+  assert.equal(resolvePromptText(ofTeam, team)?.text, '[Block unavailable]')
 
   // Its library is closed to AI apps, then out of reach; by then, that it is deleted matters less.
   updateLibrary(team, { settings: { aiAppAccess: 'off' } })

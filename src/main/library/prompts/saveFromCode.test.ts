@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
 import { getDb } from '../../storage/database.ts'
-import { createLibrary } from '../../storage/libraries.ts'
+import { createLibrary, updateLibrary } from '../../storage/libraries.ts'
+import { runAsClient } from '../../storage/requestContext.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { recordAiRun } from '../aiRuns.ts'
 import { createBlock, getBlock, getBlocks, getBlockVersions } from '../blocks/blocks.ts'
@@ -126,6 +127,16 @@ test('a save is refused as a whole', (t) => {
   }
   assert.equal(getDb().prepare('SELECT * FROM blocks').all().length, 2)
   assert.equal(getPrompts().length, 1)
+})
+
+test('an AI app gets no text out of a library that is closed to it', (t) => {
+  openTestLibrary(t)
+  const closed = createLibrary({ name: 'Closed' }).id
+  const { id } = createBlock(task, closed)
+  updateLibrary(closed, { settings: { aiAppAccess: 'off' } })
+  const save = () => createPromptFromCode(input([{ id }], { saveMode: 'static' }))
+  assert.throws(() => runAsClient('mcp', save), { message: `No block found with id "${id}".` })
+  assert.equal(save().staticText, 'Write.')
 })
 
 test('a prompt keeps a block of a library that only another computer has', (t) => {

@@ -12,8 +12,8 @@ import type {
   SkillFileSummary,
   SkillFileWithText,
 } from '../../../shared/schemas/skills.ts'
+import type { SkillMessage } from '../../../shared/skills/skillBuild.ts'
 import { checkSkillFiles, skillLinkedPaths } from '../../../shared/skills/skillFiles.ts'
-import type { SkillMessage } from '../../../shared/skills/writeSkill.ts'
 import { scopeSql } from '../../storage/conditions.ts'
 import { encryptNullable, readNullable, readText, UNREADABLE } from '../../storage/encryption.ts'
 import { changeStamp } from '../../storage/requestContext.ts'

@@ -10,11 +10,8 @@ import type {
   StoredSkill,
 } from '../../../shared/schemas/skills.ts'
 import { readSkillMd, refuse, type SkillMdReading } from '../../../shared/skills/readSkill.ts'
-import {
-  buildSkillMd,
-  type SkillBuild,
-  type SkillMessage,
-} from '../../../shared/skills/writeSkill.ts'
+import type { SkillBuild, SkillMessage } from '../../../shared/skills/skillBuild.ts'
+import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
 import { buildSkillZip, skillZipFileName } from '../../../shared/skills/zip.ts'
 import { SKILL_PROMPT_TYPE } from '../../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../../shared/text/variables.ts'

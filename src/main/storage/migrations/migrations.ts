@@ -28,7 +28,8 @@ import {
   migrateOrphans,
   migrateSettingsKeys,
 } from './dataSteps.ts'
-import type { Migration } from './runMigrations.ts'
+
+export type Migration = { version: number; name: string; up: (db: DatabaseSync) => void }
 
 export const MIGRATIONS: readonly Migration[] = [
   step(1, 'base-schema'),

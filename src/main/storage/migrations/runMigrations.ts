@@ -4,9 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { NEWER_LIBRARY_MESSAGE } from '../../../shared/libraries.ts'
 import { logDiagnosticsEvent } from '../../log/log.ts'
 import { withTransaction } from '../transactions.ts'
-import { MIGRATIONS } from './migrations.ts'
-
-export type Migration = { version: number; name: string; up: (db: DatabaseSync) => void }
+import { MIGRATIONS, type Migration } from './migrations.ts'
 
 export const LATEST_SCHEMA_VERSION = MIGRATIONS.length
 

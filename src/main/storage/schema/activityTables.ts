@@ -1,6 +1,6 @@
 /** What happens around the library on this computer: list changes, chats, visited pages, AI runs. */
 
-import type { Index, Table } from './extendSchema.ts'
+import type { Index, Table } from './table.ts'
 
 export const ACTIVITY_TABLES: readonly Table[] = [
   {

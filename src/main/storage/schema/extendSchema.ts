@@ -8,22 +8,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { ACTIVITY_INDEXES, ACTIVITY_TABLES } from './activityTables.ts'
 import { LIBRARY_INDEXES, LIBRARY_TABLES } from './libraryTables.ts'
 import { SYNC_INDEXES, SYNC_TABLES } from './syncTables.ts'
-
-export type Table = {
-  name: string
-  /** Column definitions by the version that brought them; the lowest made the table. */
-  columns: Readonly<Record<number, readonly string[]>>
-  /** Where the key has several columns. */
-  primaryKey?: string
-}
-
-export type Index = {
-  name: string
-  since: number
-  /** Table, columns and condition, as SQL writes them. */
-  on: string
-  unique?: true
-}
+import type { Index, Table } from './table.ts'
 
 const TABLES: readonly Table[] = [...LIBRARY_TABLES, ...SYNC_TABLES, ...ACTIVITY_TABLES]
 const INDEXES: readonly Index[] = [...LIBRARY_INDEXES, ...SYNC_INDEXES, ...ACTIVITY_INDEXES]

@@ -3,7 +3,7 @@
  * Texts that people write are stored encrypted; names, tags and times are not.
  */
 
-import type { Index, Table } from './extendSchema.ts'
+import type { Index, Table } from './table.ts'
 
 export const LIBRARY_TABLES: readonly Table[] = [
   {

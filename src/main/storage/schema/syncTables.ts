@@ -3,7 +3,7 @@
  * names the library, so that all of it can be found and removed by that id.
  */
 
-import type { Index, Table } from './extendSchema.ts'
+import type { Index, Table } from './table.ts'
 
 export const SYNC_TABLES: readonly Table[] = [
   {

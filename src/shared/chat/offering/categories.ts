@@ -2,6 +2,7 @@
 import type { ModelToolLevel } from '../../ai/localModel.ts'
 import { isPlainObject } from '../../isPlainObject.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
+import { CHAT_TOOL_CATEGORY_IDS, type ChatToolCategoryId } from './categoryIds.ts'
 
 type ChatToolCategory = {
   id: ChatToolCategoryId
@@ -10,24 +11,6 @@ type ChatToolCategory = {
   /** On for a small model, too, where the person hasn't chosen. */
   smallModel: boolean
 }
-
-export const CHAT_TOOL_CATEGORY_IDS = [
-  'guides',
-  'find',
-  'blocks',
-  'buildPrompts',
-  'organize',
-  'tags',
-  'archive',
-  'delete',
-  'advancedPrompts',
-  'browse',
-  'variables',
-  'notes',
-  'libraries',
-] as const
-
-export type ChatToolCategoryId = (typeof CHAT_TOOL_CATEGORY_IDS)[number]
 
 export const CHAT_TOOL_CATEGORIES: readonly ChatToolCategory[] = [
   {

@@ -5,7 +5,7 @@ import {
   LIBRARY_TOOL_NAMES,
   type LibraryToolName,
 } from '../words/toolInfo.ts'
-import type { ChatToolCategoryId } from './categories.ts'
+import type { ChatToolCategoryId } from './categoryIds.ts'
 import { routeToolCategories } from './routing.ts'
 
 export type ToolChoice = {

@@ -3,12 +3,8 @@ import { test } from 'node:test'
 import { LIBRARY_TOOLS } from '../tools/table.ts'
 import { chatToolDescription } from '../words/descriptions.ts'
 import { CHAT_TOOL_INFO, LIBRARY_TOOL_NAMES } from '../words/toolInfo.ts'
-import {
-  CHAT_TOOL_CATEGORIES,
-  CHAT_TOOL_CATEGORY_IDS,
-  localToolCategoriesOn,
-  offeredToolsLine,
-} from './categories.ts'
+import { CHAT_TOOL_CATEGORIES, localToolCategoriesOn, offeredToolsLine } from './categories.ts'
+import { CHAT_TOOL_CATEGORY_IDS } from './categoryIds.ts'
 import { emptyAsNone, offeredTool } from './definitions.ts'
 import { anthropicDefersTools, loadTools, loadToolsDescription, splitCoreTools } from './loading.ts'
 import { chatToolsOffered } from './offered.ts'

@@ -2,7 +2,7 @@
  * What chat says of each tool of the library: to the person in the lines and cards of a chat,
  * and to the local model, which gets short texts and few fields. The order is that of the tools.
  */
-import type { ChatToolCategoryId } from '../offering/categories.ts'
+import type { ChatToolCategoryId } from '../offering/categoryIds.ts'
 
 type ChatToolInfo = {
   category: ChatToolCategoryId

@@ -6,10 +6,6 @@ export function setDefaultCreateLibrary(libraryId: string | null) {
   defaultLibraryId = libraryId
 }
 
-export function getDefaultCreateLibrary(): string | null {
-  return defaultLibraryId
-}
-
 /**
  * The library that a new item names: none in a folder, which has its own. Where nothing names
  * one, the back end takes the personal library.

@@ -67,11 +67,6 @@ export const libraries = {
     ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds, ...(asCopy && { asCopy }) }),
   skipGap: (id: string, deviceId: string, through: number) =>
     ask('POST /libraries/:id/devices/:deviceId/skip-gap', { id, deviceId }, { through }),
-
-  moveBlock: (id: string, libraryId: string, folderId: string | null) =>
-    ask('POST /blocks/:id/move', { id }, { libraryId, folderId }),
-  movePrompt: (id: string, libraryId: string, folderId: string | null, includeBlocks: boolean) =>
-    ask('POST /prompts/:id/move', { id }, { libraryId, folderId, includeBlocks }),
 }
 
 export const recentlyDeleted = {

@@ -2,6 +2,7 @@ import { Check, ChevronRight } from 'lucide-react'
 import { DropdownMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
+import { leaveFocus } from './keepFocus.ts'
 import { useLayerState } from './layers.ts'
 import { CHECK_MARK, CHECK_SLOT, MENU, MENU_ROW } from './menuStyle.ts'
 
@@ -21,11 +22,6 @@ export const DropdownMenuRadioGroup = Primitive.RadioGroup
 
 const PANEL_SIZE =
   'max-h-[min(24rem,var(--radix-dropdown-menu-content-available-height))] min-w-32 overflow-y-auto'
-
-/** What a command has opened may have taken the focus by the time that the menu is gone. */
-function leaveFocus(event: Event) {
-  if (document.activeElement !== document.body) event.preventDefault()
-}
 
 export function DropdownMenuContent({
   className,

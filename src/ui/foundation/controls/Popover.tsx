@@ -1,6 +1,7 @@
 import { Popover as Primitive } from 'radix-ui'
 import { type ComponentProps, createContext, use } from 'react'
 import { cn } from './cn.ts'
+import { leaveFocus } from './keepFocus.ts'
 import { useLayerState } from './layers.ts'
 import { PANEL } from './menuStyle.ts'
 
@@ -39,6 +40,7 @@ export function PopoverContent({
         sideOffset={sideOffset}
         collisionPadding={8}
         hidden={waits}
+        onCloseAutoFocus={leaveFocus}
         className={cn(
           PANEL,
           'max-h-(--radix-popover-content-available-height) w-64 overflow-y-auto p-3',

@@ -22,10 +22,13 @@ interface SegmentsProps<Value extends string> {
   className?: string
 }
 
-/** The look, for tabs too. */
+/**
+ * The look, for tabs too. The chosen one is known by its aria state: a tooltip around a segment
+ * writes its own `data-state`.
+ */
 export const SEGMENTS = 'inline-flex h-8 shrink-0 rounded-field bg-track p-0.5'
 export const SEGMENT =
-  'inline-flex items-center gap-1.5 rounded-row text-small font-medium text-text-2 transition-colors hover:text-text disabled:cursor-not-allowed disabled:opacity-50 data-[state=active]:bg-track-chosen data-[state=active]:text-text data-[state=active]:shadow-segment data-[state=checked]:bg-track-chosen data-[state=checked]:text-text data-[state=checked]:shadow-segment'
+  'inline-flex items-center gap-1.5 rounded-row text-small font-medium text-text-2 transition-colors hover:text-text disabled:cursor-not-allowed disabled:opacity-50 aria-checked:bg-track-chosen aria-checked:text-text aria-checked:shadow-segment aria-selected:bg-track-chosen aria-selected:text-text aria-selected:shadow-segment'
 
 /** A choice of two or three views. */
 export function Segments<Value extends string>({

@@ -15,6 +15,14 @@ export function keepFocusInScreen(): void {
   keepFocus(row ?? document.querySelector('main'))
 }
 
+/**
+ * For a menu or popover that has faded out: what was clicked meanwhile, or what a command has
+ * opened, keeps the focus.
+ */
+export function leaveFocus(event: Event): void {
+  if (document.activeElement !== document.body) event.preventDefault()
+}
+
 const CONTROLS = 'input, textarea, button'
 
 /** For a part of a form that is about to go: the keyboard goes on at the control before it. */

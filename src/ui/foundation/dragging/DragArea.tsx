@@ -92,7 +92,7 @@ export function DragArea<Dragged>({
     onDrop(last.dragged, last)
   })
   const scroll = useEffectEvent(() => {
-    if (drag && scrollAtEdge(drag)) setHold({ ...drag }) // something else lies there now
+    if (drag && scrollAtEdge(drag.x, drag.y)) setHold({ ...drag }) // something else lies there now
   })
 
   const isHolding = hold !== null

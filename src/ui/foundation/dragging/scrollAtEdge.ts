@@ -1,11 +1,10 @@
 import { findScroller } from '../longLists/scrolling.ts'
-import type { Point } from './DragArea.tsx'
 
 const EDGE = 36
 const STEP = 10
 
 /** Scrolls what lies at a point near its upper or lower edge; gives whether it has moved. */
-export function scrollAtEdge({ x, y }: Point): boolean {
+export function scrollAtEdge(x: number, y: number): boolean {
   const element = document.elementFromPoint(x, y)
   const scroller = element instanceof HTMLElement && findScroller(element)
   if (!scroller) return false

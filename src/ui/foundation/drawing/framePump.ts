@@ -15,8 +15,6 @@ interface FramePumpOptions {
   cancelFrame?: (request: number) => void
 }
 
-export type FramePump = ReturnType<typeof createFramePump>
-
 export function continuousFrameMs(support: WebGLSupport = getWebGLSupport()): number {
   return support === 'software' ? CONTINUOUS_FRAME_MS_SOFTWARE : CONTINUOUS_FRAME_MS
 }

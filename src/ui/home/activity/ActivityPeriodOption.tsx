@@ -1,7 +1,7 @@
 import { ACTIVITY_PERIODS } from '../../../shared/home/widgets.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { PERIODS } from './activityPeriod.ts'
 
 export function ActivityPeriodOption({ widget, onConfigChange }: WidgetProps) {

@@ -10,7 +10,7 @@ import { useLastShown } from '../../foundation/useLastShown.ts'
 import { blockToEntry, promptToEntry } from '../../library/entries/entries.ts'
 import { EmptyWidget } from '../EmptyWidget.tsx'
 import { ArtifactRowMini } from '../lists/ArtifactRowMini.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { type ActivityPeriod, activitySince, PERIODS } from './activityPeriod.ts'
 import {
   activityFigures,

@@ -10,7 +10,7 @@ import { ZoomedArea } from '../charts/ZoomedArea.tsx'
 import { EmptyWidget } from '../EmptyWidget.tsx'
 import { type HomeLibrary, useHomeLibrary } from '../useHomeLibrary.ts'
 import { WidgetHeaderSlot } from '../WidgetHeaderSlot.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { FlowChart } from './FlowChart.tsx'
 import {
   computeSankeyData,

@@ -3,7 +3,7 @@ import { useFeature, useSettings } from '../../foundation/state/useSettings.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { EmptyWidget } from '../EmptyWidget.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { ArtifactRowMini } from './ArtifactRowMini.tsx'
 import { favoriteEntries, recentEntries } from './listEntries.ts'
 

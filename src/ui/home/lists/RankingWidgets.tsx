@@ -3,7 +3,7 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { EmptyWidget } from '../EmptyWidget.tsx'
 import { useHomeLibrary } from '../useHomeLibrary.ts'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { ArtifactRowMini } from './ArtifactRowMini.tsx'
 import { blockUsageRanking, type RankedEntry, versionRanking } from './rankings.ts'
 

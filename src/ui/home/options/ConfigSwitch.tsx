@@ -1,6 +1,6 @@
 import type { WidgetConfig } from '../../../shared/home/widgets.ts'
 import { ToggleRow } from '../../foundation/controls/ToggleRow.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 
 interface ConfigSwitchProps extends WidgetProps {
   /** Ends its id, which begins with the widget's. */

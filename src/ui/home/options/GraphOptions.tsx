@@ -5,7 +5,7 @@ import { defaultGraph3d } from '../../foundation/drawing/webGl.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { markdownKindShown } from '../../library/entries/promptKinds.ts'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { ConfigSwitch } from './ConfigSwitch.tsx'
 import { OptionGroup } from './OptionGroup.tsx'
 

@@ -2,7 +2,7 @@ import type { KindFilter } from '../../../shared/home/widgets.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { markdownKindShown } from '../../library/entries/promptKinds.ts'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { ConfigSwitch } from './ConfigSwitch.tsx'
 import { OptionGroup } from './OptionGroup.tsx'
 

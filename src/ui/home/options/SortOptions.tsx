@@ -2,7 +2,7 @@ import type { WidgetConfig } from '../../../shared/home/widgets.ts'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { OptionGroup } from './OptionGroup.tsx'
 
 type SortKey = WidgetConfig['sortKey']

@@ -1,6 +1,6 @@
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { EmptyWidget } from '../EmptyWidget.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { shownTiles } from './tileLayout.ts'
 import { TILES } from './tiles.ts'
 import { useQuickLaunch } from './useQuickLaunch.ts'

@@ -1,6 +1,6 @@
 import { ConfigSwitch } from '../options/ConfigSwitch.tsx'
 import { OptionGroup } from '../options/OptionGroup.tsx'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { useOfferedStats } from './useOfferedStats.ts'
 
 export function StatsOptions(props: WidgetProps) {

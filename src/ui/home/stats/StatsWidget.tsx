@@ -2,7 +2,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../foundation/contro
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { EmptyWidget } from '../EmptyWidget.tsx'
 import { useHomeLibrary } from '../useHomeLibrary.ts'
-import type { WidgetProps } from '../widgets.ts'
+import type { WidgetProps } from '../widgetProps.ts'
 import { computeStats } from './statistics.ts'
 import { useOfferedStats } from './useOfferedStats.ts'
 

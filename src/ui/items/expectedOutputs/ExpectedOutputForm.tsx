@@ -62,6 +62,13 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
       </div>
       <AttachmentChooser file={file} onChange={setFile} />
       <FieldError>{problem}</FieldError>
+      {hasDraft && !isReady && (
+        <p className="text-caption text-text-3">
+          {aiTool === '' || aiModel === ''
+            ? 'Name the AI tool and the model to save.'
+            : 'Write the output or attach a file to save.'}
+        </p>
+      )}
       <div className="flex justify-end gap-2">
         <Button variant="outline" size="sm" disabled={running} onClick={onCancel}>
           Cancel

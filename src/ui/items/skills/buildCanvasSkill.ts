@@ -1,12 +1,7 @@
 /** The SKILL.md of a Skill that is being written. */
 import type { SkillFields } from '../../../shared/items.ts'
-import {
-  buildSkillMd,
-  type SkillBuild,
-  type SkillBuildInput,
-  type SkillFill,
-  skillBlockNotes,
-} from '../../../shared/skills/writeSkill.ts'
+import type { SkillBuild, SkillBuildInput, SkillFill } from '../../../shared/skills/skillBuild.ts'
+import { buildSkillMd, skillBlockNotes } from '../../../shared/skills/writeSkill.ts'
 import { FilledTextTooLongError } from '../../../shared/text/variables.ts'
 
 /** What stands at one place of the canvas. */

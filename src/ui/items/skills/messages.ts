@@ -1,5 +1,5 @@
 /** What the check of a Skill has to say, sorted by the fields of its front matter. */
-import type { SkillMessage } from '../../../shared/skills/writeSkill.ts'
+import type { SkillMessage } from '../../../shared/skills/skillBuild.ts'
 import { duplicateMetadataKeys, type FrontMatterState } from './frontMatter.ts'
 
 const CARD_FIELDS = [

@@ -1,6 +1,5 @@
 import type { ComponentType } from 'react'
 import type { PaneId } from '../../foundation/settings/panes.ts'
-import type { SettingsTarget } from '../../foundation/settings/settingsTarget.ts'
 import { AiPane } from './ai/AiPane.tsx'
 import { BackupDataPane } from './backup/BackupDataPane.tsx'
 import { BlocksAndPromptsPane } from './blocksAndPrompts/BlocksAndPromptsPane.tsx'
@@ -8,14 +7,8 @@ import { ChatPane } from './chat/ChatPane.tsx'
 import { FeaturesPane } from './features/FeaturesPane.tsx'
 import { GeneralPane } from './general/GeneralPane.tsx'
 import { LibrariesPane } from './libraries/LibrariesPane.tsx'
+import type { PaneProps } from './paneProps.ts'
 import { PrivacyPane } from './privacy/PrivacyPane.tsx'
-
-export interface PaneProps {
-  /** The tab to show; null in a pane without tabs, and while their features hide all of them. */
-  tab: string | null
-  /** Leads to another place in Settings. */
-  onNavigate: (target: SettingsTarget) => void
-}
 
 export const PANES: Record<PaneId, ComponentType<PaneProps>> = {
   general: GeneralPane,

@@ -1,4 +1,4 @@
-import type { PaneProps } from '../panes.ts'
+import type { PaneProps } from '../paneProps.ts'
 import { ConnectedAppsTab } from './connectedApps/ConnectedAppsTab.tsx'
 import { InstructionsTab } from './instructions/InstructionsTab.tsx'
 import { LocalModelCard } from './localModel/LocalModelCard.tsx'
