@@ -38,8 +38,8 @@ import { Random } from '../support/random.ts'
 
 /**
  * People change one member list from several computers at once, while its files arrive late and
- * in any order, and strangers add some of their own. When every file is everywhere, every computer that is in the list follows the
- * same one.
+ * in any order, and strangers add some of their own. When every file is everywhere, every computer
+ * that is in the list follows the same one.
  */
 export async function proveMemberLists(histories: number, firstSeed = 1) {
   await initSodium()

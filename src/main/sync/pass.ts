@@ -5,8 +5,7 @@ import { getLibrary, setLibraryConnected } from '../storage/libraries.ts'
 import { getSyncStatus } from './answers/syncStatus.ts'
 import { loadContext } from './folder/context.ts'
 import { withLock } from './folder/lock.ts'
-import type { PassContext, PassNotes } from './folder/passContext.ts'
-import { RECORD_DIR } from './format/layout.ts'
+import { mayMissVersion, type PassContext, type PassNotes } from './folder/passContext.ts'
 import { LocationError } from './host.ts'
 import { pagesStep } from './pages/pagesStep.ts'
 import { takeOffDeletedLibrary } from './records/deletedLibraries.ts'
@@ -28,6 +27,8 @@ export async function syncLibrary(libraryId: string): Promise<SyncStatus | null>
       await runPass(loadContext(libraryId))
       notePassEnded(libraryId, { hasFailed: false })
     } catch (error) {
+      // Taken off this computer meanwhile, it has nothing left to fail.
+      if (!getLibrary(libraryId)) return null
       notePassEnded(libraryId, { hasFailed: !(error instanceof StoppedError) })
       throw error
     }
@@ -68,7 +69,7 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     await letOthersIn()
     await pagesStep(ctx, notes)
     await scanRequests(ctx, notes)
-    await signOwnRequests(ctx, notes)
+    if (!mayMissVersion(notes)) await signOwnRequests(ctx, notes)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
     return noteOffline(ctx, notes, SYNC_MESSAGES.folderUnreachable)
@@ -84,11 +85,12 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
  */
 export async function freshRead(ctx: PassContext) {
   if (!ctx.location) return
-  const { deletedBy, isOtherLibrary, offline, notAvailable } = await runPass(ctx)
+  const notes = await runPass(ctx)
+  const { deletedBy, isOtherLibrary, offline } = notes
   if (deletedBy !== null) throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
   if (offline || !ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
   if (isOtherLibrary) throw new SyncError(409, SYNC_MESSAGES.folderMismatch, 'FOLDER_MISMATCH')
-  if (notAvailable.values().some((path) => path.startsWith(`${RECORD_DIR}/`))) {
+  if (mayMissVersion(notes)) {
     throw new SyncError(409, SYNC_MESSAGES.waitingForRecord, 'WAITING_FOR_CLOUD')
   }
 }

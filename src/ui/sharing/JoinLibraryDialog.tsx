@@ -64,6 +64,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   const [joined, setJoined] = useState<Joined | null>(null)
   const { change, running, problem } = useChange()
+  const isInvite = invite.trim().startsWith(INVITE_START)
   const name = inviteName(invite) ?? 'the library'
   const withKit = who === 'mine' && usesKit
 
@@ -136,12 +137,14 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
             onChange={(event) => setInvite(event.target.value)}
             className="text-small"
           />
+          {invite.trim() !== '' && !isInvite && (
+            <p className="text-caption text-text-3">
+              An invite begins with “{INVITE_START}”. Paste it without the text around it.
+            </p>
+          )}
         </div>
         <DialogButtons guides={['team-libraries']}>
-          <Button
-            disabled={!invite.trim().startsWith(INVITE_START)}
-            onClick={() => setStep('folder')}
-          >
+          <Button disabled={!isInvite} onClick={() => setStep('folder')}>
             Next
           </Button>
         </DialogButtons>
@@ -228,7 +231,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
         <Button
           variant="ghost"
           size="sm"
-          className="-ml-2 self-start text-accent"
+          className="-ml-3 self-start text-accent"
           onClick={() => setUsesKit(true)}
         >
           Lost your other computers? Use your recovery kit instead

@@ -27,6 +27,8 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const { entries, identity } = useLibraries()
   const { open } = useLibraryDialogs()
   const catchUp = useCatchUp()
+  // Starting makes one; the text stays as it is meanwhile.
+  const [hadKit] = useState(identity?.exists ?? false)
   const [folder, setFolder] = useState<string | null>(null)
   const [isConnected, setConnected] = useState(false)
   const [kit, setKit] = useState<RecoveryKit | null>(null)
@@ -115,7 +117,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       {starts && (
         <Message kind="warning">
           Your personal library can’t be recovered if you lose every computer and your recovery kit.{' '}
-          {identity?.exists ? 'Keep your kit somewhere safe.' : 'You’ll save the kit next.'}
+          {hadKit ? 'Keep your kit somewhere safe.' : 'You’ll save the kit next.'}
         </Message>
       )}
       <FolderPicker
@@ -130,7 +132,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
         <Button
           variant="ghost"
           size="sm"
-          className="-ml-2 self-start text-accent"
+          className="-ml-3 self-start text-accent"
           disabled={running}
           onClick={() => open({ kind: 'restore' })}
         >

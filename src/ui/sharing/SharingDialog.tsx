@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use } from 'react'
 import type { GuideSlug } from '../../shared/help/sections.ts'
+import { bringIntoView } from '../foundation/controls/bringIntoView.ts'
 import {
   Dialog,
   DialogContent,
@@ -56,7 +57,9 @@ export function SharingDialog({
       >
         {title && <DialogStep title={title} description={description} />}
         {children}
-        <FieldError className="order-1 text-small">{problem}</FieldError>
+        <FieldError ref={bringIntoView} className="order-1 text-small">
+          {problem}
+        </FieldError>
       </DialogContent>
     </Dialog>
   )
@@ -80,11 +83,11 @@ interface DialogButtonsProps {
 
 /**
  * The last line of such a dialog: guides at the left, buttons at the right. Where they don't fit side
- * by side, the buttons go together below the guides.
+ * by side, the buttons go together below the guides. It stays in sight while a long dialog is scrolled.
  */
 export function DialogButtons({ guides = [], children }: DialogButtonsProps) {
   return (
-    <DialogFooter className="order-2 items-center">
+    <DialogFooter className="order-2 sticky -bottom-5 z-10 -mt-2 -mb-5 items-center bg-raised pt-2 pb-5">
       <div className="mr-auto flex flex-wrap gap-x-4 gap-y-1 empty:hidden">
         {guides.map((slug) => (
           <GuideLink key={slug} slug={slug} />

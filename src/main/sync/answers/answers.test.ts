@@ -6,6 +6,7 @@ import { dataFolder } from '../../dataFolder.ts'
 import { createBlock } from '../../library/blocks/blocks.ts'
 import { getDb } from '../../storage/database.ts'
 import { setLibraryConnected, setLibraryLocation } from '../../storage/libraries.ts'
+import { runAsClient } from '../../storage/requestContext.ts'
 import { deleteForEveryone } from '../flows/leave.ts'
 import { openTestFolders } from '../flows/testLibraries.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
@@ -51,6 +52,18 @@ test('the window gets its answers also where this computer’s keys can’t be r
   const [, team] = getLibrariesOverview().libraries
   assert.deepEqual([team.library.id, team.sync?.member], [TEAM, false])
   assert.deepEqual(getAuthorDirectory().libraries, { [TEAM]: {} })
+})
+
+test('the window learns that an AI app has changed something', async (t) => {
+  await openTestFolder(t)
+  const block = { name: 'Greeting', type: 'Role', content: 'Hello' }
+  const changesAfter = (client: 'mcp' | 'renderer') => {
+    runAsClient(client, () => createBlock(block, 'local'))
+    return getLibrariesOverview().libraries[0].changes
+  }
+  const before = changesAfter('renderer')
+  assert.equal(changesAfter('renderer'), before)
+  assert.notEqual(changesAfter('mcp'), before)
 })
 
 test('a library whose pass fails isn’t in step until one succeeds', async (t) => {

@@ -132,7 +132,9 @@ export function deletedLibraryNotifications(now = new Date()): NotificationItem[
  * seconds older. The order of storing decides: clocks are apart.
  */
 function simultaneousEdits(entityType: 'block' | 'prompt', now: Date): Edit[] {
-  const since = new Date(now.getTime() - SIMULTANEOUS_WINDOW_DAYS * DAY_MS).toISOString()
+  const firstMs = now.getTime() - SIMULTANEOUS_WINDOW_DAYS * DAY_MS
+  const since = new Date(firstMs).toISOString()
+  const ownSince = new Date(firstMs - SIMULTANEOUS_SECONDS * 1000).toISOString()
   return getDb()
     .prepare(`
       SELECT theirs.id AS versionId, theirs.author_id AS authorId, theirs.created_at AS createdAt,
@@ -140,10 +142,14 @@ function simultaneousEdits(entityType: 'block' | 'prompt', now: Date): Edit[] {
       FROM ${entityType}_versions AS theirs JOIN ${entityType}s AS item ON item.id = theirs.${entityType}_id
       WHERE theirs.author_id IS NOT NULL AND theirs.author_id <> :own AND theirs.created_at >= :since
         AND item.deleted_at IS NULL
+        -- Few items of a large team are this person's: only those are looked at closely.
+        AND item.id IN (
+          SELECT ${entityType}_id FROM ${entityType}_versions
+          WHERE created_at >= :ownSince AND author_id = :own)
         AND EXISTS (
           SELECT 1 FROM ${entityType}_versions AS mine
           WHERE mine.${entityType}_id = item.id AND mine.author_id = :own
             AND mine.rowid < theirs.rowid
             AND julianday(mine.created_at) >= julianday(theirs.created_at) - :seconds / 86400.0)`)
-    .all({ own: thisDeviceId(getDb()), since, seconds: SIMULTANEOUS_SECONDS }) as Edit[]
+    .all({ own: thisDeviceId(getDb()), since, ownSince, seconds: SIMULTANEOUS_SECONDS }) as Edit[]
 }

@@ -23,10 +23,10 @@ function entryOf(library: Library): LibraryOverviewEntry {
   if (location === null || !getSyncRow(id)) {
     const isOwnTeam = kind === 'team' && role === 'owner'
     const primaryOwnerName = isOwnTeam ? getProfile().displayName : null
-    return { library, sync: null, changes: 0, primaryOwnerName }
+    return { library, sync: null, changes: aiAppChangeCount(id), primaryOwnerName }
   }
   const sync = getSyncStatus(id)
-  const changes = changeCount(id, sync.headVersion)
+  const changes = changeCount(id, sync.headVersion) + aiAppChangeCount(id)
   return { library, sync, changes, primaryOwnerName: kind === 'team' ? primaryOwnerOf(id) : null }
 }
 
@@ -41,4 +41,12 @@ function changeCount(libraryId: string, headVersion: number): number {
     .prepare('SELECT total(last_seq) AS applied FROM sync_applied WHERE library_id = ?')
     .get(libraryId)
   return Number(row!.applied) + headVersion
+}
+
+/** Moves whenever an AI app has changed something, which the window learns from nobody else. */
+function aiAppChangeCount(libraryId: string): number {
+  const row = getDb()
+    .prepare('SELECT total(count) AS count FROM ai_app_changes WHERE library_id = ?')
+    .get(libraryId)
+  return Number(row!.count)
 }

@@ -80,18 +80,20 @@ export function resend(db: DatabaseSync, libraryId: string, items: readonly Item
   enqueueNew(db, libraryId, rows)
 }
 
-/** For what came from computers that the member list doesn't name: nobody else can take it from them. */
+/**
+ * For what was last changed on computers other than these: nobody else can take it from them. What has
+ * no hash was queued already, or has gone with the item that it belonged to.
+ */
 export function resendUnlisted(db: DatabaseSync, libraryId: string, listed: readonly string[]) {
   const clocks = db
     .prepare(`
       SELECT kind, item_id AS id FROM sync_item_clock
-      WHERE library_id = ? AND device_id NOT IN (SELECT value FROM json_each(?))`)
+      WHERE library_id = ? AND row_hash IS NOT NULL
+        AND device_id NOT IN (SELECT value FROM json_each(?))`)
     .all(libraryId, JSON.stringify(listed)) as ItemKey[]
-  resend(
-    db,
-    libraryId,
-    clocks.filter(({ kind }) => isItemKind(kind)),
-  )
+  // Marks belong to their members.
+  const items = clocks.filter(({ kind }) => isItemKind(kind))
+  if (items.length > 0) resend(db, libraryId, items)
 }
 
 function everyItem(db: DatabaseSync, libraryId: string): ItemKey[] {

@@ -36,7 +36,7 @@ import { restorePinnedPages, signedItems, takeOtherCopy } from '../pages/otherCo
 import { freshRead } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
-import { takeApprovingRole } from '../records/takeApprovingRole.ts'
+import { canSettleFork, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -92,11 +92,12 @@ async function prepare(person: PersonKeys | null, hasKit: boolean): Promise<Rejo
   const contexts = syncedLibraryIds().map(loadContext)
   for (const ctx of contexts) {
     await usableFolder(ctx.library.location!)
-    if (amApproving(ctx) && !hasKit) {
+    const isApproving = amApproving(ctx)
+    if (isApproving && !hasKit) {
       throw new SyncError(409, SYNC_MESSAGES.approvingPcNeedsKit, 'KIT_NEEDED')
     }
-    if (amApproving(ctx)) assertPrimaryKit(ctx, person!)
-    else if (!hasKit) assertKeysServe(ctx, person)
+    if (!hasKit) assertKeysServe(ctx, person)
+    else if (isApproving && !canSettleFork(ctx, person!)) assertPrimaryKit(ctx, person!)
   }
   const places: Place[] = []
   for (const { libraryId } of contexts) {
@@ -154,10 +155,12 @@ async function comeBack(
     await freshRead(ctx)
     const head = requireHead(ctx)
     const device = devicePublic(ctx.device)
-    const own = person && isAccepted(head, person, memberId, oldDeviceId) ? person : null
+    const settles = hasKit && person !== null && canSettleFork(ctx, person)
+    const isOwn = settles || (person && isAccepted(head, person, memberId, oldDeviceId))
+    const own = isOwn ? person : null
     const certificate = own && makeCertificate(own, device, ctx.syncId, ctx.now())
     const member = own && memberOfPerson(head, own.personId)
-    if (hasKit && own && member?.memberId === head.primaryOwner) {
+    if (own && (settles || (hasKit && member?.memberId === head.primaryOwner))) {
       await takeApprovingRole(ctx, own, oldDeviceId)
     } else {
       const isReset = own !== null && !member && memberId !== null

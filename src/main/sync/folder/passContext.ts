@@ -2,6 +2,7 @@
 
 import type { Library } from '../../../shared/items.ts'
 import type { DeviceKeys } from '../format/ids.ts'
+import { RECORD_DIR } from '../format/layout.ts'
 import type { LibraryContext } from '../format/libraryFile.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import type { FolderLocation } from '../host.ts'
@@ -43,6 +44,11 @@ export type PassNotes = {
   answeredLeaves: string[]
   /** The primary owner's own resets, to be signed here. */
   ownResets: MemberListOp[][]
+}
+
+/** While the cloud holds one back, nothing is signed: over an older version, that would make a fork. */
+export function mayMissVersion({ notAvailable }: PassNotes): boolean {
+  return notAvailable.values().some((path) => path.startsWith(`${RECORD_DIR}/`))
 }
 
 export type PassStep = (ctx: PassContext, notes: PassNotes) => Promise<void>

@@ -3,8 +3,14 @@
  * depends on them and on that version alone.
  */
 
-import type { MemberEntry, MemberListRecord, RecordSigner } from '../format/records.ts'
-import { deviceIsActive, memberById, memberIsActive, roleRank } from './record.ts'
+import {
+  type MemberEntry,
+  type MemberListRecord,
+  type RecordSigner,
+  versionHash,
+} from '../format/records.ts'
+import type { MemberListOp } from './operations.ts'
+import { deviceIsActive, findDevice, memberById, memberIsActive, roleRank } from './record.ts'
 import { signerKey } from './wellFormed.ts'
 
 /** Null where nothing tells them apart: then the primary owner has to sort it out. */
@@ -27,6 +33,37 @@ export function resolveFork(
   if (!owner) return null
   const [first, second] = left.toSorted((a, b) => approvalOrder(owner, a) - approvalOrder(owner, b))
   return signerKeyString(first.signer) === signerKeyString(second.signer) ? null : first
+}
+
+/**
+ * What puts out again whoever was put out on any of the branches above a version. Where a fork is settled
+ * by a version in place of them all, nobody comes back in by that.
+ */
+export function removalsAbove(
+  previous: MemberListRecord,
+  versions: Iterable<MemberListRecord>,
+): MemberListOp[] {
+  const followers = Map.groupBy(versions, ({ prev }) => prev)
+  const reached = [previous]
+  const ends: MemberListRecord[] = []
+  for (const record of reached) {
+    const next = followers.get(versionHash(record)) ?? []
+    if (next.length === 0) ends.push(record)
+    reached.push(...next)
+  }
+  return previous.members.filter(memberIsActive).flatMap(({ memberId, devices }) => {
+    const isRemoved = ends.some((end) => !memberIsActive(memberById(end, memberId)!))
+    if (isRemoved && memberId !== previous.primaryOwner)
+      return [{ type: 'remove-member', memberId }]
+    return devices.flatMap(({ deviceId, revokedIn }): MemberListOp[] => {
+      const revoked = ends
+        .map((end) => findDevice(end, deviceId)!.device)
+        .filter((device) => device.revokedIn !== null)
+      if (revokedIn !== null || revoked.length === 0) return []
+      const isLost = revoked.some(({ revokedAsLost }) => revokedAsLost)
+      return [{ type: 'revoke-device', deviceId, ...(!isLost && { asCopy: true }) }]
+    })
+  })
 }
 
 /** Whether a version takes away the authority by which another one was signed. */

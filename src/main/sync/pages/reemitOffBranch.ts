@@ -6,10 +6,8 @@ import type { PassContext } from '../folder/passContext.ts'
 import { parsePage } from '../format/pages.ts'
 import { versionHash } from '../format/records.ts'
 import { inSlices } from '../slices.ts'
-import { listIssues } from '../store/issues.ts'
+import { isDayOld, listIssues } from '../store/issues.ts'
 import { ownPage, ownPageNames } from './ownPages.ts'
-
-const DAY_MS = 24 * 60 * 60 * 1000
 
 /**
  * Others pass over lines that were written under a version of the member list which has been dropped.
@@ -17,7 +15,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
  */
 export async function reemitOffBranch(ctx: PassContext) {
   const { libraryId, chain, row } = ctx
-  if (!row.reemit || isSettling(ctx)) return
+  if (row.reemit !== 1 || isSettling(ctx)) return
   const db = getDb()
   const onChain = new Set(chain.map(versionHash))
   const signed = db.prepare(`
@@ -40,8 +38,7 @@ export async function reemitOffBranch(ctx: PassContext) {
 
 /** Anybody can name a version that will never come: that holds up what was written for a day at most. */
 function isSettling({ libraryId, now }: PassContext): boolean {
-  const since = new Date(now().getTime() - DAY_MS).toISOString()
   return listIssues(libraryId).some(
-    ({ code, first_seen }) => code === 'record-waiting' && first_seen > since,
+    (issue) => issue.code === 'record-waiting' && !isDayOld(issue, now()),
   )
 }

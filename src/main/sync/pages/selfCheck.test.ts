@@ -3,12 +3,14 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFolder, getFolders } from '../../library/folders.ts'
+import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { noteSyncedBefore } from '../../storage/syncedBefore.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { pagePath, ZERO64 } from '../format/layout.ts'
 import { pageName, utcDay } from '../format/pages.ts'
 import { LocationError } from '../host.ts'
+import { syncLibrary } from '../pass.ts'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { folderChange, onRead, openTestFolder, TEAM } from './testFolder.ts'
 
@@ -76,6 +78,32 @@ test('a computer restored from a backup writes nothing before it has seen its ne
   assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['waiting-for-cloud'], 1])
   mock.restore()
   assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['clone'], 1])
+})
+
+test('a file among its own pages that never comes down keeps a computer from writing for a day', async (t) => {
+  let now = new Date()
+  const { pc, put, sync } = await openTestFolder(t, () => now)
+  const path = pagePath(pc.deviceId, '2031-01-01-0001')
+  put(path, 'anything')
+  onRead(t, path, async () => {
+    throw new LocationError('not-available', 'Not yet.')
+  })
+  assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['waiting-for-cloud'], 0])
+  now = new Date(now.getTime() + 25 * 60 * 60 * 1000)
+  assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['waiting-for-cloud'], 1])
+})
+
+test('a library may be taken off while a computer takes its own lines back', async (t) => {
+  const { pc, root, sync, written } = await openTestFolder(t)
+  await sync()
+  const path = pagePath(pc.deviceId, written()[0].page)
+  const bytes = readFileSync(join(root, path))
+  updateSyncRow(TEAM, { seq: 0, prev_hash: ZERO64, page: null, acked_epoch: 0 })
+  onRead(t, path, async () => {
+    removeLibraryFromThisPc(TEAM)
+    return bytes
+  })
+  assert.equal(await syncLibrary(TEAM), null)
 })
 
 test('a computer that joins again goes on once all of its lines have arrived', async (t) => {

@@ -11,6 +11,7 @@ import { limits, PAGE_FILE_RE, PAGES_DIR, pagePath } from '../format/layout.ts'
 import { type ChangeLine, hasTooManyRows, parsePage, verifyChange } from '../format/pages.ts'
 import { type ListedFile, LocationError } from '../host.ts'
 import { inSlices } from '../slices.ts'
+import { isDayOld, listIssues } from '../store/issues.ts'
 import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
 import { cachedTags, cacheTag } from './pageTags.ts'
 
@@ -38,7 +39,7 @@ export async function selfCheck(
       case 'not-available':
         notes.notAvailable.add(file.path)
         // It has more than is known here: this computer may have been restored from an old backup.
-        if (file.size > (copy?.length ?? 0)) mayWrite = false
+        if (file.size > (copy?.length ?? 0) && !isOverdue(ctx, file.path)) mayWrite = false
         break
       case 'too-large':
         if (copy) await putBack(ctx, page, notes)
@@ -55,6 +56,12 @@ export async function selfCheck(
   }
   for (const page of missing) await putBack(ctx, page, notes)
   return mayWrite
+}
+
+function isOverdue({ libraryId, now }: PassContext, path: string): boolean {
+  return listIssues(libraryId).some(
+    (issue) => issue.code === 'waiting-for-cloud' && issue.key === path && isDayOld(issue, now()),
+  )
 }
 
 /** Whether the folder has every page of this computer as it is stored here. */

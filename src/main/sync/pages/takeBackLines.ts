@@ -24,7 +24,7 @@ import {
 import type { ListedFile } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { letOthersIn } from '../slices.ts'
-import { clearIssue, listIssues, raiseIssue } from '../store/issues.ts'
+import { clearIssue, isDayOld, listIssues, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
 import { type Author, authorOf, type ListView } from './listView.ts'
@@ -32,8 +32,6 @@ import { saveOwnPage } from './ownPages.ts'
 import { type IndexedLine, indexPages, type PageBytes } from './pageIndex.ts'
 import { pinnedSegment } from './pinnedChain.ts'
 import { advanceSeen } from './readDevice.ts'
-
-const DAY_MS = 24 * 60 * 60 * 1000
 
 /** `files` are all of the folder's. False while some of its lines haven't arrived. */
 export async function takeBackLines(
@@ -143,7 +141,7 @@ function noteWaiting(ctx: PassContext, { pcs }: ListView): false {
   const issue = listIssues(libraryId).find(
     ({ code, key }) => code === 'gap' && key === device.deviceId,
   )!
-  if (now().getTime() - Date.parse(issue.first_seen) < DAY_MS) return false
+  if (!isDayOld(issue, now())) return false
   clearIssue(libraryId, 'gap', device.deviceId)
   stopAsCopy(ctx)
   return false

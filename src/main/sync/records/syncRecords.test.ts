@@ -9,17 +9,21 @@ import { setMemberRole, updateRecord } from '../flows/memberActions.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { signValue } from '../format/crypto.ts'
-import { FORMAT } from '../format/ids.ts'
+import { devicePublic, FORMAT, identityPublic } from '../format/ids.ts'
+import { newPersonKeys } from '../format/keys.ts'
 import { LIBRARY_FILE, requestPath } from '../format/layout.ts'
+import { makeCertificate } from '../format/proofs.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { makeRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { memberById } from '../members/record.ts'
 import {
   addMember,
+  attachPc,
   byPc,
   byPerson,
   foundLibrary,
+  newPc,
   newPerson,
   nextVersion,
 } from '../members/testTeam.ts'
@@ -139,10 +143,12 @@ test('a library that its owner has deleted goes, and leaves the others’ files 
 })
 
 test('a file that the cloud has not brought yet holds up changes of the list alone', async (t) => {
-  const { root, dan, sync } = await openTestFolder(t)
+  const { root, lib, ana, dan, put, sign, sync } = await openTestFolder(t)
+  const other = newPc()
+  sign([attachPc(lib, ana, other)])
   await sync()
   const path = recordPath(loadChain(TEAM)[1])
-  onRead(t, path, async () => {
+  const { mock } = onRead(t, path, async () => {
     throw new LocationError('not-available', 'Not yet.')
   })
   // Listed with another time, it has to be read again.
@@ -150,6 +156,23 @@ test('a file that the cloud has not brought yet holds up changes of the list alo
   writeFileSync(file, readFileSync(file))
   assert.deepEqual(await sync(), ['waiting-for-cloud'])
   await assert.rejects(setMemberRole(TEAM, dan.memberId, 'reader'), { code: 'WAITING_FOR_CLOUD' })
+
+  // Her new keys are signed without asking anybody.
+  const keys = newPersonKeys()
+  const request = makeRequest({
+    device: other,
+    kind: 'identity-reset',
+    syncId: lib.libraryId,
+    identity: identityPublic(keys),
+    certificate: makeCertificate(keys, devicePublic(other), lib.libraryId),
+    claimsMember: ana.memberId,
+  })
+  put(requestPath(other.deviceId), canonicalBytes(request))
+  await sync()
+  assert.equal(loadChain(TEAM).length, 3)
+  mock.restore()
+  await sync()
+  assert.equal(loadChain(TEAM).length, 4)
 })
 
 test('a computer that was removed before it knew it was in asks no longer', async (t) => {

@@ -5,9 +5,9 @@
 
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { headOf, patchRow } from '../folder/context.ts'
+import { headOf, myActiveEntry, patchRow } from '../folder/context.ts'
 import { noteOversized, readCapped, writeToFolder } from '../folder/files.ts'
-import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { mayMissVersion, type PassContext, type PassNotes } from '../folder/passContext.ts'
 import { stopAsCopy } from '../folder/stopAsCopy.ts'
 import { limits, RECORD_DIR, RECORD_FILE_RE } from '../format/layout.ts'
 import {
@@ -19,7 +19,9 @@ import {
 import type { ListedFile } from '../host.ts'
 import { advanceChain, type ChainAdvance, type RecordNotice } from '../members/chain.ts'
 import { openEpochKeys } from '../members/epochKeys.ts'
+import type { MemberListOp } from '../members/operations.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
+import { memberById } from '../members/record.ts'
 import { cachedTags, cacheTag } from '../pages/pageTags.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { forgetLostChanges, loadSeenRecords, lostChanges, saveChain } from '../store/records.ts'
@@ -90,7 +92,10 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   ctx.chain = advance.chain
   await actOnHead(ctx, before)
   if (advance.isCopied && ctx.row.stopped === null) stopAsCopy(ctx)
-  if (ctx.row.reemit === 2 && ctx.writable) await startAgain(ctx)
+  const { reemit, stopped } = ctx.row
+  // A copied computer does so once it has keys of its own, and is in with them.
+  const isCopy = stopped === 'clone' || (stopped === 'rejoin' && !myActiveEntry(ctx))
+  if (reemit === 2 && ctx.writable && !isCopy && !mayMissVersion(notes)) await startAgain(ctx)
 }
 
 type ReadRecordFile = { path: string; bytes: Uint8Array; tag: string }
@@ -182,7 +187,7 @@ function rememberTags(
  * This computer's own version has lost against another one. What follows from that is remembered with
  * the new chain, since the folder or the program may fail before all of it is done.
  */
-function noteAbandoned(ctx: PassContext) {
+export function noteAbandoned(ctx: PassContext) {
   if (ctx.row.reemit !== 2) forgetLostChanges(ctx.libraryId)
   patchRow(ctx, { reemit: 2 })
 }
@@ -192,7 +197,10 @@ async function startAgain(ctx: PassContext) {
   const { libraryId } = ctx
   for (const { record, ops } of lostChanges(libraryId)) {
     try {
-      await signOps(ctx, ops)
+      await signOps(
+        ctx,
+        ops.filter((op) => !hasNewerKeys(ctx, op, record)),
+      )
     } catch (error) {
       if (!(error instanceof SyncError)) throw error
       const message = SYNC_MESSAGES.recordAbandonedDropped
@@ -204,6 +212,13 @@ async function startAgain(ctx: PassContext) {
     forgetWhatWasRead(getDb(), libraryId, { keepChain: true })
     patchRow(ctx, { reemit: 1 })
   })
+}
+
+/** Whoever has replaced their keys once more since would be left with a kit that opens nothing. */
+function hasNewerKeys({ chain }: PassContext, op: MemberListOp, { createdAt }: MemberListRecord) {
+  if (op.type !== 'reset-identity') return false
+  const since = memberById(chain.at(-1)!, op.memberId)?.identity.since
+  return since !== undefined && chain[since - 1].createdAt > createdAt
 }
 
 /** As far as any version that can be opened here tells it. */

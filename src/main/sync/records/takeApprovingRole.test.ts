@@ -2,15 +2,17 @@ import assert from 'node:assert/strict'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { makeNewRecoveryKit } from '../flows/kits.ts'
-import { setMemberRole } from '../flows/memberActions.ts'
+import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../flows/kits.ts'
+import { revokeDevices, setMemberRole, updateRecord } from '../flows/memberActions.ts'
 import { rejoinWithNewKeys } from '../flows/rejoin.ts'
 import type { LibraryContext } from '../format/libraryFile.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { advanceChain } from '../members/chain.ts'
-import { memberById } from '../members/record.ts'
-import { byPc, byPerson, nextVersion } from '../members/testTeam.ts'
+import type { MemberListOp } from '../members/operations.ts'
+import { activeDeviceIds, findDevice, memberById } from '../members/record.ts'
+import { attachPc, byPc, byPerson, newPc, nextVersion } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 
@@ -33,6 +35,53 @@ test('where two copies of the approving computer have changed the list, the kit 
   assert.equal(memberById(list, dan.memberId)!.role, 'reader')
   assert.equal(await headOfNewcomer(root, lib), versionHash(list))
 })
+
+for (const isRemovedHere of [true, false]) {
+  const where = isRemovedHere ? 'this copy' : 'the other copy'
+  test(`a lost computer that ${where} has removed stays out, and its owner gets on`, async (t) => {
+    const { root, lib, ana, pc, head, sign, sync, put } = await openTestFolder(t)
+    savePersonKeys(ana.keys)
+    const lost = newPc()
+    sign([attachPc(lib, ana, lost)])
+    await sync()
+    const kit = await makeNewRecoveryKit()
+    const { deviceId } = lost
+    const remove: MemberListOp = { type: 'revoke-device', deviceId }
+    const rename: MemberListOp = { type: 'rename', name: 'New' }
+    const before = head()
+    const { record } = nextVersion(lib, before, byPc(pc), [isRemovedHere ? rename : remove])
+    if (isRemovedHere) await revokeDevices(TEAM, [deviceId])
+    else await updateRecord(TEAM, { name: 'New' })
+    put(recordPath(record), recordFileBytes(record))
+    assert.ok((await sync()).includes('clone'))
+
+    await rejoinWithNewKeys(kit)
+    const list = loadChain(TEAM).at(-1)!
+    assert.equal(findDevice(list, deviceId)!.device.revokedAsLost, true)
+    assert.equal(await headOfNewcomer(root, lib), versionHash(list))
+    assert.ok((await sync()).includes('replace-keys'))
+    await makeNewRecoveryKit()
+    assert.ok(!(await sync()).includes('replace-keys'))
+    await assert.rejects(takeApprovingRoleWithKit(TEAM, kit), { code: 'WRONG_KIT' })
+
+    // The other copy has done the same meanwhile.
+    const other = newPc()
+    const inPlace = nextVersion(lib, before, byPerson(ana), [
+      { type: 'revoke-device', deviceId: pc.deviceId, asCopy: true },
+      attachPc(lib, ana, other),
+      { type: 'hand-approving', deviceId: other.deviceId },
+    ])
+    put(recordPath(inPlace.record), recordFileBytes(inPlace.record))
+    assert.ok((await sync()).includes('replace-keys'))
+    const { file } = await makeNewRecoveryKit({ newIdentity: true })
+    assert.ok(!(await sync()).includes('replace-keys'))
+    const settled = loadChain(TEAM).at(-1)!
+    assert.equal(await headOfNewcomer(root, lib), versionHash(settled))
+    const owner = memberById(settled, ana.memberId)!
+    assert.equal(owner.identity.personId, file.personId)
+    assert.deepEqual(activeDeviceIds({ members: [owner] }), [loadDeviceKeys()!.deviceId])
+  })
+}
 
 test('where the kit was opened on two computers at once, new keys settle it', async (t) => {
   const { root, lib, ana, head, sync, put } = await openTestFolder(t)

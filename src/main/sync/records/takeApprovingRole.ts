@@ -6,19 +6,20 @@
  * signed a version in place of both.
  */
 
-import { patchRow } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { devicePublic, type PersonKeys } from '../format/ids.ts'
 import { wipePerson } from '../format/keys.ts'
 import { makeCertificate } from '../format/proofs.ts'
-import type { MemberListRecord } from '../format/records.ts'
+import { type MemberListRecord, versionHash } from '../format/records.ts'
+import { removalsAbove } from '../members/forks.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { findDevice, identityRetired, memberOfPerson } from '../members/record.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { loadFormerPersonKeys, loadPersonKeys } from '../store/personKeys.ts'
-import { forgetLostChanges } from '../store/records.ts'
+import { loadSeenRecords, saveChain } from '../store/records.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { signOps } from './signOps.ts'
+import { noteAbandoned } from './syncRecords.ts'
 import { undecidedFork } from './undecidedFork.ts'
 
 /** `copied`: a computer that exists twice, and goes. `person` are the primary owner's keys. */
@@ -37,8 +38,9 @@ export async function takeApprovingRole(
       await signOps(ctx, takingOver(ctx, chain.at(-1)!, person, [copied]), person)
       return
     }
-    stepBack(ctx, fork.before)
-    await signOps(ctx, takingOver(ctx, fork.before, signer, [copied, copy]), signer)
+    const ops = takingOver(ctx, fork.before, signer, [copied, copy])
+    // With a lost computer go the keys that sign here: so it is put out again by the next version.
+    await signInPlace(ctx, fork, ops, signer, removals(ctx, fork))
   } catch (error) {
     ctx.chain = chain
     throw error
@@ -48,35 +50,63 @@ export async function takeApprovingRole(
 }
 
 /**
+ * Whether the person's keys can settle such a fork: also those that one of its versions has replaced, or
+ * retired with a lost computer.
+ */
+export function canSettleFork(ctx: PassContext, person: PersonKeys): boolean {
+  const fork = undecidedFork(ctx)
+  return fork?.signer.deviceId !== undefined && signsFor(fork.before, person)
+}
+
+/**
  * The kit was opened on two computers at once, and both have taken the role: these versions count alike.
  * One with new keys is told apart from them. False where there is no such fork.
  */
 export async function settleByNewKeys(ctx: PassContext, reset: MemberListOp): Promise<boolean> {
   const { chain, device } = ctx
-  const person = loadPersonKeys()
+  const held = [loadPersonKeys(), loadFormerPersonKeys()]
   try {
     const fork = undecidedFork(ctx)
-    if (!fork?.signer.personId || !person || !signsFor(fork.before, person)) return false
-    stepBack(ctx, fork.before)
+    const person = fork?.signer.personId && held.find((keys) => keys && signsFor(fork.before, keys))
+    if (!person) return false
     const { deviceId } = device
-    await signOps(ctx, [reset, { type: 'hand-approving', deviceId }], person)
+    const handOver: MemberListOp = { type: 'hand-approving', deviceId }
+    await signInPlace(ctx, fork, [reset, handOver, ...removals(ctx, fork)], person)
     return true
   } catch (error) {
     ctx.chain = chain
     throw error
   } finally {
-    wipePerson(person)
+    for (const keys of held) wipePerson(keys)
   }
 }
 
-/** What this computer has changed since is changed again by the next pass. Others' changes are gone. */
-function stepBack(ctx: PassContext, { version }: MemberListRecord) {
-  const { libraryId } = ctx
-  forgetLostChanges(libraryId)
-  patchRow(ctx, { reemit: 2 })
+type Fork = NonNullable<ReturnType<typeof undecidedFork>>
+
+/** Whoever either side has put out stays out, but for the computer that the owner sits at. */
+function removals({ libraryId, device }: PassContext, { before }: Fork): MemberListOp[] {
+  return removalsAbove(before, loadSeenRecords(libraryId).values()).filter(
+    (op) => op.type !== 'revoke-device' || op.deviceId !== device.deviceId,
+  )
+}
+
+/**
+ * What this computer has changed since is changed again by the next pass, and `later` with it. The other
+ * side's changes are gone.
+ */
+async function signInPlace(
+  ctx: PassContext,
+  { before: { version }, other }: Fork,
+  ops: readonly MemberListOp[],
+  person: PersonKeys,
+  later: readonly MemberListOp[] = [],
+) {
+  noteAbandoned(ctx)
+  saveChain(ctx.libraryId, ctx.chain, [other], new Map([[versionHash(other), later]]))
   ctx.chain = ctx.chain.slice(0, version)
+  await signOps(ctx, ops, person)
   const message = SYNC_MESSAGES.forkSettled
-  raiseIssue(libraryId, 'record-abandoned', `version ${version + 1}`, message)
+  raiseIssue(ctx.libraryId, 'record-abandoned', `version ${version + 1}`, message)
 }
 
 function signsFor(head: MemberListRecord, { personId }: PersonKeys): boolean {

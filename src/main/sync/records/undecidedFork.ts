@@ -1,11 +1,12 @@
 import type { PassContext } from '../folder/passContext.ts'
+import { same } from '../format/canonical.ts'
 import { versionHash } from '../format/records.ts'
 import { resolveFork } from '../members/forks.ts'
 import { loadSeenRecords, signedAllSince } from '../store/records.ts'
 
 /**
  * The first version that several follow which nothing tells apart, if this computer can sign in their
- * place: what others have changed since, it would undo. Null for none.
+ * place: what others have changed since, it would undo. `other` is one that it doesn't follow. Null for none.
  */
 export function undecidedFork({ chain, libraryId }: PassContext) {
   const seen = loadSeenRecords(libraryId)
@@ -17,7 +18,9 @@ export function undecidedFork({ chain, libraryId }: PassContext) {
     if (isUndecided && signedAllSince(libraryId, before.version)) {
       // Those of the person's own key stand above those of a computer.
       const byPerson = versions.find(({ signer }) => signer.personId !== undefined)
-      return { before, signer: (byPerson ?? versions[0]).signer }
+      const followed = chain[before.version]
+      const other = versions.find((version) => !followed || !same(version, followed))!
+      return { before, other, signer: (byPerson ?? versions[0]).signer }
     }
   }
   return null

@@ -82,6 +82,11 @@ export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
     .all(libraryId) as StoredIssue[]
 }
 
+/** What hasn't come within a day may never come: nothing else waits for it any longer. */
+export function isDayOld({ first_seen: since }: StoredIssue, now: Date): boolean {
+  return now.getTime() - Date.parse(since) >= DAY_MS
+}
+
 /** Those that people should see. */
 export function openIssues(libraryId: string, now = new Date()): StoredIssue[] {
   const since = beginOfPassing(now)

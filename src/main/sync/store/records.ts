@@ -86,7 +86,7 @@ export function loadSeenRecords(libraryId: string, db = getDb()): Map<string, Me
 
 /**
  * Changes of the member list that this computer signed, also under earlier keys, and that lost their place
- * on the chain; the oldest first.
+ * on the chain; the oldest first. With them, those by a copy of it that have to stand.
  */
 export function lostChanges(
   libraryId: string,

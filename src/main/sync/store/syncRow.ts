@@ -125,7 +125,7 @@ function isStillHere(libraryId: string, kind: string, itemId: string, db: Databa
   const table = ITEM_TABLES.get(kind)
   if (table) return isIn(table, itemId)
   if (kind === 'preference') return true
-  // A rating or favourite mark has a time for each member: "<item id>:<member id>".
-  const ratedId = itemId.slice(0, itemId.lastIndexOf(':'))
-  return isIn('blocks', ratedId) || isIn('prompts', ratedId)
+  // Some belong to an item: marks, "<item id>:<member id>", and columns, "<item id>:<column>".
+  const ownerId = itemId.slice(0, itemId.lastIndexOf(':'))
+  return ['blocks', 'prompts', 'variables'].some((owners) => isIn(owners, ownerId))
 }

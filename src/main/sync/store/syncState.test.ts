@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createBlock } from '../../library/blocks/blocks.ts'
 import { createFolder } from '../../library/folders.ts'
+import { createVariable } from '../../library/variables.ts'
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { b64, newSymmetricKey } from '../format/crypto.ts'
@@ -121,10 +122,12 @@ test('only the times of what is still here outlive a library’s state', async (
   const db = getDb()
   const block = createBlock({ name: 'A', type: 'x', content: '' })
   const folder = createFolder({ name: 'F', parentId: null })
+  const variable = createVariable({ name: 'v', value: '' })
   const clocks = [
     ['block', block.id],
     ['folder', folder.id],
     ['rating', `${block.id}:member`],
+    ['column', `${variable.id}:choice_labels`],
     ['preference', 'theme'],
   ]
   const insert = db.prepare(`

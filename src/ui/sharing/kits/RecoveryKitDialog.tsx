@@ -105,7 +105,7 @@ export function RecoveryKitDialog({ mode, made, onClose }: RecoveryKitDialogProp
             <Button
               variant="ghost"
               size="sm"
-              className="-my-2 -ml-2 self-start text-accent"
+              className="-my-2 -ml-3 self-start text-accent"
               onClick={() => {
                 setMistake('')
                 setChecking(false)

@@ -37,6 +37,8 @@ function ManageDialog({ entry, onClose }: { entry: LibraryOverviewEntry; onClose
   const managed = useManagedLibrary(entry)
   const { library, isTeam, isPrimary, isApproving, syncing, message } = managed
   const isOwner = library.role === 'owner'
+  // Who isn't in it can't even read the names.
+  const isIn = entry.sync?.member !== false
   return (
     <SharingDialog
       title={
@@ -62,8 +64,8 @@ function ManageDialog({ entry, onClose }: { entry: LibraryOverviewEntry; onClose
           <InviteLine libraryId={library.id} />
         </Section>
       )}
-      <MembersSection managed={managed} />
-      {isTeam && <SettingsSection managed={managed} />}
+      {isIn && <MembersSection managed={managed} />}
+      {isTeam && isIn && <SettingsSection managed={managed} />}
       {isTeam && isOwner && <FilesSection managed={managed} />}
       <StopSyncing managed={managed} />
       {isTeam && <TakeOff managed={managed} onDone={onClose} />}
@@ -80,7 +82,16 @@ function ManageDialog({ entry, onClose }: { entry: LibraryOverviewEntry; onClose
 
 const ROLE_TEXTS = { owner: 'an owner', editor: 'an editor', reader: 'a reader' }
 
-function standingText({ library, primaryOwnerName }: LibraryOverviewEntry, isPrimary: boolean) {
+function standingText(
+  { library, sync, primaryOwnerName }: LibraryOverviewEntry,
+  isPrimary: boolean,
+) {
+  if (sync?.waitingForApproval) return 'This computer is waiting for approval.'
+  if (sync?.member === false) {
+    return library.kind === 'team'
+      ? 'This computer isn’t in this library. To ask again, choose “Join a team library” in Settings.'
+      : 'This computer isn’t in this library. To ask again, stop syncing here, then choose “Join from another computer”.'
+  }
   const own =
     library.kind === 'team'
       ? `You’re ${ROLE_TEXTS[library.role]}${isPrimary ? ' and the primary owner' : ''}.`
