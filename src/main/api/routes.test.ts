@@ -156,6 +156,12 @@ test('a library that is off for AI apps does not exist for them', async (t) => {
   assert.equal(await ask('mcp', `GET /blocks/${block.id}`), 'Block not found')
   assert.equal(await ask('mcp', `GET /blocks?libraryId=${id}`), 'Library not found')
   assert.equal(await ask('mcp', `GET /raters/block/${block.id}`), 'Not found')
+  for (const what of ['sync', 'members', 'invite', 'devices/x/vouched']) {
+    assert.equal(await ask('mcp', `GET /libraries/${id}/${what}`), 'Library not found', what)
+  }
+  const own = await create<Block>(api, '/blocks', BLOCK)
+  const into = { libraryId: id, folderId: null }
+  assert.equal(await ask('mcp', `POST /blocks/${own.id}/move`, into), 'Library not found')
   const overview = await api.call<LibrariesOverview>('mcp', 'GET /libraries-overview')
   assert.deepEqual(
     overview.body.libraries.map(({ library }) => library.id),
@@ -206,21 +212,23 @@ test('a refusal across libraries names the items at fault', async (t) => {
 test('only the window may say which AI run wrote a text', async (t) => {
   const api = await openTestApi(t)
   updateSettings({ externalAccess: 'full' })
-  const run = acceptedRun()
-  for (const [client, runId, expected] of [
-    ['renderer', run.id, run.id],
-    ['renderer', '', undefined],
-    ['extension', run.id, undefined],
-    ['mcp', run.id, undefined],
+  for (const [client, isMarked] of [
+    ['renderer', true],
+    ['extension', false],
+    ['mcp', false],
   ] as const) {
-    const sent = { ...BLOCK, aiRunId: runId, aiNewBlockRuns: [] }
+    // Each has a run of its own: one belongs to the first item that is saved with it.
+    const run = acceptedRun()
+    const sent = { ...BLOCK, aiRunId: run.id, aiNewBlockRuns: [] }
     const { body: block } = await api.call<Block>(client, 'POST /blocks', sent)
     const { body: versions } = await api.call<BlockVersion[]>(
       'renderer',
       `GET /blocks/${block.id}/versions`,
     )
-    assert.equal(versions[0].aiAssist?.runId, expected, client)
+    assert.equal(versions[0].aiAssist?.runId, isMarked ? run.id : undefined, client)
   }
+  const unmarked = await api.call('renderer', 'POST /blocks', { ...BLOCK, aiRunId: '' })
+  assert.equal(unmarked.status, 201)
 
   const code = { ...PROMPT, staticText: undefined, saveMode: 'dynamic', code: NEW_BLOCKS_CODE }
   const other = acceptedRun()
@@ -292,7 +300,7 @@ test('a text is judged only while there is one of a sensible length', async (t) 
   assert.equal(await judge('/blocks', { ...BLOCK, content: 'a'.repeat(20_000) }), 200)
   assert.equal(
     await judge('/blocks', { ...BLOCK, content: 'a'.repeat(20_001) }),
-    `This block is too long to evaluate: AI assist works on text up to ${(20_000).toLocaleString()} characters.`,
+    'This block is too long to evaluate: AI assist works on text up to 20,000 characters.',
   )
   assert.equal(await judge('/prompts', { ...document, staticText: 'a'.repeat(50_000) }), 200)
   assert.equal(

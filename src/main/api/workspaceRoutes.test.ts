@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
 import { fillLibrary } from '../bundles/testBundles.ts'
-import { getBlocks } from '../library/blocks/blocks.ts'
+import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
+import { getDb } from '../storage/database.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestApi } from './testApi.ts'
 
@@ -38,4 +39,14 @@ test('an exported library comes back as a file and as JSON; a refusal says why',
     assert.ok(refused.status < 500)
   }
   assert.equal(getBlocks().length, 4)
+})
+
+test('an export that fails halfway doesn’t look whole to its reader', async (t) => {
+  const { call } = await openTestApi(t)
+  const block = { type: 'Role', name: 'Long', content: 'a'.repeat(1_000_000) }
+  createBlock(block, 'local')
+  const { id } = createBlock({ ...block, content: '' }, 'local')
+  getDb().prepare("UPDATE blocks SET content = 'enc:v1:broken' WHERE id = ?").run(id)
+  // It ends as a broken connection, not as a text that is no JSON.
+  await assert.rejects(call('renderer', 'GET /workspace/export'), { message: 'terminated' })
 })

@@ -46,6 +46,22 @@ test('five failures are free, then each wait doubles up to 30 seconds', () => {
   )
 })
 
+test('whoever guesses the password soon has to wait', async (t) => {
+  openTestLibrary(t)
+  setAppLockPassword('first')
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 })
+  for (let guess = 0; guess < 5; guess++) await verifyAppLockPasswordLimited('other')
+  let isOpen = false
+  const sixth = verifyAppLockPasswordLimited('first').then((valid) => {
+    isOpen = valid
+  })
+  await new Promise(setImmediate)
+  assert.equal(isOpen, false)
+  t.mock.timers.tick(1000)
+  await sixth
+  assert.equal(isOpen, true)
+})
+
 test('attempts wait their turn, counted from the last failure', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 })
   const settled = () => new Promise(setImmediate)

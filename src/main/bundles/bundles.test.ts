@@ -14,7 +14,7 @@ import {
   updateBlock,
 } from '../library/blocks/blocks.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
-import { getFolders } from '../library/folders.ts'
+import { deleteFolder, getFolders } from '../library/folders.ts'
 import { getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
 import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
@@ -160,6 +160,9 @@ test('the other computers of a library get what a replace brings back', async (t
   const text = await exportText('team')
   const lines = write()
   updateBlock(block.id, { content: 'newer' }, 'team')
+  const [folder] = getFolders('team')
+  updateBlock(archived.id, { folderId: folder!.id }, 'team')
+  deleteFolder(folder!.id, { recursive: true }, 'team')
   deleteBlock(archived.id, 'team')
   createBlock({ type: 'Role', name: 'Newer', content: '', tags: [] }, 'team')
   lines.push(...write())

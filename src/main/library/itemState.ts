@@ -69,7 +69,7 @@ export function markPromptsDeleted(db: DatabaseSync, promptIds: readonly string[
   markDeleted(db, 'blocks', embeddedBlockIds(db, promptIds), at)
 }
 
-/** The blocks that belong to the prompts, in whatever state. One query, since it reads all blocks. */
+/** The blocks that belong to the prompts, in whatever state. */
 export function embeddedBlockIds(db: DatabaseSync, promptIds: readonly string[]): string[] {
   return db
     .prepare(`SELECT id FROM blocks WHERE scoped_to_prompt_id ${IN_JSON_IDS}`)

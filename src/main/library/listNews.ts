@@ -5,7 +5,7 @@
  */
 
 import type { ListNews, VersionCountsDelta } from '../../shared/items.ts'
-import { IN_JSON_IDS, scopeSql } from '../storage/conditions.ts'
+import { IN_JSON_IDS, NOT_BY_LIBRARY, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import { changedIds, startNewsRead } from '../storage/listCursor.ts'
@@ -49,7 +49,7 @@ export function listNews<Name extends WindowList>(
     return { cursor: read.cursor, full: false, items: [], after: [], gone: [] }
 
   const { table, columns, where, order } = list
-  const scope = scopeSql(visibleScope())
+  const scope = scopeSql(visibleScope(), NOT_BY_LIBRARY)
   const rows = db
     .prepare(`
       SELECT ${columns}, ${table}.rowid AS number, ${order.column} AS place FROM ${table}
@@ -109,7 +109,7 @@ export function wholeList<Name extends WindowList>(name: Name): ListNews<ItemOf<
 
 /** Gives the id of the item that stands right before a row's in the list; null for the first. */
 function predecessorReader({ table, where, order: { column, newestFirst } }: List<unknown>) {
-  const scope = scopeSql(visibleScope(), '+workspace_id')
+  const scope = scopeSql(visibleScope(), NOT_BY_LIBRARY)
   const [before, direction] = newestFirst ? ['>', 'ASC'] : ['<', 'DESC']
   const query = getDb().prepare(`
     SELECT id FROM ${table} WHERE ${where} AND ${scope.sql}

@@ -184,3 +184,19 @@ test('without a record of every change there is no cursor', (t) => {
   getDb().exec('DROP TRIGGER list_changes_folders_insert')
   assert.deepEqual(foldersSince(['local'], ''), { cursor: '', full: true, items: [] })
 })
+
+test('an AI app hears of no use in a library that is closed to it', (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const blockId = createBlock({ type: 'Role', name: 'Writer', content: '{{tone}}' }, team).id
+  createVariable({ name: 'tone', value: 'kind' }, team)
+  const blockRefs = [{ blockId, includeName: false, includeType: false }]
+  createPrompt({ name: 'Mine', description: '', tags: [], saveMode: 'dynamic', blockRefs })
+  updateLibrary('local', { settings: { aiAppAccess: 'off' } })
+  const uses = () =>
+    [...listBlocks([team], false), ...getVariablesWithUsedBy([team])].map((item) =>
+      item.usedBy?.map((use) => use.name),
+    )
+  assert.deepEqual(uses(), [['Mine'], ['Writer', 'Mine']])
+  assert.deepEqual(runAsClient('mcp', uses), [[], ['Writer']])
+})

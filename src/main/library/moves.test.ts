@@ -10,9 +10,10 @@ import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { libraryOfItem, moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
-import { createPrompt, deletePrompt, getPromptFiles } from './prompts/prompts.ts'
-import { getPromptVersions } from './prompts/promptVersions.ts'
-import { createPromptFromCode } from './prompts/saveFromCode.ts'
+import { createPrompt, deletePrompt, getPromptFiles, updatePrompt } from './prompts/prompts.ts'
+import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
+import { createPromptFromCode, updatePromptFromCode } from './prompts/saveFromCode.ts'
+import { restoreDeletedItem } from './recentlyDeleted.ts'
 
 const base = { description: '', tags: [] }
 const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })
@@ -176,6 +177,30 @@ test('what refuses a move, in this order', (t) => {
   // Nor does a prompt of the person's own take a block out of there.
   const take = () => movePrompt(withLarge, blue, null, true)
   assert.throws(take, { code: 'LIBRARY_READ_ONLY' })
+})
+
+test('a prompt of a team gets no block of another library, in whatever way', (t) => {
+  const [red] = openLibraries(t)
+  const blockId = newBlock('Writer', red)
+  const [id, deleted] = [newPrompt('Ask', [blockId], red), newPrompt('Deleted', [blockId], red)]
+  const [version] = getPromptVersions(id, red)
+  updatePrompt(id, { blockRefs: [] }, red)
+  deletePrompt(deleted, red)
+  moveBlock(blockId, 'local')
+
+  const prompt = { ...base, name: 'New', saveMode: 'dynamic' } as const
+  const blockRefs = [refTo(blockId)]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [{ id: blockId }] })
+  for (const way of [
+    () => createPrompt({ ...prompt, blockRefs }, red),
+    () => createPromptFromCode({ ...prompt, code }, red),
+    () => updatePrompt(id, { blockRefs }, red),
+    () => updatePromptFromCode(id, { ...prompt, code }, red),
+    () => restorePromptVersion(id, version!.id, red),
+    () => restoreDeletedItem('prompt', deleted),
+  ]) {
+    assert.throws(way, { code: 'CROSS_LIBRARY_REF' }, String(way))
+  }
 })
 
 test('what is linked stays in one library', (t) => {

@@ -1,8 +1,8 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 
-/** Looking for each in every list takes longer than reading the lists. */
-const MOST_SEARCHED = 50
+/** To look for more of them in every list takes longer than to read the lists. */
+const MOST_SEARCHED = 5
 
 /**
  * A condition that lets through every prompt whose list names one of the blocks, and few others.

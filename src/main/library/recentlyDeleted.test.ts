@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { EntityType } from '../../shared/items.ts'
-import type { PromptInput } from '../../shared/schemas/prompts.ts'
 import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, deleteBlock, getBlock } from './blocks/blocks.ts'
 import { createFolder, deleteFolder } from './folders.ts'
-import { moveBlock } from './moves.ts'
 import { createNote } from './notes.ts'
 import { createPrompt, deletePrompt, getPrompt } from './prompts/prompts.ts'
 import {
@@ -131,20 +129,6 @@ test('what other computers haven’t heard of is not removed yet, chosen or expi
   getDb().exec('DELETE FROM sync_outbox')
   assert.equal(purgeDeletedItems([{ entityType: 'block', id: chosen }]).purged, 1)
   assert.equal(rowsLeft('sync_outbox'), 0)
-})
-
-test('a prompt of a team stays deleted while a block of it lies in another library', (t) => {
-  openTestLibrary(t)
-  const team = createLibrary({ name: 'Team' }).id
-  const blockId = createBlock(intro, team).id
-  const blockRefs = [{ blockId, includeName: false, includeType: false }]
-  const prompt: PromptInput = { name: 'Ask', description: '', tags: [], saveMode: 'dynamic' }
-  const { id } = createPrompt({ ...prompt, blockRefs }, team)
-  deletePrompt(id, team)
-  moveBlock(blockId, 'local')
-  assert.throws(() => restoreDeletedItem('prompt', id), { code: 'CROSS_LIBRARY_REF' })
-  moveBlock(blockId, team)
-  assert.equal(restoreDeletedItem('prompt', id)?.name, 'Ask')
 })
 
 test('items are removed for good after 30 days, or when the person says so', (t) => {

@@ -126,6 +126,8 @@ for (const [what, input, broken, repair] of [
     openTestLibrary(t)
     const { id } = createPrompt(input)
     const [version] = getPromptVersions(id)
+    const blocks = [{ type: 'Task', name: 'New', content: 'New' }]
+    const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
     const spoil = () => {
       if (input.saveMode === 'static') damage('prompts', 'static_text')
       else getDb().exec("UPDATE prompts SET block_ids = 'x'")
@@ -136,6 +138,7 @@ for (const [what, input, broken, repair] of [
       () => promptForEvaluation(id, 'local'),
       () => copyPrompt(id, { folderId: null }),
       () => updatePrompt(id, broken),
+      () => updatePromptFromCode(id, { ...base, name: 'Text', saveMode: input.saveMode, code }),
       () => updatePrompt(id, { saveMode: input.saveMode === 'static' ? 'dynamic' : 'static' }),
     ]) {
       assert.throws(act, REFUSED, String(act))

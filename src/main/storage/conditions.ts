@@ -15,3 +15,9 @@ export function scopeSql(
 
 /** Behind a column: matches the ids of one JSON array, however many there are. */
 export const IN_JSON_IDS = 'IN (SELECT value FROM json_each(?))'
+
+/**
+ * As the column of `scopeSql`: finds the rows by the query's other conditions, where SQLite would
+ * go through all that a library has for the sake of a few ids.
+ */
+export const NOT_BY_LIBRARY = '+workspace_id'

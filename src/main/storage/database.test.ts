@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
@@ -40,10 +48,11 @@ test('a library saved by a newer version is left as it was, its journal included
 test('the database of the former name is taken over with its last commits', (t) => {
   openTestLibrary(t)
   closeDb()
-  renameSync(dbFilePath(), legacyDbFilePath())
-  killWhileOpen(legacyDbFilePath(), addFolder('Last words'))
+  copyFileSync(dbFilePath(), legacyDbFilePath())
   // What another database left behind must not be played into this one.
-  writeFileSync(`${dbFilePath()}-wal`, 'left behind')
+  killWhileOpen(dbFilePath(), addFolder('Left behind'))
+  rmSync(dbFilePath())
+  killWhileOpen(legacyDbFilePath(), addFolder('Last words'))
   assert.deepEqual(folderNames(), ['Last words'])
   assert.equal(existsSync(legacyDbFilePath()), false)
 })

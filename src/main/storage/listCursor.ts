@@ -68,8 +68,9 @@ export function changedIds(
   after: number,
   kinds: readonly ChangeKind[],
 ): string[] {
+  // The plus: without it, SQLite goes through all that was ever changed of these kinds.
   const rows = db
-    .prepare(`SELECT DISTINCT entity_id FROM list_changes WHERE seq > ? AND kind ${IN_JSON_IDS}`)
+    .prepare(`SELECT DISTINCT entity_id FROM list_changes WHERE seq > ? AND +kind ${IN_JSON_IDS}`)
     .all(after, JSON.stringify(kinds))
   return rows.map((row) => String(row.entity_id))
 }

@@ -12,6 +12,11 @@ const READ_INDEXES = {
   read_archived_blocks: 'blocks (archived_at) WHERE archived_at IS NOT NULL',
   read_deleted_blocks: 'blocks (deleted_at) WHERE deleted_at IS NOT NULL',
   read_embedded_blocks: 'blocks (scoped_to_prompt_id) WHERE scoped_to_prompt_id IS NOT NULL',
+  // A folder that is deleted is looked for in every row that could name it.
+  read_filed_blocks: 'blocks (folder_id) WHERE folder_id IS NOT NULL',
+  read_filed_prompts: 'prompts (folder_id) WHERE folder_id IS NOT NULL',
+  read_item_notes: 'notes (entity_id)',
+  read_item_outputs: 'expected_outputs (entity_id)',
   read_active_prompts: 'prompts (created_at) WHERE archived_at IS NULL AND deleted_at IS NULL',
   read_archived_prompts: 'prompts (archived_at) WHERE archived_at IS NOT NULL',
   read_deleted_prompts: 'prompts (deleted_at) WHERE deleted_at IS NOT NULL',

@@ -9,6 +9,7 @@ import {
   requireLibrary,
 } from './libraries.ts'
 import { type ApiClientKind, runAsClient } from './requestContext.ts'
+import { setWriteListener } from './syncHooks.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { onCommit, withTransaction } from './transactions.ts'
 import {
@@ -66,7 +67,11 @@ test('a write that fails is neither counted nor announced', (t) => {
   openTestLibrary(t)
   makeTeamLibrary({})
   const announced: string[] = []
-  const stop = addWriteListener((libraryId) => onCommit(() => announced.push(libraryId)))
+  const announce = (to: string) => (libraryId: string) =>
+    onCommit(() => announced.push(`${libraryId} to ${to}`))
+  setWriteListener(announce('sync'))
+  t.after(() => setWriteListener(null))
+  const stop = addWriteListener(announce('backups'))
   runAsClient('mcp', () => {
     assert.throws(() =>
       withTransaction(getDb(), () => {
@@ -79,7 +84,8 @@ test('a write that fails is neither counted nor announced', (t) => {
   })
   stop()
   write()
-  assert.deepEqual([countedChanges(), announced], [1, ['team']])
+  assert.deepEqual(announced, ['team to sync', 'team to backups', 'team to sync'])
+  assert.equal(countedChanges(), 1)
 })
 
 test('counts are reported by day, newest first, and forgotten after 35 days', (t) => {

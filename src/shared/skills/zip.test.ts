@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { deflateRawSync } from 'node:zlib'
-import { NOT_A_ZIP, readZip, ZipReadError } from './readZip.ts'
+import { inflateRaw, NOT_A_ZIP, readZip, ZipReadError } from './readZip.ts'
 import { buildSkillZip, buildZip, crc32, dosDateTime } from './zip.ts'
 
 const bytes = (text: string) => new TextEncoder().encode(text)
@@ -112,4 +112,8 @@ test('all entries together may not pass the limit', async () => {
   const zip = buildZip(['a', 'b'].map((path) => ({ path, data: bytes('123') })))
   const limits = { entryMaxBytes: 3, totalMaxBytes: 5, entriesMax: 2 }
   await assert.rejects(readZip(zip, limits), /too big to import/)
+})
+
+test('a small file that would unpack to a huge one is given up', async () => {
+  await assert.rejects(inflateRaw(new Uint8Array(deflateRawSync(BIG)), 1000), ZipReadError)
 })

@@ -98,6 +98,8 @@ function wipeWorkspace(db: DatabaseSync, library: Library, bundle: Bundle, kept:
     )
   }
   run('DELETE FROM folders WHERE workspace_id = ?')
+  // A folder that comes back doesn't hold what lay in it once, but what the file puts there.
+  run('DELETE FROM sync_early_folders WHERE library_id = ?')
   // What the others in a shared library think of an item that comes back stays.
   const rated = library.location ? idsJson([...bundle.blocks, ...bundle.prompts]) : '[]'
   run(`DELETE FROM item_ratings WHERE library_id = ? AND NOT entity_id ${IN_JSON_IDS}`, rated)

@@ -117,6 +117,12 @@ test('a restore never changes what a prompt is', (t) => {
   assert.deepEqual([prompt.kind, prompt.saveMode], ['prompt', 'dynamic'])
   assert.deepEqual([prompt.staticText, prompt.blockRefs], [undefined, undefined])
   assert.deepEqual([prompt.description, prompt.skill], ['Sorts', { name: 'sorting' }])
+
+  const plain = getPromptVersions(id).find((version) => version.promptType !== 'Skill')!.id
+  updatePrompt(id, { kind: 'skill', description: 'Sorts well', skill: { name: 'sorter' } })
+  const again = restorePromptVersion(id, plain)!.prompt
+  assert.deepEqual([again.kind, again.description], ['skill', 'Sorts well'])
+  assert.deepEqual(again.skill, { name: 'sorter' })
 })
 
 test('a version brings back the files of a Skill, but for links that lead nowhere', (t) => {

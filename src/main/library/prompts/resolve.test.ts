@@ -28,8 +28,8 @@ function createSet(promptIds: string[]) {
 
 function openLibrary(t: TestContext) {
   openTestLibrary(t)
-  createVariable({ name: 'who', value: '{{First}}' })
-  createVariable({ name: 'first', value: 'Ada' })
+  createVariable({ name: 'who', value: '{{prénom}}' })
+  createVariable({ name: 'PRÉNOM', value: 'Ada' })
   const choices = { hasChoices: true, choices: ['kind', 'curt'], choicesOnly: true }
   createVariable({ name: 'tone', value: 'kind', runtime: true, hasDefault: true, ...choices })
 }
@@ -43,6 +43,7 @@ test('a text is filled, and tells what it asks for and what is unknown', (t) => 
     ['Ada: be kind. {{x}}', ['x'], 'tone', ['tone']],
   )
   assert.deepEqual(resolved.charLimit, { limit: 10, characters: 19, over: 9 })
+  assert.equal(promptForEvaluation(id, 'local')?.text, '{{who}}: be {{Tone}}. {{x}}')
 
   const answered = resolvePromptText(id, 'local', { values: { ' TONE ': 'curt', other: 'b' } })!
   assert.deepEqual([answered.text, answered.missing], ['Ada: be curt. {{x}}', []])
