@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { type TestContext, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import type { AiAssistReply } from '../../src/shared/ai/assistEvents.ts'
+import type { AiStatus } from '../../src/shared/ai/status.ts'
 import { openApp } from '../support/app.ts'
 import { startFileServer } from '../support/fileServer.ts'
 
@@ -25,6 +26,10 @@ test('a model is chosen, downloaded in two goes, used and removed', async (t) =>
       ),
     },
   })
+  // The screen doesn't wait for a catalogue that comes slowly.
+  const offers = () => backEnd.request<AiStatus>('renderer', 'GET', '/ai/status?models=1')
+  while ((await offers()).body.local.available?.length !== 2);
+
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const dialog = page.getByRole('alertdialog')
   await button('Settings').click()

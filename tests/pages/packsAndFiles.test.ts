@@ -46,6 +46,8 @@ test('a newcomer copies a first prompt by keyboard alone', async (t) => {
   await goTo(page, 'Add the starter pack', 'back')
   await keyboard.press('Enter')
   await page.getByRole('row', { name: 'Summarize a document' }).waitFor()
+  // The texts are signed with a sample name, which is changed there.
+  await page.getByRole('button', { name: 'Variables', exact: true }).waitFor()
   await keyboard.press('Control+f')
   await keyboard.type('summarize')
   await keyboard.press('ArrowDown')

@@ -52,7 +52,7 @@ export function DeletedTable({ items, canActOn, work, actions }: DeletedTablePro
       }
     >
       <tbody ref={run}>
-        <tr style={{ height: first * TABLE_ROW_HEIGHT }} />
+        <tr aria-hidden style={{ height: first * TABLE_ROW_HEIGHT }} />
         {items.slice(first, end).map((item) => (
           <DeletedRow
             key={deletedKey(item)}
@@ -63,7 +63,7 @@ export function DeletedTable({ items, canActOn, work, actions }: DeletedTablePro
             onRestore={() => actions.restoreOne(item)}
           />
         ))}
-        <tr style={{ height: (items.length - end) * TABLE_ROW_HEIGHT }} />
+        <tr aria-hidden style={{ height: (items.length - end) * TABLE_ROW_HEIGHT }} />
       </tbody>
     </Table>
   )

@@ -96,6 +96,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           livePrompt={livePrompt}
           canSave={saving.canSave}
           saving={saving.saving}
+          justSaved={saving.justSaved}
           onSave={save}
           onChangeKind={changeKind}
           onCancel={opened && cancel}

@@ -7,6 +7,7 @@ import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Segments } from '../foundation/controls/Segments.tsx'
 import { Hint } from '../foundation/controls/Tooltip.tsx'
+import { ApplyButton } from '../items/form/ApplyButton.tsx'
 import { HeaderMarks } from '../items/form/ItemMarks.tsx'
 import { promptToEntry } from '../library/entries/entries.ts'
 import { type Build, type BuildChange, type BuildKind, isSet } from './composition/build.ts'
@@ -34,6 +35,7 @@ interface BuildHeaderProps
   livePrompt: ListedPrompt | null
   canSave: boolean
   saving: boolean
+  justSaved: boolean
   onSave: (saveMode: SaveMode, leaves: boolean) => void
   onChangeKind: (kind: BuildKind) => void
   /** Null: there is nothing to go back to. */
@@ -42,7 +44,7 @@ interface BuildHeaderProps
 
 /** Not drawn anew while a text is written on the canvas; its functions always stay the same. */
 export const BuildHeader = memo((props: BuildHeaderProps) => {
-  const { change, livePrompt, canSave, saving, onSave, onChangeKind, onCancel } = props
+  const { change, livePrompt, canSave, saving, justSaved, onSave, onChangeKind, onCancel } = props
   const { activePrompt, buildKind, promptName, composition } = props
   const { nameLabel, update } = KINDS[buildKind]
   const isNewPrompt = !activePrompt && buildKind === 'prompt'
@@ -53,17 +55,19 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
     (kind) => !activePrompt || (kind === 'set') === isSet(props),
   )
 
-  const saveButton = (label: string, saveMode: SaveMode, leaves: boolean, variant?: 'outline') => (
-    <Button
-      size="sm"
-      variant={variant}
-      disabled={!canSave}
-      busy={saving && pressed === label}
-      onClick={() => {
-        setPressed(label)
-        onSave(saveMode, leaves)
-      }}
-    >
+  const waitsForBlock = !canSave && composition.state.entries.some((entry) => entry.kind === 'new')
+
+  const saveProps = (label: string, saveMode: SaveMode, leaves: boolean) => ({
+    disabled: !canSave,
+    title: waitsForBlock ? 'The new block still needs a name and a text' : undefined,
+    busy: saving && pressed === label,
+    onClick() {
+      setPressed(label)
+      onSave(saveMode, leaves)
+    },
+  })
+  const saveButton = (label: string, saveMode: SaveMode, variant?: 'outline') => (
+    <Button size="sm" variant={variant} {...saveProps(label, saveMode, true)}>
       {label}
     </Button>
   )
@@ -108,11 +112,19 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
         <CanvasTools composition={composition} change={change} />
       </div>
       <div className="ml-auto flex items-center gap-2">
-        <Hint text="Save and keep working here">
-          {saveButton('Apply', 'dynamic', false, 'outline')}
-        </Hint>
-        {isNewPrompt && saveButton('Save as Static', 'static', true, 'outline')}
-        {saveButton(activePrompt ? update : CREATE_LABELS[buildKind], 'dynamic', true)}
+        <ApplyButton justSaved={justSaved} {...saveProps('Apply', 'dynamic', false)} />
+        {isNewPrompt ? (
+          <>
+            <Hint text="Keeps its text as it is now">
+              {saveButton('Save as Static', 'static', 'outline')}
+            </Hint>
+            <Hint text="Follows its blocks when they change">
+              {saveButton(CREATE_LABELS.prompt, 'dynamic')}
+            </Hint>
+          </>
+        ) : (
+          saveButton(activePrompt ? update : CREATE_LABELS[buildKind], 'dynamic')
+        )}
       </div>
     </header>
   )

@@ -2,6 +2,7 @@ import { useReducer, useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useFeature } from '../foundation/state/useSettings.tsx'
@@ -10,6 +11,7 @@ import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
+import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { DocumentHeader } from './DocumentHeader.tsx'
 import {
   canSave,
@@ -51,7 +53,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
     text: `${whatIsLost()} Keep editing to go back and save.`,
     discardLabel: 'Discard Changes',
   })
-  const { save, saving, problem } = useItemSave(guard, 'Failed to save.')
+  const { save, saving, justSaved, problem } = useItemSave(guard, 'Failed to save.')
   const form = useStill<HTMLDivElement>(saving)
 
   function whatIsLost() {
@@ -96,6 +98,8 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   // Its marks and its library may change while it is edited.
   const listed = prompts.find(({ id }) => id === saved?.id)
   const panes = { draft, change, item: listed ?? saved, held }
+  const libraryId = useItemLibrary(panes.item, draft.folderId)
+  const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   return (
     <div ref={form} onFocusCapture={guard.noteFocus} className="flex h-full flex-col">
       <DocumentHeader
@@ -107,11 +111,12 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         listed={listed}
         canSave={canSave(draft) && !loading}
         saving={saving}
+        justSaved={justSaved}
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
       <FieldError className="border-b px-5 py-2">
-        {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem}
+        {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>
       {skill ? (
         <SkillPanes {...panes} skill={skill} hasChanges={hasChanges} />

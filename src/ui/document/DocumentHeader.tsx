@@ -4,7 +4,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { isComposing } from '../foundation/controls/openLayers.ts'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
-import { Hint } from '../foundation/controls/Tooltip.tsx'
+import { ApplyButton } from '../items/form/ApplyButton.tsx'
 import { HeaderMarks } from '../items/form/ItemMarks.tsx'
 import { promptToEntry } from '../library/entries/entries.ts'
 
@@ -19,6 +19,7 @@ interface DocumentHeaderProps {
   listed: ListedPrompt | undefined
   canSave: boolean
   saving: boolean
+  justSaved: boolean
   onSave: (leaves: boolean) => void
   /** Undefined: there is nothing to go back to. */
   onCancel: (() => void) | undefined
@@ -35,6 +36,7 @@ export const DocumentHeader = memo(
     listed,
     canSave,
     saving,
+    justSaved,
     onSave,
     onCancel,
   }: DocumentHeaderProps) => {
@@ -72,17 +74,12 @@ export const DocumentHeader = memo(
             Cancel
           </Button>
         )}
-        <Hint text="Save and keep working here">
-          <Button
-            variant="outline"
-            size="sm"
-            disabled={!canSave}
-            busy={saving && !leaves}
-            onClick={save(false)}
-          >
-            Apply
-          </Button>
-        </Hint>
+        <ApplyButton
+          disabled={!canSave}
+          busy={saving && !leaves}
+          justSaved={justSaved}
+          onClick={save(false)}
+        />
         <Button size="sm" disabled={!canSave} busy={saving && leaves} onClick={save(true)}>
           {isSaved ? 'Update' : 'Save'}
         </Button>

@@ -56,7 +56,7 @@ function WidgetOffers({ layout: { widgets, grid, addWidget } }: { layout: HomeLa
           </p>
           <DropdownMenuItem
             onSelect={() => openSettings({ pane: 'features', section: 'home-grid' })}
-            className="pl-2 text-accent"
+            className="text-accent"
           >
             Open Settings → Features
           </DropdownMenuItem>
@@ -74,7 +74,6 @@ function WidgetOffers({ layout: { widgets, grid, addWidget } }: { layout: HomeLa
             aria-label={`Add ${label} widget`}
             disabled={!fits}
             onSelect={() => addWidget(type)}
-            className="pl-2"
           >
             {label}
             {!fits && !isFull && <span className="ml-auto text-caption text-text-3">No room</span>}

@@ -136,7 +136,6 @@ function MenuRow({ action, onChosen }: { action: MenuAction; onChosen: () => voi
             onChosen()
             action.onSelect()
           }}
-          className="pl-2"
         >
           <Icon aria-hidden />
           {label}

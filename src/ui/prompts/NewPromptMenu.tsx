@@ -50,7 +50,6 @@ export function NewPromptMenu({ onWrite, onImport, isImporting }: NewPromptMenuP
             disabled={disabled}
             // While it is open, the menu would take the focus back from the new form.
             onSelect={() => setTimeout(begin)}
-            className="pl-2"
           >
             {label}
           </DropdownMenuItem>

@@ -88,14 +88,20 @@ export function CanvasCard({
         />
       </div>
       <div className="@container/pane flex min-w-0 flex-1 flex-col gap-1.5">
-        <div className="flex min-h-7 items-start gap-2">
+        {/* On a narrow card, several buttons would leave nothing for the name: they stand below. */}
+        <div className="flex min-h-7 items-start gap-2 @max-[220px]/pane:flex-wrap @max-[220px]/pane:gap-y-0">
           <span className="mt-1 flex size-5 shrink-0 items-center justify-center rounded-full border border-line-2 text-caps text-text-2 tabular-nums">
             {index + 1}
           </span>
           <div className="flex min-h-7 min-w-0 flex-1 flex-wrap items-center gap-x-2 gap-y-1.5">
             {head}
           </div>
-          <div className="flex shrink-0">
+          <div
+            className={cn(
+              'flex shrink-0',
+              actions && '@max-[220px]/pane:basis-full @max-[220px]/pane:justify-end',
+            )}
+          >
             {actions}
             <IconButton size="icon-row" label={removal.label} hint={removal.hint} onClick={remove}>
               <X aria-hidden />

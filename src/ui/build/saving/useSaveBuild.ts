@@ -4,6 +4,7 @@ import type { Prompt, SaveMode } from '../../../shared/items.ts'
 import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
@@ -31,16 +32,18 @@ export function useSaveBuild({
   build,
   change,
   hasChanged,
+  libraryId,
   blocks,
   areBlocksKnown,
   readBlocksAhead,
 }: BuildData) {
   const { config, reloadPrompts, reloadBlocks } = useAppData()
   const { openItem } = useNavigation()
+  const { readOnlyReason } = useLibraries()
   const settings = { categories: config.promptTypes, hasTags: useFeature('tags') }
   const held = useHeldExpectedOutputs('prompt')
   const guard = useLeaveGuard(hasChanged || held.entries.length > 0, leaveQuestion(build))
-  const { save, saving, problem } = useItemSave(guard, 'Failed to save.')
+  const { save, saving, justSaved, problem } = useItemSave(guard, 'Failed to save.')
   /** It is saved as a text, so the canvas has nothing more to say about it. */
   const [left, setLeft] = useState<{ prompt: Prompt; warning: string } | null>(null)
   const { activePrompt, buildKind, codeEditText } = build
@@ -105,8 +108,11 @@ export function useSaveBuild({
     /** Also when it is saved, and the next screen isn't there yet. */
     isStill: saving || left !== null,
     saving,
+    justSaved,
     message:
-      build.notice || (build.hasTriedSave ? (lacksName ? NAME_MESSAGES[buildKind] : problem) : ''),
+      build.notice ||
+      (build.hasTriedSave ? (lacksName ? NAME_MESSAGES[buildKind] : problem) : '') ||
+      readOnlyReason(libraryId),
     /** What the person should read before going on to the saved prompt. */
     lastWarning: left?.warning ?? '',
     goOn: () => left && openItem('prompt', left.prompt.id),

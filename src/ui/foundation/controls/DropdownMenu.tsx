@@ -57,12 +57,12 @@ export function DropdownMenuSubContent({
 }
 
 interface CheckedRow {
-  /** Draws a check mark; the row stays an ordinary command. */
+  /** Draws a check mark, or leaves the room for it; the row stays an ordinary command. */
   checked?: boolean | undefined
 }
 
 export function DropdownMenuItem({
-  checked = false,
+  checked,
   harmful = false,
   className,
   children,
@@ -72,7 +72,7 @@ export function DropdownMenuItem({
     <Primitive.Item
       className={cn(
         MENU_ROW,
-        CHECK_SLOT,
+        checked !== undefined && CHECK_SLOT,
         harmful && 'text-danger [&_.lucide]:text-danger',
         className,
       )}

@@ -2,7 +2,7 @@ import { CircleAlert, CircleCheck, CloudOff, HardDrive } from 'lucide-react'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import { cn } from './cn.ts'
 import { Spinner } from './Spinner.tsx'
-import { syncStateLabel } from './syncStateLabel.ts'
+import { isLeftOut, syncStateLabel } from './syncStateLabel.ts'
 import { Hint } from './Tooltip.tsx'
 
 interface LibrarySyncIndicatorProps {
@@ -26,10 +26,11 @@ export function LibrarySyncIndicator({ entry, className }: LibrarySyncIndicatorP
   )
 }
 
-function SyncIcon({ library, sync }: LibraryOverviewEntry) {
+function SyncIcon(entry: LibraryOverviewEntry) {
+  const { library, sync } = entry
   if (!library.location || !sync) return <HardDrive aria-hidden />
   if (sync.waitingForApproval || sync.state === 'syncing') return <Spinner />
   if (sync.state === 'offline') return <CloudOff aria-hidden className="text-ember" />
   if (sync.state === 'attention') return <CircleAlert aria-hidden className="text-danger" />
-  return <CircleCheck aria-hidden />
+  return isLeftOut(entry) ? <CloudOff aria-hidden /> : <CircleCheck aria-hidden />
 }

@@ -1,4 +1,5 @@
 import { CircleCheck } from 'lucide-react'
+import { bringIntoView } from '../controls/bringIntoView.ts'
 import { cn } from '../controls/cn.ts'
 
 export interface RowMessage {
@@ -12,7 +13,7 @@ export function RowStatus({ message }: { message: RowMessage | null }) {
   return (
     <div role="status" className={cn('not-empty:mt-2', isError ? 'text-danger' : 'text-text-2')}>
       {message && (
-        <p className="flex gap-1.5 text-small wrap-anywhere">
+        <p ref={bringIntoView} className="flex scroll-m-4 gap-1.5 text-small wrap-anywhere">
           {!isError && <CircleCheck aria-hidden className="mt-0.5 text-accent" />}
           {message.text}
         </p>

@@ -24,6 +24,14 @@ test('items may only move where this computer may write', () => {
   )
 })
 
+test('whoever can’t write in a library is told why', () => {
+  const asked = entry({ id: 'asked', role: 'reader' }, { waitingForApproval: true })
+  const { readOnlyReason } = describeLibraries([...entries.slice(0, 3), asked])
+  assert.equal(readOnlyReason('bikes'), '')
+  assert.match(readOnlyReason('read'), /Ask a library owner for edit access/)
+  assert.match(readOnlyReason('asked'), /as soon as this computer is approved/)
+})
+
 test('a question names the team whose items it is about', () => {
   const { teamLibraryNameFor } = describeLibraries(entries)
   assert.equal(teamLibraryNameFor(['local']), null)

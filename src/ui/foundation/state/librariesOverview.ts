@@ -1,4 +1,5 @@
 import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { READER_CANNOT_EDIT } from '../../../shared/libraries.ts'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 
 /** What the screens ask about the libraries on this computer. */
@@ -14,6 +15,15 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
     moveTargets: entries
       .filter(({ library, sync }) => library.role !== 'reader' && sync?.member !== false)
       .map(({ library: { id, name } }) => ({ id, name })),
+
+    /** Why nothing in a library can be changed here; empty where it can. */
+    readOnlyReason(id: string): string {
+      const entry = entries.find(({ library }) => library.id === id)
+      if (entry?.library.role !== 'reader') return ''
+      return entry.sync?.waitingForApproval
+        ? 'You can write in this library as soon as this computer is approved.'
+        : READER_CANNOT_EDIT
+    },
 
     libraryName(id: string): string {
       return getLibrary(id)?.name ?? (id === PERSONAL_LIBRARY_ID ? 'Personal' : 'Library')

@@ -36,7 +36,7 @@ export function Pagination({
         </span>
         <OptionSelect
           aria-labelledby={labelId}
-          className="h-7 w-auto @max-[210px]:hidden"
+          className="h-7 w-auto @max-[250px]:hidden"
           value={pageSize}
           options={PAGE_SIZE_OPTIONS.map((size) => ({ value: size, label: String(size) }))}
           onChange={onPageSizeChange}

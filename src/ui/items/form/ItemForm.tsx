@@ -6,6 +6,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { useLibraryVariables } from '../text/useLibraryVariables.ts'
@@ -59,6 +60,7 @@ export function ItemForm({
   children,
 }: ItemFormProps) {
   const { variableNames } = useLibraryVariables(libraryId)
+  const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   const form = useStill<HTMLDivElement>(saving)
   const editor = useRef<TextEditorHandle>(null)
 
@@ -83,7 +85,7 @@ export function ItemForm({
             className="h-8 font-semibold"
           />
         </div>
-        <FieldError className="px-4 pt-1.5">{problem}</FieldError>
+        <FieldError className="px-4 pt-1.5">{problem || readOnlyReason}</FieldError>
         <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3 low-pane:flex-none low-pane:overflow-visible">
           {/* The text takes the room there is, and scrolls in it. */}
           <AssistedText
@@ -95,7 +97,7 @@ export function ItemForm({
             minHeightClassName="min-h-48"
             variableNames={variableNames}
             assist={assist}
-            className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
+            className="grid min-h-56 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
           />
           {notes}
         </div>
@@ -108,7 +110,7 @@ export function ItemForm({
             label="Save"
             variant="default"
             busy={saving}
-            disabled={!canSave}
+            disabled={!canSave || readOnlyReason !== ''}
             onClick={onSave}
           >
             <Check aria-hidden />

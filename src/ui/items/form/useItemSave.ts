@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { useBriefly } from '../../foundation/useBriefly.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { formatHeldSaveFailureMessage } from '../expectedOutputs/displayEntries.ts'
@@ -27,6 +28,7 @@ export function useItemSave(
   otherwise?: string,
 ) {
   const { run, running, problem } = useRequest(otherwise)
+  const { shown: justSaved, show: showSaved } = useBriefly()
   const isGone = useRef(false)
   useEffect(
     () => () => {
@@ -49,9 +51,10 @@ export function useItemSave(
       settle()
       await reload().catch(() => {})
       if (isGone.current) return
+      showSaved()
       finish(saved, failedCount > 0 ? formatHeldSaveFailureMessage(failedCount, word) : '')
     }
     if (!running) guardOthers(() => run(saveAll))
   }
-  return { save, saving: running, problem }
+  return { save, saving: running, justSaved, problem }
 }

@@ -40,6 +40,12 @@ const BLOCKS = [
 
 test('a list is searched, filtered and sorted', async (t) => {
   const { page } = await openBlocks(t, BLOCKS)
+  await page.waitForFunction(() => {
+    // One can see which view is chosen.
+    const views = document.querySelectorAll('[role=radiogroup][aria-label=View] [role=radio]')
+    const grounds = Array.from(views, (view) => getComputedStyle(view).backgroundColor)
+    return new Set(grounds).size === 2
+  })
   const search = page.getByRole('textbox', { name: 'Search' })
   await search.pressSequentially('aer')
   await search.press('ArrowLeft')

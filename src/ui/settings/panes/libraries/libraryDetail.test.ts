@@ -21,6 +21,7 @@ test('a library’s line says how it syncs and who runs it', () => {
     [entry(team, { ...synced, primary: true }), 'Up to date · you’re the primary owner'],
     [entry(team, synced, 'Mara'), 'Up to date · primary owner: Mara'],
     [entry(team, synced), 'Up to date · you’re an editor'],
+    [entry(team, { ...synced, member: false }), 'Not syncing · this computer isn’t in it'],
     [entry(team, waiting), 'Waiting for approval · this computer is A1 - Desk, approval code'],
   ] as const) {
     assert.equal(libraryDetail(given).text, text)

@@ -12,6 +12,9 @@ export function libraryDetail(entry: LibraryOverviewEntry): { text: string; code
     const text = `Waiting for approval · this computer is ${sync.pc ?? ''}, approval code`
     return { text, code: sync.approvalCode ?? '' }
   }
+  if (isSyncing && sync?.member === false) {
+    return { text: `${state} · this computer isn’t in it` }
+  }
   if (library.kind === 'personal') {
     return { text: isSyncing ? `Syncs to your other computers · ${state}` : state }
   }

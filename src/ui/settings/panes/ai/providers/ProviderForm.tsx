@@ -140,7 +140,7 @@ function ModelFields({ id, form }: Pick<ProviderFormProps, 'id' | 'form'>) {
         </div>
       ))}
       <p className="text-caption text-text-3">{note.filter(Boolean).join(' ')}</p>
-      <Button variant="ghost" size="row" onClick={form.addModel} className="-ml-2 self-start">
+      <Button variant="ghost" size="row" onClick={form.addModel} className="-ml-2.5 self-start">
         <Plus aria-hidden />
         Add model
       </Button>
