@@ -52,7 +52,15 @@ export interface AppWindow extends PageContents {
   evaluate(expression: string): Promise<unknown>
 }
 
-type WindowEvent = 'focus' | 'blur' | 'crashed' | 'closed'
+type WindowEvent = 'focus' | 'blur' | 'closed'
+
+/** A page whose process has ended. */
+export interface StoppedPage {
+  isWebTab: boolean
+  /** In the browser's words, such as "killed". */
+  reason: string
+  exitCode: number
+}
 
 export interface WindowSettings {
   /** The interface's token of this launch: the window's page gets it, and nobody else. */
@@ -73,6 +81,7 @@ export interface WindowSettings {
   /** Hears of each web tab and popup before it shows a site. */
   onWebTab?(guest: Guest): void
   onConsole?(message: ConsoleMessage): void
+  onStopped?(page: StoppedPage): void
   /** They show the interface's token to whoever sits at the computer. */
   developerTools?: boolean
 }
@@ -113,6 +122,11 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     [WEB_ATTACH_POPUP_CHANNEL]: (openerId: number) => webTabs.attachPopup(openerId),
     [WEB_HISTORY_STEPS_CHANNEL]: (id: number) => webTabs.guest(id)?.historySteps(),
   }
+  place.connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+    const isWebTab = webTabs.guests().some((guest) => guest.targetId === targetId)
+    if (!isWebTab && targetId !== place.targetId) return
+    settings.onStopped?.({ isWebTab, reason: status, exitCode: errorCode })
+  })
   answerDialogs(session, place.headless)
   if (settings.onConsole) await reportConsole(session, settings.onConsole)
   const setup = pageSetup(place.page, settings)
@@ -185,9 +199,6 @@ class BrowserWindow implements AppWindow {
     const { browser, ended } = place.connection
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === place.targetId) this.#noteClosed()
-    })
-    browser.on('Target.targetCrashed', ({ targetId }) => {
-      if (targetId === place.targetId) this.#listeners.emit('crashed')
     })
     ended.then(() => this.#noteClosed())
   }

@@ -152,7 +152,15 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Edit block').click()
   created.end('answer')
   await button(page, 'Late').waitFor()
-  assert.equal(await page.getByRole('textbox', { name: 'Text' }).innerText(), 'Be calm.')
+  const text = page.getByRole('textbox', { name: 'Text' })
+  assert.equal(await text.innerText(), 'Be calm.')
+
+  // What another computer or an AI app deletes meanwhile stays on screen, to be copied.
+  await text.fill('Be calm, and kind.')
+  await backEnd.request('mcp', 'DELETE', `/blocks/${body[0]!.id}`)
+  await page.keyboard.press('Control+s')
+  await page.getByText(/^This block was deleted meanwhile/).waitFor()
+  assert.equal(await text.innerText(), 'Be calm, and kind.')
 })
 
 test('the keys go to the text that the person is writing', async (t) => {

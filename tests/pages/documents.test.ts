@@ -114,6 +114,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await files.getByText('Linked from SKILL.md', { exact: true }).waitFor()
   assert.ok(await button(page, 'Copy SKILL.md').isDisabled())
   await button(page, 'Save').click()
+  await button(page, 'Bike Fitting!').waitFor()
 
   // A file that is only renamed stays the same file, with its text.
   const [sizes, saddle] = await filesOf('Bike Fitting!')

@@ -1,9 +1,10 @@
+import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Library } from '../../src/shared/items.ts'
+import type { Library, Profile } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
 
@@ -65,6 +66,8 @@ test('two people share a library, from its first name to the other’s first edi
   await press(mara.page, 'Add as a new member')
 
   await ines.page.getByText(/^Up to date · primary owner/).waitFor()
+  const profile = await ines.backEnd.request<Profile>('renderer', 'GET', '/profile')
+  assert.equal(profile.body.displayName, 'Ines')
   await press(mara.page, 'Manage Harbour Bikes')
   const members = mara.page.getByRole('region', { name: 'Members' })
   await members.getByText('Ines', { exact: true }).waitFor()

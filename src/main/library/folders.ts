@@ -120,9 +120,8 @@ export function removeFolderRows(db: DatabaseSync, folderIds: readonly string[])
     for (const [kind, table, column] of FILED) {
       db.prepare(`
         INSERT OR REPLACE INTO sync_early_folders (library_id, kind, item_id, folder_id)
-        SELECT workspace_id, '${kind}', id, ${column} FROM ${table} WHERE ${column} ${IN_JSON_IDS}`).run(
-        ids,
-      )
+        SELECT workspace_id, '${kind}', id, ${column} FROM ${table}
+        WHERE ${column} ${IN_JSON_IDS} ORDER BY rowid`).run(ids)
       db.prepare(`UPDATE ${table} SET ${column} = NULL WHERE ${column} ${IN_JSON_IDS}`).run(ids)
     }
   })

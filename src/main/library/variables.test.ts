@@ -19,6 +19,11 @@ test('a name is unique in its library, whatever the case of its letters', (t) =>
   createVariable({ name: 'äpfel', value: '' })
   assert.throws(() => updateVariable(other.id, { name: 'TOPIC' }), { status: 409 })
 
+  // As another computer brought it.
+  getDb().prepare("UPDATE variables SET name = 'topic' WHERE id = ?").run(other.id)
+  assert.equal(updateVariable(other.id, { name: 'topic', value: 'tea' })?.value, 'tea')
+  assert.equal(updateVariable(other.id, { name: 'Äpfel' })?.name, 'Äpfel')
+
   assert.equal(updateVariable(id, { name: 'Zebra' }, team), null)
   assert.equal(updateVariable(id, { name: 'Topic' })?.name, 'Topic')
   deleteVariable(id, team)

@@ -135,7 +135,8 @@ export function updateVariable(
     )
   }
   const name = patch.name?.trim() ?? stored.name
-  if (patch.name !== undefined) assertNameIsFree(db, libraryId, name, id)
+  // Two computers that come together may each have brought one of the same name: both can be edited.
+  if (name !== stored.name) assertNameIsFree(db, libraryId, name, id)
   const variable: Variable = {
     ...stored,
     name,

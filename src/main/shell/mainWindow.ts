@@ -51,10 +51,11 @@ export async function createWindow(options: MainWindowOptions) {
         }),
       onWebTab: recordVisits,
       onConsole: logPageMessage,
+      onStopped({ isWebTab, reason, exitCode }) {
+        const page = isWebTab ? 'A web tab' : 'The app window'
+        logDiagnosticsEvent('error', 'app', `${page} stopped (${reason}, exit code ${exitCode})`)
+      },
     })
-    window.on('crashed', () =>
-      logDiagnosticsEvent('error', 'app', 'The app window stopped (crashed)'),
-    )
     window.on('focus', () => setAppFocused(true))
     window.on('blur', () => setAppFocused(false))
     window.on('closed', onClosed)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import test from 'node:test'
 import type { Variable } from '../items.ts'
 import {
+  buildVariableMap,
   extractVariableNames,
   FilledTextTooLongError,
   fillRuntimeValues,
@@ -36,6 +37,15 @@ test('extractVariableNames reads tokens, not comments or stray braces', () => {
 
 test('isValidVariableName refuses what no token can name', () => {
   assert.deepEqual([' ', 'a}', '{a', ' a '].map(isValidVariableName), [false, false, false, true])
+})
+
+test('of two variables of the same name, the one changed last counts, in whatever order', () => {
+  const old = asked('city', { runtime: false, value: 'Ulm', updatedAt: '2026-01-01T00:00:00.000Z' })
+  const changed = { ...old, value: 'Bonn', updatedAt: '2026-02-01T00:00:00.000Z' }
+  const damaged = { ...old, unreadable: true, updatedAt: '2026-03-01T00:00:00.000Z' } as const
+  const text = (...variables: Variable[]) =>
+    resolveVariables('{{city}}', buildVariableMap(variables)).text
+  assert.deepEqual([text(old, changed), text(changed, old, damaged)], ['Bonn', 'Bonn'])
 })
 
 const resolved: [

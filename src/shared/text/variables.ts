@@ -79,10 +79,19 @@ export function addName(names: Map<string, string>, name: string): void {
   if (!names.has(key)) names.set(key, name)
 }
 
-/** A variable whose value is damaged answers no name: an empty value must not pass for it. */
+/**
+ * A variable whose value is damaged answers no name: an empty value must not pass for it. Two
+ * computers that come together may each bring one of the same name; the one changed last counts,
+ * on both.
+ */
 export function buildVariableMap(variables: readonly Variable[]): VariableMap {
-  const readable = variables.filter((variable) => !variable.unreadable)
-  return new Map(readable.map((variable) => [variable.name, variable]))
+  const byName = new Map<string, Variable>()
+  for (const variable of variables) {
+    const held = byName.get(variable.name)
+    const isOlder = held !== undefined && variable.updatedAt < held.updatedAt
+    if (!variable.unreadable && !isOlder) byName.set(variable.name, variable)
+  }
+  return byName
 }
 
 export function resolveVariables(

@@ -3,6 +3,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
+import { AllFoldersButton } from '../library/AllFoldersButton.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
@@ -68,9 +69,12 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
         toolbarExtraContent={<UnresolvedVariablesToggle scope="blocks" />}
         aboveToolbarSlot={<ActiveFilterBars />}
         emptyState={
-          list.query.trim() === ''
-            ? 'No blocks match the current filters.'
-            : `No blocks match “${list.query}”.`
+          <>
+            {list.query.trim() === ''
+              ? 'No blocks match the current filters.'
+              : `No blocks match “${list.query}”.`}
+            <AllFoldersButton />
+          </>
         }
       />
       {dialogs}

@@ -1,12 +1,12 @@
 import type { AddedPack } from '../../shared/schemas/packs.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
-import { useReloadAll } from '../sharing/useCatchUp.ts'
 
 /** Adds packs to the personal library, and shows what they brought. */
 export function useAddPack() {
-  const reloadAll = useReloadAll()
+  const { reloadAll } = useAppData()
   const { reloadSettings } = useSettings()
   const change = useSettingChange()
 

@@ -5,6 +5,7 @@ import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
+import { AllFoldersButton } from '../library/AllFoldersButton.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import {
@@ -96,6 +97,7 @@ function NothingFound({ list }: { list: ArtifactListState }) {
     <>
       <p>No prompts match your filter.</p>
       {hasMarkdownEditor && showMarkdownEmptyHint(prompts, search) && <p>{MARKDOWN_EMPTY_HINT}</p>}
+      <AllFoldersButton />
     </>
   )
 }

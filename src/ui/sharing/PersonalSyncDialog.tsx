@@ -5,6 +5,7 @@ import type { JoinAnswer } from '../../shared/schemas/sharing.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
+import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../foundation/state/useLibraryDialogs.tsx'
 import { ApprovalCode } from './ApprovalCode.tsx'
@@ -25,6 +26,7 @@ interface PersonalSyncDialogProps {
 /** The personal library on several of a person's own computers. */
 export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const { entries, identity } = useLibraries()
+  const { blocks, prompts } = useAppData()
   const { open } = useLibraryDialogs()
   const catchUp = useCatchUp()
   // Starting makes one; the text stays as it is meanwhile.
@@ -38,6 +40,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const personal = entries.find(({ library }) => library.id === PERSONAL_LIBRARY_ID)
   const makes = libraryFolderName(personal?.library.name ?? 'Personal')
   const starts = mode === 'start'
+  const hasOwnItems = [...blocks, ...prompts].some((it) => it.libraryId === PERSONAL_LIBRARY_ID)
   const title = starts
     ? 'Use your personal library on your other computers'
     : 'Add this computer to your personal library'
@@ -119,6 +122,11 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
           Your personal library can’t be recovered if you lose every computer and your recovery kit.{' '}
           {hadKit ? 'Keep your kit somewhere safe.' : 'You’ll save the kit next.'}
         </Message>
+      )}
+      {!starts && hasOwnItems && (
+        <p className="text-text-2">
+          The blocks and prompts that are on this computer already are added to it.
+        </p>
       )}
       <FolderPicker
         value={folder}

@@ -54,6 +54,9 @@ export class Life {
         if (!isIn || !(await this.#canLose(pc))) return
         return this.#world.copyDisk(pc, from, this.#id, seed)
       }
+      case 'use backup':
+        if (await this.#canLose(pc)) await this.#world.turnToBackup(pc, this.#id, seed)
+        return
       case 'take off':
         return this.#takeOff(pc, seed)
       case 'invite back':
@@ -176,8 +179,11 @@ export class Life {
     const standing = await this.#standing(pc)
     const has = (code: string) => standing?.status.issues.some((issue) => issue.code === code)
     if (has('stranded')) await this.#flow(pc, round, 'resyncLibrary', this.#id)
-    else if (has('clone')) await this.#rejoin(pc, round)
-    else if (has('replace-keys')) await this.#newKit(pc, round, true)
+    else if (has('clone')) {
+      const isBack = await this.#rejoin(pc, round)
+      // With a lost computer went the kit.
+      if (!isBack && has('replace-keys')) await this.#newKit(pc, round, true)
+    } else if (has('replace-keys')) await this.#newKit(pc, round, true)
     else if (await this.#isApprovingGone(standing)) await this.#takeApproving(pc, round)
     else if (has('join-request') || has('vouch')) await this.#answer(pc, round)
     else if (!this.#putOut.has(this.#world.owners[pc]) && !standing?.status.member) {
@@ -269,7 +275,9 @@ export class Life {
   /** Whoever answers has called, and knows who asks. */
   async #answer(pc: number, seed: number) {
     const standing = await this.#standing(pc)
-    for (const { code, key, detail } of standing?.status.issues ?? []) {
+    // It has to read the member list first.
+    if (!standing?.head) return
+    for (const { code, key, detail } of standing.status.issues) {
       if (code !== 'join-request' && code !== 'vouch') continue
       const asking = this.#world.ownerOf(key)
       const isMine = asking === this.#world.owners[pc]
@@ -285,7 +293,7 @@ export class Life {
         continue
       }
       if (detail === 'waiting-for-voucher' && !isMine) continue
-      const known = standing!.head!.members.find(
+      const known = standing.head.members.find(
         ({ removed, devices }) =>
           !removed && devices.some((device) => this.#world.ownerOf(device) === asking),
       )
@@ -303,8 +311,8 @@ export class Life {
   }
 
   async #rejoin(pc: number, seed: number) {
-    if (await this.#flow(pc, seed, 'rejoinWithNewKeys')) return
-    await this.#world.withKit(pc, (kit) => this.#flow(pc, seed, 'rejoinWithNewKeys', kit))
+    if (await this.#flow(pc, seed, 'rejoinWithNewKeys')) return true
+    return this.#world.withKit(pc, (kit) => this.#flow(pc, seed, 'rejoinWithNewKeys', kit))
   }
 
   async #takeOff(pc: number, seed: number) {

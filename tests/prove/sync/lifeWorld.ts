@@ -13,6 +13,8 @@ export type Pc = Computer<typeof import('./lifeTasks.ts')>
 const TASKS = new URL('./lifeTasks.ts', import.meta.url)
 const BEGIN = Date.parse('2031-01-01T00:00:00.000Z')
 
+type Backup = { disk: string; location: string | null | undefined; texts: readonly string[] }
+
 export function newPcs(count: number): Pc[] {
   return Array.from({ length: count }, () => new Computer(TASKS))
 }
@@ -37,6 +39,7 @@ export class LifeWorld {
   readonly #clouds: Cloud[] = []
   readonly #disks: string[] = []
   readonly #oldDisks: string[] = []
+  readonly #backups = new Map<number, Backup>()
   /** All kits that each person has saved, the last one first. */
   readonly #kits: ReadonlyMap<string, RecoveryKit[]>
   /** Whose each computer is and was, by the ids it has had. */
@@ -72,6 +75,21 @@ export class LifeWorld {
     this.texts[pc].clear()
     for (const text of this.texts[from]) this.texts[pc].add(text)
     this.log.push(`${pc} has a copy of the disk of ${from}`)
+  }
+
+  /** The first time its disk is backed up, the next time it goes back to that. */
+  async turnToBackup(pc: number, libraryId: string, seed: number) {
+    const backup = this.#backups.get(pc)
+    const disk = backup?.disk ?? this.#disks[pc]
+    const location = backup ? backup.location : (await this.standing(pc, libraryId))?.location
+    const { roots } = this.#cloudAt(location, pc)
+    this.#putIn(pc, await this.run(pc, 'copy', disk, roots[pc], this.#ownSeed(pc, seed)))
+    if (backup) {
+      this.#backups.delete(pc)
+      this.texts[pc].clear()
+      for (const text of backup.texts) this.texts[pc].add(text)
+    } else this.#backups.set(pc, { disk, location, texts: [...this.texts[pc]] })
+    this.log.push(`${pc} ${backup ? 'goes back to its backup' : 'has a backup'}`)
   }
 
   /** Gives null for what was refused, and where the computer went off. */
@@ -194,6 +212,7 @@ export class LifeWorld {
 
 function troubleOf(random: Random): Trouble {
   if (random.chance(0.15)) return { failsAfter: Math.floor(random.next() * 12) }
+  if (random.chance(0.2)) return { withholds: random.next() }
   if (random.chance(0.9)) return {}
   return {
     goesOffAfter: Math.floor(random.next() ** 2 * 60),

@@ -20,6 +20,7 @@ const DOES = Object.entries({
   'revoke computer': 1,
   'lose disk': 1,
   'copy disk': 1,
+  'use backup': 2,
   'take off': 1,
   rejoin: 3,
   'new keys': 1,

@@ -4,6 +4,7 @@
  * flushed to the disk.
  */
 
+import { hash } from 'node:crypto'
 import {
   closeSync,
   copyFileSync,
@@ -20,6 +21,8 @@ import { type FolderLocation, LocationError } from '../../../src/main/sync/host.
 export type Trouble = {
   /** So many calls of the folder succeed, and the next one doesn't. */
   failsAfter?: number
+  /** This share of the files hasn't been brought down by the cloud. */
+  withholds?: number
   /** The computer goes off after so many moments. */
   goesOffAfter?: number
   /** A power cut keeps less than all of what wasn't flushed. */
@@ -31,6 +34,7 @@ const REMAINS = '.remains'
 
 const NEVER = Number.POSITIVE_INFINITY
 let callsLeft = NEVER
+let withheld = 0
 let momentsLeft = NEVER
 let keepsUnflushed = 1
 /** The journal up to there is on the disk. */
@@ -39,6 +43,7 @@ let isFlushing = false
 
 export function setTrouble(trouble: Trouble) {
   callsLeft = trouble.failsAfter ?? NEVER
+  withheld = trouble.withholds ?? 0
   momentsLeft = trouble.goesOffAfter ?? NEVER
   keepsUnflushed = trouble.keepsUnflushed ?? 1
 }
@@ -76,12 +81,19 @@ export function troubled(folder: FolderLocation): FolderLocation {
         // A probe tells of trouble, but never fails.
         if (name !== 'probe' && callsLeft-- === 0)
           throw new LocationError('io', 'The folder is in trouble.')
+        if (name === 'read' && isWithheld(String(args[0])))
+          throw new LocationError('not-available', 'Not yet.')
         const result = await value.apply(target, args)
         passMoment()
         return result
       }
     },
   })
+}
+
+/** The same files each time, for the same share. */
+function isWithheld(path: string): boolean {
+  return Number.parseInt(hash('sha256', `${withheld} ${path}`).slice(0, 8), 16) / 2 ** 32 < withheld
 }
 
 function passMoment() {

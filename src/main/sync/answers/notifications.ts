@@ -1,5 +1,6 @@
 /** What the bell tells of sync. Everything is worked out anew whenever it is asked for. */
 
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { registerNotificationSource } from '../../notices/notifications.ts'
 import { getDb } from '../../storage/database.ts'
@@ -88,7 +89,9 @@ export function simultaneousEditNotifications(now = new Date()): NotificationIte
   if (visible.length === 0) return []
   const { libraries } = getAuthorDirectory()
   return visible.map(({ entityType, versionId, authorId, createdAt, id, name, libraryId }) => {
-    const author = libraries[libraryId]?.[authorId]?.name ?? 'Someone'
+    const { name: person, pc } = libraries[libraryId]?.[authorId] ?? { name: 'Someone', pc: '' }
+    // In the personal library it was oneself, at another computer.
+    const author = libraryId === PERSONAL_LIBRARY_ID && pc ? pc : person
     return {
       id: `edit:${entityType}:${versionId}`,
       kind: 'info',

@@ -3,10 +3,13 @@ import { type TestContext, test } from 'node:test'
 import { getIdentityStatus } from '../../storage/identity.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { LocationError } from '../host.ts'
+import { approvingDeviceOf } from '../members/record.ts'
+import { attachPc, newPc } from '../members/testTeam.ts'
+import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { syncLibrary } from '../pass.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { hasPendingKit, takePendingKit } from '../store/pendingKit.ts'
-import { heldPersonId } from '../store/personKeys.ts'
+import { heldPersonId, savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { makeNewRecoveryKit } from './kits.ts'
@@ -99,4 +102,23 @@ test('a copied computer comes back with new keys, also when that stops half-way'
     assert.deepEqual((await syncLibrary(id))!.issues, [])
     assert.equal(getSyncRow(id)!.stopped, null)
   }
+})
+
+test('a copied computer gets on when a lost one has retired its kit', async (t) => {
+  const { ana, lib, pc, sign, sync } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  const lost = newPc()
+  sign([attachPc(lib, ana, lost)])
+  await sync()
+  updateSyncRow(TEAM, { stopped: 'clone' })
+  // While the kit serves, it is the way back.
+  await assert.rejects(makeNewRecoveryKit({ newIdentity: true }), { code: 'STOPPED' })
+
+  sign([{ type: 'revoke-device', deviceId: lost.deviceId }])
+  await sync()
+  const kit = await makeNewRecoveryKit()
+  await rejoinWithNewKeys(kit)
+  const { deviceId } = loadDeviceKeys()!
+  assert.notEqual(deviceId, pc.deviceId)
+  assert.equal(approvingDeviceOf(loadChain(TEAM).at(-1)!), deviceId)
 })

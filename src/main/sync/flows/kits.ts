@@ -94,11 +94,16 @@ async function replaceIdentity(): Promise<RecoveryKit> {
     throw new SyncError(409, 'Turn on a team library, personal sync, backups or App Lock first.')
   }
   const libraryIds = listSyncRows().map((row) => row.library_id)
-  for (const libraryId of libraryIds) await assertReachable(loadContext(libraryId))
-  for (const libraryId of libraryIds) await assertLetIn(libraryId)
-
-  const person = loadNextPersonKeys() ?? newPersonKeys()
+  const begun = loadNextPersonKeys()
+  const person = begun ?? newPersonKeys()
   try {
+    for (const libraryId of libraryIds) {
+      const ctx = loadContext(libraryId)
+      await assertReachable(ctx)
+      if (!begun) assertNoKitServes(ctx)
+    }
+    for (const libraryId of libraryIds) await assertLetIn(libraryId)
+
     saveNextPersonKeys(person)
     const kit = kitFor(person)
     expectNewKit()
@@ -115,12 +120,18 @@ async function replaceIdentity(): Promise<RecoveryKit> {
   }
 }
 
-async function assertReachable(ctx: PassContext) {
-  const { location } = ctx.library
+async function assertReachable({ library: { location } }: PassContext) {
   if (location !== null) await usableFolder(location)
-  if (ctx.row.stopped === 'clone' && amApproving(ctx)) {
-    throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')
-  }
+}
+
+/**
+ * A copied approving computer joins again first, with the kit. Only where a lost computer has retired the
+ * kit does it get new keys before, or nobody could ever approve again.
+ */
+function assertNoKitServes(ctx: PassContext) {
+  if (ctx.row.stopped !== 'clone' || !amApproving(ctx)) return
+  if (isRetiredAnywhere(myActiveEntry(ctx)!.member.identity.personId)) return
+  throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')
 }
 
 async function assertLetIn(libraryId: string) {
@@ -148,7 +159,7 @@ async function giveNewIdentity(libraryId: string, person: PersonKeys) {
     const reset = { memberId, identity, device, certificate, revokeOthers: false }
     const op = { type: 'reset-identity' as const, ...reset }
     if (await settleByNewKeys(ctx, op)) return
-    if (amApproving(ctx)) await signOps(ctx, [op])
+    if (amApproving(ctx)) await signOps(ctx, [op], null, { evenAsCopy: true })
     else if (ctx.location) {
       const request = makeRequest({
         device: ctx.device,

@@ -36,7 +36,7 @@ import { restorePinnedPages, signedItems, takeOtherCopy } from '../pages/otherCo
 import { freshRead } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
-import { canSettleFork, takeApprovingRole } from '../records/takeApprovingRole.ts'
+import { canSettleFork, settleByGoing, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -101,7 +101,7 @@ async function prepare(person: PersonKeys | null, hasKit: boolean): Promise<Rejo
   }
   const places: Place[] = []
   for (const { libraryId } of contexts) {
-    const place = await unlessDeleted(() => saveWork(libraryId))
+    const place = await unlessDeleted(() => saveWork(libraryId, hasKit ? person : null))
     if (place) places.push(place)
   }
   const rejoin = { oldDeviceId: loadDeviceKeys()!.deviceId, places }
@@ -131,7 +131,7 @@ async function unlessDeleted<Result>(work: () => Promise<Result>): Promise<Resul
 }
 
 /** Has what only the other copy did sent again, with all that this one will send. */
-async function saveWork(libraryId: string): Promise<Place> {
+async function saveWork(libraryId: string, kit: PersonKeys | null): Promise<Place> {
   return withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
     await freshRead(ctx)
@@ -139,6 +139,7 @@ async function saveWork(libraryId: string): Promise<Place> {
     if (me) await restorePinnedPages(ctx, me)
     const items = me ? await takeOtherCopy(ctx, me) : []
     withTransaction(getDb(), () => resend(getDb(), libraryId, items))
+    if (kit && amApproving(ctx)) await settleByGoing(ctx, kit)
     return { libraryId, memberId: me?.member.memberId ?? null }
   })
 }

@@ -80,6 +80,19 @@ test('a computer restored from a backup writes nothing before it has seen its ne
   assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['clone'], 1])
 })
 
+for (const [what, seq] of [
+  ['in the place of its own', 1],
+  ['after its own', 2],
+] as const) {
+  test(`a computer stops where the member list vouches for lines of another copy ${what}`, async (t) => {
+    const { pc, sign, sync } = await openTestFolder(t)
+    await sync()
+    const copy = new Map([[pc.deviceId, { seq, hash: 'c'.repeat(64) }]])
+    sign([{ type: 'rename', name: 'Copy' }], copy)
+    assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['clone'], 1])
+  })
+}
+
 test('a file among its own pages that never comes down keeps a computer from writing for a day', async (t) => {
   let now = new Date()
   const { pc, put, sync } = await openTestFolder(t, () => now)

@@ -4,12 +4,14 @@
  */
 
 import { getDb } from '../../storage/database.ts'
+import { headOf } from '../folder/context.ts'
 import { noteOversized, readCapped, type Unread } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { stopAsCopy } from '../folder/stopAsCopy.ts'
 import { limits, PAGE_FILE_RE, PAGES_DIR, pagePath } from '../format/layout.ts'
-import { type ChangeLine, hasTooManyRows, parsePage, verifyChange } from '../format/pages.ts'
+import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from '../format/pages.ts'
 import { type ListedFile, LocationError } from '../host.ts'
+import { boundaryOf } from '../members/authority.ts'
 import { inSlices } from '../slices.ts'
 import { isDayOld, listIssues } from '../store/issues.ts'
 import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
@@ -23,6 +25,10 @@ export async function selfCheck(
   notes: PassNotes,
 ): Promise<boolean> {
   if (ctx.row.stopped === 'clone') return false
+  if (isOffPin(ctx)) {
+    stopAsCopy(ctx)
+    return false
+  }
   const { libraryId, device } = ctx
   const missing = new Set(ownPageNames(libraryId))
   let mayWrite = true
@@ -56,6 +62,18 @@ export async function selfCheck(
   }
   for (const page of missing) await putBack(ctx, page, notes)
   return mayWrite
+}
+
+/** Whether the member list vouches for a line of this computer that another copy of it has written. */
+function isOffPin(ctx: PassContext): boolean {
+  const { libraryId, device, row } = ctx
+  const pin = boundaryOf(headOf(ctx)!, device.deviceId)
+  if (!pin) return false
+  if (pin.seq > row.seq) return true
+  const line = getDb()
+    .prepare('SELECT s FROM sync_signed WHERE library_id = ? AND seq = ?')
+    .get(libraryId, pin.seq)
+  return line !== undefined && sHash(String(line.s)) !== pin.hash
 }
 
 function isOverdue({ libraryId, now }: PassContext, path: string): boolean {

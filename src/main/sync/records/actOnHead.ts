@@ -3,7 +3,7 @@
 import type { AiAppAccess, LibraryRole, LibrarySettings } from '../../../shared/items.ts'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../shared/libraries.ts'
 import { getDb } from '../../storage/database.ts'
-import { getProfile, markIdentityKnown } from '../../storage/identity.ts'
+import { getProfile, markIdentityKnown, updateProfile } from '../../storage/identity.ts'
 import { applyLibraryRecord } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { resendUnlisted } from '../changes/outbox.ts'
@@ -45,6 +45,7 @@ async function beMember(ctx: PassContext, head: MemberListRecord, me: ListedDevi
   const { memberId, role, identity } = me.member
   openKeys(ctx, head)
   applyToLibrary(ctx, head, role)
+  adoptName(ctx, head, memberId)
   await settleRequest(ctx, me)
   if (ctx.row.member_id === null && role !== 'reader') {
     const listed = head.members.flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId))
@@ -83,6 +84,13 @@ function applyToLibrary(ctx: PassContext, head: MemberListRecord, role: LibraryR
   if (!opened) return
   const name = opened.libraryName.trim() || ctx.library.name
   applyLibraryRecord(ctx.libraryId, { name, role, settings: readSettings(opened.settings) })
+}
+
+/** Whoever has given no name on this computer goes by the one that this library knows. */
+function adoptName(ctx: PassContext, head: MemberListRecord, memberId: string) {
+  const { isDefault, displayName } = getProfile()
+  const name = isDefault && privateOf(ctx, head)?.displayNames[memberId]
+  if (name && name !== displayName) updateProfile({ displayName: name })
 }
 
 /** Another version may have written them; what isn't understood allows least. */
@@ -132,6 +140,8 @@ async function beRemoved(ctx: PassContext, { member }: ListedDevice) {
       settings: library.settings,
     })
   }
+  // New keys made here would reach no list: one of the others has to make them.
+  clearIssue(libraryId, 'replace-keys')
   if (ctx.row.stopped !== 'removed') patchRow(ctx, { stopped: 'removed' })
   await withdrawRequest(ctx)
 }

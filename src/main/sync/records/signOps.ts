@@ -28,16 +28,22 @@ import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { actOnHead } from './actOnHead.ts'
 
-/** Null when everything is so already. `person` signs in place of this computer. */
+/**
+ * Null when everything is so already. `person` signs in place of this computer. `evenAsCopy`: also where
+ * another copy of it may sign as well.
+ */
 export async function signOps(
   ctx: PassContext,
   ops: readonly MemberListOp[],
   person: PersonKeys | null = null,
+  { evenAsCopy = false } = {},
 ): Promise<MemberListRecord | null> {
   const head = requireHead(ctx)
   if (person) takeKeysOf(ctx, head, person)
   else assertApproving(ctx)
-  if (ctx.row.stopped === 'clone') throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')
+  if (ctx.row.stopped === 'clone' && !evenAsCopy) {
+    throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')
+  }
   const opened = privateOf(ctx, head)
   if (!opened) throw new SyncError(409, SYNC_MESSAGES.notMember)
   const { applied, ...list } = applyOps(head, opened, ops, ctx.lib.personal)

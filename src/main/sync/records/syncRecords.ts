@@ -195,12 +195,12 @@ export function noteAbandoned(ctx: PassContext) {
 /** What was changed in the list is changed again on top, and what was written under it sent again. */
 async function startAgain(ctx: PassContext) {
   const { libraryId } = ctx
-  for (const { record, ops } of lostChanges(libraryId)) {
+  const lost = lostChanges(libraryId)
+  for (const [index, { record, ops }] of lost.entries()) {
+    const later = lost.slice(index + 1).flatMap(({ ops }) => ops)
+    const current = ops.filter((op) => !hasNewerKeys(ctx, op, record, later))
     try {
-      await signOps(
-        ctx,
-        ops.filter((op) => !hasNewerKeys(ctx, op, record)),
-      )
+      await signOps(ctx, current)
     } catch (error) {
       if (!(error instanceof SyncError)) throw error
       const message = SYNC_MESSAGES.recordAbandonedDropped
@@ -215,10 +215,18 @@ async function startAgain(ctx: PassContext) {
 }
 
 /** Whoever has replaced their keys once more since would be left with a kit that opens nothing. */
-function hasNewerKeys({ chain }: PassContext, op: MemberListOp, { createdAt }: MemberListRecord) {
+function hasNewerKeys(
+  { chain }: PassContext,
+  op: MemberListOp,
+  { createdAt }: MemberListRecord,
+  later: readonly MemberListOp[],
+): boolean {
   if (op.type !== 'reset-identity') return false
   const since = memberById(chain.at(-1)!, op.memberId)?.identity.since
-  return since !== undefined && chain[since - 1].createdAt > createdAt
+  return (
+    (since !== undefined && chain[since - 1].createdAt > createdAt) ||
+    later.some((next) => next.type === 'reset-identity' && next.memberId === op.memberId)
+  )
 }
 
 /** As far as any version that can be opened here tells it. */

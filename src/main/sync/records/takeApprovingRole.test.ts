@@ -5,12 +5,13 @@ import { test } from 'node:test'
 import { makeNewRecoveryKit, takeApprovingRoleWithKit } from '../flows/kits.ts'
 import { revokeDevices, setMemberRole, updateRecord } from '../flows/memberActions.ts'
 import { rejoinWithNewKeys } from '../flows/rejoin.ts'
+import { newPersonKeys } from '../format/keys.ts'
 import type { LibraryContext } from '../format/libraryFile.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { advanceChain } from '../members/chain.ts'
 import type { MemberListOp } from '../members/operations.ts'
-import { activeDeviceIds, findDevice, memberById } from '../members/record.ts'
-import { attachPc, byPc, byPerson, newPc, nextVersion } from '../members/testTeam.ts'
+import { activeDeviceIds, approvingDeviceOf, findDevice, memberById } from '../members/record.ts'
+import { attachPc, byPc, byPerson, newPc, nextVersion, resetIdentity } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { savePersonKeys } from '../store/personKeys.ts'
@@ -21,7 +22,8 @@ test('where two copies of the approving computer have changed the list, the kit 
   savePersonKeys(ana.keys)
   await sync()
   const before = head()
-  // Only the keys from before these can sign in place of both.
+  // Only the keys from before all of these can sign in place of both.
+  await makeNewRecoveryKit({ newIdentity: true })
   const kit = await makeNewRecoveryKit({ newIdentity: true })
   await setMemberRole(TEAM, dan.memberId, 'reader')
   const { record } = nextVersion(lib, before, byPc(pc), [{ type: 'rename', name: 'Copy' }])
@@ -82,6 +84,26 @@ for (const isRemovedHere of [true, false]) {
     assert.deepEqual(activeDeviceIds({ members: [owner] }), [loadDeviceKeys()!.deviceId])
   })
 }
+
+test('where both copies have replaced keys that were lost, one of them settles it', async (t) => {
+  const { root, lib, ana, pc, sign, sync, put } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  const lost = newPc()
+  sign([attachPc(lib, ana, lost)])
+  const before = sign([{ type: 'revoke-device', deviceId: lost.deviceId }])
+  await sync()
+  const kit = await makeNewRecoveryKit()
+  const reset = resetIdentity(lib, ana, newPersonKeys(), pc)
+  const { record } = nextVersion(lib, before, byPc(pc), [reset])
+  put(recordPath(record), recordFileBytes(record))
+  assert.ok((await sync()).includes('clone'))
+
+  await rejoinWithNewKeys(kit)
+  const list = loadChain(TEAM).at(-1)!
+  assert.equal(memberById(list, ana.memberId)!.identity.personId, kit.file.personId)
+  assert.equal(approvingDeviceOf(list), loadDeviceKeys()!.deviceId)
+  assert.equal(await headOfNewcomer(root, lib), versionHash(list))
+})
 
 test('where the kit was opened on two computers at once, new keys settle it', async (t) => {
   const { root, lib, ana, head, sync, put } = await openTestFolder(t)

@@ -7,13 +7,13 @@
  */
 
 import type { PassContext } from '../folder/passContext.ts'
-import { devicePublic, type PersonKeys } from '../format/ids.ts'
+import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
 import { wipePerson } from '../format/keys.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { type MemberListRecord, versionHash } from '../format/records.ts'
 import { removalsAbove } from '../members/forks.ts'
 import type { MemberListOp } from '../members/operations.ts'
-import { findDevice, identityRetired, memberOfPerson } from '../members/record.ts'
+import { findDevice, identityRetired, memberById, memberOfPerson } from '../members/record.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { loadFormerPersonKeys, loadPersonKeys } from '../store/personKeys.ts'
 import { loadSeenRecords, saveChain } from '../store/records.ts'
@@ -33,7 +33,7 @@ export async function takeApprovingRole(
   try {
     const fork = undecidedFork(ctx)
     const copy = fork?.signer.deviceId
-    const signer = copy && [person, former].find((keys) => keys && signsFor(fork.before, keys))
+    const signer = copy && [person, ...former].find((keys) => keys && signsFor(fork.before, keys))
     if (!copy || !signer) {
       await signOps(ctx, takingOver(ctx, chain.at(-1)!, person, [copied]), person)
       return
@@ -45,7 +45,7 @@ export async function takeApprovingRole(
     ctx.chain = chain
     throw error
   } finally {
-    wipePerson(former)
+    for (const keys of former) wipePerson(keys)
   }
 }
 
@@ -64,7 +64,7 @@ export function canSettleFork(ctx: PassContext, person: PersonKeys): boolean {
  */
 export async function settleByNewKeys(ctx: PassContext, reset: MemberListOp): Promise<boolean> {
   const { chain, device } = ctx
-  const held = [loadPersonKeys(), loadFormerPersonKeys()]
+  const held = [loadPersonKeys(), ...loadFormerPersonKeys()]
   try {
     const fork = undecidedFork(ctx)
     const person = fork?.signer.personId && held.find((keys) => keys && signsFor(fork.before, keys))
@@ -78,6 +78,52 @@ export async function settleByNewKeys(ctx: PassContext, reset: MemberListOp): Pr
     throw error
   } finally {
     for (const keys of held) wipePerson(keys)
+  }
+}
+
+/**
+ * Where no keys of the person can settle such a fork, since a lost computer had retired them before: then a
+ * copy signs that it goes itself, which outweighs whatever both have signed before. `person` are the keys
+ * with which its owner comes back.
+ */
+export async function settleByGoing(ctx: PassContext, person: PersonKeys) {
+  const { chain, device } = ctx
+  const former = loadFormerPersonKeys()
+  try {
+    const fork = undecidedFork(ctx)
+    if (fork?.signer.deviceId !== device.deviceId) return
+    const { before } = fork
+    if ([person, ...former].some((keys) => signsFor(before, keys))) return
+    const { deviceId } = device
+    const memberId = before.primaryOwner
+    const ownPublic = devicePublic(device)
+    const putOut = removals(ctx, fork)
+    const isPutOut = (id: string) =>
+      putOut.some((op) => op.type === 'revoke-device' && op.deviceId === id)
+    // Some computer has to approve as long as there is one.
+    const heir = memberById(before, memberId)!.devices.find(
+      (other) =>
+        other.revokedIn === null && other.deviceId !== deviceId && !isPutOut(other.deviceId),
+    )
+    const ops: MemberListOp[] = [
+      {
+        type: 'reset-identity',
+        memberId,
+        identity: identityPublic(person),
+        device: ownPublic,
+        certificate: makeCertificate(person, ownPublic, ctx.syncId, ctx.now()),
+        revokeOthers: false,
+      },
+      ...(heir ? [{ type: 'hand-approving' as const, deviceId: heir.deviceId }] : []),
+      ...putOut,
+      { type: 'revoke-device', deviceId, asCopy: true },
+    ]
+    await signInPlace(ctx, fork, ops, null)
+  } catch (error) {
+    ctx.chain = chain
+    throw error
+  } finally {
+    for (const keys of former) wipePerson(keys)
   }
 }
 
@@ -98,13 +144,15 @@ async function signInPlace(
   ctx: PassContext,
   { before: { version }, other }: Fork,
   ops: readonly MemberListOp[],
-  person: PersonKeys,
+  person: PersonKeys | null,
   later: readonly MemberListOp[] = [],
 ) {
   noteAbandoned(ctx)
   saveChain(ctx.libraryId, ctx.chain, [other], new Map([[versionHash(other), later]]))
   ctx.chain = ctx.chain.slice(0, version)
-  await signOps(ctx, ops, person)
+  // New keys are the way out where a copy has no others that work.
+  const evenAsCopy = ops.some(({ type }) => type === 'reset-identity')
+  await signOps(ctx, ops, person, { evenAsCopy })
   const message = SYNC_MESSAGES.forkSettled
   raiseIssue(ctx.libraryId, 'record-abandoned', `version ${version + 1}`, message)
 }

@@ -4,7 +4,7 @@
  * wipes them with `wipePerson`.
  */
 
-import { copyFileSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { dataFolder } from '../../dataFolder.ts'
@@ -15,9 +15,13 @@ import { readJson } from '../format/readJson.ts'
 import { syncHost } from '../host.ts'
 import { writeAndCompare } from './keyFiles.ts'
 
+const FORMER_KEYS = 'person-keys-former'
+
 export function savePersonKeys(person: PersonKeys) {
   const held = heldPersonId()
-  if (held !== null && held !== person.personId) copyFileSync(keyPath(), formerKeyPath())
+  if (held !== null && held !== person.personId) {
+    copyFileSync(keyPath(), join(dataFolder(), `${FORMER_KEYS}-${held}.enc`))
+  }
   writeKeys(keyPath(), person)
   derivePersonPublic(person)
 }
@@ -36,11 +40,13 @@ export function loadPersonKeys(): PersonKeys | null {
 }
 
 /**
- * The keys that the present ones have replaced here. They open nothing new, but only they sign in place
- * of a version of the member list from their time.
+ * All keys that were replaced here by others. They open nothing new, but only they sign in place of a version
+ * of the member list from their time.
  */
-export function loadFormerPersonKeys(): PersonKeys | null {
-  return readKeys(formerKeyPath())
+export function loadFormerPersonKeys(): PersonKeys[] {
+  return readdirSync(dataFolder())
+    .filter((name) => name.startsWith(FORMER_KEYS))
+    .flatMap((name) => readKeys(join(dataFolder(), name)) ?? [])
 }
 
 /** Whose keys this computer holds; null for none. */
@@ -122,10 +128,6 @@ function readPublicFile(): Record<string, unknown> {
 
 function keyPath(): string {
   return join(dataFolder(), 'person-keys.enc')
-}
-
-function formerKeyPath(): string {
-  return join(dataFolder(), 'person-keys-former.enc')
 }
 
 function nextKeyPath(): string {

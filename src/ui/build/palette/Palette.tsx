@@ -9,6 +9,7 @@ import { useAddCard } from '../useAddCard.ts'
 import { PaletteCard } from './PaletteCard.tsx'
 import { PaletteSortField } from './PaletteSortField.tsx'
 import { PaletteTypeFilter } from './PaletteTypeFilter.tsx'
+import { SidebarFilterNote } from './SidebarFilterNote.tsx'
 import { usePalette } from './usePalette.ts'
 
 interface PaletteProps {
@@ -73,6 +74,7 @@ function PaletteList({ isSet, libraryId, change }: PaletteProps) {
             {sorting}
           </div>
         )}
+        <SidebarFilterNote />
       </div>
       <RovingRows className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         {palette.pageRows.map((entry) => (

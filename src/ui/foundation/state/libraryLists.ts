@@ -101,6 +101,17 @@ export function createLibraryLists({
     reloadVariables: () => variables.refresh(),
     reloadArchived: () => refreshTogether([archivedBlocks, archivedPrompts]),
     reloadVersionCounts: () => refreshTogether([shownVersionCounts()]),
+    /** After a change to whole libraries. */
+    reloadAll: () =>
+      refreshTogether([
+        blocks,
+        archivedBlocks,
+        prompts,
+        archivedPrompts,
+        folders,
+        variables,
+        shownVersionCounts(),
+      ]),
     reloadUnresolved: () => unresolved.refresh(),
     /** The next reloads read everything afresh. */
     reset() {

@@ -60,7 +60,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     }),
   )
 
-  const reloadAll = () =>
+  const reloadShown = () =>
     Promise.all([
       reloads.reloadBlocks(),
       reloads.reloadPrompts(),
@@ -90,7 +90,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
       loadError = problemSentence(error)
     }
     setLoad({ round, loading: false, loadError })
-    if (!loadError) reloadAll().catch(() => {})
+    if (!loadError) reloadShown().catch(() => {})
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once at the start, and for each retry
   useEffect(() => {
@@ -101,7 +101,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
 
   // A refresh that fails leaves what is shown; the next one catches up.
   useWindowFocus(() => {
-    const reload = () => reloadAll().catch(() => {})
+    const reload = () => reloadShown().catch(() => {})
     reload()
     // What others have changed meanwhile takes as long as their folders do.
     apiClient.sync.now().then(reload, reload)

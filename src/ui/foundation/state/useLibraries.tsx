@@ -53,8 +53,7 @@ export function useLibraries(): LibrariesHolder {
 
 /** The libraries, their people and the notifications; asked for again and again, since nobody tells. */
 export function LibrariesProvider({ children }: { children: ReactNode }) {
-  const { reloadBlocks, reloadPrompts, reloadFolders, reloadVariables, reloadArchived } =
-    useAppData()
+  const { reloadAll } = useAppData()
   const [overview, setOverview] = useState<Overview>({
     entries: [],
     authors: EMPTY_AUTHORS,
@@ -81,15 +80,7 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     const before = lastNumbers.current
     const now = changeNumbers(entries)
     lastNumbers.current = now
-    if (before && haveLibrariesChanged(before, now)) {
-      await Promise.all([
-        reloadBlocks(),
-        reloadPrompts(),
-        reloadFolders(),
-        reloadVariables(),
-        reloadArchived(),
-      ])
-    }
+    if (before && haveLibrariesChanged(before, now)) await reloadAll()
   }
 
   const isSyncing = overview.entries.some(({ library }) => library.location !== null)

@@ -1,4 +1,6 @@
 import { useEffect, useRef } from 'react'
+import { AppError } from '../../../shared/errors.ts'
+import { ApiError } from '../../foundation/api/request.ts'
 import { useBriefly } from '../../foundation/useBriefly.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -45,7 +47,9 @@ export function useItemSave(
     finish,
   }: ItemSave<Saved>) {
     const saveAll = async () => {
-      const saved = await send()
+      const saved = await send().catch((error) => {
+        throw isItemGone(error) ? new AppError(404, goneMessage(word)) : error
+      })
       // It exists: whatever fails from here on, another try would make a second one.
       const failedCount = (await held?.saveHeld(saved.id)) ?? 0
       settle()
@@ -58,3 +62,13 @@ export function useItemSave(
   }
   return { save, saving: running, justSaved, problem }
 }
+
+/** Deleted while it was open here: by another computer, an AI app or a chat. */
+function isItemGone(error: unknown): boolean {
+  return (
+    error instanceof ApiError && ['Block not found', 'Prompt not found'].includes(error.message)
+  )
+}
+
+const goneMessage = (word: string) =>
+  `This ${word} was deleted meanwhile, so it can’t be saved. Copy your text and save it as a new one.`

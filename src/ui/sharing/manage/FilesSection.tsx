@@ -6,7 +6,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FileButton } from '../../foundation/controls/FileButton.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
-import { useReloadAll } from '../useCatchUp.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { Section } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -15,7 +15,7 @@ export function FilesSection({ managed }: { managed: ManagedLibrary }) {
   const { library, isBusy, act } = managed
   const { id, name } = library
   const { ask, questionDialog } = useQuestion()
-  const reloadAll = useReloadAll()
+  const { reloadAll } = useAppData()
   const [file, setFile] = useState<File | null>(null)
 
   async function exportIt() {

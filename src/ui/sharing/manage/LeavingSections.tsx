@@ -2,7 +2,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
-import { useReloadAll } from '../useCatchUp.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { Section, SectionAction } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -70,7 +70,7 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
   const { library, syncing, isBusy, act } = managed
   const { name } = library
   const { ask, questionDialog } = useQuestion()
-  const reloadAll = useReloadAll()
+  const { reloadAll } = useAppData()
 
   /** The others get what was changed here, if the folder takes it. */
   async function sendChanges(): Promise<boolean> {
@@ -136,7 +136,7 @@ export function DeleteForEveryone({ managed, onDone }: LeavingProps) {
   const { library, isBusy, act } = managed
   const { name } = library
   const { ask, questionDialog } = useQuestion()
-  const reloadAll = useReloadAll()
+  const { reloadAll } = useAppData()
 
   async function deleteIt() {
     const isSure = await ask({

@@ -4,10 +4,10 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import type { Question } from '../../foundation/controls/useQuestion.tsx'
 import { useHelp } from '../../foundation/guides/useHelp.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import { useReloadAll } from '../../sharing/useCatchUp.ts'
 
 /** Does what a button of a notification says; "close" when the panel has done its work with it. */
 type CarryOut = () => Promise<'close' | undefined>
@@ -20,7 +20,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
   const { refresh } = useLibraries()
   const { openSearchTarget, openSettings } = useNavigation()
   const { open } = useLibraryDialogs()
-  const reloadAll = useReloadAll()
+  const { reloadAll } = useAppData()
   const help = useHelp()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {

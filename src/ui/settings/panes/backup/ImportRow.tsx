@@ -10,9 +10,9 @@ import { FileButton } from '../../../foundation/controls/FileButton.tsx'
 import { QuestionDialog } from '../../../foundation/controls/QuestionDialog.tsx'
 import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { useAppData } from '../../../foundation/state/useAppData.tsx'
 import { tellLibraryReplaced } from '../../../foundation/state/windowEvents.ts'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
-import { useReloadAll } from '../../../sharing/useCatchUp.ts'
 import { failureReason } from './failureReason.ts'
 
 export type ImportMode = 'merge' | 'replace'
@@ -43,7 +43,7 @@ interface ImportRowProps {
 
 /** Brings a library back from its file, beside what is there or in its place. */
 export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: ImportRowProps) {
-  const reloadAll = useReloadAll()
+  const { reloadAll } = useAppData()
   const [message, setMessage] = useState<RowMessage | null>(null)
   const [pending, setPending] = useState<PendingBundle | null>(null)
   const [isAskedAgain, setAskedAgain] = useState(false)

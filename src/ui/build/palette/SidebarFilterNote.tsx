@@ -1,0 +1,30 @@
+import { focusBefore } from '../../foundation/controls/keepFocus.ts'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+
+/** Why cards are missing: what was picked in the sidebar for another screen holds here too. */
+export function SidebarFilterNote() {
+  const { activeFolderId, activeTags, favoriteOnly, minRating, changeFilters } = useAppFilters()
+  if (activeFolderId === null && activeTags.size === 0 && !favoriteOnly && minRating === null) {
+    return null
+  }
+  return (
+    <p className="flex flex-wrap gap-x-1.5 text-caption text-text-3">
+      Filtered in the sidebar
+      <button
+        type="button"
+        onClick={({ currentTarget }) => {
+          focusBefore(currentTarget)
+          changeFilters({
+            activeFolderId: null,
+            activeTags: new Set(),
+            favoriteOnly: false,
+            minRating: null,
+          })
+        }}
+        className="rounded-chip font-medium text-accent hover:underline"
+      >
+        Show all
+      </button>
+    </p>
+  )
+}
