@@ -49,16 +49,18 @@ function checkLetter(state: EditorState, text: string, file: string) {
   const takenBack = typed.apply(typed.tr.delete(place, place + 1))
   assert.equal(withoutBlanks(writeText(plainNode(takenBack.doc))), withoutBlanks(text), file)
 
-  // Lines of the same list entry may be indented anew.
-  const lines = text.split('\n').map((line) => line.trim())
-  const others = writeText(plainNode(typed.doc))
-    .split('\n')
-    .map((line) => line.trim())
+  const lines = linesOf(text)
+  const others = linesOf(writeText(plainNode(typed.doc)))
   const first = lines.findIndex((line, index) => line !== others[index])
   const last = lines.findLastIndex((line, index) => line !== others.at(index - lines.length))
   const { parent } = state.doc.resolve(place)
   const own = parent.textBetween(0, parent.content.size, undefined, '\n').split('\n')
   assert.ok(last - first < own.length, `${file}, beside ${JSON.stringify(own[0].slice(0, 60))}`)
+}
+
+/** Those of the list entry that is edited may be indented anew, also behind its marker. */
+function linesOf(text: string): string[] {
+  return text.split('\n').map((line) => line.trim().replace(/^([-+*]|\d+[.)])\s+/, '$1 '))
 }
 
 /** Spaces in an empty line are nobody's text. */

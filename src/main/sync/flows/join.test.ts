@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { dataFolder } from '../../dataFolder.ts'
@@ -83,6 +83,17 @@ test('a computer that takes a library off and joins it again goes on as the one 
   await syncLibrary(id)
   assert.deepEqual(issues(), [])
   assert.ok(getSyncRow(id)!.seq > seq)
+})
+
+test('whoever joins again before their first lines were sent doesn’t wait for them', async (t) => {
+  const { newFolder } = await openTestFolders(t)
+  const root = newFolder('own')
+  await connectLibrary('local', root)
+  const { seq } = getSyncRow('local')!
+  rmSync(join(root, 'pages'), { recursive: true })
+  await joinLibrary({ location: root, alreadyMember: true })
+  assert.deepEqual(getSyncStatus('local').issues, [])
+  assert.ok(getSyncRow('local')!.seq >= seq)
 })
 
 test('a folder that can’t be joined leaves everything as it was', async (t) => {

@@ -12,17 +12,19 @@ import { withTransaction } from '../../storage/transactions.ts'
 import { syncedLibraryIds } from '../answers/syncStatus.ts'
 import { myActiveEntry, myEntry, patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
-import { locationChanged } from '../folder/locations.ts'
+import { locationChanged, locationFor } from '../folder/locations.ts'
 import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
-import { requestPath } from '../format/layout.ts'
+import { pagePath, requestPath } from '../format/layout.ts'
 import type { FolderRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
+import { ownPage, ownPageNames } from '../pages/ownPages.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
+import { withFolderOf } from './folderOf.ts'
 import type { SharedLibrary } from './sharedLibrary.ts'
 
 /**
@@ -38,7 +40,8 @@ export async function withNewSetUp<Result>(
   const pending = getSyncRow(libraryId)?.pending_request ?? null
   const deviceId = loadDeviceKeys()?.deviceId
   const setUp = async () => {
-    await withLock(libraryId, async () => {
+    await withFolderOf(libraryId, async () => {
+      await sendLastPages(shared)
       renewKeysIfRevoked(shared)
       setUpLibrary(shared)
     })
@@ -75,6 +78,19 @@ class RevokedError extends SyncError {}
 export function assertNotRevoked(ctx: PassContext) {
   if (myEntry(ctx) === null || myActiveEntry(ctx) !== null) return
   throw new RevokedError(409, SYNC_MESSAGES.revoked(ctx.library))
+}
+
+/**
+ * A computer that joins again takes its lines back from the folder. Those that it had written, but not
+ * sent, would be waited for in vain.
+ */
+async function sendLastPages({ libraryId, file, location }: SharedLibrary) {
+  const deviceId = loadDeviceKeys()?.deviceId
+  if (!deviceId || getSyncRow(libraryId)?.sync_id !== file.libraryId) return
+  const folder = { location: locationFor(location), writable: true }
+  for (const page of ownPageNames(libraryId)) {
+    await writeToFolder(folder, pagePath(deviceId, page), ownPage(libraryId, page)!, 'create')
+  }
 }
 
 function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {

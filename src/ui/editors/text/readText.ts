@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Token } from 'markdown-it'
-import { inlineNodes, type Layout, setSource } from './textDocument.ts'
+import { inlineNodes, type Layout, layoutOf, setSource } from './textDocument.ts'
 import { type LayoutMeta, markedText, textGrammar } from './textGrammar.ts'
 import { writeParagraph } from './writeParagraph.ts'
 
@@ -25,6 +25,9 @@ export function readText(markdown: string): JSONContent {
       setSource(parent, token.content, open.at(-2)!.content!.at(-2))
     } else if (token.nesting > 0) {
       const node = readNode(token, lines)
+      if (node.type === 'listItem' && parent.content!.length === 1) {
+        layoutOf(parent).repeats = token.info !== '' && Number(token.info) === parent.attrs!.start
+      }
       if (token.level < 2 && node.type !== 'paragraph') {
         const [first, end] = token.map!
         if (node.type === 'listItem') node.attrs!.layout.index = parent.content!.length

@@ -15,6 +15,8 @@ export interface Layout {
   marker?: string
   /** Spaces before a list's first marker. */
   indent?: number
+  /** Of a numbered list: all its entries have the same number. */
+  repeats?: boolean
   /** Columns from the start of an entry's line to its text. */
   width?: number
   /** Of an outermost list's entry: its place. */

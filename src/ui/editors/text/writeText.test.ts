@@ -97,6 +97,17 @@ test('an edit changes only what was edited', () => {
   const document = readText(before)
   document.content![0].content = [text('All rules:')]
   assert.equal(writeText(document), `All ${before.replace('R', 'r')}`)
+
+  for (const [before, after] of [
+    ['1. a\n1. b\n1. c', '1. a\n1. new\n1. c'],
+    ['3) a\n4) b\n5) c', '3) a\n4) new\n5) c'],
+  ]) {
+    const document = readText(before)
+    const [list] = document.content!
+    const entry = { ...list.content![1], content: [paragraph(text('new'))] }
+    const edited = { ...list, content: list.content!.with(1, entry) }
+    assert.equal(writeText({ ...document, content: [edited] }), after)
+  }
 })
 
 test('a very deep list keeps its text', () => {

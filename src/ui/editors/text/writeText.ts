@@ -261,7 +261,8 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
   let endsEmpty = false
   let blankLines = 0
   for (const [index, entry] of (list.content ?? []).entries()) {
-    const number = Math.min((list.attrs?.start ?? 1) + index, LARGEST_NUMBER)
+    const step = layout.repeats ? 0 : index
+    const number = Math.min((list.attrs?.start ?? 1) + step, LARGEST_NUMBER)
     const sign = indent + (type === 'orderedList' ? number : '') + marker
     const written = writeEntry(entry)
     const [start = ''] = written
