@@ -295,7 +295,7 @@ for (const [whose, host] of [
       onmessage = ({ data }) => { document.title = data }
     }`)
     await until(tab, `document.title === 'drawn'`)
-    const choose = async (...keys: string[]) => {
+    const open = async () => {
       await tab.click(50 + 20 + 25, 100 + 10 + 12, 'right')
       await until(window, `document.querySelector(':popover-open') !== null`)
       // Nobody chooses faster than the focus has gone to the menu.
@@ -307,14 +307,20 @@ for (const [whose, host] of [
         ;[left - tab.left, top - tab.top]
       }`)
       assert.deepEqual(corner, [95, 122])
-      await window.evaluate(`for (const key of ${JSON.stringify(keys)}) {
-        window.dispatchEvent(new KeyboardEvent('keydown', { key }))
-      }`)
     }
-    await choose('ArrowDown', 'Enter')
-    await until(tab, `document.title === 'I receive it'`)
-    await choose('ArrowUp', 'Enter')
-    await until(tab, `document.title.includes('!')`)
+    const choose = async (arrow: string, outcome: string) => {
+      // The menu closes when a busy browser gives the focus back to the tab: one clicks again then.
+      for (let tries = 0; tries < 3 && !(await tab.evaluate(outcome)); tries++) {
+        await open()
+        await window.evaluate(`for (const key of ['${arrow}', 'Enter']) {
+          window.dispatchEvent(new KeyboardEvent('keydown', { key }))
+        }`)
+        for (let n = 0; n < 100 && !(await tab.evaluate(outcome)); n++) await wait(20)
+      }
+      await until(tab, outcome)
+    }
+    await choose('ArrowDown', `document.title === 'I receive it'`)
+    await choose('ArrowUp', `document.title.includes('!')`)
   })
 }
 
@@ -383,7 +389,10 @@ async function openSite(path: string): Promise<Guest> {
   await told('tab', 'address', address)
   // Only then is it certain that the last page is gone.
   await told('tab', 'loading', false)
-  return window.webTabs()[0]
+  const [tab] = window.webTabs()
+  // It may have been told of the empty page that a tab begins with.
+  await until(tab, `location.href !== 'about:blank' && document.readyState === 'complete'`)
+  return tab
 }
 
 /** Waits until the test page was told of something. */
