@@ -6,6 +6,7 @@ import type { SkillFileWithText } from '../../src/shared/schemas/skills.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
+import { reaches } from '../support/keyboard.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -53,6 +54,7 @@ test('a document from its first word to the list', async (t) => {
   await button(page, 'Blocks').click()
   await page.getByText("You'll lose your unsaved changes to this document.").waitFor()
   await button(page, 'Keep Editing').click()
+  await reaches(page, 'Markdown')
   await keyboard.type(' Thanks.')
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Returns', level: 2 }).waitFor()
@@ -90,6 +92,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   // An untouched form complains about nothing; a name comes from the title.
   await startNew(page, 'Skill')
   assert.equal(await page.getByRole('alert').count(), 0)
+  await reaches(page, 'Skill title')
   await keyboard.type('Bike Fitting!')
   await button(page, 'Use it').click()
   await keyboard.type('s')
@@ -97,6 +100,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await field(page, 'Instructions').fill('Ask {{who}}. Read refs/sizes.md.')
 
   await addFile('New file')
+  await reaches(page, 'File path')
   await keyboard.type('skill.md')
   await page.getByText(/SKILL.md is made from the Skill itself/).waitFor()
   await field(page, 'File path').fill('saddle.py')
@@ -106,6 +110,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await keyboard.press('Enter')
   await addFile('Link a document')
   await page.getByLabel('Document', { exact: true }).click()
+  await reaches(page, 'Search documents')
   await keyboard.type('siz')
   await keyboard.press('Enter')
   await field(page, 'File path').fill('refs/sizes.md')
@@ -138,6 +143,7 @@ test('a Skill is written with its files, and copied once it is in order', async 
   await page.getByRole('dialog').first().waitFor({ state: 'detached' })
   await button(page, 'Copy SKILL.md').click()
   await page.getByText('Fill in your values').waitFor()
+  await reaches(page, 'who')
   await keyboard.type('Ann')
   await keyboard.press('Enter')
   await button(page, 'Copied').waitFor()

@@ -1,3 +1,5 @@
+// Needs a process of its own: its clock stands still, for everything there.
+
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { getDb } from '../storage/database.ts'

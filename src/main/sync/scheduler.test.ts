@@ -1,3 +1,5 @@
+// Needs a process of its own: stopping sync ends all long work there.
+
 import assert from 'node:assert/strict'
 import { EventEmitter } from 'node:events'
 import fs, { mkdtempSync, rmSync } from 'node:fs'
