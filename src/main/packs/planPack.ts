@@ -6,7 +6,7 @@ import { getDb } from '../storage/database.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 
 type LibraryItem = { id: string; kind: string; name: string; isArchived: boolean }
-export type LibraryPrompt = LibraryItem & { blockRefs: readonly BlockRef[] }
+type LibraryPrompt = LibraryItem & { blockRefs: readonly BlockRef[] }
 
 /** What the personal library holds, as far as a pack has to know. Live items stand first. */
 export type LibraryView = {

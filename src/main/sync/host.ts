@@ -32,12 +32,12 @@ export type ListedFile = { path: string; size: number; modifiedAt: number; tag: 
 
 export type FolderProbe =
   | { ok: true; writable: true; message?: undefined }
-  | { ok: boolean; writable: false; message: string }
+  | { ok: boolean; writable: false; isFull?: boolean; message: string }
 
 export class LocationError extends Error {
   override name = 'LocationError'
-  /** "not-available": it is there, but the cloud hasn't brought it down. */
-  readonly code: 'io' | 'not-found' | 'not-available' | 'exists' | 'too-large'
+  /** "not-available": it is there, but the cloud hasn't brought it down. "full": there is no space left. */
+  readonly code: 'io' | 'not-found' | 'not-available' | 'exists' | 'too-large' | 'full'
 
   constructor(code: LocationError['code'], message: string) {
     super(message)

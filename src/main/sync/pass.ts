@@ -15,6 +15,7 @@ import { syncRecords } from './records/syncRecords.ts'
 import { letOthersIn, StoppedError } from './slices.ts'
 import { notePassEnded } from './store/failedPasses.ts'
 import { clearIssue, clearIssuesExcept, clearPassedIssues, raiseIssue } from './store/issues.ts'
+import { noteLook } from './store/patience.ts'
 import { getSyncRow } from './store/syncRow.ts'
 import { SYNC_MESSAGES } from './texts/messages.ts'
 import { SyncError } from './texts/syncError.ts'
@@ -41,6 +42,7 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
   const notes: PassNotes = {
     notAvailable: new Set(),
     offline: false,
+    isFull: false,
     isOtherLibrary: false,
     deletedBy: null,
     leaves: [],
@@ -54,10 +56,12 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     if (ctx.library.connected) setLibraryConnected(ctx.libraryId, false)
     return noteOffline(ctx, notes, probe.message)
   }
+  noteLook(ctx.libraryId, ctx.now())
   clearIssue(ctx.libraryId, 'offline')
   if (!ctx.library.connected) setLibraryConnected(ctx.libraryId, true)
   ctx.writable = probe.writable
-  if (probe.writable) clearIssue(ctx.libraryId, 'read-only')
+  notes.isFull = !probe.writable && probe.isFull === true
+  if (probe.writable || notes.isFull) clearIssue(ctx.libraryId, 'read-only')
   else raiseIssue(ctx.libraryId, 'read-only', 'folder', SYNC_MESSAGES.folderReadOnly)
 
   try {
@@ -72,8 +76,11 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     if (!mayMissVersion(notes)) await signOwnRequests(ctx, notes)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
-    return noteOffline(ctx, notes, SYNC_MESSAGES.folderUnreachable)
+    if (error.code !== 'full') return noteOffline(ctx, notes, SYNC_MESSAGES.folderUnreachable)
+    notes.isFull = true
   }
+  if (notes.isFull) raiseIssue(ctx.libraryId, 'folder-full', 'folder', SYNC_MESSAGES.folderFull)
+  else if (ctx.writable) clearIssue(ctx.libraryId, 'folder-full')
   noteWaiting(ctx, notes)
   clearPassedIssues(ctx.libraryId)
   return notes
@@ -86,8 +93,9 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
 export async function freshRead(ctx: PassContext) {
   if (!ctx.location) return
   const notes = await runPass(ctx)
-  const { deletedBy, isOtherLibrary, offline } = notes
+  const { deletedBy, isOtherLibrary, offline, isFull } = notes
   if (deletedBy !== null) throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
+  if (isFull) throw new SyncError(503, SYNC_MESSAGES.folderFull, 'OFFLINE')
   if (offline || !ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
   if (isOtherLibrary) throw new SyncError(409, SYNC_MESSAGES.folderMismatch, 'FOLDER_MISMATCH')
   if (mayMissVersion(notes)) {

@@ -10,6 +10,7 @@ import { getDb } from '../storage/database.ts'
 import { getLibrary } from '../storage/libraries.ts'
 import { syncedLibraryIds } from './answers/syncStatus.ts'
 import { waitingCount } from './changes/outbox.ts'
+import { finishResync } from './flows/folders.ts'
 import { retryFailedWatches, unwatchAll, watchedLibraries, watchFolder } from './folderWatchers.ts'
 import { librariesWithCollisions } from './pages/refusedLines.ts'
 import { type PassTally, takePassTally } from './pages/tally.ts'
@@ -132,6 +133,7 @@ async function runOne(libraryId: string) {
   const duration = () => `${Math.round(performance.now() - startedAt)} ms`
   try {
     const status = await syncLibrary(libraryId)
+    await finishResync(libraryId)
     summary.lastOkAt = new Date().toISOString()
     const tally = takePassTally(libraryId)
     logPass(libraryId, status, tally, duration())

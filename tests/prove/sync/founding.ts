@@ -23,7 +23,7 @@ import { ensureDeviceKeys } from '../../../src/main/sync/store/deviceKeys.ts'
 import { saveChain, saveEpochKeys } from '../../../src/main/sync/store/records.ts'
 import { insertSyncRow, updateSyncRow } from '../../../src/main/sync/store/syncRow.ts'
 
-export type SharedLibrary = {
+type SharedLibrary = {
   /** As each computer names it; 'local' is the personal one. */
   id: string
   file: LibraryFile

@@ -6,7 +6,8 @@ import type { LifeWorld } from './lifeWorld.ts'
 import { assertSame, type PcState } from './same.ts'
 
 const SECOND = 1000
-const HOUR = 3600 * SECOND
+const MINUTE = 60 * SECOND
+const HOUR = 60 * MINUTE
 /** More than it takes anybody to get in, and to read everything. */
 const MOST_ROUNDS = 20
 
@@ -34,6 +35,9 @@ export class Life {
     switch (does) {
       case 'write':
         return this.#write(pc, seed)
+      case 'add pack':
+        if (this.#id === PERSONAL) await this.#flow(pc, seed, 'addPack', 'legal')
+        return
       case 'pass':
         return this.#pass(pc, seed)
       case 'deliver':
@@ -146,6 +150,7 @@ export class Life {
       const state = await this.#world.run(pc, 'libraryState', libraryId, this.#world.owners[pc])
       states.push({ member: this.#world.owners[pc], libraries: new Map([[libraryId, state]]) })
       texts.push(await this.#world.run(pc, 'textsOf'))
+      assert.deepEqual(await this.#world.run(pc, 'twins'), [], `${pc} has unchanged blocks twice`)
     }
     assertSame(states)
     for (const pc of members) {
@@ -171,7 +176,7 @@ export class Life {
     const before = await this.#standing(pc)
     const root = this.#world.roots[pc]
     this.#world.deliverAll(pc)
-    this.#world.now += SECOND
+    this.#world.now += 10 * MINUTE
     if (before?.location && before.location !== root) {
       await this.#flow(pc, round, 'chooseFolderAgain', this.#id, root)
     }

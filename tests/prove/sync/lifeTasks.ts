@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { setDataFolder } from '../../../src/main/dataFolder.ts'
 import { createBlock, getBlocks, updateBlock } from '../../../src/main/library/blocks/blocks.ts'
 import { removeLibraryFromThisPc } from '../../../src/main/library/removeLibrary.ts'
+import { addPack } from '../../../src/main/packs/packs.ts'
 import { closeDb, getDb } from '../../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../../src/main/storage/encryption.ts'
 import { updateProfile } from '../../../src/main/storage/identity.ts'
@@ -130,6 +131,7 @@ const FLOWS = {
   stopSyncingHere,
   removeLibraryFromThisPc,
   syncLibrary,
+  addPack,
 } satisfies Record<string, (...args: never[]) => unknown>
 
 export type Flows = typeof FLOWS
@@ -177,6 +179,17 @@ export function write(libraryId: string, text: string, seed: number): string | n
     if (!(error instanceof AppError)) throw error
     return null
   }
+}
+
+/** The names of a pack's blocks that are there more than once as the pack brought them. */
+export function twins(): string[] {
+  return getDb()
+    .prepare(`
+      SELECT name FROM blocks WHERE workspace_id = 'local' AND deleted_at IS NULL
+        AND updated_at = created_at AND folder_id IS NOT NULL
+      GROUP BY name HAVING count(*) > 1`)
+    .all()
+    .map(({ name }) => String(name))
 }
 
 /** How this computer stands in a library; null where it doesn't have it. */

@@ -7,6 +7,7 @@ const STEP_COUNT = 60
 
 const DOES = Object.entries({
   write: 10,
+  'add pack': 1,
   pass: 10,
   deliver: 12,
   'come in': 6,

@@ -33,7 +33,7 @@ import {
   createVariable,
   deleteVariable,
   updateVariable,
-} from '../../../src/main/library/variables.ts'
+} from '../../../src/main/library/variables/variables.ts'
 import { updateConfig } from '../../../src/main/storage/config.ts'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { updateSettings } from '../../../src/main/storage/settings.ts'

@@ -49,7 +49,7 @@ export function libraryNotifications(): NotificationItem[] {
     })
 }
 
-export function recoveryKitNotifications(now = new Date()): NotificationItem[] {
+function recoveryKitNotifications(now = new Date()): NotificationItem[] {
   const { exists, needsKitConfirmation, createdAt } = getIdentityStatus()
   if (!exists || !needsKitConfirmation) return []
   return [

@@ -12,7 +12,7 @@ import { waitingRow } from './outbox.ts'
 import type { ChangeMeta, ChangePayload, OutboxRow, PayloadKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 
-export type Stamp = {
+type Stamp = {
   ts: string
   deviceId: string
   /** 0 for an edit. What was only sent to bring others up to date ranks below any edit. */

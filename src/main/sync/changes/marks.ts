@@ -133,7 +133,7 @@ export function enqueueFirstRating(
  * Null when the library has no such item. An item that is deleted in another library may yet come
  * into this one.
  */
-export function findRated(
+function findRated(
   db: DatabaseSync,
   libraryId: string,
   id: string,

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { createBlock, getBlockVersions } from '../../library/blocks/blocks.ts'
 import { createPrompt, getPrompt, getPrompts, updatePrompt } from '../../library/prompts/prompts.ts'
-import { createVariable, getVariables, updateVariable } from '../../library/variables.ts'
+import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
 import { byDan, type Line, openTestPc, orders, take, write } from './testPcs.ts'
 
 const at = (second: number) => `2020-01-01T00:00:0${second}.000Z`

@@ -17,6 +17,7 @@ import { parseSetting, writeSetting } from '../../storage/settingRows.ts'
 import { readPreferenceSource, settingsSynced } from '../../storage/settings.ts'
 import { onCommit } from '../../storage/transactions.ts'
 import { noteApplied, wins } from './clocks.ts'
+import { keepReplacedPackItems } from './packCopies.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
 
 /** In the order in which they are seeded. The triggers of storage/schema/syncCapture.ts watch the same. */
@@ -49,7 +50,7 @@ export const SYNCED_PREFERENCE_KEYS = [
 ] as const
 type PreferenceKey = (typeof SYNCED_PREFERENCE_KEYS)[number]
 
-export function isSyncedPreferenceKey(key: string): key is PreferenceKey {
+function isSyncedPreferenceKey(key: string): key is PreferenceKey {
   return (SYNCED_PREFERENCE_KEYS as readonly string[]).includes(key)
 }
 
@@ -103,6 +104,7 @@ export function applyPreference(
   if (value === undefined) return 'skipped'
   const rank = seedRank(row, meta.approvedIn)
   if (!wins(db, libraryId, payload, meta, rank)) return 'outranked'
+  if (key === 'packItems') keepReplacedPackItems()
   writeSetting(key, value)
   noteApplied(db, libraryId, payload, meta, rank)
   onCommit(() => storedKeys.add(key))

@@ -104,8 +104,7 @@ async function writeLibrary(location: FolderLocation, libraryId: string) {
     if (!(error instanceof LocationError)) throw error
     // So that the same folder can be chosen again.
     for (const record of chain) await location.remove(recordPath(record)).catch(() => {})
-    if (error.code === 'exists') throw folderTaken()
-    throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
+    throw error.code === 'exists' ? folderTaken() : error
   }
 }
 

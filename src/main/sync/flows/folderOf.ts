@@ -17,6 +17,7 @@ export async function offlineIfFails<Result>(work: () => Promise<Result>): Promi
     return await work()
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
-    throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
+    const message = error.code === 'full' ? SYNC_MESSAGES.folderFull : SYNC_MESSAGES.offline
+    throw new SyncError(503, message, 'OFFLINE')
   }
 }

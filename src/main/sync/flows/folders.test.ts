@@ -1,17 +1,31 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { createFolder, deleteFolder, getFolders } from '../../library/folders.ts'
 import { getLibrary } from '../../storage/libraries.ts'
 import { loadContext } from '../folder/context.ts'
+import { canonicalBytes } from '../format/canonical.ts'
+import { pagePath, requestPath } from '../format/layout.ts'
 import { decodeChange, parsePage } from '../format/pages.ts'
+import { makeLeaveRequest } from '../format/requests.ts'
+import { attachPc, newPc } from '../members/testTeam.ts'
 import { folderChange, openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { listIssues, raiseIssue } from '../store/issues.ts'
+import { loadPersonKeys } from '../store/personKeys.ts'
 import { loadEpochKeys } from '../store/records.ts'
+import { connectLibrary } from './connect.ts'
 import { chooseFolderAgain, putInNewFolder, resyncLibrary } from './folders.ts'
-import { revokeDevices } from './memberActions.ts'
+import { primaryAction, revokeDevices } from './memberActions.ts'
 import { skipThrough } from './skipThrough.ts'
+import { openTestFolders } from './testLibraries.ts'
 
 test('a new folder holds all that the library has, also of computers that are gone', async (t) => {
   const { root, pc, danPc, sync } = await openTestFolder(t)
@@ -49,6 +63,29 @@ test('a new folder holds all that the library has, also of computers that are go
   assert.deepEqual(last.get('dan'), { op: 'upsert', ts: '2021-01-01T00:00:00.001Z' })
   assert.equal(last.get(gone)!.op, 'delete')
   assert.equal(last.size, 4)
+})
+
+test('what a computer that has left still had to say goes into the new folder, too', async (t) => {
+  const { newFolder } = await openTestFolders(t)
+  const [old, place] = [newFolder('old'), newFolder('new')]
+  await connectLibrary('local', old)
+  const { lib, syncId, chain } = loadContext('local')
+  const [{ memberId }] = chain[0].members
+  const [pcs, keys] = [[newPc()], loadPersonKeys()!]
+  await primaryAction('local', () => [attachPc(lib, { memberId, keys, pcs }, pcs[0])])
+  // Its only line hasn't come down yet.
+  const files = [requestPath(pcs[0].deviceId), pagePath(pcs[0].deviceId, '2031-01-01-0001')]
+  for (const path of files) mkdirSync(dirname(join(old, path)), { recursive: true })
+  writeFileSync(
+    join(old, files[0]),
+    canonicalBytes(makeLeaveRequest(pcs[0], syncId, 1, new Date())),
+  )
+  writeFileSync(join(old, files[1]), '')
+  await putInNewFolder('local', place)
+  assert.deepEqual(
+    files.map((path) => existsSync(join(place, path))),
+    [true, true],
+  )
 })
 
 test('the folder is found again by what it holds, and its troubles are forgotten', async (t) => {

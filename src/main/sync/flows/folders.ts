@@ -3,6 +3,7 @@
 import type { SyncStatus } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
 import { setLibraryLocation } from '../../storage/libraries.ts'
+import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { resendEverything } from '../changes/outbox.ts'
 import { seedMirror, seedSkillFiles } from '../changes/seeds.ts'
@@ -12,11 +13,12 @@ import { locationChanged } from '../folder/locations.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { LIBRARY_FILE, pagePath, requestPath, TMP_DIR } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
-import type { FolderLocation } from '../host.ts'
+import { type FolderLocation, LocationError } from '../host.ts'
 import { activeDeviceIds, findDevice, memberById } from '../members/record.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
+import { takeLeavesAlong } from '../records/leaves.ts'
 import { assertApproving } from '../records/signOps.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
@@ -34,6 +36,7 @@ import { readLibraryFile, usableFolder } from './sharedLibrary.ts'
 const FOLDER_ISSUES: IssueCode[] = [
   'offline',
   'read-only',
+  'folder-full',
   'folder-emptied',
   'folder-mismatch',
   'library-decoy',
@@ -72,12 +75,18 @@ export async function putInNewFolder(libraryId: string, location: string): Promi
       throw new SyncError(409, SYNC_MESSAGES.newFolderNotEmpty, 'FOLDER_NOT_EMPTY')
     }
     // The old folder may have something new, if it is still there.
-    const { deletedBy } = await runPass(ctx)
-    if (deletedBy !== null) {
+    const notes = await runPass(ctx)
+    if (notes.deletedBy !== null) {
       throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
     }
     assertMayMove(ctx)
     await copyInto(folder, ctx)
+    if (ctx.lib.personal && !notes.offline) {
+      await takeLeavesAlong(ctx, notes, folder).catch((error) => {
+        // The old folder may fail in the end: its owner can still take such a computer off the list.
+        if (!(error instanceof LocationError)) throw error
+      })
+    }
     await repeatRequest(ctx, folder)
     switchFolder(ctx, location, () => {
       const remaining = activeDeviceIds(requireHead(ctx))
@@ -90,23 +99,47 @@ export async function putInNewFolder(libraryId: string, location: string): Promi
   return statusAfterPass(libraryId)
 }
 
+/** Holds the member that this computer was before a re-sync, until that is done. */
+const resyncSetting = (libraryId: string) => `internal:resync:${libraryId}`
+
 /** Forgets what was read of the others, and takes the whole folder in from its beginning. */
 export async function resyncLibrary(libraryId: string) {
-  const memberId = getSyncRow(libraryId)?.member_id ?? null
   await withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
     if (!ctx.location) return
     // Some of the member list may be nowhere but here: the pass puts it back first.
     await freshRead(ctx)
     withTransaction(getDb(), () => {
+      const { member_id: memberId } = ctx.row
+      if (memberId !== null) writeSetting(resyncSetting(libraryId), memberId)
       forgetWhatWasRead(getDb(), libraryId, { keepChain: false })
       patchRow(ctx, { member_id: null })
     })
   })
   await statusAfterPass(libraryId)
+  await finishResync(libraryId)
+}
+
+/**
+ * A computer that the list from the folder doesn't have asks to be let in again. The folder or the program
+ * may have failed before, so every pass comes by here.
+ */
+export async function finishResync(libraryId: string) {
+  const memberId = readSetting(resyncSetting(libraryId))
   const head = loadChain(libraryId).at(-1)
-  if (!head || memberId === null || findDevice(head, loadDeviceKeys()!.deviceId)) return
-  await askAgain(libraryId, memberById(head, memberId) !== null)
+  if (typeof memberId !== 'string' || !head) return
+  const isIn = findDevice(head, loadDeviceKeys()!.deviceId) !== null
+  if (!isIn && !getSyncRow(libraryId)!.pending_request) {
+    try {
+      await askAgain(libraryId, memberById(head, memberId) !== null)
+    } catch (error) {
+      // Whatever else is wrong, only the person can mend it, and joins again then.
+      const isOffline = error instanceof SyncError && error.code === 'OFFLINE'
+      if (!isOffline) deleteSetting(resyncSetting(libraryId))
+      throw error
+    }
+  }
+  deleteSetting(resyncSetting(libraryId))
 }
 
 /** It comes back with the next pass that still finds a reason. */

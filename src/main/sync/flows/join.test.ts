@@ -18,7 +18,7 @@ import { takePendingKit } from '../store/pendingKit.ts'
 import { loadChain } from '../store/records.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { connectLibrary } from './connect.ts'
-import { resyncLibrary } from './folders.ts'
+import { finishResync, resyncLibrary } from './folders.ts'
 import { inviteLine, parseInvite } from './invite.ts'
 import { joinLibrary } from './join.ts'
 import { makeNewRecoveryKit } from './kits.ts'
@@ -163,7 +163,14 @@ test('who came back on a member list that the others have dropped asks again', a
   renameSync(late, place)
   const { issues } = (await syncLibrary(id))!
   assert.ok(issues.some(({ code }) => code === 'stranded'))
+  // The folder goes in the middle of the re-sync, and comes back.
+  const { mock } = t.mock.method(SharedFolder.prototype, 'probe')
+  const gone = async () => ({ ok: false, writable: false, message: '' }) as const
+  mock.mockImplementationOnce(gone, 1)
   await resyncLibrary(id)
+  assert.equal(getSyncStatus(id).waitingForApproval, false)
+  await syncLibrary(id)
+  await finishResync(id)
   const { member, waitingForApproval } = getSyncStatus(id)
   assert.deepEqual([member, waitingForApproval], [false, true])
   await restoreFromRecoveryKit({ location: root, kit: { file, code } })

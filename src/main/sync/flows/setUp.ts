@@ -18,7 +18,6 @@ import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { pagePath, requestPath } from '../format/layout.ts'
 import type { FolderRequest } from '../format/requests.ts'
-import { LocationError } from '../host.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
@@ -129,8 +128,7 @@ export async function sendRequest(ctx: PassContext, request: FolderRequest) {
   } catch (error) {
     // Nobody could answer it: it isn't declined, it was never there.
     patchRow(ctx, { pending_request: null })
-    if (!(error instanceof LocationError)) throw error
-    throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
+    throw error
   }
 }
 

@@ -34,6 +34,8 @@ export type PassNotes = {
   /** Files that the cloud hasn't brought down yet. */
   notAvailable: Set<string>
   offline: boolean
+  /** The folder had no space left for a file. */
+  isFull: boolean
   /** Another library lies where this one's folder was. */
   isOtherLibrary: boolean
   /** The library was deleted for everyone, by the person of this name. */

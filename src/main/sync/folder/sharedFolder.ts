@@ -36,6 +36,8 @@ const NOT_AVAILABLE_CODES: readonly unknown[] = [
   'EPERM',
 ]
 
+const NO_SPACE_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT']
+
 export class SharedFolder implements FolderLocation {
   readonly root: string
   readonly #turns = new Turns()
@@ -91,8 +93,9 @@ export class SharedFolder implements FolderLocation {
         await writeFlushed(draft, bytes)
         if (mode === 'replace') await rename(draft, file)
         else isWritten = await giveFreeName(draft, file)
-      } catch {
-        throw new LocationError('io', `Can’t write ${path}`)
+      } catch (error) {
+        const isFull = NO_SPACE_CODES.includes(codeOf(error))
+        throw new LocationError(isFull ? 'full' : 'io', `Can’t write ${path}`)
       } finally {
         await rm(draft, { force: true }).catch(() => {})
       }
@@ -131,22 +134,25 @@ export class SharedFolder implements FolderLocation {
       if (!(await stat(this.root)).isDirectory()) {
         return { ok: false, writable: false, message: 'The library folder isn’t a folder.' }
       }
-      return (await this.#canWrite())
-        ? { ok: true, writable: true }
-        : { ok: true, writable: false, message: SYNC_MESSAGES.folderReadOnly }
+      const problem = await this.#tryWriting()
+      if (problem === null) return { ok: true, writable: true }
+      const isFull = NO_SPACE_CODES.includes(codeOf(problem))
+      const message = isFull ? SYNC_MESSAGES.folderFull : SYNC_MESSAGES.folderReadOnly
+      return { ok: true, writable: false, isFull, message }
     }
     return this.#turns.take(probe).catch(() => unreachable)
   }
 
-  async #canWrite(): Promise<boolean> {
+  /** Gives what stands in the way; null for nothing. */
+  async #tryWriting(): Promise<unknown> {
     const file = join(this.root, TMP_DIR, `probe-${randomBytes(6).toString('hex')}`)
     try {
       await this.#makeFolder([TMP_DIR])
       await (await open(file, 'wx')).close()
       await unlink(file)
-      return true
-    } catch {
-      return false
+      return null
+    } catch (error) {
+      return error
     }
   }
 

@@ -71,7 +71,7 @@ test('no secret of a kit is left in memory, whether it opens or not', (t) => {
     mock.resetCalls()
     try {
       work()
-    } catch {}
+    } catch {} // The last three are refused.
     assert.equal(mock.callCount(), secrets, what)
   }
 })

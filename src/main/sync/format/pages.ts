@@ -41,7 +41,7 @@ export type PageHeader = {
   firstSeq: number
 }
 
-export type ParsedPage = {
+type ParsedPage = {
   header: PageHeader | null
   lines: ChangeLine[]
   /** The rows, from 0, that are neither. */
@@ -78,7 +78,7 @@ export function verifyChange(line: ChangeLine, signPublicKey: Uint8Array): boole
   return signed !== null && verify(line.s, signed, signPublicKey)
 }
 
-export type DecodedChange =
+type DecodedChange =
   | { payload: unknown; error?: undefined }
   /** "decrypt": another key wrote it, or it was altered. "malformed": it holds no JSON text. */
   | { error: 'decrypt' | 'malformed' }
@@ -116,7 +116,7 @@ export function serializePage(header: PageHeader, lines: readonly ChangeLine[]):
 }
 
 /** One row of a page, with the bytes that it takes, its line feed included. */
-export type PageRow = { start: number; end: number; value: unknown; isCutOff: boolean }
+type PageRow = { start: number; end: number; value: unknown; isCutOff: boolean }
 
 /** The rows from a byte on, where one begins; `value` is undefined for a row that is no JSON. */
 export function* pageRows(bytes: Uint8Array, from = 0): Generator<PageRow> {

@@ -60,7 +60,7 @@ export type MemberEntry = {
 export type IdentityEntry = PersonPublic & { since: number }
 
 /** `through` is the last version in which it was the member's. */
-export type FormerIdentity = PersonPublic & { from: number; through: number }
+type FormerIdentity = PersonPublic & { from: number; through: number }
 
 export type DeviceEntry = DevicePublic & {
   /** One of the two proofs, never both. */
@@ -128,7 +128,7 @@ export function recordPath(record: MemberListRecord): string {
   return recordFileName(record.version, versionHash(record))
 }
 
-export type RecordFile = { path: string; record: MemberListRecord; hash: string }
+type RecordFile = { path: string; record: MemberListRecord; hash: string }
 
 /** Null when the bytes aren't what the name says. Whether the record is sound is another question. */
 export function parseRecordFile(path: string, bytes: Uint8Array): RecordFile | null {

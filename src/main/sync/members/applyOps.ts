@@ -20,7 +20,7 @@ import {
   memberIsActive,
 } from './record.ts'
 
-export type ChangedList = {
+type ChangedList = {
   members: MemberEntry[]
   primaryOwner: string
   approvingDevice: string | null

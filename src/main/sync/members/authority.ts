@@ -26,7 +26,7 @@ export function roleAllows(role: LibraryRole, op: AuthorizedOp): boolean {
 
 export type Verdict = 'ok' | 'not allowed' | 'cut off'
 
-export type AuthoredChange = {
+type AuthoredChange = {
   deviceId: string
   seq: number
   op: AuthorizedOp
@@ -46,11 +46,7 @@ export function authorize(
   return attachmentBytes > attachmentLimit(record) ? 'not allowed' : 'ok'
 }
 
-export function governingIndex(
-  chain: readonly MemberListRecord[],
-  deviceId: string,
-  seq: number,
-): number {
+function governingIndex(chain: readonly MemberListRecord[], deviceId: string, seq: number): number {
   const pinning = pinningIndex(chain, deviceId, seq)
   return pinning === -1 ? chain.length - 1 : Math.max(0, pinning - 1)
 }

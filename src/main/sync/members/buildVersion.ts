@@ -30,7 +30,7 @@ export type VersionSigner =
   | { kind: 'device'; deviceId: string; signPrivateKey: Uint8Array }
   | { kind: 'person'; personId: string; signPrivateKey: Uint8Array }
 
-export type NewVersion = MemberList & {
+type NewVersion = MemberList & {
   lib: LibraryContext
   /** Null for a library's first version. */
   prev: MemberListRecord | null

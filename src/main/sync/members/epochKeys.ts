@@ -22,7 +22,7 @@ export function openEpochKeys(
 }
 
 /** From the newest key back to the first; null unless every one of them opens. */
-export function walkEpochKeys(keyring: Keyring, key: Uint8Array): EpochKeys | null {
+function walkEpochKeys(keyring: Keyring, key: Uint8Array): EpochKeys | null {
   const keys: EpochKeys = new Map([[keyring.epoch, key]])
   let current = key
   for (let epoch = keyring.epoch; epoch > 1; epoch--) {

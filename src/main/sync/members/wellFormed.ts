@@ -32,7 +32,7 @@ import {
 } from './record.ts'
 import { shapeProblem } from './shape.ts'
 
-export type RecordVerdict = { ok: true } | { ok: false; reason: string; unauthorisedSigner?: true }
+type RecordVerdict = { ok: true } | { ok: false; reason: string; unauthorisedSigner?: true }
 
 /** `previous` is null for the first version. Never throws, whatever the record holds. */
 export function wellFormed(

@@ -82,7 +82,7 @@ function describe(
 }
 
 /** Such as "a, b and c". */
-export function listOf(names: readonly string[]): string {
+function listOf(names: readonly string[]): string {
   const last = names.at(-1) ?? ''
   return names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${last}` : last
 }

@@ -17,7 +17,7 @@ import type { Author, ListView } from './listView.ts'
 import { tallyResult } from './tally.ts'
 
 /** "closed": no key here opens it. "refused": only a newer version can read it. */
-export type Unreadable = 'closed' | 'refused'
+type Unreadable = 'closed' | 'refused'
 
 /** The signature was checked before. */
 export function readLine({ keys }: PassContext, line: ChangeLine): ChangePayload | Unreadable {

@@ -1,7 +1,9 @@
 /** The part of a pass that moves changes: this computer's into the folder, the others' out of it. */
 
 import { getDb } from '../../storage/database.ts'
+import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { waitingCount } from '../changes/outbox.ts'
+import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
@@ -37,10 +39,14 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   const mayWrite = hasOwnLines && (await selfCheck(ctx, files, tags, notes))
   // While the folder can't be written to, changes wait in the outbox.
   const canWrite = mayWrite && ctx.writable
+  const isPersonal = isPersonalLibrary(ctx.libraryId)
+  const isAlone = activeDeviceIds(view.head).length === 1
+  // It reads first: copies of what the others have from the same pack then never leave it.
+  const isJoining = isPersonal && !isAlone && ctx.row.seq === 0 && !ctx.row.stopped
   if (canWrite) {
     const missed = await queueFirstChanges(ctx, view)
     acknowledge(ctx)
-    await writeOutbox(ctx, me)
+    if (!isJoining) await writeOutbox(ctx, me, notes)
     if (missed.length > 0) {
       await catchUp(ctx, view, files, (payload) => missed.some((isWanted) => isWanted(payload)))
       patchRow(ctx, { mirror_sent: 1, skill_files_seen: 1 })
@@ -48,12 +54,13 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   }
   await readOthers(ctx, view, files, tags, notes)
+  if (isPersonal && notes.notAvailable.size === 0) mergePackCopies(getDb())
   finishPreferences()
   if (canWrite) {
     await reemitOffBranch(ctx)
     sendForDeparted(ctx, view, files)
     // What was changed here while the others were read.
-    await writeOutbox(ctx, me)
+    await writeOutbox(ctx, me, notes)
   }
   noteVersionStanding(ctx, view)
   noteKeyPickup(ctx, view)

@@ -65,7 +65,8 @@ test('a page that grows is read on from its end', async (t) => {
 })
 
 test('a member list that never comes holds up what has to be sent again for a day at most', async (t) => {
-  const { danPc, sync } = await openTestFolder(t)
+  let now = new Date()
+  const { danPc, sync } = await openTestFolder(t, () => now)
   danPc.add(folderChange('a', 'a'), { record: '0'.repeat(64) })
   danPc.send()
   await sync()
@@ -74,6 +75,7 @@ test('a member list that never comes holds up what has to be sent again for a da
   assert.equal(getSyncRow(TEAM)?.reemit, 1)
   getDb().exec(`UPDATE sync_issues SET first_seen = '2021-01-01T00:00:00.000Z'
     WHERE code = 'record-waiting'`)
+  now = new Date(now.getTime() + 15 * 60 * 1000)
   await sync()
   assert.equal(getSyncRow(TEAM)?.reemit, 0)
 })
@@ -116,7 +118,10 @@ test('the primary owner hears of a line that is missing for a day, until it is a
   const lines = ['a', 'b', 'c', 'd', 'e'].map((name) => danPc.add(folderChange(name, name)))
   danPc.send('2031-01-01-0001', [lines[0], lines[2], lines[4]])
   assert.deepEqual(await sync(), ['gap'])
+  // It was off, and the cloud program has only begun.
   now = new Date('2031-01-10T12:00:00.000Z')
+  assert.deepEqual(await sync(), ['gap'])
+  now = new Date('2031-01-10T12:15:00.000Z')
   assert.deepEqual((await sync()).sort(), ['gap', 'gap-overdue'])
   danPc.send('2031-01-01-0002', [lines[1]])
   assert.deepEqual([await sync(), names()], [['gap'], 'a,b,c'])

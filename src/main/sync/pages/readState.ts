@@ -5,9 +5,9 @@ import { getDb } from '../../storage/database.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { ZERO64 } from '../format/layout.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { isOverdue } from '../store/patience.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 
-const DAY_MS = 24 * 60 * 60 * 1000
 /** Once may be chance: a full disk, an application that ends. */
 const STUCK_PASSES = 2
 
@@ -72,8 +72,8 @@ export function noteGap(
 ) {
   const since = saveGap(libraryId, deviceId, seq, now().toISOString())
   raiseIssue(libraryId, 'gap', deviceId, SYNC_MESSAGES.waitingForChanges({ pc }), String(seq))
-  const isOverdue = now().getTime() - Date.parse(since) >= DAY_MS
-  if (!tellOverdue || !isOverdue) return clearIssue(libraryId, 'gap-overdue', deviceId)
+  if (!tellOverdue || !isOverdue(libraryId, since, now()))
+    return clearIssue(libraryId, 'gap-overdue', deviceId)
   raiseIssue(
     libraryId,
     'gap-overdue',
@@ -87,8 +87,10 @@ export function noteGap(
 function saveGap(libraryId: string, deviceId: string, seq: number, now: string): string {
   const db = getDb()
   const gap = readGap(libraryId, deviceId)
-  if (gap?.seq === seq) return String(gap.first_seen)
-  const since = gap && Number(gap.seq) > seq ? String(gap.first_seen) : now
+  // One that begins later than now is from a time when the clock was ahead.
+  const isSame = gap && Number(gap.seq) >= seq && String(gap.first_seen) <= now
+  const since = isSame ? String(gap.first_seen) : now
+  if (gap?.seq === seq && gap.first_seen === since) return since
   db.prepare(`
     INSERT OR REPLACE INTO sync_gaps (library_id, device_id, seq, first_seen)
     VALUES (?, ?, ?, ?)`).run(libraryId, deviceId, seq, since)

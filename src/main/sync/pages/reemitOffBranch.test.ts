@@ -29,7 +29,9 @@ test('what was written under a dropped version is sent again, whatever a strange
       .filter(({ payload }) => payload.kind === 'folder').length
   await sync()
   assert.equal(timesSent(), 1)
-  now += 25 * 60 * 60 * 1000
-  await sync()
+  for (const minutes of [25 * 60, 15]) {
+    now += minutes * 60 * 1000
+    await sync()
+  }
   assert.equal(timesSent(), 2)
 })

@@ -6,7 +6,8 @@ import type { PassContext } from '../folder/passContext.ts'
 import { parsePage } from '../format/pages.ts'
 import { versionHash } from '../format/records.ts'
 import { inSlices } from '../slices.ts'
-import { isDayOld, listIssues } from '../store/issues.ts'
+import { listIssues } from '../store/issues.ts'
+import { isOverdue } from '../store/patience.ts'
 import { ownPage, ownPageNames } from './ownPages.ts'
 
 /**
@@ -39,6 +40,7 @@ export async function reemitOffBranch(ctx: PassContext) {
 /** Anybody can name a version that will never come: that holds up what was written for a day at most. */
 function isSettling({ libraryId, now }: PassContext): boolean {
   return listIssues(libraryId).some(
-    (issue) => issue.code === 'record-waiting' && !isDayOld(issue, now()),
+    ({ code, first_seen: since }) =>
+      code === 'record-waiting' && !isOverdue(libraryId, since, now()),
   )
 }

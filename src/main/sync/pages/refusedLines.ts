@@ -22,7 +22,7 @@ import { appliedHash } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
 
 /** Where a line was taken. */
-export type LinePlace = { seq: number; hash: string; path: string }
+type LinePlace = { seq: number; hash: string; path: string }
 
 type RefusedLine = {
   seq: number

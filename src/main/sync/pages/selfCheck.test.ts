@@ -102,8 +102,13 @@ test('a file among its own pages that never comes down keeps a computer from wri
     throw new LocationError('not-available', 'Not yet.')
   })
   assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['waiting-for-cloud'], 0])
-  now = new Date(now.getTime() + 25 * 60 * 60 * 1000)
-  assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['waiting-for-cloud'], 1])
+  for (const [minutes, seq] of [
+    [25 * 60, 0],
+    [15, 1],
+  ]) {
+    now = new Date(now.getTime() + minutes * 60 * 1000)
+    assert.deepEqual([await sync(), getSyncRow(TEAM)?.seq], [['waiting-for-cloud'], seq])
+  }
 })
 
 test('a library may be taken off while a computer takes its own lines back', async (t) => {

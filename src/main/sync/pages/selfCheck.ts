@@ -13,7 +13,8 @@ import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from 
 import { type ListedFile, LocationError } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { inSlices } from '../slices.ts'
-import { isDayOld, listIssues } from '../store/issues.ts'
+import { listIssues } from '../store/issues.ts'
+import { isOverdue } from '../store/patience.ts'
 import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
 import { cachedTags, cacheTag } from './pageTags.ts'
 
@@ -45,7 +46,7 @@ export async function selfCheck(
       case 'not-available':
         notes.notAvailable.add(file.path)
         // It has more than is known here: this computer may have been restored from an old backup.
-        if (file.size > (copy?.length ?? 0) && !isOverdue(ctx, file.path)) mayWrite = false
+        if (file.size > (copy?.length ?? 0) && !isWaitOver(ctx, file.path)) mayWrite = false
         break
       case 'too-large':
         if (copy) await putBack(ctx, page, notes)
@@ -76,9 +77,10 @@ function isOffPin(ctx: PassContext): boolean {
   return line !== undefined && sHash(String(line.s)) !== pin.hash
 }
 
-function isOverdue({ libraryId, now }: PassContext, path: string): boolean {
+function isWaitOver({ libraryId, now }: PassContext, path: string): boolean {
   return listIssues(libraryId).some(
-    (issue) => issue.code === 'waiting-for-cloud' && issue.key === path && isDayOld(issue, now()),
+    ({ code, key, first_seen: since }) =>
+      code === 'waiting-for-cloud' && key === path && isOverdue(libraryId, since, now()),
   )
 }
 
@@ -131,6 +133,7 @@ async function putBack(ctx: PassContext, page: string, notes: PassNotes) {
     await sendOwnPage(ctx, page)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
-    notes.notAvailable.add(pagePath(ctx.device.deviceId, page))
+    if (error.code === 'full') notes.isFull = true
+    else notes.notAvailable.add(pagePath(ctx.device.deviceId, page))
   }
 }

@@ -24,7 +24,8 @@ import {
 import type { ListedFile } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { letOthersIn } from '../slices.ts'
-import { clearIssue, isDayOld, listIssues, raiseIssue } from '../store/issues.ts'
+import { clearIssue, listIssues, raiseIssue } from '../store/issues.ts'
+import { isOverdue } from '../store/patience.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
 import { type Author, authorOf, type ListView } from './listView.ts'
@@ -141,7 +142,7 @@ function noteWaiting(ctx: PassContext, { pcs }: ListView): false {
   const issue = listIssues(libraryId).find(
     ({ code, key }) => code === 'gap' && key === device.deviceId,
   )!
-  if (!isDayOld(issue, now())) return false
+  if (!isOverdue(libraryId, issue.first_seen, now())) return false
   clearIssue(libraryId, 'gap', device.deviceId)
   stopAsCopy(ctx)
   return false

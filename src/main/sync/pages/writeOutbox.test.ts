@@ -11,6 +11,7 @@ import { enqueueNew, waitingCount } from '../changes/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { limits, PAGE_LIMIT_BYTES, pagePath, ZERO64 } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
+import { LocationError } from '../host.ts'
 import { byPc, nextVersion } from '../members/testTeam.ts'
 import { listIssues } from '../store/issues.ts'
 import { updateSyncRow } from '../store/syncRow.ts'
@@ -193,7 +194,13 @@ test('an item that can’t be sent stays until it can, and holds up no other', a
   updateBlock(large.id, { content: randomBytes(3000).toString('hex') }, TEAM)
   createFolder({ name: 'a', parentId: null }, TEAM)
   const sent = () => written()[0].lines.map(({ payload }) => payload.row.name ?? payload.kind)
-  assert.deepEqual([await sync(), sent()], [['too-large'], ['ack', 'a']])
+  assert.deepEqual(
+    [await sync(), sent()],
+    [
+      ['damaged', 'too-large'],
+      ['ack', 'a'],
+    ],
+  )
   assert.equal(waitingCount(getDb(), TEAM), 2)
 
   store.run(stored, damaged.id)
@@ -228,6 +235,18 @@ test('while the folder is read-only, changes wait here and those of the others a
   assert.deepEqual([await sync(), waiting(), getFolders(TEAM).length], [['read-only'], 1, 2])
   mock.restore()
   assert.deepEqual([await sync(), waiting(), written()[0].lines.length], [[], 0, 2])
+})
+
+test('a folder without space says so, and gets what waits once it has some', async (t) => {
+  const { sync, written } = await openTestFolder(t)
+  await sync()
+  createFolder({ name: 'a', parentId: null }, TEAM)
+  const { mock } = t.mock.method(SharedFolder.prototype, 'write', async () => {
+    throw new LocationError('full', 'There is no space left.')
+  })
+  for (const _pass of [1, 2]) assert.deepEqual(await sync(), ['folder-full'])
+  mock.restore()
+  assert.deepEqual([await sync(), written()[0].lines.length], [[], 2])
 })
 
 test('what a removed computer had still to say stays here, and its person hears of it', async (t) => {

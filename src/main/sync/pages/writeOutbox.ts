@@ -4,6 +4,7 @@ import type { LibraryRole } from '../../../shared/items.ts'
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { afterTime } from '../changes/clocks.ts'
+import { isItemKind } from '../changes/kinds.ts'
 import { orderForReaders, waitingCount } from '../changes/outbox.ts'
 import type { OutboxRow } from '../changes/payload.ts'
 import { authorizedOp } from '../changes/readPayload.ts'
@@ -15,7 +16,7 @@ import {
   type Writer,
 } from '../changes/writing.ts'
 import { headOf } from '../folder/context.ts'
-import type { PassContext } from '../folder/passContext.ts'
+import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { utcDay } from '../format/pages.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { LocationError } from '../host.ts'
@@ -54,15 +55,16 @@ type Run = {
   bytes: number
   held: number
   tooLarge: number
+  damaged: number
   pages: Set<string>
   state: 'running' | 'complete' | 'cut short'
 }
 
 /** `me` is this computer's entry in the head. */
-export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
+export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: PassNotes) {
   const { libraryId } = ctx
   if (waitingCount(getDb(), libraryId) === 0) {
-    for (const code of ['not-shared', 'too-large', 'page-limit'] as const) {
+    for (const code of ['not-shared', 'too-large', 'damaged', 'page-limit'] as const) {
       clearIssue(libraryId, code)
     }
     return
@@ -88,6 +90,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
     bytes: 0,
     held: 0,
     tooLarge: 0,
+    damaged: 0,
     pages: new Set(),
     state: 'running',
   }
@@ -97,7 +100,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice) {
     await letOthersIn()
   }
   reportHeldBack(run)
-  for (const page of run.pages) await trySending(ctx, page)
+  for (const page of run.pages) await trySending(ctx, page, notes)
 }
 
 /** Everything from reading a row to storing its line is one transaction. */
@@ -146,7 +149,11 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   const { libraryId } = run.ctx
   const change = prepareChange(getDb(), libraryId, row, run.writer)
   if (change === 'done') return 'done'
-  if (change === 'damaged') return 'stays'
+  if (change === 'damaged') {
+    // Of a damaged version, the item itself is as it should be.
+    if (isItemKind(row.kind)) run.damaged++
+    return 'stays'
+  }
   if (!roleAllows(run.role, authorizedOp(change.payload))) {
     run.held++
     return 'stays'
@@ -165,29 +172,31 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
 }
 
 /** Now, or just after the last time that was written or seen: some clocks are behind. */
-export function nextTimestamp(lastSeen: string | null, now: Date): string {
+function nextTimestamp(lastSeen: string | null, now: Date): string {
   return lastSeen === null || now.toISOString() > lastSeen ? now.toISOString() : afterTime(lastSeen)
 }
 
-function reportHeldBack({ ctx, role, held, tooLarge, now, state }: Run) {
+function reportHeldBack({ ctx, role, held, tooLarge, damaged, now, state }: Run) {
   const { libraryId, library } = ctx
   const today = state === 'complete' ? [] : [utcDay(now)]
   clearIssuesExcept(libraryId, 'page-limit', new Set(today))
-  const report = (code: 'not-shared' | 'too-large', count: number, message: string) => {
+  const report = (code: 'not-shared' | 'too-large' | 'damaged', count: number, message: string) => {
     if (count > 0) raiseIssue(libraryId, code, 'this-device', message, String(count))
     else if (state === 'complete') clearIssue(libraryId, code, 'this-device')
   }
   const roleName = ROLE_NAMES[role]
-  const { notShared, tooLarge: areTooLarge } = SYNC_MESSAGES
+  const { notShared, tooLarge: areTooLarge, damaged: areDamaged } = SYNC_MESSAGES
   report('not-shared', held, notShared({ n: held, library: library.name, role: roleName }))
   report('too-large', tooLarge, areTooLarge({ n: tooLarge, library: library.name }))
+  report('damaged', damaged, areDamaged({ n: damaged, library: library.name }))
 }
 
 /** The next self-check repeats what fails here. */
-async function trySending(ctx: PassContext, page: string) {
+async function trySending(ctx: PassContext, page: string, notes: PassNotes) {
   try {
     await sendOwnPage(ctx, page)
   } catch (error) {
     if (!(error instanceof LocationError)) throw error
+    if (error.code === 'full') notes.isFull = true
   }
 }

@@ -7,7 +7,7 @@ import { verifyLibraryFile } from '../format/libraryFile.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 
-export type LibraryFileState = 'in order' | 'missing' | 'replaced' | 'of another library'
+type LibraryFileState = 'in order' | 'missing' | 'replaced' | 'of another library'
 
 /**
  * Compares the folder's `library.json` with the one held here. `holdsRecords`: some of this library's

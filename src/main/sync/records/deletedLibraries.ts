@@ -22,7 +22,7 @@ const DELETED_NOTICE_DAYS = 30
 /** The library's file and member list stay, so that every computer learns that it was deleted. */
 const CLEARED_FOLDERS = [PAGES_DIR, REQUESTS_DIR, VOUCHERS_DIR, TMP_DIR]
 
-export type DeletedLibrary = {
+type DeletedLibrary = {
   libraryId: string
   libraryName: string
   /** The name of who deleted it. */

@@ -1,14 +1,17 @@
 /** Takes off the computers that have stopped syncing the personal library. */
 
 import { headOf, requireHead } from '../folder/context.ts'
-import { removeFromFolder } from '../folder/files.ts'
+import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
-import { requestPath } from '../format/layout.ts'
+import { canonicalBytes } from '../format/canonical.ts'
+import { limits, PAGE_FILE_RE, PAGES_DIR, requestPath } from '../format/layout.ts'
 import type { MemberListRecord } from '../format/records.ts'
+import type { FolderLocation } from '../host.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { activeDeviceIds, deviceIsActive, findDevice } from '../members/record.ts'
 import { appliedState } from '../pages/readState.ts'
 import { SyncError } from '../texts/syncError.ts'
+import { readRequests } from './readRequests.ts'
 import { signOps } from './signOps.ts'
 
 /** Signs what needs no person: the primary owner's own new keys, and computers that have left. */
@@ -22,6 +25,26 @@ export async function signOwnRequests(ctx: PassContext, notes: PassNotes) {
     await signIfAllowed(ctx, ops)
   }
   await dropAnsweredLeaves(ctx, [...notes.leaves, ...notes.answeredLeaves])
+}
+
+/**
+ * A computer that has left doesn't come into a new folder: what it wrote and asked for is taken there, if
+ * some of it is still to be read.
+ */
+export async function takeLeavesAlong(ctx: PassContext, notes: PassNotes, to: FolderLocation) {
+  const { requests } = await readRequests(ctx, notes)
+  const folder = { location: to, writable: true }
+  for (const request of requests) {
+    const { kind, deviceId } = request
+    const listed = findDevice(requireHead(ctx), deviceId)
+    if (kind !== 'leave' || !listed || !deviceIsActive(listed.member, listed.device)) continue
+    for (const { path } of await ctx.location!.list(`${PAGES_DIR}/${deviceId}/`)) {
+      const page =
+        PAGE_FILE_RE.test(path) && (await readCapped(ctx.location!, path, limits.pageBytes))
+      if (page instanceof Uint8Array) await writeToFolder(folder, path, page, 'create')
+    }
+    await writeToFolder(folder, requestPath(deviceId), canonicalBytes(request), 'create')
+  }
 }
 
 /** What is refused now waits in the folder for a later pass. */

@@ -60,7 +60,7 @@ export function reportedAppVersions(libraryId: string, db = getDb()): Map<string
   )
 }
 
-export type VersionStanding = {
+type VersionStanding = {
   mine: string | null
   older: Set<string>
   olderInUse: string[]

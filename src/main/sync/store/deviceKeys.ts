@@ -28,7 +28,7 @@ export function loadDeviceKeys(): DeviceKeys | null {
   return keys
 }
 
-export function loadOrCreateDeviceKeys(): DeviceKeys {
+function loadOrCreateDeviceKeys(): DeviceKeys {
   const known = loadDeviceKeys()
   if (known) return known
 

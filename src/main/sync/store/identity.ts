@@ -122,10 +122,7 @@ export function createLibraryRecord(input: NewLibrary): {
   return { libraryFile, lib }
 }
 
-export function recordSettingsFromLibrary(
-  libraryId: string,
-  db: DatabaseSync,
-): LibraryRecordSettings {
+function recordSettingsFromLibrary(libraryId: string, db: DatabaseSync): LibraryRecordSettings {
   const { aiAppAccess, attachmentMaxBytes, aiAppChangesPerHour } = requireLibrary(
     db,
     libraryId,

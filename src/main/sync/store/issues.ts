@@ -7,7 +7,7 @@ import { type IssueCode, PASSING_ISSUES } from '../texts/issues.ts'
 const PASSING_ISSUE_DAYS = 14
 const DAY_MS = 24 * 60 * 60 * 1000
 
-export type StoredIssue = {
+type StoredIssue = {
   code: string
   key: string
   message: string
@@ -16,7 +16,7 @@ export type StoredIssue = {
   last_seen: string
 }
 
-/** Raised anew on every pass that still sees the problem: its age stays. */
+/** Raised anew on every pass that still sees the problem: its age stays, unless the clock was ahead. */
 export function raiseIssue(
   libraryId: string,
   code: IssueCode,
@@ -29,7 +29,7 @@ export function raiseIssue(
   db.prepare(`
     INSERT INTO sync_issues (library_id, code, key, message, detail, first_seen, last_seen)
     VALUES (?, ?, ?, ?, ?, ?, ?)
-    ON CONFLICT DO UPDATE SET
+    ON CONFLICT DO UPDATE SET first_seen = min(first_seen, excluded.first_seen),
       message = excluded.message, detail = excluded.detail, last_seen = excluded.last_seen`).run(
     libraryId,
     code,
@@ -80,11 +80,6 @@ export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
       SELECT code, key, message, detail, first_seen, last_seen FROM sync_issues
       WHERE library_id = ? ORDER BY first_seen, code, key`)
     .all(libraryId) as StoredIssue[]
-}
-
-/** What hasn't come within a day may never come: nothing else waits for it any longer. */
-export function isDayOld({ first_seen: since }: StoredIssue, now: Date): boolean {
-  return now.getTime() - Date.parse(since) >= DAY_MS
 }
 
 /** Those that people should see. */

@@ -30,7 +30,7 @@ export function pcLabel(deviceId: string, name: string): string {
   return `${shortCode(deviceId)} - ${name}`
 }
 
-export function shortCode(deviceId: string): string {
+function shortCode(deviceId: string): string {
   return approvalCode(deviceId).slice(0, 4)
 }
 

@@ -124,7 +124,8 @@ function isStillHere(libraryId: string, kind: string, itemId: string, db: Databa
     undefined
   const table = ITEM_TABLES.get(kind)
   if (table) return isIn(table, itemId)
-  if (kind === 'preference') return true
+  // Whoever joins others, or joins them again, takes their settings.
+  if (kind === 'preference') return false
   // Some belong to an item: marks, "<item id>:<member id>", and columns, "<item id>:<column>".
   const ownerId = itemId.slice(0, itemId.lastIndexOf(':'))
   return ['blocks', 'prompts', 'variables'].some((owners) => isIn(owners, ownerId))

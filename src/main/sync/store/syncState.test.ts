@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createBlock } from '../../library/blocks/blocks.ts'
 import { createFolder } from '../../library/folders.ts'
-import { createVariable } from '../../library/variables.ts'
+import { createVariable } from '../../library/variables/variables.ts'
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { b64, newSymmetricKey } from '../format/crypto.ts'
@@ -128,7 +128,6 @@ test('only the times of what is still here outlive a library’s state', async (
     ['folder', folder.id],
     ['rating', `${block.id}:member`],
     ['column', `${variable.id}:choice_labels`],
-    ['preference', 'theme'],
   ]
   const insert = db.prepare(`
     INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash)
@@ -138,6 +137,7 @@ test('only the times of what is still here outlive a library’s state', async (
     ['block', 'gone'],
     ['folder', block.id],
     ['rating', 'gone:member'],
+    ['preference', 'theme'],
   ]) {
     insert.run(...clock)
   }

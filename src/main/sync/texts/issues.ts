@@ -5,13 +5,13 @@
 
 import type { NotificationAction, NotificationItem } from '../../../shared/schemas/notifications.ts'
 
-export type IssueNotice = Pick<
+type IssueNotice = Pick<
   NotificationItem,
   'kind' | 'title' | 'guide' | 'guideAnchor' | 'guideLabel' | 'actions'
 >
 
 /** What the notice of some codes depends on. */
-export type IssueAbout = {
+type IssueAbout = {
   detail: string | null
   /** It is about the personal library. */
   personal: boolean
@@ -42,7 +42,7 @@ const memberList = action('The member list needs the primary owner', 'sync-probl
 ])
 const update = action('Update Brindlewick', 'sync-problems', [CHECK_FOR_UPDATES])
 
-export const ISSUES = {
+const ISSUES = {
   'join-request': { attention: true, notice: joinRequestNotice },
   vouch: {
     attention: true,
@@ -65,6 +65,10 @@ export const ISSUES = {
   'read-only': {
     attention: false,
     notice: action('The library folder is read-only', 'sync-problems', [TRY_AGAIN]),
+  },
+  'folder-full': {
+    attention: true,
+    notice: action('The library folder is full', 'sync-problems', [TRY_AGAIN]),
   },
   'folder-emptied': {
     attention: true,
@@ -143,6 +147,7 @@ export const ISSUES = {
   },
   'not-shared': { attention: false, notice: notShared },
   'too-large': { attention: false, notice: notShared },
+  damaged: { attention: false, notice: notShared },
   'page-limit': { attention: false, notice: info('Paused until tomorrow', 'sync-problems') },
   'unexpected-files': {
     attention: true,

@@ -97,6 +97,10 @@ export const SYNC_MESSAGES = {
     n === 1
       ? `1 change you made in ${library} is too large to share. Make it smaller to share it; it stays on this computer meanwhile.`
       : `${n} changes you made in ${library} are too large to share. Make them smaller to share them; they stay on this computer meanwhile.`,
+  damaged: ({ n, library }: { n: number; library: string }) =>
+    n === 1
+      ? `1 item in ${library} is damaged on this computer, so your change to it can’t be shared. Restore an earlier version from its history.`
+      : `${n} items in ${library} are damaged on this computer, so your changes to them can’t be shared. Restore earlier versions from their history.`,
   removed: ({ library }: { library: string }) =>
     `You have been removed from ${library}. Your copy stays on this computer, read-only.`,
   /** A personal library can still be changed there. */
@@ -157,6 +161,8 @@ export const SYNC_MESSAGES = {
   }) => `${owner} reset ${name}’s identity onto a new computer, ${pc}, on ${date}.`,
   folderUnreachable:
     'Can’t reach the library folder. It may have been moved, renamed or unshared. If you moved it, choose the folder again.',
+  folderFull:
+    'There’s no space left for the library folder. Free some space, then try again. Your changes stay on this computer until then.',
   folderReadOnly: 'The library folder is read-only on this computer.',
   unexpectedFiles: ({ n }: { n: number }) =>
     n === 1
