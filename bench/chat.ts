@@ -12,7 +12,7 @@ import {
   finishAssistantMessage,
 } from '../src/main/chat/messages.ts'
 import { setDataFolder } from '../src/main/dataFolder.ts'
-import { searchLibrary } from '../src/main/library/search.ts'
+import { searchLibrary } from '../src/main/library/search/search.ts'
 import { closeDb, getDb } from '../src/main/storage/database.ts'
 import { decryptString, initContentKey } from '../src/main/storage/encryption.ts'
 import { getSettings } from '../src/main/storage/settings.ts'

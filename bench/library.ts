@@ -3,17 +3,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setDataFolder } from '../src/main/dataFolder.ts'
 import { updateBlock } from '../src/main/library/blocks/blocks.ts'
-import { listNews, wholeList } from '../src/main/library/listNews.ts'
-import { listBlocks, listPrompts } from '../src/main/library/listReads.ts'
+import { listNews, wholeList } from '../src/main/library/lists/listNews.ts'
+import { listBlocks, listPrompts } from '../src/main/library/lists/listReads.ts'
 import { createPrompt } from '../src/main/library/prompts/prompts.ts'
 import { resolvePromptText } from '../src/main/library/prompts/resolve.ts'
-import { searchLibrary } from '../src/main/library/search.ts'
-import { clearVariableNamesCache } from '../src/main/library/variableNamesCache.ts'
+import { searchLibrary } from '../src/main/library/search/search.ts'
+import { clearVariableNamesCache } from '../src/main/library/variables/variableNamesCache.ts'
 import {
   getUnresolvedVariables,
   unresolvedNews,
   wholeUnresolvedNews,
-} from '../src/main/library/variableReports.ts'
+} from '../src/main/library/variables/variableReports.ts'
 import { closeDb, getDb } from '../src/main/storage/database.ts'
 import { decryptString, initContentKey } from '../src/main/storage/encryption.ts'
 import { openKeystore } from '../src/platform/keystore.ts'
@@ -41,13 +41,13 @@ export async function benchLibrary(report: Report): Promise<void> {
 async function benchWholeReads(report: Report) {
   await report(
     'list 8,000 blocks',
-    () => listBlocks(LIBRARY, false),
+    () => [...listBlocks(LIBRARY, false)].flat(),
     () => readTexts('blocks', 'content'),
     'their bare texts, decrypted',
   )
   await report(
     'list 2,000 prompts',
-    () => listPrompts(LIBRARY, false),
+    () => [...listPrompts(LIBRARY, false)].flat(),
     () => [readTexts('prompts', 'static_text'), getDb().prepare('SELECT * FROM prompts').all()],
     'their bare rows, decrypted',
   )

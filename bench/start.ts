@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { startBrowser } from '../src/platform/browser.ts'
+import { startBrowser } from '../src/platform/window/browser.ts'
 
 const RUNS = 5
 const START_SCRIPT = fileURLToPath(new URL('../start.js', import.meta.url))

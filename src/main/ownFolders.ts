@@ -32,7 +32,7 @@ export async function newFolderIn(parent: string, base: string): Promise<string>
   }
 }
 
-export class OwnFolderError extends AppError {}
+class OwnFolderError extends AppError {}
 
 /** Takes one that is there already only when it is empty. */
 export async function makeOwnFolder(path: string) {

@@ -4,15 +4,15 @@ import { spawn } from 'node:child_process'
 import { arch, platform, release } from 'node:os'
 import { join } from 'node:path'
 import { SETTINGS_SYNCED_IPC_CHANNEL } from '../bridge/channels.ts'
-import { WindowClosedError } from '../platform/appWindow.ts'
-import { BridgeHost } from '../platform/bridgeHost.ts'
-import { NoBrowserError } from '../platform/browser.ts'
-import type { Desktop } from '../platform/desktop.ts'
 import { systemDialogs } from '../platform/dialogs.ts'
 import { openKeystore } from '../platform/keystore.ts'
 import { isPackaged } from '../platform/packaged.ts'
 import type { SingleInstance } from '../platform/singleInstance.ts'
-import { Spelling } from '../platform/spelling.ts'
+import { WindowClosedError } from '../platform/window/appWindow.ts'
+import { BridgeHost } from '../platform/window/bridgeHost.ts'
+import { NoBrowserError } from '../platform/window/browser.ts'
+import type { Desktop } from '../platform/window/desktop.ts'
+import { Spelling } from '../platform/window/spelling.ts'
 import { resolveApiPort } from '../shared/apiAddress.ts'
 import { USER_DATA_DIR_ENV } from '../shared/userDataPaths.ts'
 import {
@@ -106,6 +106,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
   installWebTabs({ bridge, getMainWindow, openLink: (address) => openExternalLink(address) })
 
   const api = await serveLibrary(port, spelling).catch(() => endForPort(port, dialogs, sources))
+  updates.start()
   const tokenFile = testSetting('BRINDLEWICK_TEST_TOKEN_FILE')
   if (tokenFile) writeAndVerify(tokenFile, rendererToken())
 

@@ -48,7 +48,7 @@ export const BLOCK_PACKS = [
 
 type BlockPackId = (typeof BLOCK_PACKS)[number]['id']
 
-export const PACK_ID_PATTERN = /^[a-z][a-z0-9-]{0,39}$/
+const PACK_ID_PATTERN = /^[a-z][a-z0-9-]{0,39}$/
 
 const MAX_MAPPED_ITEMS = 1000
 

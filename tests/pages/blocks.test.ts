@@ -138,8 +138,10 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await page.keyboard.type('Once')
   await page.getByRole('textbox', { name: 'Text' }).fill('x')
   await page.keyboard.press('Control+s')
-  await page.getByText('Select a block to view it here.').waitFor()
+  await page.getByText("This block couldn't be read.").waitFor()
   await page.unroute(lists)
+  await button(page, 'Try again').click()
+  await page.getByRole('heading', { name: 'Once', level: 2 }).waitFor()
 
   // A new block that is saved late doesn't take the place of what is edited by then.
   const created = await holdAnswers(page, 'POST', '/blocks')
@@ -161,6 +163,37 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await page.keyboard.press('Control+s')
   await page.getByText(/^This block was deleted meanwhile/).waitFor()
   assert.equal(await text.innerText(), 'Be calm, and kind.')
+})
+
+test('what an AI app writes while a person edits isn’t taken back unseen', async (t) => {
+  let id = ''
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const block = { name: 'Tone', type: 'Role', content: 'Be calm.' }
+      id = (await request<Block>('renderer', 'POST', '/blocks', block)).body.id
+    },
+  })
+  async function changeByAiApp(patch: object) {
+    await backEnd.request('mcp', 'PATCH', `/blocks/${id}`, patch)
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  }
+  await button(page, 'Blocks').click()
+  await button(page, 'Tone').click()
+  await button(page, 'Edit block').click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Voice')
+  await changeByAiApp({ content: 'Be brief.', tags: ['short'] })
+  // Whatever the person hasn't touched is as it is stored.
+  const text = page.getByRole('textbox', { name: 'Text' })
+  await text.getByText('Be brief.').waitFor()
+  await text.fill('Be kind.')
+  const warning = page.getByText(/^This text was changed meanwhile/)
+  assert.equal(await warning.count(), 0)
+  await changeByAiApp({ content: 'Be quick.' })
+  await warning.waitFor()
+  await page.keyboard.press('Control+s')
+  await button(page, 'Edit block').waitFor()
+  const [saved] = (await backEnd.request<Block[]>('renderer', 'GET', '/blocks')).body
+  assert.deepEqual([saved!.name, saved!.content, saved!.tags], ['Voice', 'Be kind.', ['short']])
 })
 
 test('the keys go to the text that the person is writing', async (t) => {

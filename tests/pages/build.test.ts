@@ -111,7 +111,8 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
   const { keyboard } = page
   await page.getByRole('combobox', { name: 'Search' }).waitFor()
   await keyboard.press('Control+2')
-  await reaches(page, 'Prompt name')
+  await page.getByRole('heading', { name: 'Build', level: 1 }).waitFor()
+  await goTo(page, 'Prompt name')
   await keyboard.type('Reply')
   for (const [name, text] of [
     ['Role', 'You answer for Harbour Bikes.'],
@@ -138,7 +139,17 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Reply', level: 2 }).waitFor()
 
+  // Build has no field in the way of the next shortcut, unless something new was asked for.
   await keyboard.press('Control+2')
+  await page.getByRole('heading', { name: 'Build', level: 1 }).waitFor()
+  await keyboard.press('Control+3')
+  await page.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  await goTo(page, 'New')
+  await keyboard.press('Enter')
+  await reaches(page, 'Static prompt')
+  await keyboard.press('ArrowDown')
+  await reaches(page, 'Dynamic prompt')
+  await keyboard.press('Enter')
   await reaches(page, 'Prompt name')
   await goTo(page, 'Prompt', 'back')
   await keyboard.press('ArrowLeft')

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Locator, Page } from 'playwright-core'
+import { seedStarterHomeWidgets } from '../../src/shared/home/places.ts'
 import {
   defaultWidgetConfig,
   type HomeWidget,
-  seedStarterHomeWidgets,
   type WidgetConfig,
   type WidgetType,
 } from '../../src/shared/home/widgets.ts'

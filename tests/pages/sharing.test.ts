@@ -98,10 +98,12 @@ test('the second computer takes out the lost first one, which had let it in', as
   second.dialogs.folders.push(join(cloud, 'Brindlewick - Personal'))
   await press(second.page, 'Choose folder…')
   await press(second.page, 'Ask to add this computer')
-  await press(second.page, 'Close')
   await press(first.page, /^Notifications/)
   await press(first.page, 'Review')
   await press(first.page, 'This is my computer')
+  // The code, which nobody has to compare any more, goes by itself.
+  await second.page.getByRole('dialog', { name: 'This computer is added' }).waitFor()
+  await press(second.page, 'Close')
   await second.page.getByText(/^Syncs to .* Up to date$/).waitFor()
 
   await press(second.page, 'Manage Personal')

@@ -114,7 +114,7 @@ export async function proveEditor(texts: number) {
   }
 }
 
-export function checkText(text: string) {
+function checkText(text: string) {
   const document = readText(text)
   const isBlank = text.trim() === ''
   assert.equal(withoutBlanks(writeText(document)), isBlank ? '' : withoutBlanks(text), 'untouched')

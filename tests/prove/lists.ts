@@ -12,8 +12,8 @@ import {
   versionCountNews,
   type WindowList,
   wholeList,
-} from '../../src/main/library/listNews.ts'
-import { blocksSince, promptsSince } from '../../src/main/library/listReads.ts'
+} from '../../src/main/library/lists/listNews.ts'
+import { blocksSince, promptsSince } from '../../src/main/library/lists/listReads.ts'
 import { moveBlock, movePrompt } from '../../src/main/library/moves.ts'
 import {
   createPrompt,
@@ -30,8 +30,12 @@ import {
   getUnresolvedVariables,
   unresolvedNews,
   wholeUnresolvedNews,
-} from '../../src/main/library/variableReports.ts'
-import { createVariable, deleteVariable, updateVariable } from '../../src/main/library/variables.ts'
+} from '../../src/main/library/variables/variableReports.ts'
+import {
+  createVariable,
+  deleteVariable,
+  updateVariable,
+} from '../../src/main/library/variables/variables.ts'
 import { getDb } from '../../src/main/storage/database.ts'
 import { createLibrary, visibleScope } from '../../src/main/storage/libraries.ts'
 import { openTestLibrary } from '../../src/main/storage/testLibrary.ts'

@@ -6,7 +6,7 @@ import {
   type BrowserContextOptions,
   chromium,
 } from 'playwright-core'
-import { findBrowser } from '../../src/platform/browser.ts'
+import { findBrowser } from '../../src/platform/window/browser.ts'
 
 /** The next test of the file begins sooner. */
 const IDLE_MS = 300

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
-import { type Pages, readPages } from '../../src/platform/pages.ts'
+import { type Pages, readPages } from '../../src/platform/window/pages.ts'
 
 const UI = fileURLToPath(new URL('../../src/ui', import.meta.url))
 

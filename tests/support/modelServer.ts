@@ -12,7 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelProtocol, protocolFor } from './modelProtocols.ts'
 
 /** What the model does, in order. */
-export type ModelStep =
+type ModelStep =
   | string
   | { call: string; input: object; id?: string }
   /** Milliseconds, or something to wait for. */

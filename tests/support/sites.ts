@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { TestContext } from 'node:test'
-import type { Pages } from '../../src/platform/pages.ts'
+import type { Pages } from '../../src/platform/window/pages.ts'
 
 /** By path: a page's HTML, or `null` for one that never ends. */
 type Site = Record<string, string | null>

@@ -19,12 +19,16 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
       return generate({ ...request, provider, ...fields })
     }
 
-    const { text, usage, cutOff } = await ask({ says: ['Good ', 'day'] })
+    const { text, usage, cutOff } = await ask({ says: ['Good ', 'day'] }, { temperature: 0 })
     assert.deepEqual([text, cutOff], ['Good day', false])
     assert.partialDeepStrictEqual(usage, { inputTokens: 12, outputTokens: 5 })
     const { headers, body, path } = server.requests[0]
     assert.ok(JSON.stringify([headers, path]).includes(TEST_KEY))
-    for (const sent of ['Be brief.', 'Hello', '50']) assert.ok(JSON.stringify(body).includes(sent))
+    for (const sent of ['Be brief.', 'Hello', '50', '"temperature":0']) {
+      assert.ok(JSON.stringify(body).includes(sent), sent)
+    }
+    // OpenAI would keep each answer unless it is told not to.
+    if (provider === 'openai') assert.equal(body.store, false)
 
     assert.equal((await ask({ says: ['Part'], finish: 'length' })).cutOff, true)
     assert.equal((await ask({ says: ['Part'], finish: 'filter' })).cutOff, true)
@@ -36,7 +40,7 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
         400,
         'Incorrect API key provided: [your key].',
       ],
-      [{ says: [] }, 400, `${label} returned an empty response. Try again.`],
+      [{ says: [' '] }, 400, `${label} returned an empty response. Try again.`],
       [
         { says: ['Part'], finish: 'length' },
         400,

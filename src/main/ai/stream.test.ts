@@ -5,7 +5,7 @@ import type { ModelAnswer } from '../../../tests/support/modelServer.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 import { AI_PROVIDERS, KEYED_AI_PROVIDER_IDS } from '../../shared/ai/providers.ts'
 import { type LocalModel, type LocalRuntimeLease, localModel, setLocalModel } from './localModel.ts'
-import type { ModelTool, StreamRequest, StreamResult } from './requests.ts'
+import type { ModelTool, StreamRequest, StreamResult, ToolAnswer } from './requests.ts'
 import { openGenerateStream } from './stream.ts'
 import { openTestProviders, TEST_KEY } from './testProviders.ts'
 import { TimeoutHold } from './timeouts.ts'
@@ -150,21 +150,34 @@ test('Anthropic reads deferred tools once an answer names them', async (t) => {
   assert.match(otherAnswer, /Loaded/)
 })
 
+test('a model that only ever calls tools comes to its end', async (t) => {
+  const server = await openTestProviders(t)
+  const call = { says: [{ call: 'save', input: {} }] }
+  server.play(call, call, call)
+  const answer = await read({
+    ...request,
+    provider: 'openai',
+    tools: noteTools().tools,
+    maxSteps: 2,
+  })
+  assert.deepEqual([answer.text, server.requests.length], ['', 2])
+})
+
 test('the time limit stands still while the person is asked', async (t) => {
   const server = await openTestProviders(t)
-  const hold = new TimeoutHold()
-  const { tools } = noteTools()
-  const asking: ModelTool = {
-    ...tools[1],
-    run: () => hold.during(() => wait(2500, { text: 'Allowed' })),
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const timeoutHold = new TimeoutHold()
+  async function think(): Promise<ToolAnswer> {
+    t.mock.timers.tick(60 * 60_000)
+    return { text: 'Allowed' }
   }
-  const ask = (timeoutHold?: TimeoutHold) => {
+  const ask = (run: ModelTool['run']) => {
     server.play({ says: [{ call: 'save', input: {} }] }, 'Done')
-    const limits = { timeoutMs: 700, maxSteps: 2, timeoutHold }
-    return read({ ...request, provider: 'xai', tools: [asking], ...limits })
+    const tools = [{ ...noteTools().tools[1], run }]
+    return read({ ...request, provider: 'xai', tools, maxSteps: 2, timeoutHold })
   }
-  assert.equal((await ask(hold)).text, 'Done')
-  await assert.rejects(ask(), { status: 408 })
+  assert.equal((await ask(() => timeoutHold.during(think))).text, 'Done')
+  await assert.rejects(ask(think), { status: 408 })
 })
 
 test('a stopped answer ends when what its tools began has ended', async (t) => {

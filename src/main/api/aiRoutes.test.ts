@@ -9,6 +9,7 @@ import type { AiActivitySummary, AiRun } from '../../shared/ai/runs.ts'
 import type { AiStatus } from '../../shared/ai/status.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import { localModel, setLocalModel } from '../ai/localModel.ts'
+import { clearAiKey, setAiKey } from '../ai/providers/keys.ts'
 import { startLocalModelIfDefault } from '../ai/status.ts'
 import { setUpTestProviders, TEST_KEY } from '../ai/testProviders.ts'
 import { listAiRuns } from '../library/aiRuns.ts'
@@ -102,6 +103,9 @@ test('keys are saved, shown by their end, and stay out of answers and rows', asy
     ],
   )
   assert.equal(body.providers['openai-compatible'].baseUrl, 'http://models.example/v1')
+  await save('openai-compatible', { baseUrl: 'http://a.example', key: TEST_KEY })
+  const moved = await save('openai-compatible', { baseUrl: 'http://b.example' })
+  assert.equal(moved.body.providers['openai-compatible'].keyHint, 'cdef', 'the key stays')
   const settings = await api.call('renderer', 'GET /settings')
   const rows = getDb().prepare('SELECT * FROM settings').all()
   assert.doesNotMatch(JSON.stringify([body, settings, rows]), /sk-test/)
@@ -154,6 +158,21 @@ test('a whole answer is logged as a run that waits for the person', async (t) =>
   assert.partialDeepStrictEqual(activity.body, { since: '2019-12-31T22:00:00.000Z', runs: 1 })
   assert.deepEqual((await api.call('renderer', 'DELETE /ai/runs')).body, { deleted: 1 })
   assert.equal((await decide('accepted')).message, 'AI assist run not found')
+})
+
+test('half a document is refused, and what it cost is counted', async (t) => {
+  const api = await openTestApi(t)
+  const server = await setUpTestProviders(t)
+  server.play({ says: ['# Half'], finish: 'length' }, '# Better')
+  const ask = () =>
+    api.call<AiAssistReply>('renderer', 'POST /ai/assist', {
+      target: 'markdownDoc',
+      provider: 'openai',
+      text: '# Whole\n',
+    })
+  assert.match((await ask()).message ?? '', /^OpenAI ran out of room .* nothing was changed/)
+  assert.partialDeepStrictEqual(listAiRuns()[0], { outcome: 'failed', inputTokens: 12 })
+  assert.equal((await ask()).body.text, '# Better\n')
 })
 
 test('a streamed answer tells its start, its pieces and its end', async (t) => {
@@ -215,7 +234,13 @@ test('what can’t be sent is answered as JSON, and is no run', async (t) => {
 
 for (const [who, stop] of [
   ['the window', (reading: AbortController) => reading.abort()],
-  ['quitting', () => stopLiveAnswers()],
+  [
+    'quitting',
+    async () => {
+      await stopLiveAnswers()
+      assert.ok(listAiRuns()[0].outputTokens, 'the library is closed next')
+    },
+  ],
 ] as const) {
   test(`${who} stops an answer, and what had come is counted`, async (t) => {
     const api = await openTestApi(t)
@@ -228,12 +253,31 @@ for (const [who, stop] of [
     await stop(reading)
     await server.requests[0].closed
     await stopLiveAnswers()
+    // Half a text must not look like a whole one.
+    const rest = await reader.read().catch(() => null)
+    assert.equal(rest?.value, undefined)
     assert.partialDeepStrictEqual(listAiRuns()[0], {
       outcome: 'pending',
       outputTokens: 2,
       tokensEstimated: true,
     })
     assert.match(lastAiLine() ?? '', /stopped, \d+ ms$/)
+  })
+}
+
+for (const [route, body] of [
+  ['POST /ai/assist', rewrite],
+  ['POST /ai/test/openai', {}],
+] as const) {
+  test(`quitting doesn’t wait for the model: ${route}`, async (t) => {
+    t.mock.method(console, 'error', () => {})
+    const api = await openTestApi(t)
+    const server = await setUpTestProviders(t)
+    server.play({ ends: 'never' })
+    const answer = api.call('renderer', route, body)
+    while (server.requests.length === 0) await new Promise(setImmediate)
+    await stopLiveAnswers()
+    assert.equal((await answer).message, 'Brindlewick is closing.')
   })
 }
 
@@ -283,7 +327,10 @@ test('the local model answers where no other is set up', async (t) => {
   assert.match(await (await stream(api, body)).text(), /"provider":"local","model":"small"/)
   await (await stream(api, { target: 'grade', itemKind: 'block', itemId: block.id })).text()
   // An evaluation is no rewrite, and doesn't count as the last one.
+  setAiKey('openai', TEST_KEY)
+  startLocalModelIfDefault()
   assert.deepEqual(noted, ['warmed up', ['timeToFirstTokenMs', 'totalMs']])
+  clearAiKey('openai')
   assert.partialDeepStrictEqual(server.requests[0].body, { max_tokens: 400, temperature: 0.2 })
 
   const long = { target: 'staticPrompt', text: 'x'.repeat(8000) }

@@ -1,5 +1,5 @@
 import type { Response } from 'express'
-import { listNews, type WindowList, wholeList } from '../library/listNews.ts'
+import { listNews, type WindowList, wholeList } from '../library/lists/listNews.ts'
 import { readAside } from '../reading/readers.ts'
 import type { ReadAnswer, ReadArguments, ReadName } from '../reading/reads.ts'
 import { writeOrWait } from '../writeOrWait.ts'

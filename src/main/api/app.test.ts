@@ -4,9 +4,10 @@ import { type IncomingMessage, request } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
-import { createCertificate } from '../../platform/certificate.ts'
+import { createCertificate } from '../../platform/window/certificate.ts'
 import { apiPort } from '../apiPort.ts'
 import { appNotices } from '../notices/appNotices.ts'
+import { getDb } from '../storage/database.ts'
 import { updateSettings } from '../storage/settings.ts'
 import { OWN_CALL_HEADER, OWN_CALL_MARK } from './accessGate.ts'
 import { API_INSTANCE_ID } from './health.ts'
@@ -57,6 +58,15 @@ test('a body that can’t be read answers 500, and its text stays out of the log
   const logged = JSON.stringify(errors.mock.calls.map((call) => call.arguments))
   assert.equal(errors.mock.callCount(), 2)
   assert.doesNotMatch(logged, /secret/)
+})
+
+test('a full disk is told as what it is', async (t) => {
+  const { call } = await openTestApi(t)
+  t.mock.method(console, 'error', () => {})
+  getDb().exec('PRAGMA max_page_count = 1') // as many as there are
+  const block = { type: 'Role', name: 'Long', content: 'a'.repeat(1_000_000) }
+  const { status, message } = await call('renderer', 'POST /blocks', block)
+  assert.deepEqual([status, message?.slice(0, 17)], [507, 'The disk is full.'])
 })
 
 test('pages of other origins get no answer that they could read', async (t) => {

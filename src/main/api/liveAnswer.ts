@@ -52,7 +52,7 @@ export async function stopLiveAnswers() {
   }
 }
 
-export function formatSseEvent(event: string, payload: object): string {
+function formatSseEvent(event: string, payload: object): string {
   return `event: ${event}\ndata: ${JSON.stringify(payload)}\n\n`
 }
 

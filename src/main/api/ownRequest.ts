@@ -18,7 +18,7 @@ export const chatRequest: ApiRequest = async (path, init) => {
   return init ? answer : trimChatList(path, answer)
 }
 
-export const loopbackRequest: ApiRequest = async (path, init) => {
+const loopbackRequest: ApiRequest = async (path, init) => {
   const response = await send(path, init)
   if (response.status === 204) return undefined
   if (response.ok) return response.json()

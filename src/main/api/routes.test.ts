@@ -281,6 +281,8 @@ test('files go out under names that fit a header', async (t) => {
     const output = { content: '', aiTool: 'a', aiModel: 'b', attachment }
     const { id } = await create<{ id: string }>(api, `/blocks/${block.id}/expected-outputs`, output)
     const { body, headers } = await api.call('renderer', `GET /expected-outputs/${id}/attachment`)
+    // No browser may run it as something else.
+    assert.equal(headers.get('x-content-type-options'), 'nosniff')
     return [body, headers.get('content-type'), headers.get('content-disposition')]
   }
   const name = 'inline; filename="%C3%BCber%20all.txt"'

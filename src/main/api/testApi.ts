@@ -13,7 +13,7 @@ import {
   initApiToken,
 } from './tokens.ts'
 
-export type Answer<Body> = {
+type Answer<Body> = {
   status: number
   /** Of a failure. */
   message: string | undefined

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
 import { test } from 'node:test'
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
 import { fillLibrary } from '../bundles/testBundles.ts'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { getDb } from '../storage/database.ts'
+import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestApi } from './testApi.ts'
 
@@ -39,6 +41,7 @@ test('an exported library comes back as a file and as JSON; a refusal says why',
     assert.ok(refused.status < 500)
   }
   assert.equal(getBlocks().length, 4)
+  assert.equal(readdirSync(attachmentsDir()).length, 3, 'no refused file leaves its attachments')
 })
 
 test('an export that fails halfway doesn’t look whole to its reader', async (t) => {

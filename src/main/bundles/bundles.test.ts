@@ -18,7 +18,7 @@ import { deleteFolder, getFolders } from '../library/folders.ts'
 import { getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
 import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
-import { getVariables } from '../library/variables.ts'
+import { getVariables } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, setLibraryLocation } from '../storage/libraries.ts'
@@ -41,14 +41,15 @@ test('a library that is exported, replaced by its file and exported again is the
   updateSettings({ featureSetupComplete: true, packItems: {} })
   const text = await exportText()
   assert.ok(!text.includes(gone.id), 'deleted items stay out')
-  const items = itemsHere()
+  const [items, sealed] = [itemsHere(), sealedColumns()]
 
   const summary = await importBundleReplace(await read(t, text))
   assert.deepEqual(
     [summary.blocks, summary.prompts, summary.skillFiles, summary.attachments, summary.aiRuns],
-    [3, 4, 2, 1, 1],
+    [3, 5, 2, 1, 1],
   )
   assert.deepEqual(itemsHere(), items)
+  assert.deepEqual(sealedColumns(), sealed)
   assert.deepEqual(withoutTime(await exportText()), withoutTime(text))
   const [file, ...others] = attachmentFiles()
   assert.deepEqual(others, [])
@@ -192,6 +193,7 @@ test('settings come along, but never open the library further, nor change this c
     appLockEnabled: true,
     autoLockMinutes: 5,
     localModelIdleMinutes: 60,
+    localModelLicence: { licence: 'L', modelName: 'm', modelVersion: 1, acceptedAt: '2026' },
     homeGridColumns: undefined,
   })
   updateSettings({ externalAccess: 'read-only', localModelIdleMinutes: 5 })
@@ -207,6 +209,7 @@ test('settings come along, but never open the library further, nor change this c
     [settings.theme, settings.externalAccess, settings.homeGridColumns],
     ['dark', 'read-only', 3],
   )
+  assert.equal(settings.localModelLicence, null, 'nobody has accepted it here')
   assert.deepEqual(
     [settings.appLockEnabled, settings.autoLockMinutes, settings.localModelIdleMinutes],
     [false, null, 5],
@@ -328,7 +331,7 @@ test('a backup brings back what a chosen file may not hold', async (t) => {
   const read = await readBundleChunks(bytesOf(JSON.stringify(bundle)), { source: 'backup' })
   const summary = await importBundleReplace(read)
   const { blocks, prompts, skillFiles, aiRuns } = summary
-  assert.deepEqual([blocks, prompts, skillFiles, aiRuns], [3, 4, 62, 0])
+  assert.deepEqual([blocks, prompts, skillFiles, aiRuns], [3, 5, 62, 0])
   assert.equal(getPrompts().find(({ id }) => id === skill.id)?.skillFileCount, 62)
   assert.equal(getVariables().length, 1)
 
@@ -357,6 +360,19 @@ function itemsHere(): unknown {
     ]),
   ]
   return JSON.parse(JSON.stringify(items), (key, value) => (key === 'authorId' ? null : value))
+}
+
+/** The columns in which every text is encrypted. */
+function sealedColumns(): string[] {
+  const tables = getDb().prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
+  return tables.flatMap(({ name }) => {
+    const rows = getDb().prepare(`SELECT * FROM ${name}`).all()
+    const columns = Object.keys(rows[0] ?? {}).filter((column) => {
+      const texts = rows.map((row) => row[column]).filter(Boolean)
+      return texts.length > 0 && texts.every((text) => String(text).startsWith('enc:v1:'))
+    })
+    return columns.map((column) => `${name}.${column}`)
+  })
 }
 
 function skillOf(bundle: Spoilable) {

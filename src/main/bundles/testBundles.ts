@@ -8,7 +8,7 @@ import { createNote } from '../library/notes.ts'
 import { createPrompt } from '../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../library/prompts/saveFromCode.ts'
 import { saveSkill } from '../library/prompts/skills.ts'
-import { createVariable } from '../library/variables.ts'
+import { createVariable } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { streamWorkspaceBundle } from './write/streamWorkspaceBundle.ts'
 
@@ -48,6 +48,11 @@ export function fillLibrary(libraryId = 'local') {
     { ...base, name: 'Doc', saveMode: 'static', format: 'markdown', staticText: '# Doc' },
     libraryId,
   )
+  const old = createPrompt(
+    { ...base, name: 'Old', saveMode: 'static', staticText: 'Old', maxCharCount: 500 },
+    libraryId,
+  )
+  setArchived('prompt', old.id, true, libraryId)
   createPrompt(
     {
       ...base,
@@ -69,7 +74,7 @@ export function fillLibrary(libraryId = 'local') {
     libraryId,
   )
   createVariable(
-    { name: 'who', value: 'Ada', runtime: true, hasChoices: true, choices: ['Ada', 'Bob'] },
+    { name: 'Who', value: 'Ada', runtime: true, hasChoices: true, choices: ['Ada', 'Bob'] },
     libraryId,
   )
   createNote('block', block.id, { content: 'A comment' }, libraryId)

@@ -2,7 +2,11 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
-import { type ModelServer, startModelServer } from '../../../tests/support/modelServer.ts'
+import {
+  type ModelAnswer,
+  type ModelServer,
+  startModelServer,
+} from '../../../tests/support/modelServer.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import type { ChatSummary, OpenedChat } from '../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
@@ -192,6 +196,7 @@ test('stopping while a card waits changes nothing and keeps what was written', a
   assert.deepEqual(names(), [])
 
   await send(stage, '', undefined, { path: `messages/${messages[1].id}/retry` })
+  assert.equal(stage.server.requests.at(-1)?.body.messages.at(-1).content, 'Save it')
   const again = await open(stage)
   assert.partialDeepStrictEqual(again.messages[1], {
     id: messages[1].id,
@@ -200,10 +205,10 @@ test('stopping while a card waits changes nothing and keeps what was written', a
     toolCalls: [],
   })
   const retry = `POST /chats/${stage.chat.id}/messages/${messages[1].id}/retry`
-  assert.partialDeepStrictEqual(await stage.api.call('renderer', retry, {}), {
-    status: 409,
-    message: 'This reply finished, so there is nothing to try again.',
-  })
+  const refusal = async () => (await stage.api.call('renderer', retry, {})).message
+  assert.equal(await refusal(), 'This reply finished, so there is nothing to try again.')
+  await send(stage, 'Thanks')
+  assert.equal(await refusal(), 'Only the last reply in a chat can be tried again.')
 })
 
 test('stopping ends a change of many items where it is', async (t) => {
@@ -280,8 +285,20 @@ test('the local model folds the beginning of a long chat into a summary, and goe
   for (const name of ['One', 'Two', 'Three', 'Four']) {
     assert.equal((await send(stage, long(name))).some(isSummarizing), false)
   }
+  // Half a summary is none.
+  const reading = new AbortController()
+  server.play({ says: ['They'], ends: 'never' })
+  const stopSummary = async (event: ChatStreamEvent) => {
+    if (!isSummarizing(event)) return
+    await setTimeout(100) // for its first word to come
+    reading.abort()
+  }
+  await send(stage, long('Five'), stopSummary, { signal: reading.signal })
+  assert.equal((await open(stage)).earlierSummary, null)
+
   server.play('They spoke of One.', 'Fifth answer.')
   assert.equal((await send(stage, long('Five'))).some(isSummarizing), true)
+  assert.equal(listAiRuns().at(-1)?.inputTokens, 24, 'the summary counts too')
 
   const sent = () => server.requests.at(-1)!.body.messages
   const { earlierSummary, messages } = await open(stage)
@@ -317,6 +334,37 @@ test('a card is answered from its own chat only', async (t) => {
   assert.equal(getBlocks().length, 1)
 })
 
+for (const route of ['DELETE /chats/:id', 'DELETE /chats']) {
+  test(`a change that waits is not made once its chat is gone: ${route}`, async (t) => {
+    const stage = await openChat(t)
+    stage.server.play({ says: [createEditor] }, 'Done.')
+    await send(stage, 'Make a block', async ({ type }) => {
+      if (type === 'approval') await stage.api.call('renderer', route.replace(':id', stage.chat.id))
+    })
+    assert.deepEqual(getBlocks(), [])
+  })
+}
+
+test('a chat follows its skill', async (t) => {
+  const stage = await openChat(t)
+  const text = { description: '', tags: [], saveMode: 'static' as const }
+  const { id } = createPrompt({
+    ...text,
+    name: 'Pirate',
+    format: 'markdown',
+    staticText: 'Talk like a pirate.',
+  })
+  const follow = (skillId: string) =>
+    stage.api.call('renderer', `PATCH /chats/${stage.chat.id}`, { skillId })
+  await follow(id)
+  await send(stage, 'Hi')
+  const [{ content }] = stage.server.requests[0].body.messages
+  assert.match(content, /\nTalk like a pirate\.$/)
+
+  const unfinished = createPrompt({ ...text, name: 'Pdf', kind: 'skill', staticText: 'Read it.' })
+  assert.match((await follow(unfinished.id)).message ?? '', /^This Skill can't be used yet: \S/)
+})
+
 test('a chat is named after its first message', async (t) => {
   const stage = await openChat(t)
   await send(stage, 'Plan a trip')
@@ -340,6 +388,22 @@ test('a model that refuses tools is asked once more without them', async (t) => 
   assert.partialDeepStrictEqual(messages[3], { content: 'Half', status: 'failed' })
   assert.match(messages[3].error ?? '', /^The connection to/)
 })
+
+const LOADING = { call: 'load_tools', input: { names: ['copy_block'] } }
+const badCall = { status: 400, message: 'Bad tool call' }
+for (const [what, answers] of [
+  ['that speaks of no tools', [{ status: 400, message: 'No such model' }]],
+  ['after its first words', [{ says: ['Let me see.', LOADING] }, badCall]],
+  ['after a change', [{ says: [createEditor] }, badCall]],
+] as [string, ModelAnswer[]][]) {
+  test(`a refusal ${what} is not tried again, which would be paid for twice`, async (t) => {
+    const stage = await openChat(t)
+    stage.server.play(...answers)
+    const events = await send(stage, 'Hi', decide(stage, 'allow'))
+    assert.equal(events.at(-1)?.type, 'error')
+    assert.equal(stage.server.requests.length, answers.length)
+  })
+}
 
 test('what can’t be answered is refused before anything is stored', async (t) => {
   const api = await openTestApi(t)
@@ -398,7 +462,10 @@ test('what can’t be answered is refused before anything is stored', async (t) 
 
 test('chats are encrypted, and a damaged one takes no other with it', async (t) => {
   const stage = await openChat(t)
+  const search = { call: 'search', input: { query: 'Secret' } }
+  stage.server.play({ says: ['Secret.', search] }, { status: 400, message: 'Secret reason' })
   await send(stage, 'Secret plans')
+  assert.equal((await open(stage)).messages[1].toolCalls.length, 1)
   const rows = getDb().prepare('SELECT * FROM chat_conversations, chat_messages').all()
   assert.doesNotMatch(JSON.stringify(rows), /Secret/)
   getDb().exec("UPDATE chat_conversations SET title = substr(title, 1, 20) || 'AAAA'")
@@ -426,9 +493,12 @@ test('a chat may do in the library what AI apps may, and is none of them', async
   const { body } = await stage.api.call<unknown[]>('renderer', 'GET /notifications')
   assert.doesNotMatch(JSON.stringify(body), /AI app/)
 
-  stage.server.play({ says: [{ call: 'load_tools', input: { names: ['copy_block'] } }] }, 'Ready.')
-  await send(stage, 'Copy a block')
-  assert.ok(toolsSent().includes('copy_block'))
+  for (const name of ['copy_block', 'delete_block']) {
+    stage.server.play({ says: [{ call: 'load_tools', input: { names: [name] } }] }, 'Ready.')
+    await send(stage, 'Load it')
+  }
+  await send(stage, 'Thanks')
+  assert.deepEqual(toolsSent().slice(-2), ['copy_block', 'delete_block'])
   updateSettings({ externalAccess: 'off' })
   await send(stage, 'Find y')
   assert.deepEqual(toolsSent(), ['search_guides'])

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFileSync, rmSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { homedir, hostname, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import {
@@ -8,13 +8,20 @@ import {
   DIAGNOSTICS_SAVE_CHANNEL,
   DIAGNOSTICS_SHOW_CHANNEL,
 } from '../../bridge/channels.ts'
-import { BridgeHost } from '../../platform/bridgeHost.ts'
+import { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import type { LocalModelStatus } from '../../shared/ai/localModel.ts'
 import { readZip } from '../../shared/skills/readZip.ts'
 import { setAiBaseUrl, setAiKey } from '../ai/providers/keys.ts'
+import {
+  getExtensionApiToken,
+  getExternalApiToken,
+  getRendererApiToken,
+  initApiToken,
+} from '../api/tokens.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
 import { libraryLogLabel } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
+import { updateProfile } from '../storage/identity.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestFolder, openTestLibrary } from '../storage/testLibrary.ts'
 import { buildDiagnosticsFiles, installDiagnostics } from './diagnosticsFile.ts'
@@ -131,6 +138,43 @@ Local model download: failed
 Local model last problem: It failed at ~/x`,
   )
   assert.equal(files[1].text, '[removed] at [name removed]')
+})
+
+test('no text that comes into the file tells who the person is, or any key', async (t) => {
+  openTestLibrary(t)
+  initApiToken()
+  const [key, displayName, deviceName] = ['a-key-of-no-known-form', 'Ada Lovelace', 'Ada’s desk']
+  setAiKey('openai', key)
+  updateProfile({ displayName, deviceName })
+  const { id } = createLibrary({ name: 'Marketing' })
+  getDb().prepare("UPDATE libraries SET location = '/x' WHERE id = ?").run(id)
+  const secrets = [
+    ...[key, displayName, deviceName, 'Marketing', homedir(), userInfo().username, hostname()],
+    ...[getExternalApiToken(), getExtensionApiToken(), getRendererApiToken()],
+  ].map((secret) => `<${secret}>`)
+  const told = secrets.join(' ')
+  const fail = () => {
+    throw new Error(told)
+  }
+  const { providers, ...ai } = sources.ai()
+  const { files } = await reportOf({
+    ...sources,
+    startup: () => ({ port: 1, state: { kind: 'startup-error' }, problem: told }),
+    system: () => ({ ...sources.system(), name: told }),
+    ...{ counts: fail, sync: fail },
+    ai: () => ({
+      ...{ ...ai, providers: { ...providers, openai: { ...providers.openai, models: [told] } } },
+      local: { ...ai.local, installed: true, modelName: told, lastError: told },
+    }),
+    backup: () => ({ ...sources.backup(), lastError: told }),
+    logs: () => [{ name: 'a.log', text: told }],
+  })
+  const text = files.map((file) => file.text).join('\n')
+  assert.equal(text.split('<[name removed]>').length - 1, 9 * 5, 'each text is there')
+  assert.deepEqual(
+    secrets.filter((secret) => text.includes(secret)),
+    [],
+  )
 })
 
 test('one section that fails leaves the others as they are', async (t) => {

@@ -9,9 +9,9 @@ import {
   DIAGNOSTICS_SHOW_CHANNEL,
 } from '../../bridge/channels.ts'
 import type { DiagnosticsFiles, SavedDiagnostics } from '../../bridge/types.ts'
-import type { BridgeHost } from '../../platform/bridgeHost.ts'
 import type { FileDialogs } from '../../platform/dialogs.ts'
 import { currentOpener } from '../../platform/opener.ts'
+import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { buildZip } from '../../shared/skills/zip.ts'
 import { isEmailServiceId, supportEmailUrl } from '../../shared/supportMail.ts'
 import { inDownloads } from '../downloadsFolder.ts'

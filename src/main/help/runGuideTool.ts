@@ -1,7 +1,7 @@
 /** Answers questions about the application from its guides, for chat and for AI apps. */
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { latestBuild } from '../../platform/pages.ts'
+import { latestBuild } from '../../platform/window/pages.ts'
 import { type GuideReader, guideSearchResult } from '../../shared/help/answer.ts'
 import type { HelpSearchEntry } from '../../shared/help/entries.ts'
 import { createHelpSearch, type HelpSearch } from '../../shared/help/search.ts'

@@ -117,7 +117,7 @@ export function attachmentName(outputId: string, filename: string, number = 1): 
   return start + cutToBytes(sanitizeFilename(filename), room) + ENCRYPTED
 }
 
-export function sanitizeFilename(filename: string): string {
+function sanitizeFilename(filename: string): string {
   return filename.replace(/[/\\?%*:|"<>\p{Cc}]/gu, '_').trim() || 'attachment'
 }
 

@@ -14,7 +14,7 @@ import {
 } from './blocks/blocks.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
 import { createFolder, deleteFolder, getFolders } from './folders.ts'
-import { listBlocks } from './listReads.ts'
+import { listBlocks } from './lists/listReads.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'
 import {
@@ -28,8 +28,8 @@ import { getPromptVersions, restorePromptVersion } from './prompts/promptVersion
 import { resolvePromptText } from './prompts/resolve.ts'
 import { createPromptFromCode } from './prompts/saveFromCode.ts'
 import { getRecentlyDeleted, purgeDeletedItems, restoreDeletedItem } from './recentlyDeleted.ts'
-import { searchLibrary } from './search.ts'
-import { createVariable } from './variables.ts'
+import { searchLibrary } from './search/search.ts'
+import { createVariable } from './variables/variables.ts'
 
 test('a person’s life with a library', (t) => {
   openTestLibrary(t)
@@ -61,10 +61,9 @@ test('a person’s life with a library', (t) => {
   const taskId = letter.blockRefs![1]!.blockId
   assert.equal(textOf(letter.id), 'You write for Acme.\nWrite a letter.')
   assert.deepEqual(
-    listBlocks(['local'], false).map((block) => [
-      block.name,
-      block.usedBy?.map((prompt) => prompt.name),
-    ]),
+    [...listBlocks(['local'], false)]
+      .flat()
+      .map((block) => [block.name, block.usedBy?.map((prompt) => prompt.name)]),
     [['Writer', ['Letter']]],
   )
   assert.deepEqual(

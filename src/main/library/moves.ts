@@ -15,16 +15,16 @@ import { stampRow } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { captureBlockVersion } from './blocks/blockRows.ts'
 import { getBlock } from './blocks/blocks.ts'
+import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
+import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from './folders.ts'
+import { embeddedBlockIds } from './itemState.ts'
 import {
   crossLibraryBlocks,
   type ItemSummary,
   namesOf,
   promptsBrokenByBlockMove,
   refuseCrossLibrary,
-} from './crossLibrary.ts'
-import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
-import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from './folders.ts'
-import { embeddedBlockIds } from './itemState.ts'
+} from './prompts/crossLibrary.ts'
 import { findStoredPrompt, type StoredPrompt } from './prompts/promptRows.ts'
 import { getPrompt } from './prompts/prompts.ts'
 import { capturePromptVersion } from './prompts/promptVersionCapture.ts'

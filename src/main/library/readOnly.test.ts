@@ -24,7 +24,7 @@ import {
 import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { createPromptFromCode, updatePromptFromCode } from './prompts/saveFromCode.ts'
 import { restoreDeletedItem } from './recentlyDeleted.ts'
-import { createVariable, deleteVariable, updateVariable } from './variables.ts'
+import { createVariable, deleteVariable, updateVariable } from './variables/variables.ts'
 
 test('who may only read a library changes nothing in it, in whatever way', (t) => {
   openTestLibrary(t)

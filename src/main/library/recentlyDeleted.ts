@@ -22,8 +22,8 @@ import { parseBlockRefs } from '../storage/storedLists.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
-import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
+import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
 import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000

@@ -4,7 +4,7 @@ import { SYNC_STATE_TABLES } from '../storage/schema/syncTables.ts'
 import { noteSyncedBefore } from '../storage/syncedBefore.ts'
 import { onCommit, withoutSyncCapture } from '../storage/transactions.ts'
 import { deleteExpectedOutputsOfLibrary } from './expectedOutputs.ts'
-import { clearVariableNamesCache } from './variableNamesCache.ts'
+import { clearVariableNamesCache } from './variables/variableNamesCache.ts'
 
 /** In the order of their references: an item before its folder. Versions go with their item. */
 const CONTENT_TABLES = [

@@ -12,10 +12,10 @@ import {
   getBlockVersions,
   updateBlock,
 } from './blocks/blocks.ts'
-import { listBlocks } from './listReads.ts'
+import { blockForEvaluation, promptForEvaluation } from './evaluation.ts'
+import { listBlocks } from './lists/listReads.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes, updateNote } from './notes.ts'
-import { blockForEvaluation, promptForEvaluation } from './prompts/evaluation.ts'
 import {
   copyPrompt,
   createPrompt,
@@ -28,9 +28,9 @@ import { getPromptVersions, restorePromptVersion } from './prompts/promptVersion
 import { resolvePromptText } from './prompts/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from './prompts/saveFromCode.ts'
 import { getSkill, getSkillZip, updateSkill } from './prompts/skills.ts'
-import { searchLibrary } from './search.ts'
-import { getUnresolvedVariables, getVariablesWithUsedBy } from './variableReports.ts'
-import { createVariable, deleteVariable, updateVariable } from './variables.ts'
+import { searchLibrary } from './search/search.ts'
+import { getUnresolvedVariables, getVariablesWithUsedBy } from './variables/variableReports.ts'
+import { createVariable, deleteVariable, updateVariable } from './variables/variables.ts'
 
 const base = { description: '', tags: ['t'] }
 const text: PromptInput = { ...base, name: 'Text', saveMode: 'static', staticText: 'Hello' }
@@ -71,7 +71,7 @@ test('a damaged row takes no list with it', (t) => {
 
   const marks = (items: readonly { name: string; unreadable?: true }[]) =>
     items.map(({ name, unreadable }) => (unreadable ? `${name}!` : name)).join(' ')
-  assert.equal(marks(listBlocks(['local'], false)), 'Reader! Other')
+  assert.equal(marks([...listBlocks(['local'], false)].flat()), 'Reader! Other')
   assert.equal(marks(getPrompts()), 'Both Lost! Text!')
   assert.equal(marks(getVariablesWithUsedBy(['local'])), 'who!')
   assert.deepEqual(

@@ -27,6 +27,7 @@ test('what is new shows after an update, not on the first start', (t) => {
   noteAppStart('1.1', false)
   assert.deepEqual(ids(), ['whats-new:1.1'])
   assert.equal(dismissNotice('whats-new:0.1'), true)
+  noteAppStart('1.1', false)
   assert.deepEqual(ids(), [])
 })
 

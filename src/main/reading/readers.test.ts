@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { ListedBlock } from '../../shared/items.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
-import { listBlocks } from '../library/listReads.ts'
+import { listBlocks } from '../library/lists/listReads.ts'
 import { getDb } from '../storage/database.ts'
 import { createLibrary, updateLibrary, visibleScope } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
@@ -34,7 +34,10 @@ test('a thread reads what is there at that moment, in one library after the othe
   for (const name of ['first', 'second']) {
     await t.test(name, async (t) => {
       fillLibrary(t)
-      assert.deepEqual(await read('blocks', ['local'], false), listBlocks(['local'], false))
+      assert.deepEqual(
+        await read('blocks', ['local'], false),
+        [...listBlocks(['local'], false)].flat(),
+      )
       createBlock({ type: 'Task', name, content: 'needle' })
       const [found] = (await read('search', { query: 'needle' }, ['local'])).results
       assert.equal(found.name, name)

@@ -8,40 +8,41 @@ import {
   startWholeList,
   versionCountNews,
   type WindowList,
-} from '../library/listNews.ts'
+} from '../library/lists/listNews.ts'
 import {
   blocksSince,
+  listBlocks,
+  listPrompts,
   promptsSince,
   variablesSince,
   versionCountsSince,
-} from '../library/listReads.ts'
-import { blockList, promptList, readList } from '../library/lists.ts'
+} from '../library/lists/listReads.ts'
 import { getVersionCounts } from '../library/prompts/promptVersions.ts'
-import { searchLibrary } from '../library/search.ts'
+import { searchLibrary } from '../library/search/search.ts'
 import {
   getUnresolvedVariables,
   getVariablesWithUsedBy,
   getVariableWithUsedBy,
   unresolvedNews,
   wholeUnresolvedNews,
-} from '../library/variableReports.ts'
+} from '../library/variables/variableReports.ts'
 import { listWebHistory } from '../web/webHistory.ts'
 
 /** A list that goes out while it is still read; with a cursor, as a `ListDelta` holds it. */
-export type LongList<Item> = { cursor?: string; slices: Iterable<Item[]> }
+type LongList<Item> = { cursor?: string; slices: Iterable<Item[]> }
 
 /** From here on the whole list is the shorter way: it goes out while it is read. */
 const MANY_CHANGES = 2000
 
 /** What takes long in a large library. What these are given and give must be plain data. */
-export const READS = {
+const READS = {
   blocks: (libraryIds: readonly string[], archived: boolean): LongList<ListedBlock> => ({
-    slices: readList(blockList(archived, { usedBy: !archived }), libraryIds),
+    slices: listBlocks(libraryIds, archived),
   }),
   embeddedBlocks: (libraryIds: readonly string[]) =>
     withBlockLibraryFields(getEmbeddedBlocks(libraryIds)),
   prompts: (libraryIds: readonly string[], archived: boolean): LongList<ListedPrompt> => ({
-    slices: readList(promptList(archived), libraryIds),
+    slices: listPrompts(libraryIds, archived),
   }),
   news: <Name extends WindowList>(name: Name, cursor: string) =>
     listNews(name, cursor, MANY_CHANGES) ?? startWholeList(name),

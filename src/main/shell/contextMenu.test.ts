@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { ContextMenuParams } from '../../platform/menus.ts'
+import type { ContextMenuParams } from '../../platform/window/menus.ts'
 import { buildContextMenu } from './contextMenu.ts'
 
 const NOWHERE: ContextMenuParams = {

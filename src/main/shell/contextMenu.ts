@@ -3,8 +3,8 @@ import type {
   EditCommand,
   MenuEntry,
   PageContents,
-} from '../../platform/menus.ts'
-import type { Spelling } from '../../platform/spelling.ts'
+} from '../../platform/window/menus.ts'
+import type { Spelling } from '../../platform/window/spelling.ts'
 
 /** The right-click menu of the window's own page; nothing to offer means no menu. */
 export function buildContextMenu(

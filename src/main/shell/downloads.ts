@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { FileDialogs } from '../../platform/dialogs.ts'
-import type { ChooseDownloadPath } from '../../platform/downloads.ts'
+import type { ChooseDownloadPath } from '../../platform/window/downloads.ts'
 import { inDownloads, TEST_DOWNLOADS_DIR_ENV } from '../downloadsFolder.ts'
 
 /** Where a download of the window or of a web tab goes. */

@@ -1,10 +1,10 @@
 /** The browser takes the longest at a start, so it is the first thing to be started. */
 
 import { join } from 'node:path'
-import { type Certificate, createCertificate } from '../../platform/certificate.ts'
-import { type Desktop, startDesktop } from '../../platform/desktop.ts'
 import { systemDialogs } from '../../platform/dialogs.ts'
-import { latestBuild } from '../../platform/pages.ts'
+import { type Certificate, createCertificate } from '../../platform/window/certificate.ts'
+import { type Desktop, startDesktop } from '../../platform/window/desktop.ts'
+import { latestBuild } from '../../platform/window/pages.ts'
 import { APP_FOLDER } from '../appFolder.ts'
 import { dataFolder } from '../dataFolder.ts'
 import { askForDownloads } from './downloads.ts'

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { PICK_FOLDER_CHANNEL, SAVE_FILE_CHANNEL } from '../../bridge/channels.ts'
-import { BridgeHost } from '../../platform/bridgeHost.ts'
+import { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { installFileDialogs } from './fileDialogs.ts'
 
 /** Dialogs in which the person always answers the same. */

@@ -7,9 +7,9 @@ import {
   REFOCUS_WINDOW_CHANNEL,
   SAVE_FILE_CHANNEL,
 } from '../../bridge/channels.ts'
-import type { AppWindow } from '../../platform/appWindow.ts'
-import type { BridgeHost } from '../../platform/bridgeHost.ts'
 import type { FileDialogs } from '../../platform/dialogs.ts'
+import type { AppWindow } from '../../platform/window/appWindow.ts'
+import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { newFolderIn } from '../ownFolders.ts'
 
 const SAVE_FILE_FILTERS = {

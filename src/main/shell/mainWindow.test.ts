@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AppWindow } from '../../platform/appWindow.ts'
-import { BridgeHost } from '../../platform/bridgeHost.ts'
-import { Spelling } from '../../platform/spelling.ts'
+import type { AppWindow } from '../../platform/window/appWindow.ts'
+import { BridgeHost } from '../../platform/window/bridgeHost.ts'
+import { Spelling } from '../../platform/window/spelling.ts'
 import {
   createWindow,
   getMainWindow,

@@ -1,5 +1,5 @@
-import { showErrorBox } from '../../platform/errorBox.ts'
 import { hasScreen } from '../../platform/screen.ts'
+import { showErrorBox } from '../../platform/window/errorBox.ts'
 import { API_PORT_ENV } from '../../shared/apiAddress.ts'
 
 const COULDNT_START = "Brindlewick couldn't start"

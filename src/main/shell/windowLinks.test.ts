@@ -5,9 +5,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { BridgeHost } from '../../platform/bridgeHost.ts'
-import { startDesktop } from '../../platform/desktop.ts'
-import { Spelling } from '../../platform/spelling.ts'
+import { BridgeHost } from '../../platform/window/bridgeHost.ts'
+import { startDesktop } from '../../platform/window/desktop.ts'
+import { Spelling } from '../../platform/window/spelling.ts'
 import { createWindow, getMainWindow, handleDeepLink, handleSecondStart } from './mainWindow.ts'
 
 test('a link reaches the page, also one that came before the page listens', async (t) => {

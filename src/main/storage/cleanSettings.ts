@@ -80,7 +80,7 @@ export function cleanSettings(stored: Record<string, unknown>): AppSettings {
   }
 }
 
-export function normalizeAiSettings(stored: unknown): AiSettings {
+function normalizeAiSettings(stored: unknown): AiSettings {
   const ai = isPlainObject(stored) ? stored : {}
   const storedModels = isPlainObject(ai.models) ? ai.models : {}
   const storedExtras = isPlainObject(ai.extraModels) ? ai.extraModels : {}

@@ -27,6 +27,12 @@ export class Connection extends DatabaseSync {
     }
     return statement
   }
+
+  /** A statement holds on to its connection: with them, a closed one would stay in memory for ever. */
+  override close() {
+    this.#statements.clear()
+    super.close()
+  }
 }
 
 /** Whether a write on the connection isn't settled yet: a reader's transaction only holds its view. */

@@ -25,7 +25,7 @@ const PAGE_CACHE_KIB = 64 * 1024
 const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
 
 /** A read-only connection that keeps seeing the library as it was when the snapshot was taken. */
-export type ReadSnapshot = { db: DatabaseSync; close: () => void }
+type ReadSnapshot = { db: DatabaseSync; close: () => void }
 
 let shared: DatabaseSync | null = null
 const snapshots = new Set<ReadSnapshot>()

@@ -15,13 +15,12 @@ import {
   rowToExpectedOutput,
   rowToNote,
   rowToPrompt,
-  rowToPromptVersion,
   rowToVariable,
   skillJson,
-  versionSkill,
 } from './records.ts'
 import { parseBlockRefs } from './storedLists.ts'
 import { openTestLibrary } from './testLibrary.ts'
+import { rowToPromptVersion, versionSkill } from './versionRecords.ts'
 
 /** Inserts a row with only the columns given beside the ones that must be, and reads it whole. */
 function storedRow(table: string, columns: Row, select = '*'): Row {

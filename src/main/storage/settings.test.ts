@@ -7,7 +7,7 @@ import {
   clearRuntimeValueHistory,
   getRuntimeValueHistory,
   rememberRuntimeValues,
-} from '../library/runtimeValues.ts'
+} from '../library/variables/runtimeValues.ts'
 import { listWebHistory, recordWebVisit } from '../web/webHistory.ts'
 import { ensureConfig, getConfig, updateConfig } from './config.ts'
 import { getDb } from './database.ts'

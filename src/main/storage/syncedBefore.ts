@@ -9,7 +9,7 @@ import { readSetting, writeSetting } from './settingRows.ts'
 
 const SETTING = 'internal:syncedBefore'
 
-export type SyncedBefore = {
+type SyncedBefore = {
   /** The computer as it was then: with new keys it is another one. */
   deviceId: string
   /** Number and hash of its last line. */

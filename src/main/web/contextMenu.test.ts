@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Guest } from '../../platform/guest.ts'
-import type { MenuEntry } from '../../platform/menus.ts'
+import type { Guest } from '../../platform/window/guest.ts'
+import type { MenuEntry } from '../../platform/window/menus.ts'
 import { buildWebContextMenu } from './contextMenu.ts'
 
 const page = {

@@ -1,5 +1,5 @@
-import type { Guest } from '../../platform/guest.ts'
-import type { ContextMenuParams, MenuEntry } from '../../platform/menus.ts'
+import type { Guest } from '../../platform/window/guest.ts'
+import type { ContextMenuParams, MenuEntry } from '../../platform/window/menus.ts'
 import { isWebTabUrl } from '../../shared/web/webTabs.ts'
 
 interface MenuPlace {

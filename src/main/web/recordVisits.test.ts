@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { Listeners } from '../../platform/listeners.ts'
-import { updateSettings } from '../storage/settings.ts'
+import { Listeners } from '../../platform/window/listeners.ts'
+import { getSettings, updateSettings } from '../storage/settings.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { expectReloads, recordVisits } from './recordVisits.ts'
 import { listWebHistory } from './webHistory.ts'
@@ -84,7 +84,10 @@ test('a tab that comes back at the start visits nothing, until the person goes o
 
 test('nothing is kept while the history or the web tabs are off', (t) => {
   openTestLibrary(t)
-  updateSettings({ webHistoryDays: 0 })
-  openTab().visit(A, 'A')
-  assert.deepEqual(visits(), [])
+  const features = { ...getSettings().features, webTabs: false }
+  for (const off of [{ webHistoryDays: 0 }, { webHistoryDays: 30, features }]) {
+    updateSettings(off)
+    openTab().visit(A, 'A')
+    assert.deepEqual(visits(), [])
+  }
 })

@@ -1,6 +1,6 @@
 /** Follows the pages of web tabs and keeps them in the history. */
 
-import type { Guest } from '../../platform/guest.ts'
+import type { Guest } from '../../platform/window/guest.ts'
 import { isFeatureOn } from '../../shared/settings/features.ts'
 import { WEB_HISTORY_OFF } from '../../shared/web/webTabs.ts'
 import { errorKind, logDiagnosticsEvent } from '../log/log.ts'

@@ -6,8 +6,8 @@ import {
   WEB_INSERT_TEXT_CHANNEL,
   WEB_OPEN_IN_BROWSER_CHANNEL,
 } from '../../bridge/channels.ts'
-import { BridgeHost } from '../../platform/bridgeHost.ts'
-import type { Guest } from '../../platform/guest.ts'
+import { BridgeHost } from '../../platform/window/bridgeHost.ts'
+import type { Guest } from '../../platform/window/guest.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { listWebHistory, recordWebVisit } from './webHistory.ts'
 import { installWebTabs } from './webTabs.ts'

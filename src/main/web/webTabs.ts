@@ -6,9 +6,9 @@ import {
   WEB_INSERT_TEXT_CHANNEL,
   WEB_OPEN_IN_BROWSER_CHANNEL,
 } from '../../bridge/channels.ts'
-import type { AppWindow } from '../../platform/appWindow.ts'
-import type { BridgeHost } from '../../platform/bridgeHost.ts'
-import type { Guest } from '../../platform/guest.ts'
+import type { AppWindow } from '../../platform/window/appWindow.ts'
+import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
+import type { Guest } from '../../platform/window/guest.ts'
 import {
   MAX_FAVICON_BYTES,
   parseFaviconRequest,

@@ -1,7 +1,6 @@
 /** The records of chats, as the window and the back end exchange them. */
 import type { AiProviderId } from '../ai/providers.ts'
 import type { ChatProviderUsage } from '../ai/runs.ts'
-import type { ItemKind } from './words/toolInfo.ts'
 
 /** A chat in the list. */
 export type ChatSummary = {
@@ -56,6 +55,9 @@ export type ChatReply = {
 /** What the local model remembers of the messages that no longer fit. */
 export type EarlierSummary = { text: string; throughMessageId: string; updatedAt: string }
 
+/** What a line about a tool call can lead to. */
+export type ToolItemKind = 'block' | 'prompt' | 'folder'
+
 /** A tool call that has ended, as a line under the reply. */
 export type ChatToolCall = {
   name: string
@@ -64,7 +66,7 @@ export type ChatToolCall = {
   /** What the tool said of its failure. */
   error: string | null
   /** What the call read, made or changed. */
-  item: { kind: ItemKind; id: string; name: string } | null
+  item: { kind: ToolItemKind; id: string; name: string } | null
   /** The person didn't allow the change. */
   declined?: true
 }

@@ -1,7 +1,7 @@
 /** A chat can follow one skill: a built-in one, or a Skill or document of the library. */
 import type { AiInstructionId } from '../ai/instructions/ids.ts'
 import type { Prompt } from '../items.ts'
-import type { ChatToolCategoryId } from './offering/categoryIds.ts'
+import type { ChatToolCategoryId } from './categoryIds.ts'
 
 export type BuiltInChatSkill = {
   id: string

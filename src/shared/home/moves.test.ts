@@ -9,8 +9,8 @@ import {
   placeWithCascade,
   resizeWithCascade,
 } from './moves.ts'
+import { cellsFor } from './places.ts'
 import {
-  cellsFor,
   defaultWidgetConfig,
   footprintOf,
   type Grid,

@@ -4,17 +4,13 @@
  * stored widgets, those of switched-off features included.
  */
 import { FEATURES, type FeatureSwitches } from '../settings/features.ts'
+import { cellKey, cellsFor, findFirstFit, inBounds, isValidPlacement } from './places.ts'
 import {
-  cellKey,
-  cellsFor,
   clampWidgetSize,
-  findFirstFit,
   footprintOf,
   type Grid,
   type GridPos,
   type HomeWidget,
-  inBounds,
-  isValidPlacement,
   isWidgetTypeVisible,
   RESIZABLE_WIDGETS,
   WIDGET_FEATURE,

@@ -14,7 +14,7 @@ const QUICK_LAUNCH_TILE_IDS = [
 ] as const
 
 export type QuickLaunchTileId = (typeof QUICK_LAUNCH_TILE_IDS)[number]
-export type QuickLaunchTile = { id: QuickLaunchTileId; show: boolean }
+type QuickLaunchTile = { id: QuickLaunchTileId; show: boolean }
 /** The tiles in display order: every one of them once, shown or not. */
 export type QuickLaunchLayout = { columns: number; rows: number; tiles: QuickLaunchTile[] }
 /** The layouts by the id of their widget; a widget without one has the default layout. */

@@ -4,13 +4,13 @@
  * is handed out always passes the check that a save of the same layout must pass.
  */
 import { isPlainObject } from '../isPlainObject.ts'
+import { findFirstFit } from './places.ts'
 import {
   ACTIVITY_PERIODS,
   clampWidgetSize,
   DEFAULT_GRAPH_SHOW,
   DEFAULT_GRID,
   defaultWidgetConfig,
-  findFirstFit,
   footprintForType,
   GRAPH_MIN_SIZE,
   GRAPH_SPEED_MAX,

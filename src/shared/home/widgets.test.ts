@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { findFirstFit, seedStarterHomeWidgets } from './places.ts'
 import { clampGridSize, normalizeLegacyHomeWidgets, withConfigDefaults } from './storedWidgets.ts'
 import {
   defaultWidgetConfig,
-  findFirstFit,
   footprintForType,
   footprintOf,
   type HomeWidget,
-  seedStarterHomeWidgets,
   type WidgetType,
   withSizeClampedToGrid,
 } from './widgets.ts'

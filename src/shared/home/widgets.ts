@@ -1,5 +1,5 @@
 /**
- * The Home screen's grid and its widgets. A widget whose feature is switched off
+ * The widgets of the Home screen. A widget whose feature is switched off
  * isn't drawn, but it stays in the layout and keeps its cells.
  */
 import type { FeatureId, FeatureSwitches } from '../settings/features.ts'
@@ -210,7 +210,6 @@ export const DEFAULT_GRAPH_SHOW: GraphShow = {
 }
 
 const SHORT_LISTS: readonly WidgetType[] = ['blockUsage', 'versionHistory', 'sankey']
-const STARTER_WIDGET_TYPES: readonly WidgetType[] = ['quickLaunch', 'recent', 'favorites']
 
 export function addMenuLabel(type: WidgetType): string {
   return WIDGET_ADD_MENU_LABELS[type] ?? WIDGET_TYPE_LABELS[type]
@@ -254,18 +253,6 @@ export function defaultWidgetConfig(type: WidgetType): WidgetConfig {
   }
 }
 
-/** The first Home of a new installation. */
-export function seedStarterHomeWidgets(favoritesOn: boolean): HomeWidget[] {
-  const widgets: HomeWidget[] = []
-  for (const type of STARTER_WIDGET_TYPES) {
-    if (type === 'favorites' && !favoritesOn) continue
-    const gridPos = findFirstFit(footprintForType(type), widgets)
-    if (!gridPos) continue
-    widgets.push({ id: crypto.randomUUID(), type, gridPos, config: defaultWidgetConfig(type) })
-  }
-  return widgets
-}
-
 export function footprintForType(type: WidgetType, columns = GRID_COLS): WidgetSize {
   return clampWidth(WIDGET_FOOTPRINTS[type], columns)
 }
@@ -295,53 +282,6 @@ export function withSizeClampedToGrid(widget: HomeWidget, grid = DEFAULT_GRID): 
   const clamped = clampWidgetSize(size, resizable.min, grid)
   if (clamped.rows === size.rows && clamped.cols === size.cols) return widget
   return { ...widget, config: resizable.withSize(widget.config, clamped) }
-}
-
-/** The cells that a widget covers, row by row. */
-export function cellsFor(topLeft: GridPos, size: WidgetSize): GridPos[] {
-  return Array.from({ length: size.rows * size.cols }, (_, n) => ({
-    row: topLeft.row + Math.floor(n / size.cols),
-    col: topLeft.col + (n % size.cols),
-  }))
-}
-
-export function cellKey(cell: GridPos): string {
-  return `${cell.row},${cell.col}`
-}
-
-export function inBounds(cells: readonly GridPos[], grid = DEFAULT_GRID): boolean {
-  return cells.every(
-    ({ row, col }) => row >= 0 && row < grid.rows && col >= 0 && col < grid.columns,
-  )
-}
-
-/** Whether a place is inside the grid and free, apart from what the widget `exceptId` covers. */
-export function isValidPlacement(
-  topLeft: GridPos,
-  size: WidgetSize,
-  widgets: readonly HomeWidget[],
-  grid = DEFAULT_GRID,
-  exceptId?: string,
-): boolean {
-  const cells = cellsFor(topLeft, size)
-  if (!inBounds(cells, grid)) return false
-  const others = widgets.filter((widget) => widget.id !== exceptId)
-  const taken = new Set(
-    others.flatMap((widget) =>
-      cellsFor(widget.gridPos, footprintOf(widget, grid.columns)).map(cellKey),
-    ),
-  )
-  return !cells.some((cell) => taken.has(cellKey(cell)))
-}
-
-/** The first free place, row by row from the top left; null when there is none. */
-export function findFirstFit(
-  size: WidgetSize,
-  widgets: readonly HomeWidget[],
-  grid = DEFAULT_GRID,
-): GridPos | null {
-  const cells = cellsFor({ row: 0, col: 0 }, { rows: grid.rows, cols: grid.columns })
-  return cells.find((cell) => isValidPlacement(cell, size, widgets, grid)) ?? null
 }
 
 function clampWidth(size: WidgetSize, columns: number): WidgetSize {

@@ -5,7 +5,7 @@ import {
   defaultAiModels,
   defaultExtraAiModels,
 } from '../ai/providers.ts'
-import { CHAT_TOOL_CATEGORY_IDS } from '../chat/offering/categoryIds.ts'
+import { CHAT_TOOL_CATEGORY_IDS } from '../chat/categoryIds.ts'
 import { GRID_COLS_MAX, GRID_COLS_MIN, GRID_ROWS_MAX, GRID_ROWS_MIN } from '../home/widgets.ts'
 import { EXTERNAL_ACCESS_LEVELS, LOCAL_MODEL_IDLE_CHOICES, THEMES } from '../settings/defaults.ts'
 import { dropRetiredFeatureIds, FEATURE_IDS } from '../settings/features.ts'
@@ -37,7 +37,7 @@ const ExtraModelsSchema = z
   })
 
 /** An older client may leave out a provider that it doesn't know. */
-export const AiSettingsSchema = z
+const AiSettingsSchema = z
   .strictObject({
     defaultProvider: AiProviderIdSchema,
     models: z.partialRecord(AiProviderIdSchema, z.string().trim().max(MAX_MODEL_NAME_LENGTH)),
@@ -61,7 +61,7 @@ const blockHeaderMarkerSchema = z.string().superRefine((marker, context) => {
   if (problem !== null) context.addIssue(problem)
 })
 
-export const WebBookmarkSchema = z.strictObject({
+const WebBookmarkSchema = z.strictObject({
   id: z.string().trim().min(1).max(MAX_BOOKMARK_ID_LENGTH),
   title: z.string().trim().min(1).max(MAX_BOOKMARK_TITLE_LENGTH),
   url: z.string().refine(isWebTabUrl, 'Only web addresses that start with http or https.'),

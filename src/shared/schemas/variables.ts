@@ -9,7 +9,7 @@ import { isValidVariableName } from '../text/variables.ts'
 import type { VariableUsage } from '../text/variableUsage.ts'
 import { recordOf } from './record.ts'
 
-export const variableNameSchema = z
+const variableNameSchema = z
   .string()
   .refine(isValidVariableName, 'name must not be empty or contain { or }')
 

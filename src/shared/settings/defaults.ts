@@ -17,7 +17,7 @@ export const THEMES = ['light', 'dark', 'system'] as const
 export const EXTERNAL_ACCESS_LEVELS = ['off', 'read-only', 'full'] as const
 /** Minutes without use after which the local model frees its memory; null: never. */
 export const LOCAL_MODEL_IDLE_CHOICES = [5, 10, 30, 60, null] as const
-export const LOCAL_MODEL_IDLE_DEFAULT = 10
+const LOCAL_MODEL_IDLE_DEFAULT = 10
 
 /** The acceptance of a downloaded model's licence. */
 export type LocalModelLicence = {

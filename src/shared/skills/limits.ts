@@ -22,7 +22,7 @@ export const SKILL_PATH_MAX = 200
 export const SKILL_PATH_SEGMENTS_MAX = 5
 export const SKILL_FILE_MAX_BYTES = 1_048_576
 export const SKILL_FILES_MAX = 50
-export const SKILL_FILES_TOTAL_MAX_BYTES = 10_485_760
+const SKILL_FILES_TOTAL_MAX_BYTES = 10_485_760
 
 export const DEFAULT_FILE_LIMITS = {
   fileMaxBytes: SKILL_FILE_MAX_BYTES,

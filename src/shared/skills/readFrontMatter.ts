@@ -86,7 +86,7 @@ function refuseReferencesAndTags(document: Document.Parsed, lineAt: LineAt): voi
 }
 
 /** An error of the YAML reader in plain words. */
-export function reasonFor(error: Pick<YAMLError, 'code' | 'message'>): string {
+function reasonFor(error: Pick<YAMLError, 'code' | 'message'>): string {
   switch (error.code) {
     case 'TAB_AS_INDENT':
       return 'a tab was used where spaces are needed'

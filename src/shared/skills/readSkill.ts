@@ -78,7 +78,7 @@ function settleName(typed: string, heading: string | null, fixes: string[]): str
   return fixed
 }
 
-export function checkStored(
+function checkStored(
   itemName: string,
   fields: SkillFields,
   description: string,
@@ -95,7 +95,7 @@ export function checkStored(
 }
 
 /** The first problem that stops a save. */
-export function refusalOf(problems: readonly SkillMessage[]): SkillMessage | null {
+function refusalOf(problems: readonly SkillMessage[]): SkillMessage | null {
   return problems.find(({ code }) => code !== 'instructions-front-matter') ?? null
 }
 
@@ -129,7 +129,7 @@ export function parseSkillMd(skillMd: string): ParsedSkillMd {
 }
 
 /** The instructions with the sender's own line ends, when that changes nothing else. */
-export function instructionsAsSent(skillMd: string, instructions: string): string {
+function instructionsAsSent(skillMd: string, instructions: string): string {
   const lines = skillMd.replace(/^\ufeff/, '').split('\n')
   const isMark = (line: string) => line.replace(/\r$/, '') === MARK
   const [start, end] = lines.flatMap((line, index) => (isMark(line) ? index : []))

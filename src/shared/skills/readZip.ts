@@ -3,7 +3,7 @@ import { crc32, DIRECTORY_HEADER, END_RECORD, LOCAL_HEADER, type ZipEntry } from
 
 type ZipReadLimits = { entryMaxBytes: number; totalMaxBytes: number; entriesMax: number }
 
-export const DEFAULT_READ_ZIP_LIMITS: ZipReadLimits = {
+const DEFAULT_READ_ZIP_LIMITS: ZipReadLimits = {
   entryMaxBytes: SKILL_FILE_MAX_BYTES,
   totalMaxBytes: 52_428_800,
   entriesMax: 2000,

@@ -17,7 +17,7 @@ export function checkSkillFilePath(path: string): SkillMessage | null {
   return reason === null ? null : pathProblem(path, reason)
 }
 
-export function pathProblem(path: string, reason: string): SkillMessage {
+function pathProblem(path: string, reason: string): SkillMessage {
   return fileProblem('file-path', `‘${path}’ can't be used as a file path: ${reason}.`)
 }
 

@@ -3,9 +3,9 @@ import { SKILL_NAME_MAX } from './limits.ts'
 import type { SkillMessage } from './skillBuild.ts'
 
 /** Some AI apps refuse a Skill whose name contains one of these. */
-export const RESERVED_NAME_WORDS = ['anthropic', 'claude']
+const RESERVED_NAME_WORDS = ['anthropic', 'claude']
 
-export function isValidSkillName(name: string): boolean {
+function isValidSkillName(name: string): boolean {
   return name.length <= SKILL_NAME_MAX && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)
 }
 

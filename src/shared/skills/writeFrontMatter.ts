@@ -51,21 +51,21 @@ function textField(key: string, value: string | undefined): string[] {
   return value ? [`${key}: ${yamlString(value)}`] : []
 }
 
-export function emitMapLines(map: object, depth = 0): string[] {
+function emitMapLines(map: object, depth = 0): string[] {
   return Object.entries(map).flatMap(([key, value]) =>
     emitEntryLines(yamlString(key), value, depth),
   )
 }
 
 /** One entry of a map, under its key as written. */
-export function emitEntryLines(key: string, value: unknown, depth = 0): string[] {
+function emitEntryLines(key: string, value: unknown, depth = 0): string[] {
   const start = `${indent(depth)}${key}:`
   return isBlock(value, depth)
     ? [start, ...emitBlockLines(value, depth + 1)]
     : [`${start} ${inlineValue(value)}`]
 }
 
-export function emitListLines(list: readonly unknown[], depth = 0): string[] {
+function emitListLines(list: readonly unknown[], depth = 0): string[] {
   return list.flatMap((item) => {
     const start = `${indent(depth)}- `
     if (!isBlock(item, depth)) return start + inlineValue(item)
@@ -94,7 +94,7 @@ function indent(depth: number): string {
   return '  '.repeat(depth)
 }
 
-export function yamlScalar(value: unknown): string {
+function yamlScalar(value: unknown): string {
   if (value === null || value === undefined) return 'null'
   if (typeof value === 'string') return yamlString(value)
   if (typeof value === 'boolean') return String(value)
@@ -104,12 +104,12 @@ export function yamlScalar(value: unknown): string {
   return value > 0 ? '.inf' : '-.inf'
 }
 
-export function yamlString(text: string): string {
+function yamlString(text: string): string {
   return isPlainSafe(text) ? text : quoteScalar(text)
 }
 
 /** Whether every YAML reader takes the text for the same text without quotes. */
-export function isPlainSafe(text: string): boolean {
+function isPlainSafe(text: string): boolean {
   return (
     text === text.trim() &&
     /^[\p{L}\p{N}]/u.test(text) &&
@@ -123,7 +123,7 @@ export function isPlainSafe(text: string): boolean {
   )
 }
 
-export function quoteScalar(text: string): string {
+function quoteScalar(text: string): string {
   return `"${text.replace(ESCAPED, escapeCharacter)}"`
 }
 

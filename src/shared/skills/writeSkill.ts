@@ -16,7 +16,7 @@ export function buildSkillMd(input: SkillBuildInput): SkillBuild {
   }
 }
 
-export function prepare(input: SkillBuildInput): PreparedSkill {
+function prepare(input: SkillBuildInput): PreparedSkill {
   const finished = input.mode !== 'stored'
   const unresolved = new Map<string, string>()
   const fill = (text: string): string => {
@@ -68,7 +68,7 @@ function withoutFinalLineFeeds(text: string): string {
 }
 
 /** The item's name as the title, then the blocks; those without a heading run on as one section. */
-export function composeBlocks(
+function composeBlocks(
   { itemName, blocks = [] }: SkillBuildInput,
   finished: boolean,
 ): { instructions: string; blocksAdded: number } {

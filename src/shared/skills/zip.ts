@@ -143,7 +143,7 @@ export function buildSkillZip(
 }
 
 /** One folder named after the Skill, with its SKILL.md first. */
-export function skillZipEntries(
+function skillZipEntries(
   skillName: string,
   skillMd: string,
   files: readonly SkillZipFile[],
@@ -156,7 +156,7 @@ export function skillZipEntries(
   return [entry(SKILL_FILE_NAME, skillMd), ...present.map(({ path, text }) => entry(path, text))]
 }
 
-export function skillZipModified(updatedAt: string): Date {
+function skillZipModified(updatedAt: string): Date {
   const time = new Date(updatedAt)
   return Number.isNaN(time.getTime()) ? ZIP_EPOCH : time
 }

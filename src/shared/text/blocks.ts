@@ -55,13 +55,13 @@ export function newHeaderMarkerProblem(value: unknown): string | null {
   return null
 }
 
-export function normalizeHeaderMarker(value: unknown): string {
+function normalizeHeaderMarker(value: unknown): string {
   return typeof value === 'string' && headerMarkerProblem(value) === null
     ? value.trim()
     : DEFAULT_BLOCK_FORMAT.blockHeaderMarker
 }
 
-export function normalizeBlankLines(value: unknown): number {
+function normalizeBlankLines(value: unknown): number {
   const isAllowed =
     Number.isInteger(value) && Number(value) >= BLANK_LINES_MIN && Number(value) <= BLANK_LINES_MAX
   return isAllowed ? Number(value) : DEFAULT_BLOCK_FORMAT.blankLinesBetweenBlocks
@@ -82,12 +82,12 @@ export function renderHeader(marker: string, block: ComposeBlock): string | null
   return shown.length > 0 ? `${marker} ${shown.join(': ')} ${marker}` : null
 }
 
-export function blockHeader(block: ComposeBlock, format: BlockFormat): string | null {
+function blockHeader(block: ComposeBlock, format: BlockFormat): string | null {
   return renderHeader(format.blockHeaderMarker, block)
 }
 
 /** What stands before a piece: a block without a header goes on right below the one above. */
-export function blockSeparator(
+function blockSeparator(
   hasHeader: boolean,
   format: BlockFormat,
   options: ComposeOptions = {},

@@ -33,8 +33,7 @@ export type BlocksCodeNewBlock = {
 
 export type BlocksCodeEntry = BlocksCodeReference | BlocksCodeNewBlock
 
-export type BlocksCodeParse =
-  { ok: true; entries: BlocksCodeEntry[] } | { ok: false; message: string }
+type BlocksCodeParse = { ok: true; entries: BlocksCodeEntry[] } | { ok: false; message: string }
 
 /** Reads a document; only its first problem is told, and then nothing of it is used. */
 export function parseBlocksCode(text: string): BlocksCodeParse {

@@ -20,7 +20,7 @@ export function cleanChoice(value: unknown): string | null {
   return cleanText(value, MAX_VARIABLE_CHOICE_LENGTH) || null
 }
 
-export function cleanChoiceLabel(label: unknown): string {
+function cleanChoiceLabel(label: unknown): string {
   return cleanText(label, MAX_VARIABLE_CHOICE_LABEL_LENGTH)
 }
 

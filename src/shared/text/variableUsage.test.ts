@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
 import type { Variable } from '../items.ts'
+import { createVariableLookup, unresolvedNames } from './variables.ts'
 import {
   computeUnresolvedVariables,
   computeVariableUsage,
@@ -9,7 +10,6 @@ import {
   skillVariableNames,
   type UsageBlock,
   type UsagePrompt,
-  unresolvedOfNames,
   type VariableUsageInput,
 } from './variableUsage.ts'
 
@@ -176,7 +176,10 @@ test('a prompt is judged by the variables of its own library', () => {
 test('variables that hold each other many times are reported without being expanded', () => {
   const names = Array.from({ length: 40 }, (_, index) => `v${index}`)
   const values = names.map((name, index) => [name, `{{v${index + 1}}}{{v${index + 1}}}`] as const)
-  assert.deepEqual(unresolvedOfNames(['!a', 'v0'], new Map(values)), ['!a', 'v40'])
+  assert.deepEqual(unresolvedNames(['!a', 'v0'], createVariableLookup(new Map(values))), [
+    '!a',
+    'v40',
+  ])
 })
 
 test('names are read without comments, but a document is taken as it is', () => {

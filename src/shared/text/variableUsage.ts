@@ -13,7 +13,6 @@ import {
   extractVariableNames,
   unresolvedNames,
   type VariableLookup,
-  type VariableMap,
 } from './variables.ts'
 
 type UsageItem = { id: string; name: string; libraryId: string; archived: boolean }
@@ -151,13 +150,8 @@ export function namesOfPromptText(
   return mergeNames(names, prompt.skillVariableNames ?? [])
 }
 
-/** The names that would stay unresolved in a text that uses all of these. */
-export function unresolvedOfNames(names: readonly string[], variables: VariableMap): string[] {
-  return unresolvedNames(names, createVariableLookup(variables))
-}
-
 /** A prompt's text as its names are read; a document is never processed. */
-export function textOf(prompt: Pick<UsagePrompt, 'staticText' | 'format'>): string {
+function textOf(prompt: Pick<UsagePrompt, 'staticText' | 'format'>): string {
   const text = prompt.staticText ?? ''
   return prompt.format === 'markdown' ? text : stripComments(text)
 }
@@ -165,7 +159,7 @@ export function textOf(prompt: Pick<UsagePrompt, 'staticText' | 'format'>): stri
 const collator = new Intl.Collator()
 
 /** Blocks before prompts, then by name. */
-export function byName(
+function byName(
   a: Pick<VariableUsage, 'entityType' | 'name'>,
   b: Pick<VariableUsage, 'entityType' | 'name'>,
 ): number {

@@ -18,7 +18,7 @@ const TABS = [
 export function ArchiveScreen() {
   const { loading, reloadArchived } = useAppData()
   const request = useScreenRequest('archive')
-  const [tab, setTab] = useState<(typeof TABS)[number]['value']>('archived')
+  const [tab, setTab] = useState<(typeof TABS)[number]['value']>(request?.tab ?? 'archived')
   /** One search text for both tabs. */
   const [filter, setFilter] = useState(request?.search ?? '')
   const firstReload = useAnswer(reloadArchived, [])

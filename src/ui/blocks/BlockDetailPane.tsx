@@ -3,6 +3,7 @@ import type { ListedBlock, SavedBlock } from '../../shared/items.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { MissingItem } from '../items/MissingItem.tsx'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
 import { BlockCreateForm } from './BlockCreateForm.tsx'
@@ -10,8 +11,9 @@ import { BlockEditForm } from './BlockEditForm.tsx'
 import { BlockView } from './BlockView.tsx'
 
 interface BlockDetailPaneProps {
-  /** Null while none is open. */
+  /** Null while none is open, or the open one isn't in the list. */
   block: ListedBlock | null
+  openId: string | null
   initialMode: OpenRequest['mode']
   /** Shows the form for a new block. */
   creating: boolean
@@ -22,6 +24,7 @@ interface BlockDetailPaneProps {
 /** One block, to read or to edit. Its owner makes it anew for each block that it opens. */
 export function BlockDetailPane({
   block,
+  openId,
   initialMode,
   creating,
   onClose,
@@ -50,6 +53,8 @@ export function BlockDetailPane({
   }
 
   if (!shown && !creating) {
+    // What was here and has left the list needs no explanation.
+    if (openId && !lastBlock) return <MissingItem kind="block" id={openId} onClose={close} />
     return <EmptyDetailPane>Select a block to view it here.</EmptyDetailPane>
   }
   return (

@@ -1,22 +1,10 @@
-import type { ComponentProps, ReactNode } from 'react'
-import { ItemForm } from '../items/form/ItemForm.tsx'
+import type { ReactNode } from 'react'
+import { ItemForm, type ItemFormFrame } from '../items/form/ItemForm.tsx'
 import { TextStats } from '../items/text/TextStats.tsx'
 import { BlockProperties } from './BlockProperties.tsx'
-import { type BlockDraft, isReadyToSave } from './blockDraft.ts'
+import type { BlockDraft } from './blockDraft.ts'
 
-interface BlockFormProps
-  extends Pick<
-    ComponentProps<typeof ItemForm>,
-    | 'libraryId'
-    | 'namePlaceholder'
-    | 'focus'
-    | 'saving'
-    | 'problem'
-    | 'onSave'
-    | 'onCancel'
-    | 'noteFocus'
-    | 'assist'
-  > {
+interface BlockFormProps extends ItemFormFrame {
   draft: BlockDraft
   /** Always the same function. */
   onChange: (change: Partial<BlockDraft>) => void
@@ -25,16 +13,15 @@ interface BlockFormProps
 }
 
 /** The pane in which a block is written. */
-export function BlockForm({ draft, onChange, dock, ...form }: BlockFormProps) {
+export function BlockForm({ draft, onChange, dock, ...frame }: BlockFormProps) {
   return (
     <ItemForm
-      {...form}
+      {...frame}
       name={draft.name}
       onChangeName={(name) => onChange({ name })}
       text={draft.content}
       textPlaceholder="Write the block's text..."
       onChangeText={(content) => onChange({ content })}
-      canSave={isReadyToSave(draft)}
       notes={<TextStats text={draft.content} />}
     >
       {dock}

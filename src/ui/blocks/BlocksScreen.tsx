@@ -69,6 +69,7 @@ export function BlocksScreen() {
           <BlockDetailPane
             key={pane.paneKey}
             block={openBlock}
+            openId={pane.selectedId}
             initialMode={pane.initialMode}
             creating={pane.creating}
             onClose={pane.clearPane}

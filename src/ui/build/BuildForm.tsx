@@ -94,6 +94,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           composition={build.composition}
           change={change}
           livePrompt={livePrompt}
+          asksForName={request !== null && opened === null}
           canSave={saving.canSave}
           saving={saving.saving}
           justSaved={saving.justSaved}
@@ -114,7 +115,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           <ResizableHandle />
           <ResizablePanel id="canvas-main" defaultSize="48%" minSize="25%">
             <PaneWithNotes entityType="prompt" item={livePrompt ?? build.activePrompt}>
-              <div className="@container/canvas flex h-full flex-col gap-2.5 overflow-y-auto bg-chrome px-4 py-3">
+              <div className="@container/canvas flex h-full flex-col gap-2.5 scrolls-4 bg-chrome py-3">
                 {data.isSet ? (
                   <StepsPane build={build} change={change} steps={steps.steps} canvas={canvas} />
                 ) : (

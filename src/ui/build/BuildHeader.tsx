@@ -33,6 +33,8 @@ interface BuildHeaderProps
     Pick<Build, 'activePrompt' | 'buildKind' | 'promptName' | 'composition'> {
   /** As the lists have it; null for a new item. */
   livePrompt: ListedPrompt | null
+  /** The person has asked for a new item; who only looks in has no field in the way of the keys. */
+  asksForName: boolean
   canSave: boolean
   saving: boolean
   justSaved: boolean
@@ -45,7 +47,7 @@ interface BuildHeaderProps
 /** Not drawn anew while a text is written on the canvas; its functions always stay the same. */
 export const BuildHeader = memo((props: BuildHeaderProps) => {
   const { change, livePrompt, canSave, saving, justSaved, onSave, onChangeKind, onCancel } = props
-  const { activePrompt, buildKind, promptName, composition } = props
+  const { activePrompt, asksForName, buildKind, promptName, composition } = props
   const { nameLabel, update } = KINDS[buildKind]
   const isNewPrompt = !activePrompt && buildKind === 'prompt'
   /** The button that the present save came from. */
@@ -94,7 +96,7 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
       <div className="hidden basis-full max-[1080px]:order-1 max-[1080px]:block" />
       <div className="flex min-w-0 flex-1 items-center gap-3 max-[1080px]:order-1">
         <Input
-          autoFocus={!activePrompt}
+          autoFocus={asksForName}
           aria-label={nameLabel}
           placeholder={isNewPrompt ? 'Name this prompt…' : nameLabel}
           value={promptName}

@@ -81,9 +81,7 @@ export function SidePane(props: SidePaneProps) {
 
   return (
     <div className="flex h-full flex-col">
-      <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3">
-        {preview()}
-      </div>
+      <div className="flex min-h-0 flex-1 flex-col gap-2 scrolls-4 py-3">{preview()}</div>
       {skillMd && <StoredSkillActions {...props} />}
       {activePrompt ? (
         <ExpectedOutputSection entityType="prompt" entityId={activePrompt.id} />

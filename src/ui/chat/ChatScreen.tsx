@@ -19,7 +19,7 @@ import { ChatConversation } from './conversation/ChatConversation.tsx'
 import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
-import { SEND_FAILED } from './session/ChatSession.ts'
+import { SEND_FAILED } from './session/ChatReplies.ts'
 import { useChatSession } from './session/useChatSession.ts'
 import { chatSkillChoices } from './skills/skillChoices.ts'
 import { usePaneWidth } from './usePaneWidth.ts'
@@ -77,7 +77,7 @@ export function ChatScreen() {
       await session.send(draft)
     } catch (error) {
       // What was typed meanwhile stays behind it.
-      const typed = session.state.draft
+      const typed = session.store.state.draft
       session.setDraft(typed.trim() === '' ? draft : `${draft}\n\n${typed}`)
       session.showError(problemSentence(error, SEND_FAILED))
     }

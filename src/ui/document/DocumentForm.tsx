@@ -10,6 +10,7 @@ import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { DocumentHeader } from './DocumentHeader.tsx'
@@ -89,7 +90,8 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
 
   const changeName = useLatestCallback((name: string) => change({ name }))
   const goOn = useLatestCallback(() => {
-    const [, next] = form.current?.querySelectorAll<HTMLElement>('input, textarea') ?? []
+    const fields = 'input, textarea:not([hidden])'
+    const [, next] = form.current?.querySelectorAll<HTMLElement>(fields) ?? []
     next?.focus()
   })
   const onSave = useLatestCallback(saveItem)
@@ -97,6 +99,8 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
 
   // Its marks and its library may change while it is edited.
   const listed = prompts.find(({ id }) => id === saved?.id)
+  const replaces =
+    listed !== undefined && ![saved?.staticText, draft.text].includes(listed.staticText)
   const panes = { draft, change, item: listed ?? saved, held }
   const libraryId = useItemLibrary(panes.item, draft.folderId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
@@ -115,6 +119,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
+      {replaces && <ReplacesNote className="mx-5 my-2" />}
       <FieldError className="border-b px-5 py-2">
         {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>

@@ -14,7 +14,7 @@ export function MarkdownPanes(props: PanesProps) {
     <FormPanes
       {...props}
       main={
-        <div className="flex h-full flex-col gap-3 overflow-y-auto px-5 py-4">
+        <div className="flex h-full flex-col gap-3 scrolls-5 py-4">
           <AssistedDocEditor
             assist={{
               itemId: item?.id,

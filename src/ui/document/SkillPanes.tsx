@@ -59,7 +59,7 @@ export function SkillPanes({ skill, hasChanges, ...panes }: SkillPanesProps) {
       {...panes}
       main={
         // The text in it is never higher than this pane.
-        <div className="flex h-full flex-col gap-4 overflow-y-auto px-5 py-4 [container-type:size]">
+        <div className="flex h-full flex-col gap-4 scrolls-5 py-4 [container-type:size]">
           <FrontMatterCard
             state={skill.frontMatter}
             onChange={changeFrontMatter}

@@ -1,21 +1,25 @@
 import { Check, Copy, Download } from 'lucide-react'
 import {
+  type ClipboardEvent,
   type ReactNode,
   type Ref,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
   useRef,
+  useState,
 } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Segments } from '../foundation/controls/Segments.tsx'
 import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
+import { hasOpenFence } from '../markdown/fences.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import { FormatToolbar } from './FormatToolbar.tsx'
 import type { TextEditorHandle } from './MarkdownRichEditor.tsx'
 import { applyMarkdownFormat, type FormatAction, replacementBetween } from './markdownFormats.ts'
+import { pastedMarkdown } from './pasting/pastedHtml.ts'
 import { SkillMdFileText } from './SkillMdFileText.tsx'
 import { SourceText } from './SourceText.tsx'
 import { useMarkdownDocumentActions } from './useMarkdownDocumentActions.ts'
@@ -31,8 +35,7 @@ const SKILL_MODE_OPTIONS = [
   { value: 'file', label: 'File' },
 ] as const
 
-export const SKILL_NOTE =
-  'A Skill: instructions an AI app follows. Saved exactly as you write them.'
+const SKILL_NOTE = 'A Skill: instructions an AI app follows. Saved exactly as you write them.'
 const DOCUMENT_NOTE =
   'Markdown editor for drafting .md documents. Saved exactly as written: no blocks, no variables.'
 
@@ -87,6 +90,10 @@ export function MarkdownDocEditor({
     focusesText.current = false
   }, [mode])
 
+  // Behind another view, the text waits with its caret, its place and its steps to undo.
+  const [wasEdited, setWasEdited] = useState(false)
+  if (mode === 'edit' && !wasEdited) setWasEdited(true)
+
   function changeMode(next: MarkdownDocMode) {
     focusesText.current = next === 'edit'
     onModeChange(next)
@@ -101,7 +108,7 @@ export function MarkdownDocEditor({
     focus: () => area.current?.focus({ preventScroll: true }),
     replaceText(next) {
       const text = area.current
-      if (!text) return onChangeText(next)
+      if (!text || text.hidden) return onChangeText(next)
       // Another text is read from its start.
       typeText(text, next, onChangeText, () => {
         text.setSelectionRange(0, 0)
@@ -133,12 +140,14 @@ export function MarkdownDocEditor({
           <div className="ml-auto empty:hidden">{tools}</div>
         </div>
       )}
-      {mode === 'edit' && (
+      {(mode === 'edit' || wasEdited) && (
         <SourceText
           ref={area}
+          hidden={mode !== 'edit'}
           label={TEXT_NAMES[variant]}
           text={text}
           onChange={onChangeText}
+          onPaste={pasteFormatted}
           className={height}
         />
       )}
@@ -201,6 +210,14 @@ function typeText(
   if (isDone && area.value === text) return select()
   onChangeText(text)
   requestAnimationFrame(select)
+}
+
+/** Headings, lists and links of another program stay what they are; in code, only words count. */
+function pasteFormatted(event: ClipboardEvent<HTMLTextAreaElement>) {
+  const { value, selectionStart } = event.currentTarget
+  const markdown = pastedMarkdown(event.clipboardData)
+  if (markdown === null || hasOpenFence(value.slice(0, selectionStart))) return
+  if (document.execCommand('insertText', false, markdown)) event.preventDefault()
 }
 
 function Preview({ text }: { text: string }) {

@@ -32,8 +32,13 @@ export interface TextEditorHandle {
   replaceText(text: string): void
 }
 
+export interface RichTextHandle extends TextEditorHandle {
+  /** Shows another text, without a word to `onChange`. */
+  showText(text: string): void
+}
+
 interface MarkdownRichEditorProps {
-  ref?: Ref<TextEditorHandle>
+  ref?: Ref<RichTextHandle>
   /** Read when the editor is made; another text needs another editor. */
   value: string
   /** Gets the whole text after each change. */
@@ -99,6 +104,7 @@ export function MarkdownRichEditor({
           .setContent(readText(text), { emitUpdate: true })
           .focus()
           .run(),
+      showText: (text) => void editor.commands.setContent(readText(text), { emitUpdate: false }),
     }),
     [editor],
   )
@@ -136,7 +142,7 @@ export function MarkdownRichEditor({
         <TextToolbar editor={editor} />
         {tools}
       </div>
-      <VariableSuggestions suggestion={suggestion} known={known} />
+      <VariableSuggestions editor={editor} suggestion={suggestion} known={known} />
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import type { Ref } from 'react'
+import type { ClipboardEventHandler, Ref } from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
 
@@ -7,6 +7,8 @@ interface SourceTextProps {
   label: string
   text: string
   onChange: (text: string) => void
+  onPaste?: ClipboardEventHandler<HTMLTextAreaElement>
+  hidden?: boolean
   className?: string
 }
 

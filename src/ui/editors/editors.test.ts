@@ -10,7 +10,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { build } from 'vite'
 import { type BackEnd, startBackEnd } from '../../../tests/support/backEnd.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
-import { findBrowser } from '../../platform/browser.ts'
+import { findBrowser } from '../../platform/window/browser.ts'
 
 const ORIGIN = 'http://localhost:5173'
 const PAGE = 'editors/testing/page.html'
@@ -96,7 +96,14 @@ test('variables are offered behind "{{"', async (t) => {
     '{{Customer name}}\nAsks each time',
     '{{customer city}}',
   ])
+  const isSpoken = (name: string) =>
+    page.waitForFunction((name) => {
+      const id = document.activeElement?.getAttribute('aria-activedescendant')
+      return id && document.getElementById(id)?.textContent.startsWith(name)
+    }, name)
+  await isSpoken('{{Customer name}}')
   await page.keyboard.press('ArrowUp')
+  await isSpoken('{{customer city}}')
   await page.keyboard.press('Enter')
   assert.equal(await storedText(page), 'Dear {{customer city}}')
 
@@ -138,6 +145,19 @@ test('what is typed, formatted and pasted is stored as markdown', async (t) => {
   assert.equal(await storedText(page), typed)
 })
 
+const paste = (page: Page, html: string, plain: string) =>
+  page.evaluate(
+    ([html, plain]) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/html', html)
+      clipboardData.setData('text/plain', plain)
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+      document.activeElement!.dispatchEvent(event)
+      return event.defaultPrevented
+    },
+    [html, plain],
+  )
+
 for (const [what, html, plain, stored] of [
   [
     'a page keeps its headings and code',
@@ -156,6 +176,12 @@ for (const [what, html, plain, stored] of [
     '<pre>npm install<br>npm test</pre><div>Hello,</div><div><br></div><div>2*3*4 &amp;amp; _x_</div><div>Bye</div>',
     '',
     '```\nnpm install\nnpm test\n```\n\nHello,\n\n2\\*3\\*4 \\&amp; \\_x\\_\nBye',
+  ],
+  [
+    'an answer from a chat, with its formulas',
+    '<p><span style="font-style:italic;font-weight:400">So</span> <span><math><mi>x</mi><mn>2</mn><annotation>x^2</annotation></math></span><span aria-hidden="true">x2</span>:</p><pre><div>python</div><div><code class="language-python">x**2\n</code></div></pre>',
+    '',
+    '*So* x^2:\n\n```python\nx**2\n```',
   ],
   [
     'the lists of a word processor',
@@ -184,19 +210,20 @@ for (const [what, html, plain, stored] of [
 ] as const) {
   test(`pasted: ${what}`, async (t) => {
     const page = await open(t, '')
-    await page.evaluate(
-      ([html, plain]) => {
-        const clipboardData = new DataTransfer()
-        clipboardData.setData('text/html', html)
-        clipboardData.setData('text/plain', plain)
-        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true })
-        document.activeElement!.dispatchEvent(event)
-      },
-      [html, plain],
-    )
+    await paste(page, html, plain)
     assert.equal(await storedText(page), stored)
   })
 }
+
+test('formatted text is pasted into a document as markdown, other text as it is', async (t) => {
+  const page = await open(t, '', 'document')
+  const area = page.getByRole('textbox', { name: 'Markdown' })
+  await area.focus()
+  await paste(page, '<h2>Plan</h2><p>See <a href="https://a.b/">this</a></p>', 'Plan\nSee this')
+  assert.equal(await area.inputValue(), '## Plan\n\nSee [this](https://a.b/)')
+  const isTaken = await paste(page, '<p>2*3*4 _x_</p>', '2*3*4 _x_')
+  assert.equal(isTaken, false, 'it is left to the text area')
+})
 
 test('the keys of tables, lists and code', async (t) => {
   const page = await open(t, '')
@@ -290,7 +317,7 @@ test('rendered text loads and runs nothing, and its links open outside', async (
     assert.equal(await page.getByRole('link').count(), 1)
     assert.equal(await page.locator('main :is(img, script, iframe, [onclick], .fixed)').count(), 0)
     assert.equal(await page.locator('details').count(), view === 'document' ? 1 : 0)
-    await page.getByText('chart').waitFor()
+    await page.getByText('chart', { exact: true }).waitFor()
   }
 })
 
@@ -304,6 +331,8 @@ test('a format in a document is one step to undo', async (t) => {
   await page.keyboard.type('2')
   await page.getByRole('button', { name: 'Heading' }).click()
   assert.equal(await area.inputValue(), '# one **2**')
+  for (const view of ['Preview', 'Edit']) await page.getByRole('radio', { name: view }).click()
+  await page.waitForFunction(() => document.activeElement?.matches('textarea'))
   for (const text of ['one **2**', 'one **two**', 'one two']) {
     await page.keyboard.press('Control+z')
     assert.equal(await area.inputValue(), text)

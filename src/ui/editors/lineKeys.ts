@@ -1,6 +1,7 @@
 // The block editor's keys where lines belong together: in code, tables and lists.
 
 import { Extension } from '@tiptap/core'
+import { autoJoin, joinTextblockBackward, joinTextblockForward } from '@tiptap/pm/commands'
 import type { Command, Selection, Transaction } from '@tiptap/pm/state'
 import { hasOpenFence } from '../markdown/fences.ts'
 import { tokenSpans, withWholeTokens } from './text/verbatim.ts'
@@ -29,6 +30,8 @@ export const LineKeys = Extension.create({
       'Shift-Tab': () =>
         run(outdentCode) ||
         (listLevel(editor.state.selection) > 1 && editor.commands.liftListItem('listItem')),
+      Backspace: () => run(joinWithListAbove),
+      Delete: () => run(joinWithTextBelow),
     }
   },
 })
@@ -60,6 +63,21 @@ const leaveTable: Command = ({ tr, schema, selection }, dispatch) => {
   dispatch?.(tr.scrollIntoView())
   return true
 }
+
+const LISTS = ['bulletList', 'orderedList']
+
+/** Below a list, a paragraph goes on with the last entry's text; it doesn't become an entry first. */
+const joinWithListAbove: Command = (state, dispatch) => {
+  const { $from, empty } = state.selection
+  const above = empty ? $from.node(-1).maybeChild($from.index(-1) - 1) : null
+  const isBelowList = above != null && LISTS.includes(above.type.name)
+  return isBelowList && autoJoin(joinTextblockBackward, LISTS)(state, dispatch)
+}
+
+/** Whatever it stands in; but an empty paragraph only goes away. */
+const joinWithTextBelow: Command = (state, dispatch) =>
+  state.selection.$from.parent.childCount > 0 &&
+  autoJoin(joinTextblockForward, LISTS)(state, dispatch)
 
 const indentCode: Command = ({ tr, selection }, dispatch) => {
   const lines = codeLines(selection)

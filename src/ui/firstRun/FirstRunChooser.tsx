@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { seedStarterHomeWidgets } from '../../shared/home/widgets.ts'
+import { seedStarterHomeWidgets } from '../../shared/home/places.ts'
 import { FEATURE_PRESETS } from '../../shared/settings/features.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../foundation/controls/Dialog.tsx'

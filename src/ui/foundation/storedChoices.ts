@@ -1,5 +1,4 @@
-// Small choices that this computer remembers. Where the store can't be used (it is full, or
-// switched off), they hold until the window closes.
+// Small choices that this computer remembers.
 
 /** The stored text, when it is one of those allowed. */
 export function readStored<Choice extends string>(
@@ -15,7 +14,7 @@ export function readStoredText(key: string): string | null {
   try {
     return localStorage.getItem(key)
   } catch {
-    return null
+    return null // The store is switched off.
   }
 }
 
@@ -24,5 +23,5 @@ export function writeStored(key: string, text: string | null) {
   try {
     if (text === null) localStorage.removeItem(key)
     else localStorage.setItem(key, text)
-  } catch {}
+  } catch {} // It is full or switched off: the choice holds until the window closes.
 }

@@ -1,5 +1,4 @@
 import { type FocusEvent, useLayoutEffect, useState } from 'react'
-import { useThisScreen } from './state/useScreen.ts'
 import {
   addUnsavedForm,
   closeForm,
@@ -7,7 +6,8 @@ import {
   type LeaveQuestion,
   settleForm,
   type UnsavedForm,
-} from './unsavedForms.ts'
+} from './state/unsavedForms.ts'
+import { useThisScreen } from './state/useScreen.ts'
 
 const FIELDS = 'input, textarea, [contenteditable="true"], [role="combobox"]'
 

@@ -1,10 +1,6 @@
 import { Plus } from 'lucide-react'
-import {
-  addMenuLabel,
-  findFirstFit,
-  footprintForType,
-  WIDGET_TYPES,
-} from '../../shared/home/widgets.ts'
+import { findFirstFit } from '../../shared/home/places.ts'
+import { addMenuLabel, footprintForType, WIDGET_TYPES } from '../../shared/home/widgets.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import {
   DropdownMenu,

@@ -1,11 +1,7 @@
 import { type RefObject, useDeferredValue, useLayoutEffect, useRef } from 'react'
 import { rowMajor } from '../../shared/home/moves.ts'
-import {
-  cellKey,
-  cellsFor,
-  type HomeWidget,
-  WIDGET_TYPE_LABELS,
-} from '../../shared/home/widgets.ts'
+import { cellKey, cellsFor } from '../../shared/home/places.ts'
+import { type HomeWidget, WIDGET_TYPE_LABELS } from '../../shared/home/widgets.ts'
 import { DragArea } from '../foundation/dragging/DragArea.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
@@ -17,6 +13,8 @@ import { widgetOf } from './widgets.ts'
 const ROW_HEIGHT = 280
 const COLUMN_WIDTH = 320
 const EDGE = 20
+/** It stands in the right edge. */
+const SCROLL_BAR = 8
 /** From so many items on, the cards come first and then what they show: the click isn't held up. */
 const LARGE_LIBRARY = 2000
 
@@ -42,15 +40,15 @@ export function HomeGrid({ layout }: { layout: HomeLayout }) {
       markLanding={markLanding}
       onDrop={drop}
     >
-      <div className="min-h-0 flex-1 overflow-y-auto">
+      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <div
           ref={area}
           tabIndex={-1}
           style={{
             gridTemplateColumns: `repeat(${grid.columns}, minmax(0, 1fr))`,
             gridAutoRows: ROW_HEIGHT,
-            maxWidth: grid.columns * COLUMN_WIDTH + 2 * EDGE,
-            padding: `0 ${EDGE}px ${EDGE}px`,
+            maxWidth: grid.columns * COLUMN_WIDTH + 2 * EDGE - SCROLL_BAR,
+            padding: `0 ${EDGE - SCROLL_BAR}px ${EDGE}px ${EDGE}px`,
           }}
           // A card that is dragged over the edge makes nothing longer.
           className="relative isolate mx-auto grid gap-3 overflow-clip outline-none"

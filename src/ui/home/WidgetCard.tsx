@@ -13,10 +13,10 @@ import { Popover, PopoverContent, PopoverTrigger } from '../foundation/controls/
 import { useTakeHold } from '../foundation/dragging/DragArea.tsx'
 import { QUIET } from '../foundation/table/quiet.ts'
 import { gridArea } from './gridArea.ts'
-import { WidgetOptions } from './options/WidgetOptions.tsx'
 import type { HeldWidget } from './useDropPreview.ts'
 import type { HomeLayout } from './useHomeLayout.ts'
 import { HeaderSlotProvider } from './WidgetHeaderSlot.tsx'
+import { WidgetOptions } from './WidgetOptions.tsx'
 
 interface WidgetCardProps {
   widget: HomeWidget

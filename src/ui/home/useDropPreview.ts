@@ -1,12 +1,7 @@
 import { type RefObject, useRef } from 'react'
 import { clampDropPos, placeWithCascade } from '../../shared/home/moves.ts'
-import {
-  cellKey,
-  cellsFor,
-  footprintOf,
-  type GridPos,
-  type WidgetType,
-} from '../../shared/home/widgets.ts'
+import { cellKey, cellsFor } from '../../shared/home/places.ts'
+import { footprintOf, type GridPos, type WidgetType } from '../../shared/home/widgets.ts'
 import type { Point } from '../foundation/dragging/DragArea.tsx'
 import { gridArea } from './gridArea.ts'
 import type { HomeLayout } from './useHomeLayout.ts'

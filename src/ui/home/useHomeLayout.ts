@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { layoutToDraw, placeWithCascade, resizeWithCascade } from '../../shared/home/moves.ts'
+import { findFirstFit } from '../../shared/home/places.ts'
 import {
   defaultWidgetConfig,
-  findFirstFit,
   footprintForType,
   footprintOf,
   type Grid,

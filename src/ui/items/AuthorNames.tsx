@@ -13,7 +13,7 @@ import { authorOf, identityResetBefore, SOMEONE } from './authors.ts'
 const VERIFIED_TITLE =
   'Every edit is signed and checked. ✓ means this computer is proven to be theirs.'
 
-export function AuthorName({ author, viaAiApp = false }: { author: Author; viaAiApp?: boolean }) {
+function AuthorName({ author, viaAiApp = false }: { author: Author; viaAiApp?: boolean }) {
   return (
     <>
       <span className="text-text">{author.name}</span>

@@ -16,7 +16,7 @@ export function CollapsibleProperties({ children }: { children: ReactNode }) {
         Properties
         <Chevron aria-hidden className="text-text-3" />
       </button>
-      {open && <div className="flex flex-col gap-3 overflow-y-auto px-4 pb-4">{children}</div>}
+      {open && <div className="flex flex-col gap-3 scrolls-4 pb-4">{children}</div>}
     </section>
   )
 }

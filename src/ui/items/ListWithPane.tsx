@@ -8,6 +8,8 @@ import { PaneWithNotes } from './PaneWithNotes.tsx'
 
 /** In pixels: a text can still be written in it. */
 const NARROWEST_PANE = 280
+/** What it has at first in the window's first size. */
+const GOOD_PANE = 400
 
 interface ListWithPaneProps extends Omit<ComponentProps<typeof PaneWithNotes>, 'children'> {
   /** Under this name, the widths are remembered. */
@@ -21,13 +23,18 @@ interface ListWithPaneProps extends Omit<ComponentProps<typeof PaneWithNotes>, '
 export function ListWithPane({ name, list, pane, ...notes }: ListWithPaneProps) {
   return (
     <ResizablePanelGroup autoSaveId={name} className="min-h-0 flex-1">
-      <ResizablePanel id="list" defaultSize="70%" minSize="40%" maxSize="80%">
+      <ResizablePanel id="list" minSize="40%" maxSize="80%">
         <PaneWithNotes {...notes}>{list}</PaneWithNotes>
       </ResizablePanel>
       <ResizableHandle />
-      <ResizablePanel id="pane" defaultSize="30%" minSize={NARROWEST_PANE}>
+      <ResizablePanel id="pane" defaultSize={firstPaneWidth()} minSize={NARROWEST_PANE}>
         {pane}
       </ResizablePanel>
     </ResizablePanelGroup>
   )
+}
+
+/** A quarter of a wide window, and no more than a third of a narrow one. */
+function firstPaneWidth(): number {
+  return Math.max(window.innerWidth / 4, Math.min(GOOD_PANE, window.innerWidth / 3))
 }

@@ -110,7 +110,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormPr
                   variant="ghost"
                   disabled={running}
                   onClick={() => setAsksDelete(true)}
-                  className="mr-auto text-danger enabled:hover:text-danger"
+                  className="mr-auto text-danger not-disabled:hover:text-danger"
                 >
                   <Trash2 aria-hidden />
                   Delete

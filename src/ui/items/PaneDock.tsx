@@ -60,7 +60,7 @@ export function PaneDock({
         </button>
         <div className="absolute inset-y-0 right-10 flex items-center">{action}</div>
       </div>
-      {open && <div className="min-h-0 flex-1 overflow-y-auto px-4 pb-3">{children}</div>}
+      {open && <div className="min-h-0 flex-1 scrolls-4 pb-3">{children}</div>}
     </section>
   )
 }

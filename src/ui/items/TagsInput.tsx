@@ -100,7 +100,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
             onFocus={() => setOffers(true)}
             onBlur={() => commit(typed)}
             onKeyDown={answerKey}
-            className="min-w-16 flex-1 px-1 outline-none"
+            className="min-w-12 flex-1 px-1 outline-none"
           />
         </div>
       </FieldOptions>

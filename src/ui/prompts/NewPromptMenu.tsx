@@ -24,7 +24,7 @@ export function NewPromptMenu({ onWrite, onImport, isImporting }: NewPromptMenuP
   const goTo = (...to: Parameters<typeof goToScreen>) => guardPane(() => goToScreen(...to))
   const entries = [
     { label: 'Static prompt', begin: onWrite },
-    { label: 'Dynamic prompt', begin: () => goTo('canvas') },
+    { label: 'Dynamic prompt', begin: () => goTo('canvas', { create: 'prompt' }) },
     { label: 'Prompt set', begin: () => goTo('canvas', { create: 'set' }) },
     hasMarkdownEditor && {
       label: 'Document',

@@ -4,6 +4,7 @@ import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { MissingItem } from '../items/MissingItem.tsx'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { isSkill, kindIdOf } from '../library/entries/promptKinds.ts'
 import { returnToList } from '../library/paneFocus.ts'
@@ -14,8 +15,9 @@ import { PromptEditForm } from './PromptEditForm.tsx'
 import { SkillBody } from './SkillBody.tsx'
 
 interface PromptDetailPaneProps {
-  /** Null while none is open. */
+  /** Null while none is open, or the open one isn't in the list. */
   prompt: ListedPrompt | null
+  openId: string | null
   initialMode: OpenRequest['mode']
   /** Shows the form for a new static prompt. */
   creating: boolean
@@ -26,6 +28,7 @@ interface PromptDetailPaneProps {
 /** One prompt of any kind, to read, or a static one to edit. */
 export function PromptDetailPane({
   prompt,
+  openId,
   initialMode,
   creating,
   onClose,
@@ -58,6 +61,8 @@ export function PromptDetailPane({
   }
 
   if (!shown && !creating) {
+    // What was here and has left the list needs no explanation.
+    if (openId && !lastPrompt) return <MissingItem kind="prompt" id={openId} onClose={close} />
     return <EmptyDetailPane>Select a prompt to view it here.</EmptyDetailPane>
   }
   return (

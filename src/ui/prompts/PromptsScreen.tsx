@@ -49,7 +49,10 @@ export function PromptsScreen() {
           title="No prompts yet"
           action={
             <div className="flex flex-wrap justify-center gap-2">
-              <Button size="sm" onClick={() => guardPane(() => goToScreen('canvas'))}>
+              <Button
+                size="sm"
+                onClick={() => guardPane(() => goToScreen('canvas', { create: 'prompt' }))}
+              >
                 Build a prompt
               </Button>
               <Button variant="outline" size="sm" onClick={pane.startCreate}>
@@ -85,6 +88,7 @@ export function PromptsScreen() {
           <PromptDetailPane
             key={pane.paneKey}
             prompt={openPrompt}
+            openId={pane.selectedId}
             initialMode={pane.initialMode}
             creating={pane.creating}
             onClose={pane.clearPane}

@@ -1,11 +1,10 @@
-import { RotateCw } from 'lucide-react'
 import { useId, useMemo, useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import type { SkillFileSummary } from '../../shared/schemas/skills.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
-import { Message } from '../foundation/controls/Message.tsx'
+import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { fileRows } from '../items/skills/fileRows.ts'
@@ -32,19 +31,7 @@ export function SkillFiles({ skill, skillMd }: SkillFilesProps) {
 
   function list() {
     if (problem) {
-      return (
-        <Message
-          kind="problem"
-          action={
-            <Button variant="outline" size="row" onClick={reload}>
-              <RotateCw aria-hidden />
-              Try again
-            </Button>
-          }
-        >
-          This Skill’s files couldn’t be read.
-        </Message>
-      )
+      return <RetryMessage onRetry={reload}>This Skill’s files couldn’t be read.</RetryMessage>
     }
     if (!files) return <p className="text-text-3">Loading files…</p>
     if (files.length === 0) return <p className="text-text-3">This Skill has no files.</p>

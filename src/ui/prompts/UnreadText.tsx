@@ -1,6 +1,5 @@
-import { RotateCw } from 'lucide-react'
-import { Button } from '../foundation/controls/Button.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
+import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
 
 interface UnreadTextProps {
   what: 'prompt' | 'document' | 'Skill'
@@ -10,24 +9,10 @@ interface UnreadTextProps {
 
 /** Stands in place of a text that couldn't be read. */
 export function UnreadText({ what, onRetry }: UnreadTextProps) {
-  if (!onRetry) {
-    return (
-      <Message kind="problem">
-        This {what}’s text is damaged and can’t be read. Its version history may still have it.
-      </Message>
-    )
-  }
+  if (onRetry) return <RetryMessage onRetry={onRetry}>This {what} couldn't be read.</RetryMessage>
   return (
-    <Message
-      kind="problem"
-      action={
-        <Button variant="outline" size="row" onClick={onRetry}>
-          <RotateCw aria-hidden />
-          Try again
-        </Button>
-      }
-    >
-      This {what} couldn't be read.
+    <Message kind="problem">
+      This {what}’s text is damaged and can’t be read. Its version history may still have it.
     </Message>
   )
 }

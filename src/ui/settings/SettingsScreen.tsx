@@ -44,7 +44,7 @@ export function SettingsScreen() {
           <div
             ref={content}
             tabIndex={-1}
-            className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 pt-5 pb-10 outline-none @min-[720px]:px-7"
+            className="min-h-0 min-w-0 flex-1 scrolls-5 pt-5 pb-10 outline-none @min-[720px]:scrolls-7"
           >
             <SettingsFocusProvider value={focus}>
               <div

@@ -52,7 +52,7 @@ interface Joined extends JoinAnswer {
 
 /** Asks a team library's primary owner to take this computer in. */
 export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
-  const { refresh } = useLibraries()
+  const { entries, refresh } = useLibraries()
   const catchUp = useCatchUp()
   const [step, setStep] = useState<'invite' | 'folder' | 'who'>('invite')
   const [invite, setInvite] = useState('')
@@ -105,12 +105,11 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
     )
   }
   if (joined) {
+    const isIn = entries.some((it) => it.library.id === joined.libraryId && it.sync?.member)
+    const title = isIn ? `You’re in ${name}` : 'Your approval code'
     return (
-      <SharingDialog
-        {...frame}
-        title={joined.approved ? `${name} is restored` : 'Your approval code'}
-      >
-        <JoinedStep joined={joined} name={name} />
+      <SharingDialog {...frame} title={joined.approved ? `${name} is restored` : title}>
+        <JoinedStep joined={joined} isIn={isIn} name={name} />
         <DialogButtons guides={joined.restored ? [] : ['approve-device']}>
           <Button autoFocus onClick={onClose}>
             Close
@@ -267,11 +266,19 @@ const NEXT: Record<Who, string> = {
   new: 'The primary owner will call you to check the code matches before approving you.',
 }
 
-function JoinedStep({ joined, name }: { joined: Joined; name: string }): ReactNode {
+interface JoinedStepProps {
+  joined: Joined
+  /** The answer came while the dialog was open. */
+  isIn: boolean
+  name: string
+}
+
+function JoinedStep({ joined, isIn, name }: JoinedStepProps): ReactNode {
   const { approved, restored, approvalCode, pc, who } = joined
   if (approved) {
     return <p data-join-restored>You’re back in. {name} is syncing to this computer now.</p>
   }
+  if (isIn) return <p role="status">{name} is syncing to this computer now.</p>
   const intro = restored
     ? 'Your recovery kit proved it’s you. The primary owner approves this computer with one click; their computer shows this code:'
     : 'Your request is in the library’s folder. When the primary owner’s computer picks it up, it shows this same code:'

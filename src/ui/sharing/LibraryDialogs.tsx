@@ -10,7 +10,7 @@ import { RejoinWithKitDialog } from './kits/RejoinWithKitDialog.tsx'
 import { RestoreWithKitDialog } from './kits/RestoreWithKitDialog.tsx'
 import { LibraryManageDialog } from './manage/LibraryManageDialog.tsx'
 import { PersonalSyncDialog } from './PersonalSyncDialog.tsx'
-import { ReviewRequestDialog } from './ReviewRequestDialog.tsx'
+import { ReviewRequestDialog } from './requests/ReviewRequestDialog.tsx'
 import { SharingDialogOpen } from './SharingDialog.tsx'
 
 /** Draws the dialog on libraries that some screen has opened. */

@@ -80,6 +80,16 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       </SharingDialog>
     )
   }
+  if (joined && personal?.sync?.member) {
+    return (
+      <SharingDialog {...frame} title="This computer is added">
+        <p role="status" className="text-text-2">
+          Your personal library is syncing to this computer now.
+        </p>
+        {close}
+      </SharingDialog>
+    )
+  }
   if (joined) {
     return (
       <SharingDialog {...frame} title="Your approval code">

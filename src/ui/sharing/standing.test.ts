@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { LibraryOverviewEntry } from '../../shared/schemas/libraries.ts'
 import type { LibraryMember } from '../../shared/schemas/sharing.ts'
+import { suggestedMember } from './requests/suggestedMember.ts'
 import { standingIn } from './standing.ts'
-import { suggestedMember } from './suggestedMember.ts'
 
 test('where this computer stands: from the sync status, or from the role while there is none', () => {
   const entry = (location: string | null, role: string, sync: object | null) =>

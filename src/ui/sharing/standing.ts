@@ -1,7 +1,7 @@
 import type { LibraryOverviewEntry } from '../../shared/schemas/libraries.ts'
 
 /** Where this computer stands in a library, which says what can be done from here. */
-export interface LibraryStanding {
+interface LibraryStanding {
   syncing: boolean
   isPrimary: boolean
   isApproving: boolean

@@ -61,6 +61,10 @@ export function KitUnlock({ onBack }: { onBack: () => void }) {
           {running ? 'Unlocking…' : 'Unlock'}
         </Button>
       </div>
+      <p className="text-small text-text-3">
+        No kit? Without it, nobody can open Brindlewick on this computer. Another of your computers
+        still opens your library, if you use several.
+      </p>
     </form>
   )
 }

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useSyncExternalStore } from 'react'
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
-import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import {
   askedForm,
   discardAskedForm,
   keepUnsavedForms,
   onAskedForm,
   type UnsavedForm,
-} from '../foundation/unsavedForms.ts'
+} from '../foundation/state/unsavedForms.ts'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useLastShown } from '../foundation/useLastShown.ts'
 
 /** Asks about the form that something would take away, in the form's own words. */

@@ -1,7 +1,7 @@
 import { FirstRunChooser } from '../firstRun/FirstRunChooser.tsx'
 import { StarterPackOffer } from '../firstRun/StarterPackOffer.tsx'
+import { guardWindow } from '../foundation/state/unsavedForms.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
-import { guardWindow } from '../foundation/unsavedForms.ts'
 import { UpdateBanner } from '../updates/UpdateBanner.tsx'
 import { NotificationsBell } from './notifications/NotificationsBell.tsx'
 import { NotificationToasts } from './notifications/NotificationToasts.tsx'

@@ -79,6 +79,25 @@ test('a list follows an outside agent, and without news nothing is drawn', async
   assert.equal(await drawn(), 0)
 })
 
+test('a link says what became of an item that isn’t there any more', async (t) => {
+  const { page, backEnd, tell } = await openApp(t)
+  const old = await addBlock(backEnd, 'Old', 'First text')
+  await backEnd.request('renderer', 'POST', `/blocks/${old.id}/archive`)
+  const gone = await addBlock(backEnd, 'Gone', 'Second text')
+  await backEnd.request('renderer', 'DELETE', `/blocks/${gone.id}`)
+
+  for (const [id, fate, place] of [
+    [old.id, '“Old” is archived', 'Show in Archive'],
+    [gone.id, '“Gone” was deleted', 'Show in Recently deleted'],
+  ] as const) {
+    await tell.deepLink({ kind: 'block', id })
+    await page.getByRole('region', { name: fate }).getByRole('button', { name: place }).click()
+    await page.getByRole('row', { name: fate.slice(1, 4) }).waitFor()
+  }
+  await tell.deepLink({ kind: 'prompt', id: 'never-there' })
+  await page.getByText('This prompt isn’t in your library').waitFor()
+})
+
 test('links and notifications open their item, but never drop an edit unasked', async (t) => {
   const { page, backEnd, tell } = await openApp(t)
   const linked = await addBlock(backEnd, 'Linked', 'First text')

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { guardWindow } from '../foundation/unsavedForms.ts'
+import { guardWindow } from '../foundation/state/unsavedForms.ts'
 
 /** Closing the window asks about unsaved work, like every other way out of a screen. */
 export function useCloseGuard() {

@@ -29,7 +29,7 @@ export function VariableFields({ draft, onChange, isNew, start, updatedAt }: Var
     goToValue()
   }, [])
   return (
-    <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto px-4 pt-1 pb-4">
+    <div className="flex min-h-0 flex-1 flex-col gap-3 scrolls-4 pt-1 pb-4">
       <NameField draft={draft} onChange={onChange} isNew={isNew} start={start} />
       <div className="flex flex-col gap-1.5">
         <Label htmlFor={`${id}-description`}>Description</Label>

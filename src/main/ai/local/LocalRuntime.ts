@@ -4,12 +4,9 @@
  */
 
 import { randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { LocalRuntimeStatus, RunTimings } from '../../../shared/ai/localModel.ts'
-import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { parseJson } from '../../../shared/json/parseJson.ts'
 import { logDiagnosticsEvent } from '../../log/log.ts'
 import {
   LOCAL_RUNTIME_MESSAGES,
@@ -18,8 +15,9 @@ import {
   type LocalRuntimeLease,
 } from '../localModel.ts'
 import { findInstalledModel, type InstalledModel } from './modelsFolder.ts'
-import { findFreePort, isSamePath, killPid, processPath } from './processes.ts'
+import { findFreePort, killPid } from './processes.ts'
 import { llamaServerArgs, llamaServerEnv, type ServerCommand } from './release.ts'
+import { endRecordedServer, removeServerRecord, writeServerRecord } from './serverRecord.ts'
 import { PortTaken, ServerRun } from './serverRun.ts'
 
 export const IDLE_STOP_MS = 10 * 60_000
@@ -27,7 +25,6 @@ const HEALTH_TIMEOUT_MS = 120_000
 const HEALTH_POLL_MS = 250
 const PROBE_TIMEOUT_MS = 2000
 const MOST_LAUNCHES = 2
-const RECORD_FILE = 'local-runtime.json'
 
 type RuntimeDeps = {
   dataFolder: () => string
@@ -177,20 +174,12 @@ export class LocalRuntime {
     if (this.#deps.idleMinutes() !== this.#idleMinutesSeen) this.#armIdle(this.#idleSince)
   }
 
-  /** For the start: ends a server of ours that outlived an earlier run, and no other process. */
+  /** For the start: ends a server of ours that outlived an earlier run. */
   async cleanupStale() {
-    const path = this.#recordPath()
-    const record = existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : null
-    this.#removeRecord()
-    if (!isPlainObject(record)) return
-    const { pid, exePath } = record
-    if (!Number.isInteger(pid) || typeof exePath !== 'string') return
-    const programs = (['processor', 'graphics'] as const).map(
-      (runtime) => this.#deps.resolveCommand(runtime)?.exePath,
+    const programs = (['processor', 'graphics'] as const).flatMap(
+      (runtime) => this.#deps.resolveCommand(runtime)?.exePath ?? [],
     )
-    if (!programs.some((program) => program && isSamePath(program, exePath))) return
-    const running = await processPath(Number(pid))
-    if (running && isSamePath(running, exePath)) killPid(Number(pid))
+    await endRecordedServer(this.#deps.dataFolder(), programs)
   }
 
   #ensureRunning(): Promise<Endpoint> {
@@ -245,7 +234,8 @@ export class LocalRuntime {
     }
     const args = [watchdog.script, JSON.stringify(job)]
     const run = new ServerRun(watchdog.program, args, llamaServerEnv(process.env, token), {
-      onServer: (pid) => this.#writeRecord({ pid, exePath: command.exePath }),
+      onServer: (pid) =>
+        writeServerRecord(this.#deps.dataFolder(), { pid, exePath: command.exePath }),
       onExit: () => this.#runEnded(run),
     })
     this.#run = run
@@ -302,7 +292,7 @@ export class LocalRuntime {
   #forget() {
     this.#run = null
     this.#endpoint = null
-    this.#removeRecord()
+    removeServerRecord(this.#deps.dataFolder())
   }
 
   /** One failure is told to the request that met it; from the second on, the settings show it. */
@@ -325,21 +315,5 @@ export class LocalRuntime {
     this.#idleTimer = setTimeout(() => {
       if (this.#leases === 0) this.stop()
     }, left).unref()
-  }
-
-  #recordPath(): string {
-    return join(this.#deps.dataFolder(), RECORD_FILE)
-  }
-
-  #writeRecord(record: { pid: number; exePath: string }) {
-    try {
-      writeFileSync(this.#recordPath(), JSON.stringify(record))
-    } catch {} // Only the next start would use it.
-  }
-
-  #removeRecord() {
-    try {
-      rmSync(this.#recordPath(), { force: true })
-    } catch {} // The next start looks whose process it names.
   }
 }

@@ -119,7 +119,7 @@ test('the model that was installed last counts; leftovers go, a younger download
   write('notes.txt', 'x', 50)
   const installed = findInstalledModel(folder)
   assert.deepEqual([installed?.version, installed?.toolLevel], [3, 'small'])
-  await cleanUpModelsFolder(folder, { sleep: async () => {} })
+  await cleanUpModelsFolder(folder)
   assert.deepEqual(readdirSync(models).sort(), ['m-3.gguf', 'm-3.json', 'm-6.part1', 'notes.txt'])
 })
 

@@ -1,6 +1,5 @@
 /** The model on this computer, and those that it could have. */
 
-import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { MODEL_SERVER } from '../../../shared/addresses.ts'
 import type {
@@ -102,7 +101,7 @@ export async function prepareLocalModel() {
   // A server that can't be ended does no harm to the start.
   await runtime.cleanupStale().catch(() => {})
   try {
-    await cleanUpModelsFolder(dataFolder(), { sleep })
+    await cleanUpModelsFolder(dataFolder())
   } catch (error) {
     console.error('[Brindlewick] Could not tidy the local model folder:', error)
   }

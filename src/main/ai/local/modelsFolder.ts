@@ -6,6 +6,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ModelToolLevel } from '../../../shared/ai/localModel.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
@@ -120,15 +121,9 @@ export function writePartRecord(path: string, record: PartRecord): Promise<void>
 const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES']
 const BUSY_BACKOFF_MS = [100, 200, 400, 800, 1600, 2000, 3000]
 
-export type Sleep = (ms: number) => Promise<unknown>
-
 /** Tries again while another program, often one that looks for viruses, holds the file. */
-export async function retryWhileBusy<Result>(
-  operation: () => Promise<Result>,
-  sleep: Sleep,
-  delays: readonly number[] = BUSY_BACKOFF_MS,
-): Promise<Result> {
-  for (const delay of delays) {
+export async function retryWhileBusy<Result>(operation: () => Promise<Result>): Promise<Result> {
+  for (const delay of BUSY_BACKOFF_MS) {
     try {
       return await operation()
     } catch (error) {
@@ -141,10 +136,7 @@ export async function retryWhileBusy<Result>(
 }
 
 /** For the start: removes what an older download or an interrupted installation left. */
-export async function cleanUpModelsFolder(
-  dataFolder: string,
-  { sleep, busyDelaysMs }: { sleep: Sleep; busyDelaysMs?: readonly number[] },
-) {
+export async function cleanUpModelsFolder(dataFolder: string) {
   const folder = modelsDir(dataFolder)
   const installed = findInstalledModel(dataFolder)
   const own = installed && manifestFileName(installed.name, installed.version)
@@ -159,7 +151,7 @@ export async function cleanUpModelsFolder(
     if (stays) continue
     const remove = () => rm(join(folder, file), { force: true })
     // What stays now goes at the next start.
-    await retryWhileBusy(remove, sleep, busyDelaysMs).catch(() => {})
+    await retryWhileBusy(remove).catch(() => {})
   }
 }
 

@@ -10,7 +10,7 @@ import {
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
-import { versionCountNews } from '../../library/listNews.ts'
+import { versionCountNews } from '../../library/lists/listNews.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
 import { answerNews, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import {

@@ -1,6 +1,6 @@
 import { FolderInputSchema, FolderPatchSchema } from '../../../shared/schemas/folders.ts'
 import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
-import { foldersSince } from '../../library/listReads.ts'
+import { foldersSince } from '../../library/lists/listReads.ts'
 import { answerNews } from '../answerRead.ts'
 import {
   libraryOf,

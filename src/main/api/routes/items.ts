@@ -1,6 +1,6 @@
 import type { Block, BlockVersion, Prompt, PromptVersion } from '../../../shared/items.ts'
 import { type CopyInput, CopyInputSchema } from '../../../shared/schemas/blocks.ts'
-import { itemToEvaluate } from '../../library/itemToEvaluate.ts'
+import { itemToEvaluate } from '../../library/evaluation.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { type Route, route } from '../route.ts'
 

@@ -7,9 +7,13 @@ import {
   clearRuntimeValueHistory,
   getRuntimeValueHistory,
   rememberRuntimeValues,
-} from '../../library/runtimeValues.ts'
-import { unresolvedNews } from '../../library/variableReports.ts'
-import { createVariable, deleteVariable, updateVariable } from '../../library/variables.ts'
+} from '../../library/variables/runtimeValues.ts'
+import { unresolvedNews } from '../../library/variables/variableReports.ts'
+import {
+  createVariable,
+  deleteVariable,
+  updateVariable,
+} from '../../library/variables/variables.ts'
 import { RUNTIME_HISTORY_PATH } from '../accessRules.ts'
 import { answerNews, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import { HttpError } from '../errors.ts'

@@ -9,8 +9,8 @@ import { LibraryRuleError, requireLibrary } from '../../storage/libraries.ts'
 import type { Bundle } from '../bundle.ts'
 import { Pacer } from '../json/Pacer.ts'
 import { timeOf } from '../kinds/fields.ts'
+import type { ImportedIds } from '../kinds/importedIds.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
-import type { ImportedIds } from './importedIds.ts'
 
 /** Refuses what can't be imported before anything changes. */
 export function requireImportTarget(db: DatabaseSync, libraryId: string, bundle: Bundle): Library {

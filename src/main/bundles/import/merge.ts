@@ -6,12 +6,12 @@ import { updateSettings } from '../../storage/settings.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
-import { ImportedIds } from './importedIds.ts'
+import { ImportedIds } from '../kinds/importedIds.ts'
 import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
 import { bundleIds } from './replace.ts'
 
 /** From ids in the bundle to items that the library has already, which take their place. */
-export type Reuse = { folders?: Record<string, string>; blocks?: Record<string, string> }
+type Reuse = { folders?: Record<string, string>; blocks?: Record<string, string> }
 
 export type MergeResult = {
   summary: ImportSummary

@@ -24,8 +24,8 @@ import { onCommit, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { deleteAllWebHistory } from '../../web/webHistory.ts'
 import type { Bundle, BundleList, Entry } from '../bundle.ts'
+import { ImportedIds } from '../kinds/importedIds.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
-import { ImportedIds } from './importedIds.ts'
 import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
 
 /** Puts a bundle in the place of all that a library holds, or leaves the library as it is. */

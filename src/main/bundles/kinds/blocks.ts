@@ -1,5 +1,5 @@
-import { rowToAiMarker } from '../../storage/records.ts'
 import { parseTags } from '../../storage/storedLists.ts'
+import { rowToAiMarker } from '../../storage/versionRecords.ts'
 import {
   assertId,
   assertIdOrNone,

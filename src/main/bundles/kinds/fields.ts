@@ -23,7 +23,7 @@ export function assertIdOrNone(value: unknown, label: string, source: BundleSour
   if (value !== null && value !== undefined) assertId(value, label, source)
 }
 
-export function invalid(label: string, value: unknown) {
+function invalid(label: string, value: unknown) {
   return new BundleImportError(`Bundle contains an invalid ${label}: "${value}".`)
 }
 

@@ -5,7 +5,7 @@ import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { readNullable, readText, UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import type { Bundle, BundleList, BundleSource, Entry } from '../bundle.ts'
-import type { ImportedIds } from '../import/importedIds.ts'
+import type { ImportedIds } from './importedIds.ts'
 
 /** One list of a bundle: how its entries are written, checked and stored. */
 export type BundleKind = {

@@ -2,15 +2,15 @@ import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import type { PromptVersion, SkillFields } from '../../../shared/items.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptString } from '../../storage/encryption.ts'
+import { skillJson } from '../../storage/records.ts'
+import { parseTags } from '../../storage/storedLists.ts'
 import {
   isBlockSnapshot,
   isFileSnapshot,
   type PromptVersionRow,
   rowToAiMarker,
-  skillJson,
   versionSkill,
-} from '../../storage/records.ts'
-import { parseTags } from '../../storage/storedLists.ts'
+} from '../../storage/versionRecords.ts'
 import { BundleImportError, type BundleSource, type Entry } from '../bundle.ts'
 import {
   assertId,

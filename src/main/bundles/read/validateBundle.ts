@@ -16,7 +16,7 @@ import type { BundleKind } from '../kinds/kind.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 
 /** Everything but the attachments, which are taken out before. */
-export type ReadBundle = Omit<Bundle, 'attachments'>
+type ReadBundle = Omit<Bundle, 'attachments'>
 
 /**
  * Checks a parsed bundle and brings older forms up to date. What passes can be stored, listed,

@@ -15,7 +15,7 @@ import type { CarriedFile } from '../kinds/kind.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 import { listRows } from './listRows.ts'
 
-export type ExportSource = {
+type ExportSource = {
   db: DatabaseSync
   pace: Pacer
   /** Called for each text and file that can't be read. Without it, the first one ends the export. */

@@ -9,7 +9,7 @@ import { runAsClient } from '../../storage/requestContext.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { createExpectedOutput, getExpectedOutputs } from '../expectedOutputs.ts'
 import { createFolder } from '../folders.ts'
-import { listBlocks } from '../listReads.ts'
+import { listBlocks } from '../lists/listReads.ts'
 import { createNote, getNotes } from '../notes.ts'
 import { createPrompt, getPrompt, setPromptArchived, updatePrompt } from '../prompts/prompts.ts'
 import { getPromptVersions } from '../prompts/promptVersions.ts'
@@ -121,7 +121,7 @@ test('used-by lists each active dynamic prompt once, for any id', (t) => {
 
   const usedBy = [{ id: used.id, name: 'Used', libraryId: 'local' }]
   assert.deepEqual(
-    listBlocks(['local'], false).map((block) => block.usedBy),
+    [...listBlocks(['local'], false)].flat().map((block) => block.usedBy),
     [[], usedBy],
   )
   assert.deepEqual(getBlockWithUsedBy(odd)?.usedBy, usedBy)

@@ -8,11 +8,9 @@ import type { DatabaseSync } from 'node:sqlite'
 import {
   type AiMarker,
   type Block,
-  type BlockRef,
   type BlockVersion,
   PERSONAL_LIBRARY_ID,
   type SavedBlock,
-  type SaveMode,
   type UsedByPrompt,
 } from '../../../shared/items.ts'
 import type { BlockInput, BlockPatch, CopyInput } from '../../../shared/schemas/blocks.ts'
@@ -26,11 +24,10 @@ import {
   normalizeRating,
   type PromptRow,
   rowToBlock,
-  rowToBlockVersion,
 } from '../../storage/records.ts'
 import { rowSlices } from '../../storage/rowSlices.ts'
-import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
+import { rowToBlockVersion } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
 import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from '../folders.ts'
@@ -38,9 +35,9 @@ import { isLive, markDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { toStoredPrompt } from '../prompts/promptRows.ts'
 import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
-import { mayNameSql } from '../promptsNaming.ts'
 import { assertReadable } from '../unreadable.ts'
 import { addBlock, captureBlockVersion, tagsMoved, withText, wordsChanged } from './blockRows.ts'
+import { attachUsedBy, buildUsedByMap, getPromptRefsForUsedBy } from './usedBy.ts'
 
 type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
 
@@ -95,51 +92,6 @@ export function getBlockWithUsedBy(
 ): BlockWithUsedBy | null {
   const block = getBlock(id, libraryId)
   return block && attachUsedBy(block, buildUsedByMap(getPromptRefsForUsedBy(visibleScope(), id)))
-}
-
-/** What tells which blocks a prompt uses. */
-type PromptRefs = UsedByPrompt & { saveMode: SaveMode; blockRefs: BlockRef[] }
-
-/** The active dynamic prompts, oldest first; with a block's id perhaps only those that name it. */
-export function getPromptRefsForUsedBy(libraries: Libraries, blockId?: string): PromptRefs[] {
-  const scope = scopeSql(libraries)
-  const mayName = blockId === undefined ? ANY_PROMPT : mayNameSql([blockId])
-  const rows = getDb()
-    .prepare(`
-      SELECT id, name, workspace_id, save_mode, block_ids FROM prompts
-      WHERE ${scope.sql} AND archived_at IS NULL AND deleted_at IS NULL AND save_mode = 'dynamic'
-        AND ${mayName.sql}
-      ORDER BY created_at, rowid`)
-    .all(...scope.params, ...mayName.params) as PromptRow[]
-  return rows.map((row) => ({
-    id: row.id,
-    name: row.name,
-    libraryId: row.workspace_id,
-    saveMode: row.save_mode,
-    blockRefs: parseBlockRefs(row.block_ids) ?? [],
-  }))
-}
-
-/** By block id; a prompt that uses a block twice is listed once. */
-export function buildUsedByMap(prompts: readonly PromptRefs[]): Map<string, UsedByPrompt[]> {
-  const usedBy = new Map<string, UsedByPrompt[]>()
-  for (const { id, name, libraryId, saveMode, blockRefs } of prompts) {
-    if (saveMode !== 'dynamic') continue
-    const prompt = { id, name, libraryId }
-    for (const blockId of new Set(blockRefs.map((ref) => ref.blockId))) {
-      const list = usedBy.get(blockId)
-      if (list) list.push(prompt)
-      else usedBy.set(blockId, [prompt])
-    }
-  }
-  return usedBy
-}
-
-export function attachUsedBy<Item extends Block>(
-  block: Item,
-  usedBy: ReadonlyMap<string, UsedByPrompt[]>,
-): Item & { usedBy: UsedByPrompt[] } {
-  return { ...block, usedBy: usedBy.get(block.id) ?? [] }
 }
 
 export function createBlock(
@@ -304,8 +256,6 @@ export function deleteBlockCascade(db: DatabaseSync, ids: readonly string[]) {
   deleteExpectedOutputsForEntities('block', ids)
   db.prepare(`DELETE FROM blocks WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
 }
-
-const ANY_PROMPT = { sql: 'TRUE', params: [] }
 
 function selectBlocks(libraries: Libraries, where: string, order: string): Block[] {
   const scope = scopeSql(libraries)

@@ -14,8 +14,8 @@ import { rowToBlock } from '../../storage/records.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { addBlock, withText, wordsChanged } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock, updateEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
-import { canUseBlocksOf, embeddedElsewhere } from '../crossLibrary.ts'
 import { assertReadable } from '../unreadable.ts'
+import { canUseBlocksOf, embeddedElsewhere } from './crossLibrary.ts'
 import type { StoredPrompt } from './promptRows.ts'
 
 export class BlocksCodeError extends AppError {

@@ -20,8 +20,8 @@ import { getDb } from '../../storage/database.ts'
 import { readNullable, UNREADABLE } from '../../storage/encryption.ts'
 import { aiAppAccessFor, listLibraries } from '../../storage/libraries.ts'
 import { type BlockRow, isTextLost, rowFormat } from '../../storage/records.ts'
-import { canUseBlocksOf } from '../crossLibrary.ts'
 import { decryptOnce, type PlainTexts } from '../plainTexts.ts'
+import { canUseBlocksOf } from './crossLibrary.ts'
 import { type PromptStepRow, promptStepRows } from './setSteps.ts'
 
 export type ComposedBlocks = {

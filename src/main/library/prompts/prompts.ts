@@ -19,12 +19,12 @@ import { assertCanWrite } from '../../storage/writeRules.ts'
 import { tagsMoved } from '../blocks/blockRows.ts'
 import { deleteBlockCascade } from '../blocks/blocks.ts'
 import { copyEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
-import { assertNewRefs, assertNoCrossLibraryRefs } from '../crossLibrary.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
 import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
 import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { assertReadable } from '../unreadable.ts'
+import { assertNewRefs, assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import {
   blockRefsJson,
   findStoredPrompt,

@@ -20,7 +20,7 @@ import { mergeNames, skillVariableNames } from '../../../shared/text/variableUsa
 import { getDb } from '../../storage/database.ts'
 import { readBlockFormat } from '../../storage/settings.ts'
 import { assertReadable } from '../unreadable.ts'
-import { getVariablesNamed } from '../variables.ts'
+import { getVariablesNamed } from '../variables/variables.ts'
 import {
   composeDynamicBlocks,
   promptSetSections,
@@ -30,7 +30,7 @@ import {
 import { getPrompt } from './prompts.ts'
 import { listFiles, resolveFileSummaries, skillFileChecks } from './skillFileStore.ts'
 
-export class RuntimeValueNotAllowedError extends AppError {
+class RuntimeValueNotAllowedError extends AppError {
   constructor(problem: string) {
     super(400, problem)
   }

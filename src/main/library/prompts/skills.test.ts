@@ -5,7 +5,7 @@ import { DESCRIPTION_NEEDED } from '../../../shared/skills/readSkill.ts'
 import { readZip } from '../../../shared/skills/readZip.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { createFolder } from '../folders.ts'
-import { createVariable } from '../variables.ts'
+import { createVariable } from '../variables/variables.ts'
 import { createPrompt, deletePrompt, getPrompt, getPrompts, updatePrompt } from './prompts.ts'
 import { createPromptFromCode } from './saveFromCode.ts'
 import {

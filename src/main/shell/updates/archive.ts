@@ -52,15 +52,16 @@ export async function installUpdate(archive: string, sha256: string, folder: str
   const [fresh, former] = [`${folder}.new`, `${folder}.former`]
   rmSync(fresh, { recursive: true, force: true })
   mkdirSync(fresh, { recursive: true })
-  // Every system that we run on has this program.
-  await promisify(execFile)('tar', ['-xzf', archive, '-C', fresh])
-
-  rmSync(former, { recursive: true, force: true })
-  if (existsSync(folder)) renameSync(folder, former)
   try {
+    // Every system that we run on has this program.
+    await promisify(execFile)('tar', ['-xzf', archive, '-C', fresh])
+    rmSync(former, { recursive: true, force: true })
+    if (existsSync(folder)) renameSync(folder, former)
     renameSync(fresh, folder)
   } catch (error) {
-    if (existsSync(former)) renameSync(former, folder)
+    if (!existsSync(folder) && existsSync(former)) renameSync(former, folder)
+    // On a full disk, it would keep the room that the next try needs.
+    rmSync(fresh, { recursive: true, force: true })
     throw error
   }
   rmSync(former, { recursive: true, force: true })

@@ -7,7 +7,7 @@ export const UPDATE_CHANNEL_FILE = 'update-channel.txt'
 const DEFAULT_CHANNEL = 'latest'
 
 /** Which channel a build writes down, and which one it follows because an earlier build did. */
-export function updateChannelFor(
+function updateChannelFor(
   currentVersion: string,
   remembered: string | null,
 ): { remember: string | null; read: string | null } {

@@ -14,7 +14,7 @@ import {
   INSTALL_UPDATE_CHANNEL,
 } from '../../../bridge/channels.ts'
 import type { UpdateState } from '../../../bridge/types.ts'
-import { BridgeHost } from '../../../platform/bridgeHost.ts'
+import { BridgeHost } from '../../../platform/window/bridgeHost.ts'
 import { updateSettings } from '../../storage/settings.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { Updates, updateErrorMessage, updateSource } from './updates.ts'
@@ -162,6 +162,8 @@ test('only a check that the person asked for says that it failed', async (t) => 
 test('other failures are not blamed on the connection', () => {
   const message = 'Couldn’t check for updates. Brindlewick tries again later.'
   assert.equal(updateErrorMessage(new Error('bad signature')), message)
+  const full = Object.assign(new Error('write'), { code: 'ENOSPC' })
+  assert.match(updateErrorMessage(full), /^The disk is full/)
 })
 
 test('the same version is no update', async (t) => {

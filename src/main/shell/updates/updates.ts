@@ -11,12 +11,13 @@ import {
   UPDATE_STATE_CHANNEL,
 } from '../../../bridge/channels.ts'
 import type { UpdateState } from '../../../bridge/types.ts'
-import type { AppWindow } from '../../../platform/appWindow.ts'
-import type { BridgeHost } from '../../../platform/bridgeHost.ts'
+import type { AppWindow } from '../../../platform/window/appWindow.ts'
+import type { BridgeHost } from '../../../platform/window/bridgeHost.ts'
 import { UPDATE_FEED } from '../../../shared/addresses.ts'
 import type { UpdateDiagnostics } from '../../diagnostics/sources.ts'
 import { logDiagnosticsEvent } from '../../log/log.ts'
 import { isDbOpen } from '../../storage/database.ts'
+import { diskProblem } from '../../storage/diskProblems.ts'
 import { getSettings, onSettingsSaved } from '../../storage/settings.ts'
 import { downloadUpdate, installUpdate } from './archive.ts'
 import { followRememberedChannel } from './channel.ts'
@@ -97,9 +98,15 @@ export class Updates {
 
     onSettingsSaved(({ autoInstallUpdates }) => this.#applyAutoInstall(autoInstallUpdates))
     this.#setState({ status: 'idle' })
+  }
+
+  /** Begins to look for new versions. The library is open by then, or it can't be opened. */
+  start() {
+    const { source } = this.#options
+    if (!source) return
     const check = () => this.check(false)
     this.#timers.push(
-      setTimeout(check, options.source.firstCheckMs).unref(),
+      setTimeout(check, source.firstCheckMs).unref(),
       setInterval(check, CHECK_EVERY_MS).unref(),
     )
   }
@@ -228,6 +235,8 @@ export class Updates {
 
 /** The sentence for the person; the log has the error itself. */
 export function updateErrorMessage(error: unknown): string {
+  const problem = diskProblem(error)
+  if (problem) return problem.message
   // The reason why a request failed stands in the causes of its error.
   return UNREACHABLE.test(inspect(error))
     ? 'Couldn’t reach the update server. Check your internet connection; Brindlewick tries again later.'

@@ -1,8 +1,8 @@
 /** The groups in which a local model is offered the library tools, and which of them are on. */
 import type { ModelToolLevel } from '../../ai/localModel.ts'
 import { isPlainObject } from '../../isPlainObject.ts'
+import { CHAT_TOOL_CATEGORY_IDS, type ChatToolCategoryId } from '../categoryIds.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
-import { CHAT_TOOL_CATEGORY_IDS, type ChatToolCategoryId } from './categoryIds.ts'
 
 type ChatToolCategory = {
   id: ChatToolCategoryId

@@ -1,11 +1,12 @@
 /** Which tools go with a message of a chat, by name. */
+
+import type { ChatToolCategoryId } from '../categoryIds.ts'
 import {
   CHAT_TOOL_INFO,
   GUIDE_TOOL,
   LIBRARY_TOOL_NAMES,
   type LibraryToolName,
 } from '../words/toolInfo.ts'
-import type { ChatToolCategoryId } from './categoryIds.ts'
 import { routeToolCategories } from './routing.ts'
 
 export type ToolChoice = {

@@ -2,7 +2,7 @@
  * Chooses the groups of tools that a local model gets for a message: a small model does
  * best with few. The person's last two messages decide, by their words.
  */
-import { CHAT_TOOL_CATEGORY_IDS, type ChatToolCategoryId } from './categoryIds.ts'
+import { CHAT_TOOL_CATEGORY_IDS, type ChatToolCategoryId } from '../categoryIds.ts'
 
 const LOOK_UP = 'look\\s?up'
 

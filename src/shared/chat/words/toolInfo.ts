@@ -2,12 +2,14 @@
  * What chat says of each tool of the library: to the person in the lines and cards of a chat,
  * and to the local model, which gets short texts and few fields. The order is that of the tools.
  */
-import type { ChatToolCategoryId } from '../offering/categoryIds.ts'
+
+import type { ChatToolCategoryId } from '../categoryIds.ts'
+import type { ToolItemKind } from '../chats.ts'
 
 type ChatToolInfo = {
   category: ChatToolCategoryId
   /** Of a finished call. What it read or made is named when its result is an item of that kind. */
-  line: { done: string; failed: string; kind?: ItemKind }
+  line: { done: string; failed: string; kind?: ToolItemKind }
   /** Only tools that change the library have it: they ask first. An "item" is a block or prompt. */
   ask?: { does: string; kind: AskKind }
   /** The local model's description. */
@@ -16,8 +18,7 @@ type ChatToolInfo = {
   localFields?: readonly string[]
 }
 
-export type ItemKind = 'block' | 'prompt' | 'folder'
-type AskKind = ItemKind | 'item' | 'variable' | 'note' | 'expected output'
+type AskKind = ToolItemKind | 'item' | 'variable' | 'note' | 'expected output'
 
 const BLOCKS_CODE_SHORT =
   '`code` is JSON text: {"brindlewickFormat":"blocks/v1","blocks":[...]}. Each entry in blocks is an existing block, {"id":"<block id>"}, or a new one, {"name":"...","type":"...","content":"...","saveToBlocksLibrary":true}.'

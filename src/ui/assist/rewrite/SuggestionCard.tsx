@@ -154,7 +154,7 @@ function warningsOf({ missingTokens, partial, sentText }: Suggestion, text: stri
 }
 
 /** The two texts line by line; blank lines don't count. */
-export function Changes({ from, to }: { from: string; to: string }) {
+function Changes({ from, to }: { from: string; to: string }) {
   const lines = useMemo(() => diffLines(from, to, { ignoreBlankLines: true }), [from, to])
   if (lines.every(({ kind }) => kind === 'same')) {
     return (

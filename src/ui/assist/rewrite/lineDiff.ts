@@ -60,7 +60,7 @@ function diffMiddle(old: readonly string[], next: readonly string[]): DiffLine[]
   return [...lines, ...old.slice(i).map(removed), ...next.slice(j).map(added)]
 }
 
-export function splitLines(text: string, ignoreBlankLines: boolean): string[] {
+function splitLines(text: string, ignoreBlankLines: boolean): string[] {
   if (text === '') return []
   const lines = text.split(/\r\n?|\n/)
   return ignoreBlankLines ? lines.filter((line) => line.trim() !== '') : lines

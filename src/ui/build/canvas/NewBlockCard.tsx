@@ -51,7 +51,8 @@ export const NewBlockCard = memo(
               aria-label="New block type"
               value={draft.type}
               onChange={(type) => changeDraft({ type })}
-              className="h-8 @min-[560px]/canvas:w-32"
+              // Below the name, it is as wide as the text.
+              className="h-8 @min-[560px]/canvas:w-32 @max-[560px]/canvas:-mr-9 @max-[560px]/canvas:-ml-7 @max-[560px]/canvas:w-[calc(100%+4rem)]"
             />
           </>
         }

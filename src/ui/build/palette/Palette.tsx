@@ -76,7 +76,7 @@ function PaletteList({ isSet, libraryId, change }: PaletteProps) {
         )}
         <SidebarFilterNote />
       </div>
-      <RovingRows className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+      <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
         {palette.pageRows.map((entry) => (
           <PaletteCard key={entry.key} entry={entry} onAdd={() => addCard(entry.kind, entry.id)} />
         ))}

@@ -2,7 +2,7 @@ import { GripVertical } from 'lucide-react'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { isForControl } from '../../foundation/controls/isForControl.ts'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
-import { RowControls } from '../../foundation/controls/rowControls.ts'
+import { RowControls, useRowTabIndex } from '../../foundation/controls/rowControls.ts'
 import { useTakeHold } from '../../foundation/dragging/DragArea.tsx'
 import { useRovingRow } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
@@ -85,6 +85,7 @@ function EntryMark({ entry }: { entry: ArtifactEntry }) {
 const TEXT = 'line-clamp-2 text-small leading-4.5 text-text-2 select-none'
 
 function EntryText({ entry }: { entry: ArtifactEntry }) {
+  const tabIndex = useRowTabIndex()
   if (entry.kind === 'prompt') {
     const line = promptFirstLine(entry.data)
     return line && <p className={TEXT}>{line}</p>
@@ -99,6 +100,7 @@ function EntryText({ entry }: { entry: ArtifactEntry }) {
           <PopoverTrigger
             aria-label={`Preview ${name}`}
             title="Preview"
+            tabIndex={tabIndex}
             className="pl-2 text-small leading-4.5 text-accent group-hover/entry:bg-hover hover:underline"
           >
             more…

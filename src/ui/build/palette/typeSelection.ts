@@ -3,7 +3,7 @@
 export type TypeSelection = ReadonlySet<string> | null
 
 /** Nothing chosen, and everything, both mean all types. */
-export function normalizeTypeSelection(
+function normalizeTypeSelection(
   selected: ReadonlySet<string>,
   types: readonly string[],
 ): TypeSelection {

@@ -19,7 +19,7 @@ import { aiRunForSave, newLibraryBlockRuns } from './aiRuns.ts'
 import { codeToSave, savedEntries } from './blocksCode.ts'
 import { promptFields, setFields } from './requests.ts'
 
-export const KIND_WORDS = { prompt: 'prompt', skill: 'Skill', set: 'prompt set' } as const
+const KIND_WORDS = { prompt: 'prompt', skill: 'Skill', set: 'prompt set' } as const
 
 const NAME_MESSAGES: Readonly<Record<BuildKind, string>> = {
   prompt: 'Give this prompt a name to save it.',

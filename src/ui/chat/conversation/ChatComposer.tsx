@@ -93,7 +93,7 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
           </div>
           <div className="flex justify-end p-2 pt-0">
             {busy ? (
-              <Button variant="outline" size="sm" onClick={() => act(session.stop)}>
+              <Button variant="outline" size="sm" onClick={() => act(session.replies.stop)}>
                 <Square aria-hidden />
                 Stop
               </Button>

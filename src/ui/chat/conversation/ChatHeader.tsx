@@ -95,7 +95,12 @@ export function ChatHeader(props: ChatHeaderProps) {
         {onGetLocalModel && (
           <Button variant="outline" size="sm" onClick={onGetLocalModel}>
             <Download aria-hidden />
-            Download the free local model
+            <span>
+              <span className="@max-[560px]/chat:sr-only">Download the free </span>
+              <span className="inline-block @max-[560px]/chat:first-letter:uppercase">
+                local model
+              </span>
+            </span>
           </Button>
         )}
       </div>

@@ -23,12 +23,12 @@ export function ChatMessages({ chat, focusMessageBox, itemName, ...given }: Chat
   const { list, content, noteScroll } = useFollowedEnd(activeId, messages)
   // Always the same, or every message would be drawn anew with each piece of the last.
   const onRetry = useLatestCallback((messageId: string) => {
-    void session.retry(messageId)
+    void session.replies.retry(messageId)
     focusMessageBox()
   })
   const onAnswer = useLatestCallback<Parameters<MessageActions['onAnswer']>, void>(
     (approvalId, decision) => {
-      void session.answerApproval(approvalId, decision)
+      void session.replies.answerApproval(approvalId, decision)
       focusMessageBox()
     },
   )
@@ -48,7 +48,7 @@ export function ChatMessages({ chat, focusMessageBox, itemName, ...given }: Chat
       aria-label="Messages"
       data-messages
       onScroll={noteScroll}
-      className="min-h-0 flex-1 overflow-y-auto px-5 select-text"
+      className="min-h-0 flex-1 overflow-y-auto px-3 [scrollbar-gutter:stable_both-edges] select-text"
     >
       <div ref={content} className="mx-auto flex min-h-full max-w-180 flex-col gap-5 py-5">
         {chat.loading ? (

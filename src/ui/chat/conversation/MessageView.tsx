@@ -51,11 +51,13 @@ function OwnMessage({ message: { content, promptId }, ranName, onCopy }: Message
           <span className="truncate">Ran {ranName ?? 'a saved prompt'}</span>
         </p>
       )}
-      <p className="max-w-[85%] rounded-dialog bg-press px-3.5 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
-        {content}
-      </p>
-      <div className="opacity-0 group-hover:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100">
-        <CopyButton text={content} onCopy={onCopy} />
+      <div className="flex w-full flex-row-reverse items-end gap-1">
+        <p className="max-w-[85%] rounded-dialog bg-press px-3.5 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
+          {content}
+        </p>
+        <div className="shrink-0 opacity-0 group-hover:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100">
+          <CopyButton text={content} onCopy={onCopy} />
+        </div>
       </div>
     </div>
   )

@@ -95,7 +95,7 @@ export function ChatList(props: ChatListProps) {
           New chat
         </Button>
       </div>
-      <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">{list()}</div>
+      <div className="min-h-0 flex-1 scrolls-2 pb-3">{list()}</div>
       <DeleteQuestion
         chat={deleted}
         onClose={() => setDeleted(null)}

@@ -1,6 +1,6 @@
 import { Heart } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef } from 'react'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react'
+import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -30,7 +30,8 @@ const LINE_HEIGHT_WITH_MARKS = 46
 export function EntryList(props: EntryListProps) {
   const { entries, selectedKey, onSelect, onOpen, showsMarks } = props
   const list = useRef<HTMLDivElement>(null)
-  const groups = useLibraryGroups(entries)
+  const { libraries } = useLibraries()
+  const groups = useMemo(() => groupByLibrary(entries, libraries), [entries, libraries])
   const inOrder = groups.flatMap((group) => group.entries)
   const hasGroups = groups.length > 1
 
@@ -66,36 +67,32 @@ export function EntryList(props: EntryListProps) {
       aria-label="Prompts and blocks"
       tabIndex={selectedKey && inOrder.some(({ key }) => key === selectedKey) ? -1 : 0}
       onKeyDown={takeKey}
-      className="h-full overflow-y-auto px-1.5 pb-2 outline-none"
+      className="h-full scrolls-2 pb-2 outline-none"
     >
-      {groups.map(({ id, name, isReadOnly, entries }) => {
-        const height = showsMarks && entries.some(isMarked) ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT
-        return (
-          // biome-ignore lint/a11y/useSemanticElements: a group of options
-          <div key={id} role="group" aria-label={name}>
-            {hasGroups && (
-              <p className="sticky top-0 z-1 flex items-baseline justify-between gap-2 bg-surface px-2.5 pt-2 pb-1 text-caption font-medium text-text-3">
-                <span className="truncate">{name}</span>
-                {isReadOnly && <span className="font-normal">Read-only</span>}
-              </p>
+      {groups.map(({ id, name, isReadOnly, entries }) => (
+        // biome-ignore lint/a11y/useSemanticElements: a group of options
+        <div key={id} role="group" aria-label={name}>
+          {hasGroups && (
+            <p className="sticky top-0 z-1 flex items-baseline justify-between gap-2 bg-surface px-2 pt-2 pb-1 text-caption font-medium text-text-3">
+              <span className="truncate">{name}</span>
+              {isReadOnly && <span className="font-normal">Read-only</span>}
+            </p>
+          )}
+          <LineRun lines={entries} lineHeight={showsMarks ? heightWithMarks : LINE_HEIGHT}>
+            {(entry) => (
+              <EntryRow
+                key={entry.key}
+                entry={entry}
+                libraryName={hasGroups ? name : null}
+                isSelected={entry.key === selectedKey}
+                showsMarks={showsMarks && isMarked(entry)}
+                onSelect={() => onSelect(entry.key)}
+                onOpen={() => onOpen(entry)}
+              />
             )}
-            <LineRun lines={entries} lineHeight={height}>
-              {(entry) => (
-                <EntryRow
-                  key={entry.key}
-                  entry={entry}
-                  libraryName={hasGroups ? name : null}
-                  isSelected={entry.key === selectedKey}
-                  height={height}
-                  showsMarks={showsMarks && isMarked(entry)}
-                  onSelect={() => onSelect(entry.key)}
-                  onOpen={() => onOpen(entry)}
-                />
-              )}
-            </LineRun>
-          </div>
-        )
-      })}
+          </LineRun>
+        </div>
+      ))}
     </div>
   )
 }
@@ -104,14 +101,13 @@ interface EntryRowProps {
   entry: ArtifactEntry
   libraryName: string | null
   isSelected: boolean
-  height: number
   showsMarks: boolean
   onSelect: () => void
   onOpen: () => void
 }
 
 function EntryRow(props: EntryRowProps) {
-  const { entry, libraryName, isSelected, height, showsMarks, onSelect, onOpen } = props
+  const { entry, libraryName, isSelected, showsMarks, onSelect, onOpen } = props
   const Icon = getEntryIcon(entry)
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
@@ -124,9 +120,9 @@ function EntryRow(props: EntryRowProps) {
       onFocus={onSelect}
       onClick={onSelect}
       onDoubleClick={onOpen}
-      style={{ height }}
+      style={{ height: showsMarks ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT }}
       className={cn(
-        'flex cursor-pointer gap-2 rounded-row px-2.5 py-1.25 hover:bg-hover',
+        'flex cursor-pointer gap-2 rounded-row px-2 py-1.25 hover:bg-hover',
         !showsMarks && 'items-center',
         isSelected && 'bg-tint hover:bg-tint',
       )}
@@ -161,9 +157,15 @@ function isMarked({ favorite, rating }: ArtifactEntry): boolean {
   return favorite || rating !== null
 }
 
+function heightWithMarks(entry: ArtifactEntry): number {
+  return isMarked(entry) ? LINE_HEIGHT_WITH_MARKS : LINE_HEIGHT
+}
+
 /** The personal library comes first. */
-function useLibraryGroups(entries: readonly ArtifactEntry[]): LibraryGroup[] {
-  const { libraries } = useLibraries()
+function groupByLibrary(
+  entries: readonly ArtifactEntry[],
+  libraries: readonly Library[],
+): LibraryGroup[] {
   if (libraries.length <= 1) {
     return [{ id: PERSONAL_LIBRARY_ID, name: 'Items', isReadOnly: false, entries: [...entries] }]
   }

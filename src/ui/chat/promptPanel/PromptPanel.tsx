@@ -66,11 +66,11 @@ function LoadedPanel({ action }: PromptPanelProps) {
           showsMarks={choices.showsMarks}
         />
       </div>
-      <div className="min-h-0 flex-3 overflow-y-auto border-t">
+      <div className="min-h-0 flex-3 scrolls-4 border-t">
         {selected && !isOut ? (
           <EntryPreview key={selected.key} entry={selected} action={action} onOpen={open} />
         ) : (
-          <p className="flex h-full flex-col items-center justify-center gap-2 p-4 text-center text-balance text-text-3">
+          <p className="flex h-full flex-col items-center justify-center gap-2 py-4 text-center text-balance text-text-3">
             <Sparkles aria-hidden className="size-5" />
             Select a prompt or block above to preview it.
           </p>

@@ -3,7 +3,8 @@ import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import type { ChatMessage } from '../../../shared/chat/chats.ts'
 import { CHATS_DELETED_EVENT } from '../../foundation/state/windowEvents.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
-import { type ChatHost, ChatSession, type ChatState } from './ChatSession.ts'
+import { type ChatHost, ChatSession } from './ChatSession.ts'
+import type { ChatState, ChatStore } from './ChatStore.ts'
 import { type LiveToolLine, messagesWith } from './liveReply.ts'
 
 const NO_TOOLS: readonly LiveToolLine[] = []
@@ -41,8 +42,8 @@ export function useChatSession({ modelFor, ...host }: ChatSessionOptions): OpenC
       session.close()
     }
   }, [session])
-  const [subscribe] = useState(() => drawnOnceAFrame(session))
-  const state = useSyncExternalStore(subscribe, () => session.state)
+  const [subscribe] = useState(() => drawnOnceAFrame(session.store))
+  const state = useSyncExternalStore(subscribe, () => session.store.state)
 
   const { activeId, conversation, chats, live, pending } = state
   const here = live && live.chatId === activeId ? live : null
@@ -64,7 +65,7 @@ export function useChatSession({ modelFor, ...host }: ChatSessionOptions): OpenC
   }
 }
 
-function drawnOnceAFrame(session: ChatSession) {
+function drawnOnceAFrame(store: ChatStore) {
   return (draw: () => void) => {
     let frame = 0
     const drawSoon = () => {
@@ -73,7 +74,7 @@ function drawnOnceAFrame(session: ChatSession) {
         draw()
       })
     }
-    const unsubscribe = session.subscribe((isPiece) => (isPiece ? drawSoon() : draw()))
+    const unsubscribe = store.subscribe((isPiece) => (isPiece ? drawSoon() : draw()))
     return () => {
       cancelAnimationFrame(frame)
       unsubscribe()

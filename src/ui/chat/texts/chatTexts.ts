@@ -29,7 +29,7 @@ export const CHAT_MEMORY = {
 }
 
 /** "a, b and c". */
-export function listOf(parts: readonly string[]): string {
+function listOf(parts: readonly string[]): string {
   const last = parts.at(-1) ?? ''
   return parts.length > 1 ? `${parts.slice(0, -1).join(', ')} and ${last}` : last
 }

@@ -14,6 +14,25 @@ export function isSourceText(html: string): boolean {
   )
 }
 
+const FORMULA =
+  /<math\b(?:(?!<\/math>)[\s\S])*?<annotation[^>]*>([^<]*)<\/annotation>[\s\S]*?<\/math>/g
+
+/** Puts its source in the place of each formula that has one: the bare letters of x² are x2. */
+export function withFormulaSources(html: string): string {
+  return html.replace(FORMULA, '$1')
+}
+
+/** Formatted text as markdown; null where its plain form says as much. */
+export function pastedMarkdown(clipboard: DataTransfer): string | null {
+  const html = clipboard.getData('text/html')
+  if (!html || isSourceText(html)) return null
+  const { body } = new DOMParser().parseFromString(withFormulaSources(html), 'text/html')
+  const markdown = htmlToMarkdown(body)
+  const letters = (text: string) => text.replace(/\s/g, '')
+  const written = letters(markdown.replace(/\\([!-/:-@[-`{-~])/g, '$1'))
+  return written === '' || written === letters(clipboard.getData('text/plain')) ? null : markdown
+}
+
 export function htmlToMarkdown(html: HTMLElement): string {
   markWordLists(html)
   return joinBlocks(readBlocks(html)).trimEnd()
@@ -133,8 +152,13 @@ function readTable(table: HTMLTableElement): Block[] {
 }
 
 function fence(element: Element): string {
-  const code = codeText(element).replace(/^\n/, '').trimEnd()
-  const classes = `${element.className} ${element.querySelector('code')?.className ?? ''}`
+  const parts = element.querySelectorAll('code')
+  // Beside it, chats have the name of its language.
+  const isBeside = parts.length === 1 && parts[0].closest('pre > div') !== null
+  const code = codeText(isBeside ? parts[0] : element)
+    .replace(/^\n/, '')
+    .trimEnd()
+  const classes = `${element.className} ${parts[0]?.className ?? ''}`
   const language = /\blang(?:uage)?-([\w+#-]+)/.exec(classes)?.[1] ?? ''
   const rows = Array.from(code.matchAll(/`{3,}/g), ([row]) => row.length)
   const marker = '`'.repeat(Math.max(2, ...rows) + 1)

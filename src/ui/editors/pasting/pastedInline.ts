@@ -4,7 +4,8 @@ import { inlineNodes } from '../text/textDocument.ts'
 import { BOLD, ITALIC } from '../text/textGrammar.ts'
 import { writeText } from '../text/writeText.ts'
 
-export const SKIPPED = 'button, head, noscript, script, style, svg, template, title, [hidden]'
+export const SKIPPED =
+  'button, head, noscript, script, style, svg, template, title, [hidden], [aria-hidden=true]'
 
 export interface InlineText {
   text: string
@@ -19,6 +20,7 @@ export function inlineMarkdown({ text, marks }: InlineText): string {
 
 export function addInline(inline: InlineText, node: Node, marks = 0, keepsSpaces = false): void {
   if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces)
+  if (node instanceof MathMLElement) addText(inline, node.textContent, marks, false)
   if (!(node instanceof HTMLElement) || node.matches(SKIPPED)) return
   if (node.localName === 'br') {
     inline.text += '\n'
@@ -44,13 +46,16 @@ function addText(inline: InlineText, text: string, marks: number, keepsSpaces: b
   for (let count = 0; count < added.length; count += 1) inline.marks.push(marks)
 }
 
+/** The style of an element decides: some programs wrap all that they copy in a <b> that isn't bold. */
 function marksOf({ localName, style }: HTMLElement, marks: number): number {
-  const isBold = /^(?:bold(?:er)?|[5-9]\d\d)$/.test(style.fontWeight)
-  // Some programs wrap all that they copy in a <b> that isn't bold.
-  if (style.fontWeight && !isBold) return marks & ~BOLD
-  const bold = isBold || /^(?:b|strong)$/.test(localName) ? BOLD : 0
-  const italic = style.fontStyle === 'italic' || /^(?:em|i)$/.test(localName) ? ITALIC : 0
-  return marks | bold | italic
+  const { fontWeight, fontStyle } = style
+  const isBold = fontWeight
+    ? /^(?:bold(?:er)?|[5-9]\d\d)$/.test(fontWeight)
+    : marks & BOLD || /^(?:b|strong)$/.test(localName)
+  const isItalic = fontStyle
+    ? fontStyle === 'italic'
+    : marks & ITALIC || /^(?:em|i)$/.test(localName)
+  return (isBold ? BOLD : 0) | (isItalic ? ITALIC : 0)
 }
 
 /** What stands before and behind an element's text; null for what needs no signs. */
@@ -75,7 +80,8 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
     return ['~~', '~~']
   }
   // Without a sign, a power would be another number.
-  const isPower = localName === 'sup' && /^[+\-−]?(?:\d+|n)$/.test(text) && /[\w)]$/.test(before)
+  const isRaised = localName === 'sup' || style.verticalAlign === 'super'
+  const isPower = isRaised && /^[+\-−]?(?:\d+|n)$/.test(text) && /[\w)]$/.test(before)
   return isPower ? ['^', ''] : null
 }
 

@@ -17,7 +17,7 @@ import { markdownToPlainText } from '../../markdown/plainText.ts'
 import { readText } from '../text/readText.ts'
 import { inlineNodes } from '../text/textDocument.ts'
 import { writeText } from '../text/writeText.ts'
-import { htmlToMarkdown, isSourceText } from './pastedHtml.ts'
+import { htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
 import { readPastedText } from './pastedText.ts'
 
 export const Pasting = Extension.create({
@@ -28,6 +28,7 @@ export const Pasting = Extension.create({
     return [
       new Plugin({
         props: {
+          transformPastedHTML: withFormulaSources,
           clipboardParser: new PastedHtmlParser(schema),
           clipboardTextParser: (text, $context, isPlain) => readPlainText(text, $context, isPlain),
           transformPasted: (slice, { state }) => keepBlocksApart(slice, state.selection),

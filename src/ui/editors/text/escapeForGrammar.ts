@@ -2,9 +2,8 @@
 // than text. All others stay as they are.
 
 import { SEPARATOR } from '../../markdown/lineKinds.ts'
-import { textGrammar } from './textGrammar.ts'
+import { ASCII_PUNCTUATION, textGrammar } from './textGrammar.ts'
 
-const ASCII_PUNCTUATION = /[!-/:-@[-`{-~]/
 const BULLET_AT_LINE_START = /^ {0,3}[-+*](?=[ \t]|$)/
 const ORDERED_AT_LINE_START = /^ {0,3}\d{1,9}[.)](?=[ \t]|$)/
 const ENTITY_AT = /&(?:#x[a-f0-9]{1,6}|#\d{1,7}|[a-z][a-z0-9]{1,31});/iy

@@ -2,7 +2,7 @@
 
 import type { JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { BOLD, ESCAPED, ITALIC, type MarkedText } from './textGrammar.ts'
+import { ASCII_PUNCTUATION, BOLD, ESCAPED, ITALIC, type MarkedText } from './textGrammar.ts'
 
 /**
  * How a paragraph, list or list entry was laid out in the text that it was read from. It is
@@ -130,7 +130,12 @@ export function markedTextOf(paragraph: JSONContent): MarkedText {
   let start = 0
   for (const node of nodes) {
     const end = start + (node.text ?? '\n').length
-    marks.fill(marksOf(node), start, end)
+    const mark = marksOf(node)
+    marks.fill(mark, start, end)
+    // What is typed between two escaped signs gets their mark, too.
+    for (let index = start; mark & ESCAPED && index < end; index += 1) {
+      if (!ASCII_PUNCTUATION.test(text[index])) marks[index] &= ~ESCAPED
+    }
     start = end
   }
   return { text, marks }

@@ -21,6 +21,9 @@ export const ITALIC = 2
 /** It stood behind a backslash and keeps it, or it might mean something where it stands. */
 export const ESCAPED = 4
 
+/** What a backslash can stand before. */
+export const ASCII_PUNCTUATION = /[!-/:-@[-`{-~]/
+
 /** A paragraph's text, its line breaks as "\n", and the marks of each of its UTF-16 units. */
 export interface MarkedText {
   text: string

@@ -45,6 +45,11 @@ for (const [what, blocks, stored] of [
     '**word**\\*',
   ],
   [
+    'a letter typed between two escaped signs gets no backslash',
+    [paragraph(text('*a', 'escaped'), lineBreak, text('b*', 'escaped'))],
+    '\\*a\nb\\*',
+  ],
+  [
     'bold and italic, one in the other',
     [paragraph(text('a ', 'bold'), text('b', 'bold', 'italic'), text(' c', 'bold'))],
     '**a *b* c**',

@@ -16,6 +16,4 @@ export const blocks = {
     }
     return (await Promise.all(requests)).flat()
   },
-  /** One block, also one that a prompt embeds. */
-  get: (id: string) => ask('GET /blocks/:id', { id }),
 }

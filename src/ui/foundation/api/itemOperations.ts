@@ -18,6 +18,9 @@ export function itemOperations<
     news: (news: string) => askForNews(`GET ${root}?news`, { news }),
     archivedNews: (news: string) => askForNews(`GET ${root}?news`, { archived: true, news }),
 
+    /** Also one that is archived, or a block that a prompt embeds. */
+    get: (id: string) => ask(`GET ${root}/:id`, { id }),
+
     async create(input: Input, aiRunId?: string) {
       const libraryId = libraryForNew(input.folderId)
       return ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId))

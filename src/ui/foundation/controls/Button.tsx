@@ -4,10 +4,11 @@ import { useRowTabIndex } from './rowControls.ts'
 import { Spinner } from './Spinner.tsx'
 
 const VARIANTS = {
-  default: 'bg-fill text-white shadow-button enabled:hover:bg-fill-hover',
-  outline: 'border-line-2 bg-outlined text-text enabled:hover:bg-hover dark:enabled:hover:bg-press',
-  ghost: 'text-text-2 enabled:hover:bg-hover enabled:hover:text-text',
-  destructive: 'bg-danger-fill text-white shadow-button enabled:hover:bg-danger-fill-hover',
+  default: 'bg-fill text-white shadow-button not-disabled:hover:bg-fill-hover',
+  outline:
+    'border-line-2 bg-outlined text-text not-disabled:hover:bg-hover dark:not-disabled:hover:bg-press',
+  ghost: 'text-text-2 not-disabled:hover:bg-hover not-disabled:hover:text-text',
+  destructive: 'bg-danger-fill text-white shadow-button not-disabled:hover:bg-danger-fill-hover',
 }
 
 const SIZES = {

@@ -4,6 +4,10 @@ import { cn } from './cn.ts'
 /** 36 px high; in toolbars and headers give it `h-8`. Mark a wrong value with `aria-invalid`. */
 export function Input({ className, type = 'text', ...props }: ComponentProps<'input'>) {
   return (
-    <input type={type} className={cn('field h-9 w-full min-w-0 px-2.25', className)} {...props} />
+    <input
+      type={type}
+      className={cn('field h-9 w-full min-w-0 px-2.25 text-ellipsis', className)}
+      {...props}
+    />
   )
 }

@@ -20,7 +20,7 @@ export function defaultGraph3d(): boolean {
   return getWebGLSupport() === 'hardware'
 }
 
-export function isSoftwareRenderer(name: string): boolean {
+function isSoftwareRenderer(name: string): boolean {
   return SOFTWARE_RENDERER.test(name)
 }
 

@@ -7,7 +7,7 @@ export interface HelpTarget {
   anchor?: string
 }
 
-export interface Help {
+interface Help {
   /** Shows it on the Help screen, or beside the dialog that `origin` stands in. */
   openHelp(target: HelpTarget, origin?: Element): void
 }

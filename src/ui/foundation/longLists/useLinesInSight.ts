@@ -6,14 +6,14 @@ import { findScroller } from './scrolling.ts'
 const BUNDLE = 8
 
 /**
- * Which lines of a long run are to be drawn: from `first` up to, not including, `end`. All
- * lines have the same height, and `run` is the element that is as high as all of them. The lines
- * next to those in sight are among them, so that the keyboard can go there.
+ * Which lines of a long run are to be drawn: from `first` up to, not including, `end`. `heights` is
+ * the height of each, or where each begins, and `run` is the element that is as high as all of
+ * them. The lines next to those in sight are among them, so that the keyboard can go there.
  */
 export function useLinesInSight(
   run: RefObject<HTMLElement | null>,
   lineCount: number,
-  lineHeight: number,
+  heights: number | readonly number[],
 ): { first: number; end: number } {
   const [{ first, end }, setRange] = useState({ first: 0, end: 2 * BUNDLE })
 
@@ -29,14 +29,17 @@ export function useLinesInSight(
       for (const part of found.children) sizes.observe(part)
       found.addEventListener('scroll', look, { passive: true })
     }
+    function lineAt(y: number) {
+      return typeof heights === 'number' ? y / heights : heights.findLastIndex((top) => top <= y)
+    }
     function look() {
       const around = scroller ?? findScroller(element!)
       if (!around) return
       if (!scroller) follow(around)
       const sight = around.getBoundingClientRect()
       const { top } = element!.getBoundingClientRect()
-      const first = bundleAt((sight.top - top) / lineHeight - 1)
-      const end = bundleAt((sight.bottom - top) / lineHeight + 1) + BUNDLE
+      const first = bundleAt(lineAt(sight.top - top) - 1)
+      const end = bundleAt(lineAt(sight.bottom - top) + 1) + BUNDLE
       flushSync(() =>
         setRange((held) => (held.first === first && held.end === end ? held : { first, end })),
       )
@@ -49,7 +52,7 @@ export function useLinesInSight(
       sizes.disconnect()
       scroller?.removeEventListener('scroll', look)
     }
-  }, [run, lineHeight])
+  }, [run, heights])
 
   return { first: Math.min(first, lineCount), end: Math.min(end, lineCount) }
 }

@@ -44,7 +44,7 @@ function allTexts({ label, synonyms, place, description }: SearchedSetting): str
 }
 
 /** Letters and digits alone, so that "Don’t" is found by "dont". */
-export function normalize(text: string): string {
+function normalize(text: string): string {
   return text
     .toLowerCase()
     .replace(/['’]/g, '')

@@ -78,16 +78,7 @@ export function createLibraryLists({
     initial: EMPTY_UNRESOLVED,
     onChange: (unresolved) => onChange({ unresolved }),
   })
-  const all = [
-    blocks,
-    archivedBlocks,
-    prompts,
-    archivedPrompts,
-    folders,
-    variables,
-    versionCounts,
-    unresolved,
-  ]
+  const items = [blocks, archivedBlocks, prompts, archivedPrompts, folders, variables]
   const shownVersionCounts = () =>
     isFeatureOn(features(), 'versionHistory') ? versionCounts : undefined
 
@@ -102,20 +93,11 @@ export function createLibraryLists({
     reloadArchived: () => refreshTogether([archivedBlocks, archivedPrompts]),
     reloadVersionCounts: () => refreshTogether([shownVersionCounts()]),
     /** After a change to whole libraries. */
-    reloadAll: () =>
-      refreshTogether([
-        blocks,
-        archivedBlocks,
-        prompts,
-        archivedPrompts,
-        folders,
-        variables,
-        shownVersionCounts(),
-      ]),
+    reloadAll: () => refreshTogether([...items, shownVersionCounts()]),
     reloadUnresolved: () => unresolved.refresh(),
     /** The next reloads read everything afresh. */
     reset() {
-      for (const list of all) list.reset()
+      for (const list of [...items, versionCounts, unresolved]) list.reset()
     },
   }
 }

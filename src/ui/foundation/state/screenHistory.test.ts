@@ -5,7 +5,7 @@ import type { ScreenId } from './screens.ts'
 
 test('going back retraces the screens, and the one that is left is forgotten', () => {
   const blocks = placeAfter(FIRST_PLACE, 'blocks')
-  const archive = placeAfter(blocks, 'archive', { search: 'tone' })
+  const archive = placeAfter(blocks, 'archive', { search: 'tone', tab: 'archived' })
   assert.deepEqual(archive.history, ['home', 'blocks'])
 
   assert.deepEqual(placeBefore(archive), blocks)

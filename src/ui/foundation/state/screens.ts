@@ -25,10 +25,10 @@ import type { SettingsTarget } from '../settings/settingsTarget.ts'
 export interface ScreenRequests {
   home: undefined
   blocks: OpenRequest | CreateRequest
-  /** To edit a prompt, or to begin with blocks code or an empty prompt set. */
-  canvas: { prompt: Prompt } | { code: string } | { create: 'set' }
+  /** To edit a prompt, or to begin a new one, be it with blocks code. */
+  canvas: { prompt: Prompt } | { code: string } | { create: 'prompt' | 'set' }
   explorer: CreateRequest // a folder
-  archive: { search: string }
+  archive: { search: string; tab: 'archived' | 'deleted' }
   prompts: OpenRequest | CreateRequest // a static prompt
   document: { prompt: Prompt } | { create: 'document' | 'skill' }
   variables: OpenRequest | CreateRequest | { create: NewVariable }
@@ -47,7 +47,7 @@ export interface OpenRequest {
 }
 
 /** Asks a screen for the form of a new item. */
-export interface CreateRequest {
+interface CreateRequest {
   create: true
 }
 

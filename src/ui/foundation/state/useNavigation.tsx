@@ -3,7 +3,6 @@ import type { Prompt } from '../../../shared/items.ts'
 import { isFeatureOn } from '../../../shared/settings/features.ts'
 import { promptKindLabelId } from '../../../shared/text/categories.ts'
 import type { SettingsTarget } from '../settings/settingsTarget.ts'
-import { guardScreen } from '../unsavedForms.ts'
 import { dropHiddenScreens, FIRST_PLACE, placeAfter, placeBefore } from './screenHistory.ts'
 import {
   ITEM_SCREENS,
@@ -13,6 +12,7 @@ import {
   type ScreenId,
   type ScreenRequests,
 } from './screens.ts'
+import { guardScreen } from './unsavedForms.ts'
 import { useAppData } from './useAppData.tsx'
 import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
@@ -29,7 +29,7 @@ export type SearchTarget =
   | ItemTarget
   | { kind: 'folder'; id: string }
   | { kind: 'tag'; tag: string }
-  | { kind: 'archived'; name: string }
+  | { kind: 'archived' | 'deleted'; name: string }
 
 interface Navigation {
   /** Those that the person can see, in their order. */
@@ -162,8 +162,9 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
         changeFilters({ activeTags: new Set([target.tag]) })
         return goToScreen('explorer')
       case 'archived':
+      case 'deleted':
         changeFilters({ favoriteOnly: false, minRating: null })
-        return goToScreen('archive', { search: target.name })
+        return goToScreen('archive', { search: target.name, tab: target.kind })
     }
   }
 

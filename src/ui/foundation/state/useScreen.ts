@@ -1,7 +1,7 @@
 import { createContext, type RefObject, use, useLayoutEffect, useRef } from 'react'
-import { guardScreen } from '../unsavedForms.ts'
 import type { ScreenPlace } from './screenHistory.ts'
 import type { ScreenHandle, ScreenId, ScreenRequests } from './screens.ts'
+import { guardScreen } from './unsavedForms.ts'
 import { useRequired } from './useRequired.ts'
 
 /** Names the screen that a component belongs to; null above all screens. */

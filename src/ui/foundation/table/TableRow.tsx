@@ -9,7 +9,7 @@ import { STAYS } from './Table.tsx'
 
 export const TABLE_ROW_HEIGHT = 36
 
-export interface RowSelection {
+interface RowSelection {
   selected: boolean
   onToggleSelect: () => void
   disabled?: boolean | undefined

@@ -6,7 +6,7 @@ import { readStoredText, writeStored } from '../storedChoices.ts'
 const MIN_COLUMN_WIDTH = 80
 
 /** In pixels; a column that the person hasn't dragged has none. */
-export type ColumnWidths<Key extends string> = Readonly<Partial<Record<Key, number>>>
+type ColumnWidths<Key extends string> = Readonly<Partial<Record<Key, number>>>
 
 /** Column widths that the person drags; they are stored on this computer when a drag ends. */
 export function useResizableColumns<Key extends string>(storageKey: string) {

@@ -73,7 +73,7 @@ function LoadedViewer({ help, location, onNavigate }: HelpViewerProps & { help: 
           <div
             ref={page}
             onClick={follow}
-            className="min-h-0 min-w-0 flex-1 overflow-y-auto px-5 pt-5 pb-12 @min-[640px]:px-10"
+            className="min-h-0 min-w-0 flex-1 scrolls-5 pt-5 pb-12 @min-[640px]:scrolls-10"
           >
             <div className="mx-auto max-w-144">
               {history.length > 0 && (

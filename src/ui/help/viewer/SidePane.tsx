@@ -74,10 +74,7 @@ function Results({ results, query, onChoose }: ResultsProps) {
     )
   }
   return (
-    <ul
-      aria-label="Search results"
-      className="min-h-0 overflow-y-auto px-3 pb-3 @max-[640px]:max-h-72"
-    >
+    <ul aria-label="Search results" className="min-h-0 scrolls-3 pb-3 @max-[640px]:max-h-72">
       {results.map((result, index) => (
         <li key={`${result.slug}#${result.anchor}`}>
           <button
@@ -127,7 +124,7 @@ function Contents({ slug }: { slug: string | null }) {
     <nav
       ref={list}
       aria-label="Guides"
-      className="hidden min-h-0 flex-1 overflow-y-auto px-3 pb-4 @min-[640px]:block"
+      className="hidden min-h-0 flex-1 scrolls-3 pb-4 @min-[640px]:block"
     >
       {entry(null, help.home.title, true)}
       {help.sections.map(({ id, title, overview, guides }) => (

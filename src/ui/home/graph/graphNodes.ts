@@ -13,7 +13,7 @@ export const KIND_LABEL = {
   rating: 'Rating',
 } as const
 
-export type NodeKind = keyof typeof KIND_LABEL
+type NodeKind = keyof typeof KIND_LABEL
 
 export interface GraphNode {
   /** Its own among the nodes of a graph, and the same in the next one. */

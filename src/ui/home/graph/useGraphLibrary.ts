@@ -12,7 +12,7 @@ import { namesInBlock, namesInPrompt } from './graphData.ts'
 const SLICE_MS = 8
 
 /** What the graph is made of: Home's library, with the chats and embedded blocks if they show. */
-export interface GraphLibrary extends HomeLibrary {
+interface GraphLibrary extends HomeLibrary {
   embeddedBlocks: readonly ListedBlock[]
   chats: readonly ChatSummary[]
 }

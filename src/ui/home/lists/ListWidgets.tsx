@@ -38,7 +38,7 @@ function EntryList({ widget: { config }, entries, empty }: EntryListProps) {
   if (useAppData().loading) return null
   if (entries.length === 0) return <EmptyWidget>{empty}</EmptyWidget>
   return (
-    <RovingRows className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+    <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
       {entries.map((entry) => (
         <ArtifactRowMini
           key={entry.key}

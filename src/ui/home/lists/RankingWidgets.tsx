@@ -51,7 +51,7 @@ function RankedList({ ranked, showsKind, empty }: RankedListProps) {
   if (useAppData().loading) return null
   if (ranked.length === 0) return <EmptyWidget>{empty}</EmptyWidget>
   return (
-    <RovingRows className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
+    <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
       {ranked.map(({ entry, count }) => (
         <ArtifactRowMini key={entry.key} entry={entry} showsKind={showsKind}>
           <span className="shrink-0 font-semibold tabular-nums">{count}</span>

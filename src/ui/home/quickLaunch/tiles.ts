@@ -26,7 +26,7 @@ export const TILES: Readonly<Record<QuickLaunchTileId, Tile>> = {
   dynamicPrompt: {
     label: 'New Dynamic Prompt',
     icon: getPromptKindIcon({ saveMode: 'dynamic', format: 'standard' }),
-    start: ({ goToScreen }) => goToScreen('canvas'),
+    start: ({ goToScreen }) => goToScreen('canvas', { create: 'prompt' }),
   },
   staticPrompt: {
     label: 'New Static Prompt',

@@ -17,7 +17,7 @@ export function StatsWidget({ widget }: WidgetProps) {
     return <EmptyWidget>No stats selected — pick some in Configure.</EmptyWidget>
   }
   return (
-    <ul className="min-h-0 flex-1 overflow-y-auto px-4 pb-2">
+    <ul className="min-h-0 flex-1 scrolls-4 pb-2">
       {shown.map(({ key, label, description }) => (
         <li key={key} className="flex items-baseline justify-between gap-3 py-1.75">
           <span className="sr-only">

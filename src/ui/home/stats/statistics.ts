@@ -4,7 +4,7 @@ import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { promptsReferencingBlock } from '../../library/entries/usedBy.ts'
 import type { HomeLibrary } from '../useHomeLibrary.ts'
 
-export type StatKey = keyof StatsSelection
+type StatKey = keyof StatsSelection
 
 /** In the order in which the widget shows them. */
 export const STATS: readonly { key: StatKey; label: string; description: string }[] = [

@@ -24,7 +24,7 @@ export function DeleteEntry({ asks, onDelete }: DeleteEntryProps) {
         variant="ghost"
         size="row"
         onClick={() => (asks ? setIsAsking(true) : run(remove))}
-        className="self-start text-danger enabled:hover:text-danger"
+        className="self-start text-danger not-disabled:hover:text-danger"
       >
         <Trash2 aria-hidden />
         Delete

@@ -3,11 +3,11 @@ import { AssistArea } from '../../assist/rewrite/AssistArea.tsx'
 import { AssistButton } from '../../assist/rewrite/AssistButton.tsx'
 import { SuggestionCard } from '../../assist/rewrite/SuggestionCard.tsx'
 import { type RewriteTarget, useRewrite } from '../../assist/rewrite/useRewrite.ts'
-import { MarkdownRichEditor, type TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
+import { MarkdownRichEditor, type RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 
 interface AssistedTextProps
   extends Omit<ComponentProps<typeof MarkdownRichEditor>, 'ref' | 'tools'> {
-  ref?: RefObject<TextEditorHandle | null>
+  ref?: RefObject<RichTextHandle | null>
   /** What AI assist should know of the text. */
   assist: RewriteTarget
   /** Of the element around the editor. */
@@ -16,7 +16,7 @@ interface AssistedTextProps
 
 /** The editor of a block's or prompt's text, which AI may improve; a suggestion stands below it. */
 export function AssistedText({ ref, assist, className, ...props }: AssistedTextProps) {
-  const ownRef = useRef<TextEditorHandle>(null)
+  const ownRef = useRef<RichTextHandle>(null)
   const editor = ref ?? ownRef
   const rewrite = useRewrite({ text: props.value, editor, target: assist })
   return (

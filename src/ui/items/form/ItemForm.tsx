@@ -1,7 +1,7 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
 import type { RewriteTarget } from '../../assist/rewrite/useRewrite.ts'
-import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
+import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
@@ -11,21 +11,34 @@ import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { useLibraryVariables } from '../text/useLibraryVariables.ts'
 import { AssistedText } from './AssistedText.tsx'
+import { ReplacesNote } from './ReplacesNote.tsx'
 
-interface ItemFormProps {
+interface ItemFormProps extends ItemFormFrame {
   name: string
-  namePlaceholder: string
   onChangeName: (name: string) => void
   text: string
   textPlaceholder: string
   onChangeText: (text: string) => void
-  /** What AI assist should know of the text. */
-  assist: RewriteTarget
-  /** Whose variables the text may use. */
-  libraryId: string
+  /** Under the text: how long it is, and what is amiss. */
+  notes: ReactNode
+  /** Below them: the docks of the pane and the item's properties. */
+  children: ReactNode
+}
+
+/** What is said of a form from outside, whatever is written in it. */
+export interface ItemFormFrame {
+  namePlaceholder: string
   /** Where writing begins. */
   focus: 'name' | 'text'
+  /** Whose variables the text may use. */
+  libraryId: string
+  /** What AI assist should know of the text. */
+  assist: RewriteTarget
   canSave: boolean
+  /** The text is as it is stored; whatever is stored in its place shows, too. */
+  followsText?: boolean
+  /** Whether saving would replace a text that somebody else has written meanwhile. */
+  replaces?: boolean
   /** Meanwhile the form takes no input. */
   saving: boolean
   /** Why the last save failed. */
@@ -33,10 +46,6 @@ interface ItemFormProps {
   onSave: () => void
   onCancel: () => void
   noteFocus: LeaveGuard['noteFocus']
-  /** Under the text: how long it is, and what is amiss. */
-  notes: ReactNode
-  /** Below them: the docks of the pane and the item's properties. */
-  children: ReactNode
 }
 
 /** The pane in which a block or a prompt is written. */
@@ -51,6 +60,8 @@ export function ItemForm({
   libraryId,
   focus,
   canSave,
+  followsText = false,
+  replaces = false,
   saving,
   problem,
   onSave,
@@ -62,7 +73,12 @@ export function ItemForm({
   const { variableNames } = useLibraryVariables(libraryId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   const form = useStill<HTMLDivElement>(saving)
-  const editor = useRef<TextEditorHandle>(null)
+  const editor = useRef<RichTextHandle>(null)
+  const shownText = useRef(text)
+  useEffect(() => {
+    if (followsText && text !== shownText.current) editor.current?.showText(text)
+    shownText.current = text
+  }, [followsText, text])
 
   function goOnToText(event: KeyboardEvent) {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
@@ -73,7 +89,7 @@ export function ItemForm({
   return (
     <div ref={form} onFocusCapture={noteFocus} className="relative flex h-full flex-col">
       {/* In a low pane the properties would leave no room for the text. */}
-      <div className="flex min-h-0 flex-1 flex-col low-pane:overflow-y-auto">
+      <div className="flex min-h-0 flex-1 flex-col low-pane:overflow-y-auto low-pane:[scrollbar-gutter:stable]">
         <div className="sticky top-0 z-1 shrink-0 bg-surface pt-3 pr-24 pl-4">
           <Input
             autoFocus={focus === 'name'}
@@ -86,7 +102,7 @@ export function ItemForm({
           />
         </div>
         <FieldError className="px-4 pt-1.5">{problem || readOnlyReason}</FieldError>
-        <div className="flex min-h-0 flex-1 flex-col gap-2 overflow-y-auto px-4 py-3 low-pane:flex-none low-pane:overflow-visible">
+        <div className="flex min-h-0 flex-1 flex-col gap-2 scrolls-4 py-3 low-pane:flex-none low-pane:overflow-visible">
           {/* The text takes the room there is, and scrolls in it. */}
           <AssistedText
             ref={editor}
@@ -97,8 +113,9 @@ export function ItemForm({
             minHeightClassName="min-h-48"
             variableNames={variableNames}
             assist={assist}
-            className="grid min-h-56 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
+            className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
           />
+          {replaces && <ReplacesNote />}
           {notes}
         </div>
         {/* Beside the name, but the keyboard goes from there to the text. */}

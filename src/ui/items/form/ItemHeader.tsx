@@ -49,7 +49,7 @@ export function ItemHeader({
   const { name, tags, data } = entry
   return (
     <>
-      <div className="sticky top-0 z-1 flex shrink-0 items-center gap-0.5 bg-surface px-4 pt-3">
+      <div className="sticky top-0 z-1 flex shrink-0 items-center gap-0.5 bg-surface px-4 pt-3 low-pane:pr-2">
         <h2 title={name} className="mr-auto truncate text-title font-semibold">
           {name}
         </h2>
@@ -68,7 +68,7 @@ export function ItemHeader({
           <X aria-hidden />
         </IconButton>
       </div>
-      <div className="flex shrink-0 flex-col gap-2 px-4 pt-1.5">
+      <div className="flex shrink-0 flex-col gap-2 px-4 pt-1.5 low-pane:pr-2">
         {description}
         <ItemMarks entry={entry}>{marks}</ItemMarks>
         {/* However many tags there are, they leave room for the text. */}

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { AppError } from '../../../shared/errors.ts'
-import { ApiError } from '../../foundation/api/request.ts'
+import { isItemGone } from '../../foundation/api/isItemGone.ts'
 import { useBriefly } from '../../foundation/useBriefly.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -63,12 +63,6 @@ export function useItemSave(
   return { save, saving: running, justSaved, problem }
 }
 
-/** Deleted while it was open here: by another computer, an AI app or a chat. */
-function isItemGone(error: unknown): boolean {
-  return (
-    error instanceof ApiError && ['Block not found', 'Prompt not found'].includes(error.message)
-  )
-}
-
+/** Another computer, an AI app or a chat has deleted it while it was open here. */
 const goneMessage = (word: string) =>
   `This ${word} was deleted meanwhile, so it can’t be saved. Copy your text and save it as a new one.`

@@ -56,7 +56,7 @@ export function useBlocksById(ids: readonly string[], refreshKey: unknown = null
 }
 
 /** What the lists have counts more than what was read. */
-export function mergeBlockLookup(
+function mergeBlockLookup(
   ids: readonly string[],
   blocks: readonly ListedBlock[],
   archivedBlocks: readonly ListedBlock[],

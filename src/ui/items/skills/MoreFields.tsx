@@ -35,7 +35,7 @@ export function MoreFields({ state, onChange, messages }: MoreFieldsProps) {
           aria-controls={id}
           disabled={hasProblem}
           onClick={() => setOpened(!open)}
-          className="flex h-6 items-center gap-2 text-text-2 enabled:hover:text-text"
+          className="flex h-6 items-center gap-2 text-text-2 not-disabled:hover:text-text"
         >
           <Chevron aria-hidden className="size-3.5 text-text-3" />
           More fields

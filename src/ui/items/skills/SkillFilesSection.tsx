@@ -1,4 +1,4 @@
-import { ChevronDown, Plus, RotateCw } from 'lucide-react'
+import { ChevronDown, Plus } from 'lucide-react'
 import { memo, useId, useState } from 'react'
 import type { ListedPrompt } from '../../../shared/items.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -9,7 +9,7 @@ import {
   DropdownMenuTrigger,
 } from '../../foundation/controls/DropdownMenu.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
-import { Message } from '../../foundation/controls/Message.tsx'
+import { RetryMessage } from '../../foundation/controls/RetryMessage.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import type { SkillDraft } from './draft.ts'
 import { checkDraftFiles, fileRows } from './fileRows.ts'
@@ -52,7 +52,14 @@ export const SkillFilesSection = memo(
     }
 
     function list() {
-      if (!filesSaved) return haveFailed ? <Unread onRetry={readAgain} /> : <p>Loading files…</p>
+      if (haveFailed && !filesSaved) {
+        return (
+          <RetryMessage onRetry={readAgain} className="text-text">
+            This Skill’s files couldn’t be read. They stay as they are, also when you save.
+          </RetryMessage>
+        )
+      }
+      if (!filesSaved) return <p>Loading files…</p>
       if (files.length === 0) {
         return (
           <p>No files yet. Add a file to keep references, scripts or other text with this Skill.</p>
@@ -121,20 +128,3 @@ export const SkillFilesSection = memo(
     )
   },
 )
-
-function Unread({ onRetry }: { onRetry: () => void }) {
-  return (
-    <Message
-      kind="problem"
-      action={
-        <Button variant="outline" size="row" onClick={onRetry}>
-          <RotateCw aria-hidden />
-          Try again
-        </Button>
-      }
-      className="text-text"
-    >
-      This Skill’s files couldn’t be read. They stay as they are, also when you save.
-    </Message>
-  )
-}

@@ -109,7 +109,7 @@ export function linkedDocumentName({ linkedName }: SkillFileDraft): string {
 }
 
 /** The size of a text in UTF-8. */
-export function textBytes(text: string): number {
+function textBytes(text: string): number {
   return new Blob([text]).size
 }
 

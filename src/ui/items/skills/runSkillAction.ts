@@ -4,7 +4,7 @@ import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import type { RuntimeFormResult } from '../runtime/RuntimeValuesForm.tsx'
 
 export type SkillActionMode = 'copy' | 'download'
-export type SkillActionOutcome = 'blocked' | 'cancelled' | 'failed' | 'done'
+type SkillActionOutcome = 'blocked' | 'cancelled' | 'failed' | 'done'
 export type FilledValues = Pick<RuntimeFormResult, 'values' | 'entries'>
 
 const COULD_NOT_READ = "This Skill couldn't be read. Try again in a moment."

@@ -8,7 +8,7 @@ interface TextStats {
   estimatedTokens: number
 }
 
-export function computeTextStats(text: string): TextStats {
+function computeTextStats(text: string): TextStats {
   const trimmed = text.trim()
   const pieces = (separator: RegExp) => (trimmed === '' ? 0 : trimmed.split(separator).length)
   return {

@@ -24,8 +24,9 @@ interface ListToolbarProps {
 
 export function ListToolbar({ list, extraContent }: ListToolbarProps) {
   return (
+    // Search and sorting give up room before a second line is begun.
     <div className="flex flex-wrap items-center gap-2">
-      <ListSearch {...list} className="max-w-55 grow basis-50" />
+      <ListSearch {...list} className="max-w-55 grow basis-32" />
       <Segments
         label="View"
         segments={VIEW_SEGMENTS}
@@ -47,10 +48,10 @@ export function ListToolbar({ list, extraContent }: ListToolbarProps) {
 
 function SortControls({ list }: { list: ArtifactListState }) {
   return (
-    <div className="flex items-center gap-1">
+    <div className="flex max-w-49 grow basis-36 items-center gap-1">
       <OptionSelect
         aria-label="Sort by"
-        className="h-8 w-40"
+        className="h-8"
         value={list.sortKey}
         options={list.sortKeys.map((key) => ({ value: key, label: ARTIFACT_SORT_LABELS[key] }))}
         onChange={list.updateSortKey}

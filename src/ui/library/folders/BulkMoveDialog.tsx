@@ -33,6 +33,6 @@ function describeAction({ entries, folders }: FolderAction) {
   const count = entries.length + folders.length
   if (count !== 1) return { itemName: itemCount(count), currentFolderId: null }
   return entry
-    ? { itemName: entry.name, currentFolderId: entry.folderId }
-    : { itemName: folder!.name, currentFolderId: folder!.parentId }
+    ? { itemName: `"${entry.name}"`, currentFolderId: entry.folderId }
+    : { itemName: `"${folder!.name}"`, currentFolderId: folder!.parentId }
 }

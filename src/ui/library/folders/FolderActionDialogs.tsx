@@ -36,7 +36,7 @@ export function FolderActionDialogs({ actions }: { actions: FolderActions }) {
         <MoveItemDialog
           {...dialog}
           mode={question.about}
-          itemName={question.folder.name}
+          itemName={`"${question.folder.name}"`}
           currentFolderId={question.folder.parentId}
           currentLibraryId={question.folder.libraryId}
           onMove={(folderId) =>

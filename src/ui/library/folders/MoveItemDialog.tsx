@@ -40,7 +40,7 @@ interface NamedLibrary {
 
 interface MoveItemFieldsProps {
   mode: 'move' | 'copy'
-  /** A name, or "3 items". */
+  /** A name in quotes, or how many items. */
   itemName: string
   /** Where it lies now. */
   currentFolderId: string | null
@@ -107,9 +107,7 @@ function MoveItemFields({
   return (
     <>
       <DialogHeader>
-        <DialogTitle>
-          {mode === 'move' ? `Move "${itemName}"` : `Copy "${itemName}" to…`}
-        </DialogTitle>
+        <DialogTitle>{mode === 'move' ? `Move ${itemName}` : `Copy ${itemName} to…`}</DialogTitle>
       </DialogHeader>
       {hasLibraryChoice && (
         <div className="flex flex-col gap-1.5">
@@ -174,7 +172,7 @@ function BlocksGoAlong({
         <DialogTitle>Move its blocks too?</DialogTitle>
         <DialogDescription>
           A prompt in {libraryName} can only use blocks from {libraryName}.{' '}
-          {isOne ? 'This block moves' : 'These blocks move'} with "{itemName}":
+          {isOne ? 'This block moves' : 'These blocks move'} with {itemName}:
         </DialogDescription>
       </DialogHeader>
       <ul className="-my-1 max-h-48 list-disc overflow-y-auto pl-5 wrap-anywhere">

@@ -20,7 +20,7 @@ export function folderActionLibraryId({ entries, folders }: FolderAction): strin
   return ids.size === 1 ? [...ids][0]! : null
 }
 
-export interface Destination {
+interface Destination {
   /** Null: the top of the library. */
   folderId: string | null
   /** Another library to move into; without one, each item stays in its own. */

@@ -2,7 +2,7 @@
 import { cleanFolderName } from '../../../shared/folderNames.ts'
 import { isMac } from '../../foundation/platform.ts'
 
-export type CloudProvider = 'onedrive' | 'google-drive' | 'dropbox' | 'other'
+type CloudProvider = 'onedrive' | 'google-drive' | 'dropbox' | 'other'
 
 export const PROVIDER_NAMES: Readonly<Record<CloudProvider, string>> = {
   onedrive: 'OneDrive',

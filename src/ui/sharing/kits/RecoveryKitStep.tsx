@@ -12,7 +12,7 @@ import { DialogButtons } from '../SharingDialog.tsx'
 import { useChange } from '../useChange.ts'
 import { kitCheckMatches } from './kitCheckMatches.ts'
 
-export type KitReason = 'team' | 'personal-sync' | 'backups' | 'app-lock' | 'copy' | 'new-identity'
+type KitReason = 'team' | 'personal-sync' | 'backups' | 'app-lock' | 'copy' | 'new-identity'
 
 const SAFE_PLACES =
   'Keep both somewhere safe, away from this computer, for example the file on a USB stick and the code in your password manager.'

@@ -5,6 +5,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { ApprovalCode } from '../ApprovalCode.tsx'
 import { FolderPicker } from '../folders/FolderPicker.tsx'
 import { KeepLocalCopyNote } from '../folders/KeepLocalCopyNote.tsx'
@@ -15,6 +16,7 @@ import { KitInputFields } from './KitInputFields.tsx'
 
 /** Brings a library to a new computer when none of the person's others is there. */
 export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
+  const { entries } = useLibraries()
   const catchUp = useCatchUp()
   const [kit, setKit] = useState<KitInput | null>(null)
   const [folder, setFolder] = useState<string | null>(null)
@@ -32,6 +34,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
   }
 
   const isReady = kit !== null && folder !== null
+  const isIn = entries.some((it) => it.library.id === result?.libraryId && it.sync?.member)
   return (
     <SharingDialog
       title="Restore with your recovery kit"
@@ -41,7 +44,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
     >
       {result ? (
         <>
-          {result.approved ? (
+          {result.approved || isIn ? (
             <p data-restore-done>You’re back in. The library is syncing to this computer now.</p>
           ) : (
             <div data-join-waiting className="flex flex-col gap-4">

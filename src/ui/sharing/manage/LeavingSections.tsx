@@ -58,7 +58,13 @@ export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
   )
 }
 
-const KEEPS_CHANGES_HERE = ['offline', 'read-only', 'folder-emptied', 'folder-mismatch']
+const KEEPS_CHANGES_HERE = [
+  'offline',
+  'read-only',
+  'folder-full',
+  'folder-emptied',
+  'folder-mismatch',
+]
 
 interface LeavingProps {
   managed: ManagedLibrary

@@ -4,7 +4,7 @@ import type { Library } from '../../../shared/items.ts'
 import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { Message } from '../../foundation/controls/Message.tsx'
+import { RetryMessage } from '../../foundation/controls/RetryMessage.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
@@ -102,17 +102,10 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
     >
       {body}
       {vouched.problem && (
-        <Message
-          kind="problem"
-          action={
-            <Button variant="outline" size="row" onClick={vouched.reload}>
-              Try again
-            </Button>
-          }
-        >
+        <RetryMessage onRetry={vouched.reload}>
           Brindlewick can’t tell which other computers this one approved, so it removes nothing yet.{' '}
           {vouched.problem}
-        </Message>
+        </RetryMessage>
       )}
       <DialogButtons guides={guides}>
         <Button variant="outline" autoFocus disabled={running} onClick={onClose}>

@@ -9,7 +9,7 @@ import { useAnswer } from '../../foundation/useAnswer.ts'
 import { standingIn } from '../standing.ts'
 
 /** Runs an action and says what came of it. */
-export type Act = (action: () => Promise<unknown>, done?: string) => Promise<void>
+type Act = (action: () => Promise<unknown>, done?: string) => Promise<void>
 
 export type ManagedLibrary = ReturnType<typeof useManagedLibrary>
 

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { GUIDE_SLUGS } from '../../../shared/help/sections.ts'
 import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -20,6 +21,8 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
   const { ask, questionDialog } = useQuestion()
   const actionOf = useNotificationActions(ask)
   const { run, running, problem } = useRequest()
+  /** The action that was chosen last. */
+  const [chosen, setChosen] = useState('')
   const guide = GUIDE_SLUGS.find((slug) => slug === item.guide)
   const actions = item.actions.flatMap((action) => {
     const carryOut = actionOf(item, action)
@@ -46,12 +49,15 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
               key={intent}
               size="row"
               variant={primary ? 'default' : 'outline'}
-              disabled={running}
-              onClick={() =>
-                run(async () => {
+              // The chosen one keeps the focus: the person may want to try it again.
+              busy={running && intent === chosen}
+              disabled={running && intent !== chosen}
+              onClick={() => {
+                setChosen(intent)
+                void run(async () => {
                   if ((await carryOut()) === 'close') onClose()
                 })
-              }
+              }}
             >
               {label}
             </Button>

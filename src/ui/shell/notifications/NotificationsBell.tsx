@@ -38,7 +38,7 @@ export function NotificationsBell() {
       </DialogTrigger>
       <DialogContent place="right" aria-describedby={undefined} data-notifications-panel>
         <DialogTitle className="px-5 py-4">Notifications</DialogTitle>
-        <div className="min-h-0 flex-1 overflow-y-auto px-4 pb-4">
+        <div className="min-h-0 flex-1 scrolls-4 pb-4">
           {notifications.length === 0 && <p className="px-1 text-text-3">You’re all caught up.</p>}
           <CardList title="To do" items={toDo} onClose={close} />
           <CardList title="Earlier" items={earlier} onClose={close} />

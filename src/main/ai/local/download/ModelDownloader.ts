@@ -3,9 +3,8 @@
  * or a restart, checked, and put in the place of the model before it.
  */
 
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { DownloadStatus } from '../../../../shared/ai/localModel.ts'
 import type { LocalModelLicence } from '../../../../shared/settings/defaults.ts'
 import { freeDiskBytes, lowDiskMessage } from '../hardware.ts'
@@ -14,21 +13,18 @@ import { fetchManifest, type LocalModelManifest, type ModelCatalogEntry } from '
 import {
   fileSize,
   findInstalledModel,
-  isPartialFile,
   listModelFolder,
   manifestFileName,
   modelFileName,
-  modelsDir,
   type PartRecord,
   partFileName,
   partRecordFileName,
   readPartRecord,
-  retryWhileBusy,
-  segmentFileName,
   writePartRecord,
 } from '../modelsFolder.ts'
+import { DownloadedFiles } from './DownloadedFiles.ts'
 import { joinFiles } from './files.ts'
-import { layoutSegmentCount, type PlanOptions, planTransfer, type TransferPlan } from './plan.ts'
+import { type PlanOptions, planTransfer, type TransferPlan } from './plan.ts'
 import { Speed } from './Speed.ts'
 import { hashOf, transferSegments } from './transfer.ts'
 import {
@@ -50,21 +46,18 @@ type Deps = {
   /** A running server holds its model file open. */
   releaseModel?: () => void
   afterInstall?: () => void
-  sleep?: (ms: number, signal?: AbortSignal) => Promise<unknown>
   freeSpace?: (folder: string) => Promise<number | null>
-  now?: () => number
   stallMs?: number
   retryDelaysMs?: readonly number[]
-  busyDelaysMs?: readonly number[]
   plan?: PlanOptions
 }
 
-type PartialDownload = { name: string; bytes: number; total: number }
 type Job = { name: string | undefined; stop: AbortController; ended: Promise<void> }
 
 export class ModelDownloader {
   readonly #deps: Deps
-  readonly #speed: Speed
+  readonly #files: DownloadedFiles
+  readonly #speed = new Speed()
   /** Of the download in hand, or of one that failed; otherwise the disk tells. */
   #status: DownloadStatus | null = null
   #job: Job | null = null
@@ -73,7 +66,7 @@ export class ModelDownloader {
 
   constructor(deps: Deps) {
     this.#deps = deps
-    this.#speed = new Speed(deps.now ?? Date.now)
+    this.#files = new DownloadedFiles(deps.dataFolder)
   }
 
   /** A catalogue can't send another model than it lists. */
@@ -102,14 +95,14 @@ export class ModelDownloader {
       const bytes = fileSize(installed.path) ?? 0
       return { state: 'ready', bytes, total: bytes, bytesPerSecond: 0 }
     }
-    const { bytes = 0, total = 0 } = this.#findPartials()[0] ?? {}
+    const { bytes = 0, total = 0 } = this.#files.findPartials()[0] ?? {}
     return { state: 'idle', bytes, total, bytesPerSecond: 0 }
   }
 
   /** What a download that goes on needs no room for again. */
   downloadedBytesByModel(): Map<string, number> {
     const sums = new Map<string, number>()
-    for (const { name, bytes } of this.#findPartials()) {
+    for (const { name, bytes } of this.#files.findPartials()) {
       sums.set(name, (sums.get(name) ?? 0) + bytes)
     }
     return sums
@@ -144,7 +137,7 @@ export class ModelDownloader {
     await this.cancel()
     this.#deps.releaseModel?.()
     for (const { file } of listModelFolder(this.#deps.dataFolder)) {
-      await this.#removeFile(file).catch(() => {
+      await this.#files.remove(file).catch(() => {
         throw new LocalModelError(409, MODEL_MESSAGES.inUse)
       })
     }
@@ -158,7 +151,7 @@ export class ModelDownloader {
       throw new LocalModelError(409, MODEL_MESSAGES.licenceNeeded)
     }
     const { name, version, bytes } = manifest
-    await mkdir(this.#folder, { recursive: true })
+    await mkdir(this.#files.folder, { recursive: true })
     const installed = findInstalledModel(dataFolder)
     if (
       installed &&
@@ -173,13 +166,13 @@ export class ModelDownloader {
     this.#manifestUrl = this.#manifestUrlFor(model)
     const plan = this.#plan(manifest)
     // Left by a program that ended while it joined the segments: it only takes their room.
-    if (plan.segments.length > 1) await this.#removeFile(partFileName(name, version))
-    const kept = this.#keptBytes(manifest, plan)
+    if (plan.segments.length > 1) await this.#files.remove(partFileName(name, version))
+    const kept = this.#files.keptBytes(manifest, plan)
     const need = 2 * bytes - kept
-    const free = await freeSpace(this.#folder)
+    const free = await freeSpace(this.#files.folder)
     if (free !== null && free <= need) throw new LocalModelError(507, lowDiskMessage(need, free))
 
-    await this.#discardOtherPartials(manifest)
+    await this.#files.discardOtherPartials(manifest)
     this.#speed.clear()
     this.#status = { state: 'downloading', bytes: kept, total: bytes, bytesPerSecond: 0 }
     const stop = new AbortController()
@@ -214,7 +207,7 @@ export class ModelDownloader {
       return plan
     } catch (error) {
       if (!(error instanceof RangeUnsupportedError)) throw error
-      await this.#discardPartial(manifest)
+      await this.#files.discardPartial(manifest)
       const single = this.#plan(manifest, true)
       await this.#transferAll(manifest, single, signal)
       return single
@@ -223,10 +216,10 @@ export class ModelDownloader {
 
   async #transferAll(manifest: LocalModelManifest, plan: TransferPlan, signal: AbortSignal) {
     const { name, version, sha256, bytes } = manifest
-    const recordPath = join(this.#folder, partRecordFileName(name, version))
-    const isKept = this.#keptBytes(manifest, plan) > 0
+    const recordPath = join(this.#files.folder, partRecordFileName(name, version))
+    const isKept = this.#files.keptBytes(manifest, plan) > 0
     const previous = isKept ? readPartRecord(recordPath) : null
-    if (!isKept) await this.#discardPartial(manifest)
+    if (!isKept) await this.#files.discardPartial(manifest)
 
     const isSingle = plan.layout === 'single'
     const record: PartRecord = {
@@ -245,7 +238,7 @@ export class ModelDownloader {
         throw writeError(error)
       })
     }
-    const written = plan.segments.map(({ fileName }) => fileSize(join(this.#folder, fileName)) ?? 0)
+    const written = this.#files.sizesOf(plan)
     const report = () => this.#noteProgress(written.reduce((sum, count) => sum + count, 0))
     this.#speed.clear()
     report()
@@ -254,11 +247,9 @@ export class ModelDownloader {
     const { fetch, stallMs = STALL_MS, retryDelaysMs = RETRY_DELAYS_MS } = this.#deps
     const deps = {
       fetch,
-      folder: this.#folder,
+      folder: this.#files.folder,
       stallMs,
       retryDelaysMs,
-      sleep: this.#waitUnlessStopped,
-      busy: this.#busy,
       etagOf: (index: number) => (isSingle ? record.etag : record.etags?.[index]),
       keepEtag: (index: number, etag: string) => {
         if (isSingle) record.etag = etag
@@ -275,7 +266,7 @@ export class ModelDownloader {
     } catch (error) {
       const isDamaged = error instanceof TransferError && error.kind === 'damaged'
       await saving.catch(() => {})
-      if (isDamaged) await this.#discardPartial(manifest)
+      if (isDamaged) await this.#files.discardPartial(manifest)
       throw error
     }
     await saving.catch(() => {})
@@ -284,40 +275,27 @@ export class ModelDownloader {
   async #verifyAndInstall(manifest: LocalModelManifest, plan: TransferPlan, signal: AbortSignal) {
     const { name, version, bytes, sha256 } = manifest
     this.#status = { state: 'verifying', bytes, total: bytes, bytesPerSecond: 0 }
-    const whole = join(this.#folder, partFileName(name, version))
+    const whole = join(this.#files.folder, partFileName(name, version))
     const isJoined = plan.segments.length > 1
     try {
       if (isJoined) {
-        const sources = plan.segments.map(({ fileName }) => join(this.#folder, fileName))
+        const sources = plan.segments.map(({ fileName }) => join(this.#files.folder, fileName))
         await joinFiles(sources, whole, signal).catch((error) => {
           throw signal.aborted ? new StoppedError() : writeError(error)
         })
       }
       if ((await hashOf(whole, signal)) !== sha256) {
-        await this.#discardPartial(manifest)
+        await this.#files.discardPartial(manifest)
         throw damaged()
       }
       if (signal.aborted) throw new StoppedError()
-      await this.#install(manifest, whole)
+      await this.#files.install(manifest, whole)
     } catch (error) {
       // The segments are enough to go on from, and it takes as much room as all of them.
       if (isJoined) await rm(whole, { force: true }).catch(() => {})
       throw error
     }
     await this.#removeOtherModels(manifest)
-  }
-
-  async #install(manifest: LocalModelManifest, whole: string) {
-    const { name, version } = manifest
-    const path = (fileName: string) => join(this.#folder, fileName)
-    try {
-      const saved = `${JSON.stringify(manifest, null, 2)}\n`
-      await writeFile(path(manifestFileName(name, version)), saved)
-      const move = () => rename(whole, path(modelFileName(name, version)))
-      await retryWhileBusy(move, this.#busy.sleep, this.#busy.delays)
-    } catch (error) {
-      throw writeError(error)
-    }
   }
 
   /** One model is kept. What can't be removed now goes at the next start. */
@@ -327,67 +305,13 @@ export class ModelDownloader {
     if (stale.some((other) => other.name !== name || other.version !== version)) {
       this.#deps.releaseModel?.()
     }
-    for (const { file } of stale) await this.#removeFile(file).catch(() => {})
-  }
-
-  async #discardOtherPartials({ name }: LocalModelManifest) {
-    for (const other of listModelFolder(this.#deps.dataFolder)) {
-      if (other.name === name || !isPartialFile(other.file)) continue
-      await this.#removeFile(other.file).catch(() => {})
-    }
-  }
-
-  async #discardPartial({ name, version }: LocalModelManifest) {
-    for (const other of listModelFolder(this.#deps.dataFolder)) {
-      const isOwn = other.name === name && other.version === version && isPartialFile(other.file)
-      if (isOwn) await this.#removeFile(other.file)
-    }
-  }
-
-  /** Nothing counts that was fetched of another file, or in another way. */
-  #keptBytes({ name, version, sha256, bytes }: LocalModelManifest, plan: TransferPlan): number {
-    const record = readPartRecord(join(this.#folder, partRecordFileName(name, version)))
-    const fits =
-      record?.sha256 === sha256 &&
-      record.bytes === bytes &&
-      (record.layout ?? 'single') === plan.layout
-    if (!fits) return 0
-    let sum = 0
-    for (const { fileName, length } of plan.segments) {
-      const size = fileSize(join(this.#folder, fileName)) ?? 0
-      if (size > length) return 0
-      sum += size
-    }
-    return sum
-  }
-
-  /** Downloads that could go on, of the newest version first. */
-  #findPartials(): PartialDownload[] {
-    const records = listModelFolder(this.#deps.dataFolder)
-      .filter(({ file }) => file.endsWith('.part.json'))
-      .sort((a, b) => b.version - a.version)
-    return records.flatMap(({ file, name, version }) => {
-      const record = readPartRecord(join(this.#folder, file))
-      if (!record) return []
-      const files = record.layout
-        ? Array.from({ length: layoutSegmentCount(record.layout) }, (_, index) =>
-            segmentFileName(name, version, index),
-          )
-        : [partFileName(name, version)]
-      const sizes = files.map((fileName) => fileSize(join(this.#folder, fileName)))
-      const bytes = sizes.reduce<number>((sum, size) => sum + (size ?? 0), 0)
-      const isThere = sizes.some((size) => size !== null) && bytes <= record.bytes
-      return isThere ? [{ name, bytes, total: record.bytes }] : []
-    })
+    for (const { file } of stale) await this.#files.remove(file).catch(() => {})
   }
 
   #failed(manifest: LocalModelManifest, error: unknown): DownloadStatus {
     const isNetwork = error instanceof TransferError && error.kind === 'network' && error.retryable
     const message = error instanceof TransferError ? error.message : MODEL_MESSAGES.couldNotSave
-    const bytes = this.#plan(manifest).segments.reduce(
-      (sum, { fileName }) => sum + (fileSize(join(this.#folder, fileName)) ?? 0),
-      0,
-    )
+    const bytes = this.#files.sizesOf(this.#plan(manifest)).reduce((sum, size) => sum + size, 0)
     return {
       state: 'failed',
       bytes,
@@ -408,27 +332,5 @@ export class ModelDownloader {
 
   #manifestUrlFor(model?: ModelCatalogEntry): string {
     return model?.manifestUrl ?? this.#deps.defaultManifestUrl()
-  }
-
-  #removeFile(fileName: string): Promise<void> {
-    const remove = () => rm(join(this.#folder, fileName), { force: true })
-    return retryWhileBusy(remove, this.#busy.sleep, this.#busy.delays)
-  }
-
-  #waitUnlessStopped = async (ms: number, signal: AbortSignal) => {
-    const wait = this.#deps.sleep ?? ((time, stop) => sleep(time, undefined, { signal: stop }))
-    await wait(ms, signal).catch(() => {})
-    if (signal.aborted) throw new StoppedError()
-  }
-
-  get #busy() {
-    return {
-      sleep: this.#deps.sleep ?? ((ms: number) => sleep(ms)),
-      delays: this.#deps.busyDelaysMs,
-    }
-  }
-
-  get #folder(): string {
-    return modelsDir(this.#deps.dataFolder)
   }
 }

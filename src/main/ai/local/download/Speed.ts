@@ -2,12 +2,7 @@ const WINDOW_MS = 5000
 
 /** How fast bytes have arrived in the last seconds. */
 export class Speed {
-  readonly #now: () => number
   #samples: { at: number; bytes: number }[] = []
-
-  constructor(now: () => number) {
-    this.#now = now
-  }
 
   clear() {
     this.#samples = []
@@ -15,7 +10,7 @@ export class Speed {
 
   /** `bytes`: all that is there so far. */
   note(bytes: number) {
-    const at = this.#now()
+    const at = Date.now()
     const last = this.#samples.at(-1)
     // Pieces arrive faster than a clock ticks.
     if (last?.at === at) last.bytes = bytes
@@ -24,7 +19,7 @@ export class Speed {
   }
 
   perSecond(): number {
-    const now = this.#now()
+    const now = Date.now()
     const recent = this.#samples.filter(({ at }) => now - at <= WINDOW_MS)
     const [first, last] = [recent[0], recent.at(-1)]
     if (!first || !last || first.at === last.at) return 0

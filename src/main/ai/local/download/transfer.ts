@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { retryWhileBusy, type Sleep } from '../modelsFolder.ts'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { retryWhileBusy } from '../modelsFolder.ts'
 import { fetchSegment } from './fetchSegment.ts'
 import { hashFile } from './files.ts'
 import { MAX_CONNECTIONS, type Segment } from './plan.ts'
@@ -14,10 +15,8 @@ const MAX_BAD_COPIES = 2
 type TransferDeps = {
   fetch: typeof fetch
   folder: string
-  sleep: (ms: number, signal: AbortSignal) => Promise<unknown>
   stallMs: number
   retryDelaysMs: readonly number[]
-  busy: { sleep: Sleep; delays?: readonly number[] | undefined }
   etagOf(index: number): string | undefined
   keepEtag(index: number, etag: string): Promise<void>
   onBytes(index: number, count: number): void
@@ -68,7 +67,7 @@ async function runSegment(segment: Segment, deps: TransferDeps, signal: AbortSig
     if (error === undefined) {
       if (!segment.sha256 || (await hashOf(path, signal)) === segment.sha256) return
       const remove = () => rm(path, { force: true })
-      await retryWhileBusy(remove, deps.busy.sleep, deps.busy.delays)
+      await retryWhileBusy(remove)
       deps.onBytes(segment.index, 0)
       if (++badCopies > MAX_BAD_COPIES) throw damaged()
       continue
@@ -76,7 +75,9 @@ async function runSegment(segment: Segment, deps: TransferDeps, signal: AbortSig
     if (!(error instanceof TransferError && error.retryable)) throw error
     fruitless = brought >= MEANINGFUL_PROGRESS_BYTES ? 0 : fruitless + 1
     if (fruitless > retryDelaysMs.length) throw error
-    await deps.sleep(retryDelaysMs[Math.max(fruitless - 1, 0)] ?? 0, signal)
+    await sleep(retryDelaysMs[Math.max(fruitless - 1, 0)] ?? 0, undefined, { signal }).catch(() => {
+      throw new StoppedError()
+    })
   }
 }
 

@@ -2,6 +2,7 @@ import { Check, ChevronDown, Copy, Download, SquareArrowOutUpRight } from 'lucid
 import { useState } from 'react'
 import type { ListedPrompt } from '../../../../shared/items.ts'
 import { downloadMarkdown } from '../../../editors/markdownFile.ts'
+import { Badge } from '../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../foundation/controls/Button.tsx'
 import { IconButton } from '../../../foundation/controls/IconButton.tsx'
 import { Message } from '../../../foundation/controls/Message.tsx'
@@ -89,7 +90,7 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   }
 
   return (
-    <div className="flex flex-col gap-3 p-4">
+    <div className="flex flex-col gap-3 py-4">
       <EntryHeading entry={entry} onOpen={onOpen} />
       {(run.problem || problem) && <Message kind="problem">{run.problem || problem}</Message>}
       {refused.length > 0 && (
@@ -131,7 +132,7 @@ function EntryHeading({ entry, onOpen }: EntryHeadingProps) {
   const library = libraries.find(({ id }) => id === entry.data.libraryId)
   return (
     <div className="flex flex-col gap-1.5">
-      <div className="flex items-start gap-2">
+      <div className="flex items-center gap-2">
         <h2 title={entry.name} className="min-w-0 flex-1 truncate text-title font-semibold">
           {entry.name}
         </h2>
@@ -140,7 +141,11 @@ function EntryHeading({ entry, onOpen }: EntryHeadingProps) {
         </IconButton>
       </div>
       <div className="flex flex-wrap items-center gap-2 text-text-3">
-        {entry.kind === 'prompt' ? <PromptKindBadge prompt={entry.data} /> : entry.type}
+        {entry.kind === 'prompt' ? (
+          <PromptKindBadge prompt={entry.data} />
+        ) : (
+          <Badge variant="secondary">{entry.type}</Badge>
+        )}
         {libraries.length > 1 && library && (
           <span className="min-w-0 truncate">
             {library.name}

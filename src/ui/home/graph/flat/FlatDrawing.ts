@@ -3,7 +3,7 @@ import type { Picture } from '../layout/GraphLayout.ts'
 import type { FlatView } from './flatView.ts'
 import { type Labelled, placeLabels } from './placeLabels.ts'
 
-export interface FlatScene {
+interface FlatScene {
   picture: Picture
   view: FlatView
   size: { width: number; height: number }

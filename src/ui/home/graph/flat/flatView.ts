@@ -12,7 +12,7 @@ export interface Point {
   y: number
 }
 
-export interface Bounds {
+interface Bounds {
   minX: number
   minY: number
   maxX: number

@@ -1,4 +1,4 @@
-export interface Circle {
+interface Circle {
   x: number
   y: number
   r: number
@@ -8,7 +8,7 @@ export interface Labelled extends Circle {
   text: string
 }
 
-export interface PlacedLabel {
+interface PlacedLabel {
   text: string
   /** The middle of the text. */
   x: number

@@ -17,7 +17,7 @@ export interface LayoutStart {
 }
 
 /** A node is dragged there; null lets it go. */
-export interface LayoutHold {
+interface LayoutHold {
   round: number
   node: number
   at: readonly number[] | null

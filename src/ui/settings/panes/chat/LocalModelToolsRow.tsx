@@ -1,10 +1,10 @@
 import { useState } from 'react'
+import type { ChatToolCategoryId } from '../../../../shared/chat/categoryIds.ts'
 import {
   CHAT_TOOL_CATEGORIES,
   categorySuitsLevel,
   localToolCategoriesOn,
 } from '../../../../shared/chat/offering/categories.ts'
-import type { ChatToolCategoryId } from '../../../../shared/chat/offering/categoryIds.ts'
 import { useAiAssist } from '../../../assist/useAiAssist.tsx'
 import { Switch } from '../../../foundation/controls/Switch.tsx'
 import { RowStatus } from '../../../foundation/settings/RowStatus.tsx'

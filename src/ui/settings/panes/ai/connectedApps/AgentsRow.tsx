@@ -187,10 +187,10 @@ function OutsideGuide({ children }: { children: string }) {
     <OutsideLink
       href={guideUrl('connect-ai-agent')}
       data-help-external
-      className="inline-flex items-center gap-1.5 text-small"
+      className="inline-flex items-center gap-1 text-small font-medium"
     >
-      <BookOpen aria-hidden className="size-3.5" />
       {children}
+      <BookOpen aria-hidden className="size-3.5" />
     </OutsideLink>
   )
 }

@@ -1,4 +1,4 @@
-import type { LeaveQuestion } from '../../../../foundation/unsavedForms.ts'
+import type { LeaveQuestion } from '../../../../foundation/state/unsavedForms.ts'
 
 /** Choosing another instruction drops what is typed; going elsewhere asks. */
 export const UNSAVED_INSTRUCTION: LeaveQuestion = {

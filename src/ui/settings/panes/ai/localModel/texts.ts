@@ -59,7 +59,7 @@ export function timeLeftText(bytes: number, total: number, bytesPerSecond: numbe
 }
 
 /** Twice its size, since the file is checked beside the old one. */
-export function freeDiskGb(bytes: number): number {
+function freeDiskGb(bytes: number): number {
   return Math.max(1, Math.ceil((2 * Math.max(0, bytes)) / GB))
 }
 

@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
+import type { ChatStreamEvent } from '../../shared/chat/events.ts'
+import { TimeoutHold } from '../ai/timeouts.ts'
+import {
+  answerApproval,
+  approveChange,
+  forgetAllChatApprovals,
+  forgetChatApprovals,
+} from './approvals.ts'
+
+/** Asks for a change, and gives what became of it so far: a card that waits, or the answer. */
+async function ask(chatId: string) {
+  const cards: string[] = []
+  const result: { card?: string; allowed?: boolean } = {}
+  const listener = {
+    streamed: true,
+    gone: new AbortController().signal,
+    send: (event: ChatStreamEvent) =>
+      void (event.type === 'approval' && cards.push(event.approvalId)),
+  }
+  const describe = async () => ({ action: 'Delete everything', detail: null })
+  const change = { callId: 'c', name: 'delete_folder', describe }
+  approveChange(chatId, change, listener, new TimeoutHold()).then((allowed) => {
+    result.allowed = allowed
+  })
+  await setImmediate()
+  if (cards[0]) result.card = cards[0]
+  return result
+}
+
+test('a yes to every change counts in its chat alone, and ends with it', async (t) => {
+  t.after(forgetAllChatApprovals)
+  const [mine, alsoMine, other] = [await ask('mine'), await ask('mine'), await ask('other')]
+  assert.equal(answerApproval('mine', mine.card!, 'allowChat'), true)
+  await setImmediate()
+  assert.deepEqual([mine.allowed, alsoMine.allowed, other.allowed], [true, true, undefined])
+  assert.deepEqual(await ask('mine'), { allowed: true })
+
+  forgetChatApprovals('other')
+  await setImmediate()
+  assert.equal(other.allowed, false)
+  for (const forget of [() => forgetChatApprovals('mine'), forgetAllChatApprovals]) {
+    forget()
+    const again = await ask('mine')
+    assert.ok(again.card, 'it asks again')
+    answerApproval('mine', again.card, 'allowChat')
+  }
+})

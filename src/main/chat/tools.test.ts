@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
+import { planChatTools } from './tools.ts'
+
+/** Every tool finds in it what it needs for a request. */
+const INPUT = {
+  ...{ id: 'x', ids: ['x'], entityId: 'x', folderId: 'x', libraryId: 'x', promptIds: ['x'] },
+  ...{ entityType: 'prompt', itemType: 'block', name: 'x', tags: ['x'], recursive: true },
+}
+
+test('no tool changes the library without the person’s yes, and each does with it', async () => {
+  const plan = planChatTools({
+    ...{ provider: 'anthropic', model: 'claude-opus-5', mode: 'full', loaded: [] },
+    ...{ localOn: new Set(), routingTexts: [] },
+  })
+  for (const isAllowed of [false, true]) {
+    const changed = new Set<string>()
+    let running = ''
+    const tools = plan!.build(
+      async (path, init) => {
+        // A prompt is resolved with the answers that are sent, and stays as it is.
+        if (init && !path.endsWith('/resolve')) changed.add(running)
+        return { format: 'set', runtime: [], missing: [] }
+      },
+      { approve: async () => isAllowed, onStart() {}, onDone() {}, onLoad() {} },
+    )
+    for (const { name } of LIBRARY_TOOLS) {
+      running = name
+      await tools.find((tool) => tool.name === name)!.run(INPUT, 'call')
+    }
+    const writing = LIBRARY_TOOLS.filter(({ access }) => access === 'write')
+    assert.deepEqual([...changed], isAllowed ? writing.map(({ name }) => name) : [])
+  }
+})

@@ -1,0 +1,100 @@
+/** Blocks and prompts as AI grading reads them: as they read in use, but with their variables as written. */
+
+import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
+import { AppError } from '../../shared/errors.ts'
+import type { EntityType, Prompt } from '../../shared/items.ts'
+import type { EvaluationItem } from '../../shared/schemas/ai.ts'
+import { buildSkillMd } from '../../shared/skills/writeSkill.ts'
+import { composeRenderedText } from '../../shared/text/blocks.ts'
+import { stripComments } from '../../shared/text/comments.ts'
+import { joinPromptSetSections } from '../../shared/text/promptSets.ts'
+import { isLibraryVisible } from '../storage/libraries.ts'
+import { readBlockFormat } from '../storage/settings.ts'
+import { getBlock } from './blocks/blocks.ts'
+import { libraryOfItem } from './moves.ts'
+import {
+  type ComposedBlocks,
+  composeDynamicBlocks,
+  promptSetSections,
+  promptSetSteps,
+  skillBuildInput,
+} from './prompts/composition.ts'
+import { getPrompt } from './prompts/prompts.ts'
+import { assertReadable } from './unreadable.ts'
+
+/** Refused when there is nothing or too much to read. */
+export function itemToEvaluate(type: EntityType, id: string): EvaluationItem {
+  const libraryId = libraryOfItem(type, id)
+  const read = type === 'block' ? blockForEvaluation : promptForEvaluation
+  const item = libraryId !== null && isLibraryVisible(libraryId) ? read(id, libraryId) : null
+  if (!item) throw new AppError(404, type === 'block' ? 'Block not found' : 'Prompt not found')
+
+  const noun = nounOf(item.kind)
+  if (item.text.trim() === '') {
+    throw new AppError(400, `This ${noun} has no text to evaluate yet.`)
+  }
+  const limit = aiAssistTextLimit('grade', item.kind)
+  if (item.text.length > limit) {
+    const characters = limit.toLocaleString('en')
+    throw new AppError(
+      400,
+      `This ${noun} is too long to evaluate: AI assist works on text up to ${characters} characters.`,
+    )
+  }
+  return item
+}
+
+/** Null when the library has no such block. */
+export function blockForEvaluation(id: string, libraryId: string): EvaluationItem | null {
+  const block = getBlock(id, libraryId)
+  if (!block) return null
+  assertReadable(block)
+  const { name, type, content } = block
+  return { kind: 'block', name, blockType: type, text: stripComments(content), blocks: [] }
+}
+
+/** Null when the library has no such prompt. */
+export function promptForEvaluation(id: string, libraryId: string): EvaluationItem | null {
+  const prompt = getPrompt(id, libraryId)
+  if (!prompt) return null
+  assertReadable(prompt)
+  return { name: prompt.name, blockType: '', ...contentOf(prompt) }
+}
+
+type Content = Pick<EvaluationItem, 'kind' | 'text' | 'blocks'>
+
+function contentOf(prompt: Prompt): Content {
+  const { format, libraryId, staticText = '' } = prompt
+  if (format === 'markdown') return { kind: 'markdownDoc', text: staticText, blocks: [] }
+  if (format === 'set') return { kind: 'staticPrompt', text: setText(prompt), blocks: [] }
+  const isSkill = prompt.kind === 'skill'
+  if (prompt.saveMode === 'static') {
+    const text = isSkill ? skillText(prompt, null) : stripComments(staticText)
+    return { kind: 'staticPrompt', text, blocks: [] }
+  }
+  const composed = composeDynamicBlocks(prompt, libraryId)
+  const { blocks } = composed
+  return {
+    kind: 'dynamicPrompt',
+    text: isSkill ? skillText(prompt, composed) : composeRenderedText(blocks, readBlockFormat()),
+    blocks: blocks.map(({ type, name, content }) => ({ type, name, text: stripComments(content) })),
+  }
+}
+
+function setText(set: Prompt): string {
+  const { libraryId } = set
+  const sections = promptSetSections(promptSetSteps(set, libraryId), (promptId) =>
+    promptForEvaluation(promptId, libraryId),
+  )
+  return joinPromptSetSections(sections, false).text
+}
+
+/** Without a filler, every variable stays as written. */
+function skillText(prompt: Prompt, composed: ComposedBlocks | null): string {
+  return buildSkillMd(skillBuildInput(prompt, composed)).text
+}
+
+function nounOf(kind: EvaluationItem['kind']): string {
+  if (kind === 'block') return 'block'
+  return kind === 'markdownDoc' ? 'document' : 'prompt'
+}

@@ -1,0 +1,219 @@
+/**
+ * The search over blocks, prompts and variables. It has no ranking: blocks come first, then
+ * prompts, then variables, and each result tells where it matched. What only a shown result
+ * needs is worked out for the page that is asked for.
+ */
+
+import { type EntityType, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { SearchQuery, SearchResult, SearchResults } from '../../../shared/schemas/search.ts'
+import { isSkillType, promptItemKind } from '../../../shared/text/categories.ts'
+import {
+  computeUnresolvedVariables,
+  computeVariableUsage,
+  type UnresolvedVariables,
+  type VariableUsageInput,
+} from '../../../shared/text/variableUsage.ts'
+import { type Libraries, scopeSql } from '../../storage/conditions.ts'
+import { getDb } from '../../storage/database.ts'
+import type { Unreadable } from '../../storage/encryption.ts'
+import { visibleScope } from '../../storage/libraries.ts'
+import {
+  BLOCK_ITEM_COLUMNS,
+  type BlockRow,
+  blockFromRow,
+  PROMPT_ITEM_COLUMNS,
+  type PromptRow,
+  promptFromRow,
+  rowCategory,
+  rowFormat,
+} from '../../storage/records.ts'
+import { parseTags } from '../../storage/storedLists.ts'
+import { buildUsedByMap, getPromptRefsForUsedBy } from '../blocks/usedBy.ts'
+import { ARCHIVED_LAST } from '../itemState.ts'
+import { type PlainTexts, readTexts, searchedTexts } from '../plainTexts.ts'
+import { usageInput } from '../variables/usageInput.ts'
+import { getVariables } from '../variables/variables.ts'
+import { blockMatcher, promptMatcher, type TextSearch, variableMatcher } from './searchMatches.ts'
+
+/** A folder of null is the top of the library. */
+export type LibrarySearch = Omit<SearchQuery, 'folderId'> & { folderId?: string | null }
+
+export function searchLibrary(
+  search: LibrarySearch,
+  libraries: Libraries = PERSONAL_LIBRARY_ID,
+): SearchResults {
+  const searching = startSearch(search, typeof libraries === 'string' ? [libraries] : libraries)
+  const kinds = kindsThatTakePart(search)
+  const hits = [
+    ...(kinds.includes('block') ? findBlocks(searching) : []),
+    ...(kinds.includes('prompt') ? findPrompts(searching) : []),
+    ...(kinds.includes('variable') ? findVariables(searching) : []),
+  ]
+  const { offset = 0, limit = 50 } = search
+  const page = hits.slice(offset, offset + Math.min(Math.max(limit, 1), 200))
+  return { results: page.map((toResult) => toResult()), total: hits.length }
+}
+
+type Searching = {
+  search: LibrarySearch
+  libraries: readonly string[]
+  texts: PlainTexts
+  /** Null: no words are searched, and every item that passes the filters is found. */
+  textSearch: TextSearch | null
+  usage: () => VariableUsageInput
+  /** Only when the search asks for it. */
+  unresolved: UnresolvedVariables | null
+}
+
+/** An item that was found. Its result is built when it is on the page. */
+type Hit = () => SearchResult
+
+function startSearch(search: LibrarySearch, libraries: readonly string[]): Searching {
+  const { query = '', unresolvedVariables } = search
+  const texts = searchedTexts(getDb())
+  // Of all visible libraries: a prompt may be built from blocks of another one.
+  const usage = once(() => usageInput(visibleScope(), texts))
+  return {
+    search,
+    libraries,
+    texts,
+    textSearch: query.trim() === '' ? null : { query, libraries, texts },
+    usage,
+    unresolved: unresolvedVariables === undefined ? null : computeUnresolvedVariables(usage()),
+  }
+}
+
+/** A filter leaves out every kind of item that doesn't have what it asks about. */
+function kindsThatTakePart(search: LibrarySearch) {
+  const { entityType = ['block', 'prompt', 'variable'], tags = [] } = search
+  const asksBlocks = search.type !== undefined
+  const asksPrompts =
+    categoryFilter(search) !== undefined ||
+    kindFilter(search).length > 0 ||
+    search.saveMode !== undefined
+  const asksItems =
+    tags.length > 0 ||
+    search.folderId !== undefined ||
+    search.favorite !== undefined ||
+    search.unresolvedVariables !== undefined
+  const takesPart = {
+    block: !asksPrompts,
+    prompt: !asksBlocks,
+    variable: !asksBlocks && !asksPrompts && !asksItems,
+  }
+  return entityType.filter((kind) => takesPart[kind])
+}
+
+/** `promptType` is the older name of the category, except where it says "Skill". */
+function categoryFilter({ category, promptType }: LibrarySearch): string | undefined {
+  return category ?? (isSkillType(promptType) ? undefined : promptType)
+}
+
+function kindFilter({ kind = [], promptType }: LibrarySearch) {
+  return kind.length === 0 && isSkillType(promptType) ? ['skill'] : kind
+}
+
+function findBlocks(searching: Searching): Hit[] {
+  const { search, libraries, textSearch } = searching
+  const rows = itemRows<BlockRow>(searching, 'block').filter(
+    (row) => search.type === undefined || row.type === search.type,
+  )
+  const matches = textSearch ? blockMatcher(textSearch, rows) : () => []
+  const usedBy = once(() => buildUsedByMap(getPromptRefsForUsedBy(libraries)))
+  return rows.flatMap((row): Hit | [] => {
+    const matchedIn = matches(row)
+    if (textSearch && matchedIn.length === 0) return []
+    return () => ({
+      ...blockFromRow(row, plainText(searching, 'block', row.id) ?? ''),
+      entityType: 'block',
+      matchedIn,
+      usedBy: usedBy().get(row.id) ?? [],
+      ...unresolvedField(searching, 'block', row.id),
+    })
+  })
+}
+
+function findPrompts(searching: Searching): Hit[] {
+  const { search, textSearch } = searching
+  const category = categoryFilter(search)
+  const kinds = kindFilter(search)
+  const rows = itemRows<PromptRow>(searching, 'prompt').filter(
+    (row) =>
+      (category === undefined || rowCategory(row) === category) &&
+      (kinds.length === 0 || kinds.includes(promptItemKind(rowFormat(row), row.prompt_type))) &&
+      (search.saveMode === undefined || row.save_mode === search.saveMode),
+  )
+  const matches = textSearch ? promptMatcher(textSearch, rows) : () => []
+  return rows.flatMap((row): Hit | [] => {
+    const matchedIn = matches(row)
+    if (textSearch && matchedIn.length === 0) return []
+    return () => ({
+      ...promptFromRow(row, plainText(searching, 'prompt', row.id)),
+      entityType: 'prompt',
+      matchedIn,
+      ...unresolvedField(searching, 'prompt', row.id),
+    })
+  })
+}
+
+function findVariables({ libraries, textSearch, usage }: Searching): Hit[] {
+  const matches = textSearch ? variableMatcher(textSearch) : () => []
+  const usedBy = once(() => computeVariableUsage(usage()))
+  return getVariables(libraries).flatMap((variable): Hit | [] => {
+    const matchedIn = matches(variable)
+    if (textSearch && matchedIn.length === 0) return []
+    return () => ({
+      ...variable,
+      entityType: 'variable',
+      matchedIn,
+      usedBy: usedBy().get(variable.id) ?? [],
+    })
+  })
+}
+
+const ITEMS = {
+  block: `${BLOCK_ITEM_COLUMNS} FROM blocks WHERE scoped_to_prompt_id IS NULL AND`,
+  prompt: `${PROMPT_ITEM_COLUMNS} FROM prompts WHERE`,
+}
+
+type ItemRow = BlockRow | PromptRow
+
+/** The rows that pass the filters of all items, without their texts. */
+function itemRows<Item extends ItemRow>(searching: Searching, kind: EntityType): Item[] {
+  const { search, libraries } = searching
+  const scope = scopeSql(libraries)
+  const archived = search.includeArchived ? '' : 'AND archived_at IS NULL'
+  const rows = getDb()
+    .prepare(`
+      SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ORDER BY ${ARCHIVED_LAST}`)
+    .all(...scope.params) as Item[]
+  return rows.filter((row) => passesFilters(searching, kind, row))
+}
+
+function passesFilters({ search, unresolved }: Searching, kind: EntityType, row: ItemRow): boolean {
+  const { tags = [], folderId, favorite, unresolvedVariables } = search
+  return (
+    (folderId === undefined || row.folder_id === folderId) &&
+    (favorite === undefined || (row.favorite !== 0) === favorite) &&
+    (!unresolved || row.id in unresolved[`${kind}s`] === unresolvedVariables) &&
+    (tags.length === 0 || parseTags(row.tags).some((tag) => tags.includes(tag)))
+  )
+}
+
+function unresolvedField({ unresolved }: Searching, kind: EntityType, id: string) {
+  return unresolved && { unresolvedVariables: unresolved[`${kind}s`][id] ?? [] }
+}
+
+/** Read only now if the search had no need of it. */
+function plainText({ texts }: Searching, kind: EntityType, id: string): string | Unreadable | null {
+  readTexts(getDb(), texts, kind, [id])
+  return texts.get(`${kind}:${id}`) ?? null
+}
+
+function once<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | null = null
+  return () => {
+    made ??= { value: make() }
+    return made.value
+  }
+}

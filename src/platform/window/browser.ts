@@ -1,0 +1,233 @@
+/** The computer's own Chromium-family browser, started as a child that draws our window. */
+
+import { execFile, spawn } from 'node:child_process'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { isPlainObject } from '../../shared/isPlainObject.ts'
+import { parseJson } from '../../shared/json/parseJson.ts'
+import { buildChromeUserAgent } from '../../shared/web/webTabs.ts'
+import { hasScreen } from '../screen.ts'
+import { BrowserEndedError, Connection } from './protocol.ts'
+
+const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
+
+interface BrowserOptions {
+  /** The browser's own folder. Only one browser at a time may use it. */
+  profileFolder: string
+  /** `isolated` allows embedded web tabs; `plain` is the way out for browsers that refuse it. */
+  kind: 'isolated' | 'plain'
+  /** The fingerprint of the window's API certificate (`certificate.ts`), the only one trusted without an authority. */
+  trustedKey?: string
+  /** The page whose window a `plain` browser opens with. */
+  opens?: string
+  /** Width and height of new windows. */
+  windowSize?: readonly [number, number]
+  env?: NodeJS.ProcessEnv
+}
+
+export interface Browser {
+  readonly connection: Connection
+  /** Its name and version. */
+  readonly version: string
+  /** True where there is no screen: pages run all the same. */
+  readonly headless: boolean
+  readonly ended: Promise<void>
+  end(): Promise<void>
+}
+
+/** Its message tells the person how to get a browser. */
+export class NoBrowserError extends Error {}
+
+/** The program of a browser that can draw our window; null when the computer has none. */
+export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null {
+  const chosen = env[BROWSER_SETTING]
+  if (chosen) return isProgram(chosen) ? chosen : null
+  return browserPlaces(env).find(isProgram) ?? null
+}
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const env = options.env ?? process.env
+  const program = findBrowser(env)
+  if (!program) throw new NoBrowserError(missingBrowser(env[BROWSER_SETTING]))
+  const headless = !hasScreen(env)
+  refusePrinting(options.profileFolder)
+  const flags = browserFlags(options)
+  if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
+
+  const { profileFolder } = options
+  for (const deadline = Date.now() + PROFILE_IN_USE_MS; ; ) {
+    const said: string[] = []
+    try {
+      const launched = await launch(program, flags, profileFolder, env, said)
+      const { product } = await launched.connection.browser.send('Browser.getVersion')
+      return { ...launched, version: product, headless }
+    } catch (error) {
+      if (!(error instanceof BrowserEndedError)) throw error
+      // The browser of a back end that was killed a moment ago may still be ending.
+      await wait(100)
+      if (Date.now() < deadline) continue
+      throw new NoBrowserError(
+        `The browser “${program}” ends as soon as it is started. If another one works, name it in ` +
+          `the environment variable ${BROWSER_SETTING}. This one says:\n${said.join('').trim()}`,
+      )
+    }
+  }
+}
+
+/** The dialog for it covers the whole window, and a page in a web tab could ask for it for ever. */
+function refusePrinting(profileFolder: string) {
+  const folder = join(profileFolder, 'Default')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const file = join(folder, 'Preferences')
+  const stored = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
+  const preferences = isPlainObject(stored) ? stored : {}
+  const printing = isPlainObject(preferences.printing) ? preferences.printing : {}
+  if (printing.enabled === false) return
+  const next = { ...preferences, printing: { ...printing, enabled: false } }
+  writeFileSync(`${file}.new`, JSON.stringify(next), { flush: true })
+  renameSync(`${file}.new`, file)
+}
+
+function missingBrowser(chosen: string | undefined): string {
+  if (chosen) {
+    return `The environment variable ${BROWSER_SETTING} names “${chosen}”, which is no program.`
+  }
+  return (
+    'Brindlewick draws its window with Chromium, Chrome, Edge or Brave, and found none of them. ' +
+    `Install one, or name its program in the environment variable ${BROWSER_SETTING}.`
+  )
+}
+
+const PROFILE_IN_USE_MS = 5000
+const FIRST_ANSWER_MS = 20_000
+const CLOSING_MS = 5000
+
+async function launch(
+  program: string,
+  flags: string[],
+  profileFolder: string,
+  env: NodeJS.ProcessEnv,
+  said: string[],
+): Promise<Pick<Browser, 'connection' | 'ended' | 'end'>> {
+  const child = spawn(program, flags, {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // Installing our page as an application also writes a menu entry that would start the
+    // browser without its back end: this keeps it out of the person's menu.
+    env: { ...env, XDG_DATA_HOME: join(profileFolder, 'menu') },
+  })
+  const connection = new Connection(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
+  // Why it ends stands in its first lines; the others only have to be taken off its hands.
+  child.stderr?.setEncoding('utf8').on('data', (text) => {
+    if (said.length < 8) said.push(text)
+  })
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  const failed = new Promise<never>((_, reject) => child.once('error', reject))
+  const tooLate = wait(FIRST_ANSWER_MS, null, { ref: false }).then(() => {
+    throw new Error('The browser does not answer.')
+  })
+  try {
+    const answer = connection.browser.send('Target.setDiscoverTargets', { discover: true })
+    await Promise.race([answer, failed, tooLate])
+  } catch (error) {
+    child.kill('SIGKILL')
+    throw error
+  }
+  return {
+    connection,
+    ended,
+    async end() {
+      connection.browser.send('Browser.close').catch(() => {})
+      const killer = setTimeout(() => child.kill('SIGKILL'), CLOSING_MS)
+      await ended
+      clearTimeout(killer)
+    },
+  }
+}
+
+function browserFlags(options: BrowserOptions): string[] {
+  const { profileFolder, kind, trustedKey, opens, windowSize = [1200, 800] } = options
+  const flags = [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profileFolder}`,
+    opens ? `--app=${opens}` : '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    `--window-size=${windowSize.join(',')}`,
+    '--deny-permission-prompts',
+    // Without a graphics card, only this gives a page WebGL.
+    '--enable-unsafe-swiftshader',
+  ]
+  if (process.getuid?.() === 0) flags.push('--no-sandbox')
+  // Each of these puts a warning bar into an ordinary window.
+  if (kind === 'isolated') {
+    flags.push(
+      '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode',
+      // Sites refuse to sign people in when a page says that a program steers it.
+      '--disable-blink-features=AutomationControlled',
+    )
+    if (trustedKey) flags.push(`--ignore-certificate-errors-spki-list=${trustedKey}`)
+  }
+  return flags
+}
+
+/** A browser without a screen names itself so, and sites treat it as a robot. */
+async function userAgentWithScreen(program: string) {
+  const { stdout } = await promisify(execFile)(program, ['--version'])
+  return buildChromeUserAgent(process.platform, /[\d.]+/.exec(stdout)?.[0] ?? '')
+}
+
+/** Every place where such a browser usually lies, the likeliest first. Only Linux has been tried. */
+function browserPlaces(env: NodeJS.ProcessEnv): string[] {
+  if (process.platform === 'darwin') {
+    const names = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser']
+    const folders = ['/Applications', join(env.HOME ?? '/', 'Applications')]
+    return folders.flatMap((folder) =>
+      names.map((name) => join(folder, `${name}.app`, 'Contents', 'MacOS', name)),
+    )
+  }
+  if (process.platform === 'win32') {
+    const programs = [
+      ['Google', 'Chrome', 'Application', 'chrome.exe'],
+      ['Chromium', 'Application', 'chrome.exe'],
+      ['Microsoft', 'Edge', 'Application', 'msedge.exe'],
+      ['BraveSoftware', 'Brave-Browser', 'Application', 'brave.exe'],
+    ]
+    const folders = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA]
+    return folders.flatMap((folder) =>
+      folder ? programs.map((program) => join(folder, ...program)) : [],
+    )
+  }
+  const names = [
+    'chromium',
+    'chromium-browser',
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'brave-browser',
+  ]
+  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin']
+  const places = names.flatMap((name) => folders.map((folder) => join(folder, name)))
+  // A browser from a snap package may not use hidden folders, and our data usually lies in one.
+  const isSnap = (place: string) => place.startsWith('/snap/')
+  return [...places.filter((place) => !isSnap(place)), ...places.filter(isSnap)]
+}
+
+function isProgram(path: string) {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

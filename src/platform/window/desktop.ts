@@ -1,0 +1,241 @@
+/**
+ * The application's place on the screen: one browser, the pages it shows and one window.
+ * The window is an isolated web app, which may embed web tabs. Where the browser refuses
+ * that, an ordinary application window shows the same pages without them.
+ */
+
+import { randomInt } from 'node:crypto'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { hasScreen } from '../screen.ts'
+import type { AppWindow } from './appWindow.ts'
+import { type Browser, startBrowser } from './browser.ts'
+import { type ChooseDownloadPath, watchDownloads } from './downloads.ts'
+import { fillWindow, type WindowSettings } from './fillWindow.ts'
+import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
+import { type Pages, readPages } from './pages.ts'
+import type { Connection } from './protocol.ts'
+
+interface DesktopOptions {
+  /** Where the browser keeps its things: sign-ins of web tabs, the interface's own storage. */
+  profileFolder: string
+  /** The built interface. */
+  pagesFolder: string
+  /** The fingerprint of the certificate with which the API answers the window. */
+  trustedKey: string
+  chooseDownloadPath: ChooseDownloadPath
+  env?: NodeJS.ProcessEnv
+}
+
+export interface Desktop {
+  /** The browser's name and version. */
+  readonly browserVersion: string
+  /** The origin that the window's page calls the API from. */
+  readonly origin: string
+  /** Whether the window can embed web tabs. */
+  readonly embedsWebTabs: boolean
+  /** True where there is no screen: the window exists, and nobody sees it. */
+  readonly headless: boolean
+  /**
+   * Another program has the port that the usual profile needs, so this run goes without its
+   * sign-ins; null as a rule.
+   */
+  readonly takenPort: number | null
+  /** Opens the window, or opens it again after it was closed. */
+  openWindow(settings: WindowSettings): Promise<AppWindow>
+  /** Ends the browser with all its windows. */
+  close(): Promise<void>
+}
+
+/** An isolated app is named by 32 bytes of our choice and three that say so, in base 32. */
+const APP_ORIGIN = 'isolated-app://mjzgs3tenrsxo2ldnmwwc4dqnruwgylunfxw4llxnfxgi33xeeqqaaac'
+const MANIFEST_ID = `${APP_ORIGIN}/`
+
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const { pages, profileFolder, takenPort } = await openProfile(options)
+  const place = { ...options, profileFolder }
+  try {
+    const browser = await startBrowserForApp(place)
+    if (await installApp(browser, pages)) {
+      await prepare(browser, place)
+      return { ...isolatedDesktop(browser, pages), takenPort }
+    }
+    await browser.end()
+    return { ...plainDesktop(place, pages, browser.version), takenPort }
+  } catch (error) {
+    pages.close()
+    throw error
+  }
+}
+
+const PORT_FILE = 'page-port'
+const PORT_TAKEN_MS = 3000
+
+/**
+ * The browser keeps the app, and all that its page and its web tabs store, by the port that the
+ * app was installed from: so each start serves the pages there. While another program has that
+ * port, another profile stands in, and the usual one stays as it is.
+ */
+async function openProfile({ pagesFolder, profileFolder }: DesktopOptions) {
+  const content = readPages(pagesFolder)
+  let takenPort: number | null = null
+  for (let number = 1; ; number++) {
+    const folder = number === 1 ? profileFolder : `${profileFolder}-${number}`
+    const port = rememberedPort(folder)
+    if (port === null) {
+      return { pages: await beginProfile(folder, content), profileFolder: folder, takenPort }
+    }
+    // Whoever has the port of the usual profile may be about to end.
+    const pages = await serveAt(port, content, number === 1 ? PORT_TAKEN_MS : 0)
+    if (pages) return { pages, profileFolder: folder, takenPort }
+    takenPort ??= port
+  }
+}
+
+function rememberedPort(profileFolder: string): number | null {
+  const file = join(profileFolder, PORT_FILE)
+  return (existsSync(file) && Number(readFileSync(file, 'utf8'))) || null
+}
+
+async function beginProfile(folder: string, content: Pages): Promise<PageServer> {
+  for (let tries = 0; tries < 20; tries++) {
+    // Not among the ports that systems lend to any program for a moment.
+    const port = randomInt(20_000, 30_000)
+    const pages = await serveAt(port, content, 0)
+    if (!pages) continue
+    rmSync(folder, { recursive: true, force: true })
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    writeFileSync(join(folder, PORT_FILE), String(port), { flush: true })
+    return pages
+  }
+  throw new Error('Brindlewick found no free port for its window.')
+}
+
+/** Null when another program has the port, and keeps it for so long. */
+async function serveAt(port: number, content: Pages, patienceMs: number) {
+  for (const deadline = Date.now() + patienceMs; ; await wait(100)) {
+    try {
+      return await servePages(content, port)
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (!['EADDRINUSE', 'EACCES'].includes(code)) throw error
+      if (Date.now() >= deadline) return null
+    }
+  }
+}
+
+const APP_ANSWER_MS = 10_000
+
+/**
+ * The person can remove our app by the menu in its title bar. The browser's next start then clears
+ * up after it and never answers about apps; the one after that is as good as new.
+ */
+async function startBrowserForApp(options: DesktopOptions): Promise<Browser> {
+  const browser = await startBrowser({ ...options, kind: 'isolated' })
+  const question = { manifestId: MANIFEST_ID }
+  const answers = browser.connection.browser.send('PWA.getOsAppState', question).then(
+    () => true,
+    () => true, // it doesn't know the app yet
+  )
+  const answersInTime = await Promise.race([answers, wait(APP_ANSWER_MS, false, { ref: false })])
+  if (answersInTime) return browser
+  await browser.end()
+  return startBrowser({ ...options, kind: 'isolated' })
+}
+
+/** False when this browser refuses isolated apps, perhaps since its last update. */
+async function installApp({ connection }: Browser, { address }: PageServer): Promise<boolean> {
+  try {
+    const app = { manifestId: MANIFEST_ID, installUrlOrBundleUrl: address }
+    await connection.browser.send('PWA.install', app)
+    return true
+  } catch (error) {
+    const { message } = error as Error
+    if (message.includes('already installed')) return true
+    console.warn(`[window] This browser embeds no web tabs: ${message}`)
+    return false
+  }
+}
+
+async function prepare({ connection: { browser } }: Browser, options: DesktopOptions) {
+  // The pages of web tabs may write to the clipboard; all else that asks is refused by a flag.
+  await browser.send('Browser.setPermission', {
+    permission: { name: 'clipboard-write' },
+    setting: 'granted',
+  })
+  const folder = join(options.profileFolder, 'downloads')
+  await watchDownloads(browser, folder, options.chooseDownloadPath)
+}
+
+function isolatedDesktop(browser: Browser, pages: PageServer): Omit<Desktop, 'takenPort'> {
+  const { connection, headless } = browser
+  return {
+    browserVersion: browser.version,
+    origin: APP_ORIGIN,
+    embedsWebTabs: true,
+    headless,
+    async openWindow(settings) {
+      await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
+      const { targetId } = await connection.findTarget(({ type }) => type === 'app')
+      const servedFrom = `${pages.address}/`
+      const place = { connection, targetId, page: MANIFEST_ID, servedFrom, headless }
+      const window = await fillWindow(place, settings)
+      closeOtherWindows(connection, window, settings)
+      return window
+    },
+    async close() {
+      await browser.end()
+      pages.close()
+    },
+  }
+}
+
+/** Such a window only opens with its browser, so each one starts a browser of its own. */
+function plainDesktop(
+  options: DesktopOptions,
+  pages: PageServer,
+  browserVersion: string,
+): Omit<Desktop, 'takenPort'> {
+  const startPage = pages.address + START_PAGE
+  const headless = !hasScreen(options.env)
+  let browser: Browser | null = null
+  return {
+    browserVersion,
+    origin: pages.address,
+    embedsWebTabs: false,
+    headless,
+    async openWindow(settings) {
+      await browser?.end()
+      browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
+      const { connection } = browser
+      await prepare(browser, options)
+      const { targetId } = await connection.findTarget(({ url }) => url === startPage)
+      const page = `${pages.address}/`
+      const place = { connection, targetId, page, servedFrom: page, headless }
+      const window = await fillWindow(place, settings)
+      closeOtherWindows(connection, window, settings)
+      return window
+    },
+    async close() {
+      await browser?.end()
+      pages.close()
+    },
+  }
+}
+
+/**
+ * What the guards of the page let through would open in windows of the browser's own. So would the
+ * developer tools, by their keys, while the focus is in the title bar, where no page hears them.
+ */
+function closeOtherWindows(
+  { browser }: Connection,
+  window: AppWindow,
+  { developerTools }: WindowSettings,
+) {
+  const stop = browser.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
+    const isUnwanted = url.startsWith('devtools:') ? !developerTools : type === 'page'
+    if (isUnwanted) browser.send('Target.closeTarget', { targetId }).catch(() => {}) // gone already
+  })
+  window.on('closed', stop)
+}

@@ -1,0 +1,293 @@
+/** One page inside the window: what the back end sees of a web tab, and what it can do to it. */
+
+import { setTimeout as wait } from 'node:timers/promises'
+import { RETURN_FOCUS_CHANNEL } from '../../bridge/channels.ts'
+import type { HistorySteps } from '../../bridge/types.ts'
+import { type ScriptContext, sendTo } from './bridgeHost.ts'
+import { Listeners } from './listeners.ts'
+import type { EditCommand, PageContents } from './menus.ts'
+import { pageContents } from './pageContents.ts'
+import type { Session } from './protocol.ts'
+
+export interface Guest extends PageContents {
+  readonly id: number
+  readonly isPopup: boolean
+  /** The address that the tab showed when the application was closed; empty for a new one. */
+  readonly restored: string
+  address(): string
+  title(): string
+  isClosed(): boolean
+  /** Whether typed text would go into a field of the page. */
+  focusedFieldTakesText(): Promise<boolean>
+  insertText(text: string): Promise<void>
+  focus(): Promise<void>
+  historySteps(): Promise<HistorySteps>
+  back(): Promise<void>
+  forward(): Promise<void>
+  reload(): Promise<void>
+  /** Loads a small file with the site's cookies; null when the site refuses, or it is too big or too slow. */
+  fetchFile(address: string, maxBytes: number): Promise<FetchedFile | null>
+  on(event: GuestEvent, listener: () => void): () => void
+  /** Runs an expression in the page, for tests. */
+  evaluate(expression: string): Promise<unknown>
+  /** Clicks into the page, for tests. */
+  click(x: number, y: number, button?: 'left' | 'right'): Promise<void>
+}
+
+interface FetchedFile {
+  contentType: string
+  body: Buffer
+}
+
+/** `navigated` is a new page, `moved` a new address of the same one, `loaded` its completed load. */
+type GuestEvent = 'navigated' | 'moved' | 'loaded' | 'titled' | 'closed'
+
+interface GuestPlace {
+  id: number
+  targetId: string
+  isPopup: boolean
+  restored: string
+  session: Session
+  evaluateInWindow(expression: string): Promise<unknown>
+}
+
+/** For so long after a press, the page may open a window. */
+const PRESS_COUNTS_MS = 5000
+/** A page that hangs, or waits for an answer of the person, answers nobody else. */
+const ANSWER_LIMIT_MS = 3000
+
+export class WebGuest implements Guest {
+  readonly id: number
+  readonly targetId: string
+  readonly isPopup: boolean
+  readonly restored: string
+  readonly #session: Session
+  readonly #evaluateInWindow: GuestPlace['evaluateInWindow']
+  readonly #listeners = new Listeners<GuestEvent>()
+  readonly #contents: PageContents
+  #clicked: ScriptContext | null = null
+  #address = ''
+  #title = ''
+  #closed = false
+  #lastPress = Number.NEGATIVE_INFINITY
+
+  constructor({ id, targetId, isPopup, restored, session, evaluateInWindow }: GuestPlace) {
+    this.id = id
+    this.targetId = targetId
+    this.isPopup = isPopup
+    this.restored = restored
+    this.#session = session
+    this.#contents = pageContents(session, (channel, value) => {
+      if (this.#clicked) sendTo(this.#clicked, { channel, value })
+    })
+    this.#evaluateInWindow = evaluateInWindow
+  }
+
+  follow() {
+    const session = this.#session
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== this.targetId) return
+      this.#clicked = null
+      this.#noteAddress(frame.url + (frame.urlFragment ?? ''), 'navigated')
+    })
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.targetId) this.#noteAddress(url, 'moved')
+    })
+    // "Back" must not lead to the empty page that the tab began with.
+    const stop = session.on('Page.domContentEventFired', () => {
+      if (this.#address === '') return
+      stop()
+      session.send('Page.resetNavigationHistory').catch(() => {})
+    })
+    session.on('Page.loadEventFired', () => this.#listeners.emit('loaded'))
+    if (this.isPopup) this.#learnFirstAddress().catch(() => {}) // closed again at once
+  }
+
+  /** By the time that a popup can be followed, it already shows its first page. */
+  async #learnFirstAddress() {
+    const { frameTree } = await this.#session.send('Page.getFrameTree')
+    this.#address ||= frameTree.frame.url
+  }
+
+  #noteAddress(address: string, event: GuestEvent) {
+    this.#address = address
+    this.#listeners.emit(event)
+  }
+
+  noteTitle(title: string) {
+    if (title === this.#title) return
+    this.#title = title
+    this.#listeners.emit('titled')
+  }
+
+  notePress() {
+    this.#lastPress = performance.now()
+  }
+
+  /** Whether the person pressed something in the page a moment ago; each press counts once. */
+  takePress(): boolean {
+    const isRecent = performance.now() - this.#lastPress < PRESS_COUNTS_MS
+    this.#lastPress = Number.NEGATIVE_INFINITY
+    return isRecent
+  }
+
+  noteRightClick(frame: ScriptContext) {
+    this.#clicked = frame
+  }
+
+  noteClosed() {
+    this.#closed = true
+    this.#listeners.emit('closed')
+  }
+
+  address() {
+    return this.#address
+  }
+
+  title() {
+    return this.#title
+  }
+
+  isClosed() {
+    return this.#closed
+  }
+
+  on(event: GuestEvent, listener: () => void) {
+    return this.#listeners.on(event, listener)
+  }
+
+  async edit(command: EditCommand) {
+    await this.#contents.edit(command)
+  }
+
+  async replaceMisspelling(word: string) {
+    await this.#contents.replaceMisspelling(word)
+  }
+
+  async returnFocus() {
+    if (!this.#clicked) return
+    sendTo(this.#clicked, { channel: RETURN_FOCUS_CHANNEL })
+    const { session, contextId } = this.#clicked
+    const expression = `(${untilFocused})()`
+    const options = { contextId, awaitPromise: true }
+    await inTime(session.send('Runtime.evaluate', { expression, ...options })).catch(() => {}) // gone
+  }
+
+  async focusedFieldTakesText() {
+    // In a world of its own, where the page's scripts can't change the answer.
+    const world = { frameId: this.targetId, worldName: 'brindlewick-focus' }
+    const { executionContextId: contextId } = await inTime(
+      this.#session.send('Page.createIsolatedWorld', world),
+    )
+    const expression = `(${focusTakesText})()`
+    const answer = this.#session.send('Runtime.evaluate', { expression, contextId })
+    return (await inTime(answer)).result.value === true
+  }
+
+  async insertText(text: string) {
+    await inTime(this.#session.send('Input.insertText', { text }))
+  }
+
+  async focus() {
+    await this.#askFrame('focus()')
+  }
+
+  async historySteps() {
+    const { currentIndex, entries } = await this.#session.send('Page.getNavigationHistory')
+    return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 }
+  }
+
+  async back() {
+    await this.#askFrame('back()')
+  }
+
+  async forward() {
+    await this.#askFrame('forward()')
+  }
+
+  async reload() {
+    await this.#askFrame('reload()')
+  }
+
+  /** Some things only the element that holds the page can do; asked of the page, they hit the window. */
+  #askFrame(call: string): Promise<unknown> {
+    const frame = `document.querySelector('controlledframe[data-web-contents="${this.id}"]')`
+    return this.#evaluateInWindow(`${frame}?.${call}`)
+  }
+
+  async evaluate(expression: string) {
+    const options = { userGesture: true, returnByValue: true }
+    return (await this.#session.send('Runtime.evaluate', { expression, ...options })).result.value
+  }
+
+  async click(x: number, y: number, button: 'left' | 'right' = 'left') {
+    for (const type of ['mousePressed', 'mouseReleased'] as const) {
+      const event = { type, x, y, button, clickCount: 1 } as const
+      await this.#session.send('Input.dispatchMouseEvent', event)
+    }
+  }
+
+  async fetchFile(address: string, maxBytes: number) {
+    return fetchThrough(this.#session, this.targetId, address, maxBytes)
+  }
+}
+
+function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
+  const tooLate = wait(ANSWER_LIMIT_MS, null, { ref: false }).then(() => {
+    throw new Error('The page does not answer.')
+  })
+  return Promise.race([answer, tooLate])
+}
+
+/** Runs inside a web page. */
+function focusTakesText(): boolean {
+  const focused = document.activeElement
+  if (!focused || focused === document.body || focused === document.documentElement) return false
+  if (focused instanceof HTMLIFrameElement) return true
+  if (focused instanceof HTMLElement && focused.isContentEditable) return true
+  if (focused instanceof HTMLTextAreaElement) return !focused.readOnly && !focused.disabled
+  if (!(focused instanceof HTMLInputElement)) return false
+  const type = (focused.getAttribute('type') ?? 'text').toLowerCase()
+  const takesText = ['text', 'search', 'url', 'email', 'tel'].includes(type)
+  return takesText && !focused.readOnly && !focused.disabled
+}
+
+/** Runs inside a web page or a frame. */
+async function untilFocused() {
+  for (let n = 0; n < 50 && !document.hasFocus(); n++) {
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
+}
+
+const FETCH_LIMIT_MS = 5000
+
+async function fetchThrough(
+  session: Session,
+  frameId: string,
+  url: string,
+  maxBytes: number,
+): Promise<FetchedFile | null> {
+  const options = { disableCache: false, includeCredentials: true }
+  const answer = session.send('Network.loadNetworkResource', { frameId, url, options })
+  const tooLate = new Promise<null>((resolve) => {
+    setTimeout(resolve, FETCH_LIMIT_MS, null).unref()
+  })
+  const resource = (await Promise.race([answer, tooLate]))?.resource
+  if (!resource?.stream) return null
+  const { stream: handle, httpStatusCode: status = 0, headers = {} } = resource
+  const header = new Headers(headers as Record<string, string>)
+  const pieces: Buffer[] = []
+  let size = 0
+  if (status >= 200 && status < 300 && Number(header.get('content-length') ?? 0) <= maxBytes) {
+    for (let end = false; !end && size <= maxBytes; ) {
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle })
+      const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8')
+      pieces.push(piece)
+      size += piece.length
+      end = eof
+    }
+  }
+  await session.send('IO.close', { handle })
+  if (size === 0 || size > maxBytes) return null
+  return { contentType: header.get('content-type') ?? '', body: Buffer.concat(pieces) }
+}

@@ -1,0 +1,108 @@
+/**
+ * The forms that hold text which isn't saved yet. Whatever would take one of them away goes
+ * through here first. The person is asked about each, in its own words, and either lets go of
+ * all of them, or keeps them all.
+ */
+import type { ScreenId } from './screens.ts'
+
+export interface LeaveQuestion {
+  title: string
+  text: string
+  discardLabel: string
+}
+
+export interface UnsavedForm {
+  /** Null: it lies above all screens. */
+  screen: ScreenId | null
+  question: LeaveQuestion
+  /** Takes the form away, where that which the person leaves it for doesn't. */
+  close(): void
+  /** Leads back to where the person was writing. */
+  focus(): void
+}
+
+/** What the person wants to do, and has to let go of some forms for. */
+interface Leave {
+  isTaken: (form: UnsavedForm) => boolean
+  discarded: Set<UnsavedForm>
+  proceed: () => void
+}
+
+const unsaved = new Set<UnsavedForm>()
+const listeners = new Set<() => void>()
+let leave: Leave | null = null
+let asked: UnsavedForm | null = null
+
+export function addUnsavedForm(form: UnsavedForm) {
+  unsaved.add(form)
+}
+
+/** Its text is saved, or it is gone. If the person is just being asked about it, that is settled. */
+export function settleForm(form: UnsavedForm) {
+  unsaved.delete(form)
+  if (form === asked) moveOn()
+}
+
+/** Lets a form close itself, once its text is settled. */
+export function closeForm(form: UnsavedForm) {
+  const isIt = (other: UnsavedForm) => other === form
+  if (unsaved.has(form)) guardForms(isIt, () => {})
+  else form.close()
+}
+
+/** Goes on at once when no such form holds text, else when the person has let go of each. */
+export function guardForms(isTaken: Leave['isTaken'], proceed: () => void) {
+  leave = { isTaken, discarded: new Set(), proceed }
+  moveOn()
+}
+
+export function guardScreen(screen: ScreenId | null, proceed: () => void) {
+  guardForms((form) => form.screen === screen, proceed)
+}
+
+/** For what takes the forms of every screen. */
+export function guardWindow(proceed: () => void) {
+  guardForms(() => true, proceed)
+}
+
+/** The form that the person is asked about now. */
+export function askedForm(): UnsavedForm | null {
+  return asked
+}
+
+export function onAskedForm(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+export function discardAskedForm() {
+  if (!leave || !asked) return
+  leave.discarded.add(asked)
+  ask(null)
+  // The next question opens anew, with the harmless answer first.
+  setTimeout(moveOn)
+}
+
+/** Everything stays as it is, also what the person had let go of before. */
+export function keepUnsavedForms() {
+  leave = null
+  ask(null)
+}
+
+function moveOn() {
+  if (!leave) return
+  const { isTaken, discarded, proceed } = leave
+  // What was begun last lies on top.
+  const next = [...unsaved].findLast((form) => isTaken(form) && !discarded.has(form))
+  ask(next ?? null)
+  if (next) return
+  leave = null
+  for (const form of discarded) form.close()
+  proceed()
+}
+
+function ask(form: UnsavedForm | null) {
+  if (form === asked) return
+  asked = form
+  for (const listener of listeners) listener()
+}

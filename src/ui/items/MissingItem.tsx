@@ -1,0 +1,124 @@
+import { Archive, Boxes, FileText, Trash2 } from 'lucide-react'
+import type { EntityType } from '../../shared/items.ts'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { isItemGone } from '../foundation/api/isItemGone.ts'
+import { Button } from '../foundation/controls/Button.tsx'
+import { EmptyState } from '../foundation/controls/EmptyState.tsx'
+import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
+import type { Icon } from '../foundation/Icon.ts'
+import { useAppData } from '../foundation/state/useAppData.tsx'
+import { type SearchTarget, useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useAnswer } from '../foundation/useAnswer.ts'
+import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
+
+interface MissingItemProps {
+  kind: EntityType
+  id: string
+  onClose: () => void
+}
+
+/** What became of an item, and where it can be found now. */
+interface Fate {
+  icon: Icon
+  title: string
+  text: string
+  place?: { label: string; target: SearchTarget }
+}
+
+/**
+ * Fills the detail pane when a link has led to an item that isn't in the list. One that the list
+ * only doesn't have yet shows as soon as it does.
+ */
+export function MissingItem({ kind, id, onClose }: MissingItemProps) {
+  const { reloadBlocks, reloadPrompts } = useAppData()
+  const { openSearchTarget } = useNavigation()
+  useScreenHandle({ cancelEdit: onClose })
+  const { answer, problem, reload } = useAnswer(async () => {
+    const fate = await findFate(kind, id)
+    if (!fate) await (kind === 'block' ? reloadBlocks() : reloadPrompts())
+    return fate
+  }, [kind, id])
+
+  if (problem) {
+    // It may have been saved a moment ago, so the request's own sentence would mislead.
+    const text = `This ${kind} couldn't be read.`
+    return (
+      <DetailPane key="problem" label={text}>
+        <div className="p-4">
+          <RetryMessage onRetry={reload}>{text}</RetryMessage>
+        </div>
+      </DetailPane>
+    )
+  }
+  if (!answer) {
+    return (
+      <DetailPane key="loading" label="Loading…">
+        <EmptyDetailPane>Loading…</EmptyDetailPane>
+      </DetailPane>
+    )
+  }
+  const { icon: Icon, title, text, place } = answer
+  return (
+    <DetailPane key="fate" label={title}>
+      <EmptyState
+        icon={<Icon aria-hidden />}
+        title={title}
+        action={
+          place && (
+            <Button variant="outline" size="sm" onClick={() => openSearchTarget(place.target)}>
+              {place.label}
+            </Button>
+          )
+        }
+      >
+        {text}
+      </EmptyState>
+    </DetailPane>
+  )
+}
+
+/** Null: it is in the library, where lists show it. */
+async function findFate(kind: EntityType, id: string): Promise<Fate | null> {
+  try {
+    const item = await (kind === 'block' ? apiClient.blocks : apiClient.prompts).get(id)
+    const { name, archivedAt } = item
+    if (archivedAt) {
+      return {
+        icon: Archive,
+        title: `“${name}” is archived`,
+        text: 'Restore it to use it again.',
+        place: { label: 'Show in Archive', target: { kind: 'archived', name } },
+      }
+    }
+    if ('scopedToPromptId' in item && item.scopedToPromptId) {
+      return {
+        icon: Boxes,
+        title: `“${name}” belongs to a prompt`,
+        text: 'It is kept there, not among the blocks of your library.',
+        place: { label: 'Open the prompt', target: { kind: 'prompt', id: item.scopedToPromptId } },
+      }
+    }
+    return null
+  } catch (error) {
+    if (!isItemGone(error)) throw error
+  }
+
+  const deleted = (await apiClient.recentlyDeleted.list()).find(
+    (item) => item.entityType === kind && item.id === id,
+  )
+  if (deleted) {
+    const { name } = deleted
+    return {
+      icon: Trash2,
+      title: `“${name}” was deleted`,
+      text: 'It can still be brought back.',
+      place: { label: 'Show in Recently deleted', target: { kind: 'deleted', name } },
+    }
+  }
+  return {
+    icon: kind === 'block' ? Boxes : FileText,
+    title: `This ${kind} isn’t in your library`,
+    text: 'It was deleted for good, or its library isn’t on this computer.',
+  }
+}
