@@ -1,7 +1,8 @@
 // Starts Brindlewick. Runs on any Node from 20 on, also before anything is installed.
 
+import { buildAgentProgram, buildInterface } from './scripts/build.js'
 import { runWithNode } from './scripts/runWithNode.js'
-import { buildAgentProgram, buildInterface, setUp } from './scripts/setup.js'
+import { setUp } from './scripts/setup.js'
 
 try {
   const node = await setUp()

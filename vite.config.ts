@@ -10,8 +10,6 @@ export default defineConfig({
   root: 'src/ui',
   plugins: [react(), tailwindcss(), guidesPlugin('content/guides', version)],
   build: {
-    outDir: '../../dist/ui',
-    emptyOutDir: true,
     target: 'chrome130',
     // The page's content policy takes scripts, styles and fonts from files only.
     assetsInlineLimit: 0,

@@ -55,6 +55,11 @@ test('the life of a team library, on three people’s computers', async (t) => {
     assert.deepEqual(await standing(pc), [true, false, false])
   }
   assert.deepEqual(await ana.notices(id), [])
+  await ana.ask('PATCH /profile', {}, { displayName: 'Ana Maria' })
+  await dan.until(async () => {
+    await dan.ask('POST /libraries/:id/sync', team)
+    return memberNamed(dan, 'Ana Maria')
+  })
 
   // Ana's other computer is hers at once. Dan confirms his own, then Ana approves it.
   const own = await askToJoin(anaNew, true, ana)

@@ -22,10 +22,10 @@ interface SaveRequest {
   fileType?: { name: string; extension: string }
 }
 
-export function systemDialogs(env: NodeJS.ProcessEnv = process.env): FileDialogs {
+export function systemDialogs(): FileDialogs {
   if (process.platform === 'darwin') return macDialogs
   if (process.platform === 'win32') return windowsDialogs
-  return linuxDialogs(env)
+  return linuxDialogs(process.env)
 }
 
 function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {

@@ -185,6 +185,7 @@ test('what an AI app writes while a person edits isn’t taken back unseen', asy
   // Whatever the person hasn't touched is as it is stored.
   const text = page.getByRole('textbox', { name: 'Text' })
   await text.getByText('Be brief.').waitFor()
+  assert.ok(await button(page, 'Undo').isDisabled(), 'the person did nothing')
   await text.fill('Be kind.')
   const warning = page.getByText(/^This text was changed meanwhile/)
   assert.equal(await warning.count(), 0)

@@ -265,8 +265,13 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await card(page, 'Second').waitFor()
   assert.ok(await button(page, 'Update Prompt').isEnabled())
 
+  // What an AI app changes meanwhile isn't replaced unseen.
+  const [{ id, blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
+  await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { blockRefs: blockRefs!.toReversed() })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByText(/^This prompt was changed meanwhile/).waitFor()
+
   // One that is deleted meanwhile is named, and can be taken out.
-  const [{ blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
   await backEnd.request('renderer', 'DELETE', `/blocks/${blockRefs![0]!.blockId}`)
   await button(page, 'Cancel').click()
   await openInBuild(page, 'Letter')

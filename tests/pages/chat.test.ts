@@ -165,7 +165,8 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
   const chat = { provider: 'openai-compatible', model: 'test' }
   const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/chats', chat)
   for (let index = 1; index <= 50; index += 1) {
-    const message = { content: `Question ${index}` }
+    const isLong = index > 44 && index < 50
+    const message = { content: `Question ${isLong ? 'about a scratch '.repeat(40) : index}` }
     await backEnd.request('renderer', 'POST', `/chats/${body.id}/messages`, message)
   }
   await page.reload()
@@ -175,6 +176,14 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
   const messages = page.getByRole('region', { name: 'Messages' })
   const first = messages.getByText('Question 1', { exact: true })
   assert.equal(await first.count(), 0)
+  // The end also stays in sight where the window gets smaller.
+  await page.setViewportSize({ width: 900, height: 600 })
+  await page.getByRole('list', { name: 'Chats' }).waitFor({ state: 'hidden' })
+  await messages.evaluate(async (list) => {
+    await new Promise((resolve) => requestIdleCallback(resolve))
+    if (list.scrollHeight - list.scrollTop - list.clientHeight > 1)
+      throw new Error('not at its end')
+  })
   await messages.hover()
   while ((await first.count()) === 0) await page.mouse.wheel(0, -1000)
 })

@@ -117,7 +117,12 @@ test('a library is put in order by keyboard alone', async (t) => {
     ...['Draft 1 (filed)', 'Draft 2 (filed)', 'Draft 3 (filed)'],
     ...['Draft 4', 'Finished'],
   ])
+  await keyboard.press('Control+a')
+  const allSelected = page.getByText('3 selected')
+  await allSelected.waitFor()
   await goTo(page, 'Select all', 'back')
+  await keyboard.press('Space')
+  await allSelected.waitFor({ state: 'detached' })
   await keyboard.press('Space')
   await goTo(page, 'Delete', 'back')
   await keyboard.press('Enter')

@@ -7,7 +7,7 @@ import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { setFlagsFromString } from 'node:v8'
+import { getHeapCodeStatistics, setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { ROUTES } from '../../src/main/api/routes/all.ts'
 import { startApiServer } from '../../src/main/api/server.ts'
@@ -241,10 +241,12 @@ function libraryContent(isGuarded: (row: Row) => boolean): Map<string, string> {
 setFlagsFromString('--expose_gc')
 const collectGarbage: () => void = runInNewContext('gc')
 
+/** Without compiled code, which still grows when a rare request runs for the first time. */
 function usedMemory(): number {
   collectGarbage()
   const { heapUsed, external } = process.memoryUsage()
-  return heapUsed + external
+  const code = getHeapCodeStatistics()
+  return heapUsed + external - code.code_and_metadata_size - code.bytecode_and_metadata_size
 }
 
 /** Compares the last two quarters, since the first rounds still fill caches. */

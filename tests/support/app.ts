@@ -2,7 +2,7 @@
 
 import { join } from 'node:path'
 import type { BrowserContextOptions, Page } from 'playwright-core'
-import { buildInterface } from '../../scripts/setup.js'
+import { buildInterface } from '../../scripts/build.js'
 import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
 import { type Pages, readPages } from '../../src/platform/window/pages.ts'
 import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'

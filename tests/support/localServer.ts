@@ -15,6 +15,7 @@ if (behaviour.startsWith('prints ')) {
 if (behaviour !== 'silent') {
   await startModelServer({
     port: Number(argument('--port')),
+    host: argument('--host'),
     token: process.env.LLAMA_API_KEY ?? '',
     otherwise: () => behaviour,
   })

@@ -59,6 +59,7 @@ export type ModelServer = {
 
 type Options = {
   port?: number
+  host?: string
   /** Whoever doesn't carry it is refused. */
   token?: string
   /** Answers when nothing is left to play. */
@@ -93,7 +94,7 @@ export async function startModelServer(options: Options = {}): Promise<ModelServ
     if (answer.status) return refuse(response, protocol, answer)
     await write(response, protocol, asked, answer)
   })
-  server.listen(options.port ?? 0, '127.0.0.1')
+  server.listen(options.port ?? 0, options.host ?? '127.0.0.1')
   await once(server, 'listening')
   const { port } = server.address() as AddressInfo
 

@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import { buildInterface } from '../../scripts/setup.js'
+import { buildInterface } from '../../scripts/build.js'
 import { allowWindowOrigin } from '../../src/main/api/accessRules.ts'
 import { startWindowApi } from '../../src/main/api/server.ts'
 import { openTestApi, tokenOf } from '../../src/main/api/testApi.ts'

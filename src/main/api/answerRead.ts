@@ -3,7 +3,8 @@ import { listNews, type WindowList, wholeList } from '../library/lists/listNews.
 import { readAside } from '../reading/readers.ts'
 import type { ReadAnswer, ReadArguments, ReadName } from '../reading/reads.ts'
 import { writeOrWait } from '../writeOrWait.ts'
-import { ANSWERED } from './route.ts'
+import { listScope, newsParam, sinceParam } from './requestHelpers.ts'
+import { ANSWERED, type Call } from './route.ts'
 
 /**
  * Answers what may take long to read, while other requests go on. A failure before the first
@@ -34,12 +35,25 @@ export async function answerRead<Name extends ReadName>(
 export const FEW_CHANGES = 200
 const SHORT_LISTS: readonly WindowList[] = ['folders', 'variables']
 
-/** Answers the window with what has changed in a list since its cursor; an empty one brings all. */
-export function answerNews<Name extends WindowList>(
-  response: Response,
+/**
+ * Answers a list: the window gets what has changed in it since its cursor, everybody else the whole
+ * list of the libraries that they ask for, or what they lack of it.
+ */
+export function answerList<Name extends WindowList, Whole, Since>(
+  call: Call<unknown>,
   name: Name,
-  cursor: string,
+  whole: (libraryIds: string[]) => Whole,
+  since: (libraryIds: string[], cursor: string) => Since,
 ) {
+  const news = newsParam(call)
+  if (news !== null) return answerNews(call.response, name, news)
+  const scope = listScope(call)
+  const cursor = sinceParam(call)
+  return cursor === null ? whole(scope) : since(scope, cursor)
+}
+
+/** An empty cursor brings all. */
+function answerNews<Name extends WindowList>(response: Response, name: Name, cursor: string) {
   const news = listNews(name, cursor, FEW_CHANGES)
   if (news) return news
   return SHORT_LISTS.includes(name) ? wholeList(name) : answerRead(response, 'news', name, cursor)

@@ -1,6 +1,6 @@
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { MAX_READ_AT_ONCE } from '../../shared/libraries.ts'
-import { type ItemKind, libraryOfItem } from '../library/moves.ts'
+import { type ItemKind, libraryOfItem } from '../library/libraryOfItem.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, visibleScope } from '../storage/libraries.ts'
 import { currentClient } from '../storage/requestContext.ts'
 import { HttpError } from './errors.ts'

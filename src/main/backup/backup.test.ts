@@ -61,13 +61,13 @@ test('a backup opens on a computer that has only the folder and the kit', async 
   assert.deepEqual(
     contents.libraries.map(({ name, counts }) => [name, counts]),
     [
-      ['Personal library', { blocks: 2, prompts: 4 }],
-      ['Team', { blocks: 2, prompts: 4 }],
+      ['Personal library', { blocks: 2, prompts: 5 }],
+      ['Team', { blocks: 2, prompts: 5 }],
     ],
   )
   // From then on this computer has the person's keys.
   const restored = await restoreFromBackup({ ...place, libraryId: team.id })
-  assert.deepEqual([restored.name, restored.counts.prompts], ['Team (restored)', 4])
+  assert.deepEqual([restored.name, restored.counts.prompts], ['Team (restored)', 5])
   await restoreFromBackup({ ...place, libraryId: 'local' })
   assert.equal(getBlocks().length, 2)
   const itemsOf = (text: string) => JSON.parse(text).prompts

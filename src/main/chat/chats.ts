@@ -4,6 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { AiProviderId } from '../../shared/ai/providers.ts'
 import type { ChatDetail, ChatSummary, EarlierSummary } from '../../shared/chat/chats.ts'
 import { parseJson } from '../../shared/json/parseJson.ts'
+import { textsOf } from '../../shared/json/textsOf.ts'
 import type { ChatPatch } from '../../shared/schemas/chats.ts'
 import { chatUsage } from '../library/aiRuns.ts'
 import { getDb } from '../storage/database.ts'
@@ -122,9 +123,7 @@ export function saveEarlierSummary(id: string, text: string, throughMessageId: s
 /** The tools that the chat's model loaded by name, in that order. */
 export function getChatLoadedTools(id: string): string[] {
   const row = getDb().prepare('SELECT loaded_tools FROM chat_conversations WHERE id = ?').get(id)
-  const names = parseJson(String(row?.loaded_tools ?? ''))
-  if (!Array.isArray(names)) return []
-  return [...new Set(names.filter((name) => typeof name === 'string'))]
+  return [...new Set(textsOf(parseJson(String(row?.loaded_tools ?? ''))))]
 }
 
 export function addChatLoadedTools(id: string, names: readonly string[]) {

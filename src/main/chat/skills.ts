@@ -4,7 +4,7 @@ import type { AiProviderId } from '../../shared/ai/providers.ts'
 import { chatInstruction } from '../../shared/chat/requests/fitChatRequest.ts'
 import { builtInSkill, CHAT_SKILL_TEXT_LIMIT, isChatSkill } from '../../shared/chat/skills.ts'
 import { AppError } from '../../shared/errors.ts'
-import { libraryOfItem } from '../library/moves.ts'
+import { libraryOfItem } from '../library/libraryOfItem.ts'
 import { getPrompt } from '../library/prompts/prompts.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 

@@ -29,9 +29,10 @@ import {
   type ToolResult,
 } from '../../shared/chat/tools/tool.ts'
 import { describeChange } from '../../shared/chat/words/approvals.ts'
-import { argumentsOf, givenText, textsOf } from '../../shared/chat/words/arguments.ts'
+import { argumentsOf, givenText } from '../../shared/chat/words/arguments.ts'
 import { declinedToolCall, describeToolCall } from '../../shared/chat/words/toolCalls.ts'
 import { GUIDE_TOOL } from '../../shared/chat/words/toolInfo.ts'
+import { textsOf } from '../../shared/json/textsOf.ts'
 import type { ModelTool } from '../ai/requests.ts'
 import { runGuideTool } from '../help/runGuideTool.ts'
 

@@ -148,11 +148,13 @@ test('no text that comes into the file tells who the person is, or any key', asy
   updateProfile({ displayName, deviceName })
   const { id } = createLibrary({ name: 'Marketing' })
   getDb().prepare("UPDATE libraries SET location = '/x' WHERE id = ?").run(id)
+  // Names of one or two letters are in too many words to be taken out.
+  const ofComputer = [userInfo().username, hostname()].filter(({ length }) => length > 2)
   const secrets = [
-    ...[key, displayName, deviceName, 'Marketing', homedir(), userInfo().username, hostname()],
+    ...[key, displayName, deviceName, 'Marketing', homedir(), ...ofComputer],
     ...[getExternalApiToken(), getExtensionApiToken(), getRendererApiToken()],
   ].map((secret) => `<${secret}>`)
-  const told = secrets.join(' ')
+  const told = `Told: ${secrets.join(' ')}`
   const fail = () => {
     throw new Error(told)
   }
@@ -170,7 +172,7 @@ test('no text that comes into the file tells who the person is, or any key', asy
     logs: () => [{ name: 'a.log', text: told }],
   })
   const text = files.map((file) => file.text).join('\n')
-  assert.equal(text.split('<[name removed]>').length - 1, 9 * 5, 'each text is there')
+  assert.equal(text.match(/Told:/g)?.length, 9, text)
   assert.deepEqual(
     secrets.filter((secret) => text.includes(secret)),
     [],

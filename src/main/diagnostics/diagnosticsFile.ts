@@ -49,11 +49,11 @@ export async function buildDiagnosticsFiles(
   }
 }
 
-function diagnosticsZip({ files }: DiagnosticsFiles, time = new Date()): Uint8Array {
+function diagnosticsZip({ files }: DiagnosticsFiles): Uint8Array {
   const encoder = new TextEncoder()
   return buildZip(
     files.map(({ name, text }) => ({ path: name, data: encoder.encode(text) })),
-    time,
+    new Date(),
   )
 }
 

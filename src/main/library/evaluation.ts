@@ -11,7 +11,7 @@ import { joinPromptSetSections } from '../../shared/text/promptSets.ts'
 import { isLibraryVisible } from '../storage/libraries.ts'
 import { readBlockFormat } from '../storage/settings.ts'
 import { getBlock } from './blocks/blocks.ts'
-import { libraryOfItem } from './moves.ts'
+import { libraryOfItem } from './libraryOfItem.ts'
 import {
   type ComposedBlocks,
   composeDynamicBlocks,

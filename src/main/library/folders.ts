@@ -130,7 +130,7 @@ export function removeFolderRows(db: DatabaseSync, folderIds: readonly string[])
   db.prepare(`DELETE FROM folders WHERE id ${IN_JSON_IDS}`).run(ids)
 }
 
-/** For every write that puts an item into a folder; an unknown folder is left to `withFolderCheck`. */
+/** For every write that puts an item into a folder; an unknown folder is left to `withItemTransaction`. */
 export function assertFolderInLibrary(
   db: DatabaseSync,
   folderId: string | null | undefined,
@@ -169,7 +169,7 @@ export function forgetEarlyFolder(
  * `withTransaction` for writes of a block's or a prompt's row. Their folder is the only thing
  * that the database can find missing, and that is the caller's mistake, not a bug.
  */
-export function withFolderCheck<Result>(db: DatabaseSync, body: () => Result): Result {
+export function withItemTransaction<Result>(db: DatabaseSync, body: () => Result): Result {
   try {
     return withTransaction(db, body)
   } catch (error) {

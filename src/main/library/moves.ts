@@ -16,8 +16,9 @@ import { assertCanWrite } from '../storage/writeRules.ts'
 import { captureBlockVersion } from './blocks/blockRows.ts'
 import { getBlock } from './blocks/blocks.ts'
 import { assertAttachmentFitsLibrary } from './expectedOutputs.ts'
-import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from './folders.ts'
+import { assertFolderInLibrary, forgetEarlyFolder, withItemTransaction } from './folders.ts'
 import { embeddedBlockIds } from './itemState.ts'
+import { libraryOfItem } from './libraryOfItem.ts'
 import {
   crossLibraryBlocks,
   type ItemSummary,
@@ -30,22 +31,6 @@ import { getPrompt } from './prompts/prompts.ts'
 import { capturePromptVersion } from './prompts/promptVersionCapture.ts'
 import { assertPromptSetLinksStay, quotedNames } from './prompts/setSteps.ts'
 import { linkedDocumentNames, linkingPromptNames, moveFiles } from './prompts/skillFileStore.ts'
-
-const ITEMS_OF_KIND = {
-  block: 'blocks WHERE deleted_at IS NULL AND',
-  prompt: 'prompts WHERE deleted_at IS NULL AND',
-  folder: 'folders WHERE',
-  variable: 'variables WHERE',
-  note: 'notes WHERE',
-  expectedOutput: 'expected_outputs WHERE',
-}
-export type ItemKind = keyof typeof ITEMS_OF_KIND
-
-/** The library that holds an item, whoever may see it; null when there is no such item. */
-export function libraryOfItem(kind: ItemKind, id: string): string | null {
-  const row = getDb().prepare(`SELECT workspace_id FROM ${ITEMS_OF_KIND[kind]} id = ?`).get(id)
-  return row ? String(row.workspace_id) : null
-}
 
 /** Null when there is no such block. */
 export function moveBlock(
@@ -60,7 +45,7 @@ export function moveBlock(
   assertIsNoPart(db, id)
   const now = new Date().toISOString()
 
-  withFolderCheck(db, () => {
+  withItemTransaction(db, () => {
     const target = openTarget(db, 'block', block.libraryId, targetId, folderId)
     assertPromptsKeepBlock(db, block, targetId)
     assertAttachmentsFitLibrary(db, target, { block: [id] })
@@ -88,7 +73,7 @@ export function movePrompt(
   if (!prompt) return null
   const now = new Date().toISOString()
 
-  return withFolderCheck(db, () => {
+  return withItemTransaction(db, () => {
     const target = openTarget(db, 'prompt', prompt.libraryId, targetId, folderId)
     assertSkillLinksStay(db, id, prompt.name)
     assertPromptSetLinksStay(db, {

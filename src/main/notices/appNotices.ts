@@ -31,12 +31,12 @@ export function appNotices(now = new Date()) {
 }
 
 /** An application that was used before any version was noted counts as updated too. */
-export function noteAppStart(version: string, existingInstall: boolean, now = new Date()) {
+export function noteAppStart(version: string, existingInstall: boolean) {
   changeState((state) => {
     if (state.appVersion === version) return false
     const updated = state.appVersion !== null || existingInstall
     state.appVersion = version
-    if (updated) state.whatsNew = { version, since: now.toISOString() }
+    if (updated) state.whatsNew = { version, since: new Date().toISOString() }
     return true
   })
 }
@@ -72,7 +72,7 @@ export function noteMcpConnection(
 type OfferedModel = { name: string; displayName: string }
 
 /** The first offer that is ever seen is only noted: nothing in it is new. */
-export function noteLocalModelsOnOffer(models: readonly OfferedModel[], now = new Date()) {
+export function noteLocalModelsOnOffer(models: readonly OfferedModel[]) {
   changeState((state) => {
     const offered = new Set(models.map(({ name }) => name))
     if (state.knownModels === null) {
@@ -84,7 +84,7 @@ export function noteLocalModelsOnOffer(models: readonly OfferedModel[], now = ne
     const stillOffered = state.newModels.filter(({ name }) => offered.has(name))
     if (fresh.length === 0 && stillOffered.length === state.newModels.length) return false
 
-    const since = now.toISOString()
+    const since = new Date().toISOString()
     state.knownModels.push(...fresh.map(({ name }) => name))
     state.newModels = [
       ...stillOffered,

@@ -1,4 +1,3 @@
-import type { DatabaseSync } from 'node:sqlite'
 import { type BlockRef, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { type PackIdMap, type PackRecord, readPackRecord } from '../../shared/packs.ts'
 import type { Bundle, Entry } from '../bundles/bundle.ts'
@@ -33,9 +32,9 @@ export type PackPlan = {
   variableTotal: number
 }
 
-export function readLibrary(db: DatabaseSync = getDb()): LibraryView {
+export function readLibrary(): LibraryView {
   const rows = (columns: string, table: string, rest = '') =>
-    db
+    getDb()
       .prepare(`SELECT ${columns} FROM ${table} WHERE workspace_id = ? ${rest}`)
       .all(PERSONAL_LIBRARY_ID)
   const live = 'AND deleted_at IS NULL ORDER BY archived_at IS NOT NULL, created_at, rowid'

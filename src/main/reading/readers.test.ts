@@ -1,13 +1,17 @@
 import assert from 'node:assert/strict'
+import { on } from 'node:events'
 import { type TestContext, test } from 'node:test'
+import { Worker } from 'node:worker_threads'
 import type { ListedBlock } from '../../shared/items.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
 import { listBlocks } from '../library/lists/listReads.ts'
 import { getDb } from '../storage/database.ts'
+import { shareContentKey } from '../storage/encryption.ts'
 import { createLibrary, updateLibrary, visibleScope } from '../storage/libraries.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { withTransaction } from '../storage/transactions.ts'
+import type { FromReader, Job } from './messages.ts'
 import { readAside } from './readers.ts'
 import type { ReadArguments, ReadName } from './reads.ts'
 
@@ -85,4 +89,27 @@ test('whoever leaves early, or before the turn, holds nobody up', async (t) => {
   assert.ok((await Promise.all(late)).every(({ done }) => done))
   for (const pieces of waiting) await pieces.return(undefined)
   assert.equal((await read('blocks', ['local'], false)).length, 1200)
+})
+
+test('a thread waits for whoever takes a long answer slowly, and loses nothing of it', async (t) => {
+  const dataFolder = openTestLibrary(t)
+  getDb().exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 20000)
+    INSERT INTO blocks (id, type, name, content, created_at, updated_at)
+    SELECT n, 'Task', printf('%0200d', n), '', '', '' FROM numbers`)
+  assert.equal((await read('blocks', ['local'], false)).length, 20_000)
+
+  const thread = new Worker(new URL('./reader.ts', import.meta.url))
+  t.after(() => thread.terminate())
+  const library = { dataFolder, contentKey: shareContentKey() }
+  thread.postMessage({ name: 'blocks', args: [['local'], false], client: null, library } as Job)
+  // It looks whether the rest is wanted only once it is far enough ahead.
+  thread.postMessage('stop')
+  let pieces = 0
+  for await (const [message] of on(thread, 'message') as AsyncIterable<[FromReader]>) {
+    if (message === 'done') break
+    assert.ok('piece' in message)
+    pieces += 1
+  }
+  assert.ok(pieces < 40, `${pieces} pieces`)
 })

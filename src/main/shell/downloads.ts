@@ -5,13 +5,10 @@ import type { ChooseDownloadPath } from '../../platform/window/downloads.ts'
 import { inDownloads, TEST_DOWNLOADS_DIR_ENV } from '../downloadsFolder.ts'
 
 /** Where a download of the window or of a web tab goes. */
-export function askForDownloads(
-  dialogs: FileDialogs,
-  env: NodeJS.ProcessEnv = process.env,
-): ChooseDownloadPath {
+export function askForDownloads(dialogs: FileDialogs): ChooseDownloadPath {
   return async (suggestedName) => {
     const fileName = basename(suggestedName)
-    const folder = env[TEST_DOWNLOADS_DIR_ENV]
+    const folder = process.env[TEST_DOWNLOADS_DIR_ENV]
     if (!folder) {
       return dialogs.chooseSavePath({ title: fileName, startPath: inDownloads(fileName) })
     }

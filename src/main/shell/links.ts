@@ -1,4 +1,4 @@
-import { currentOpener, type Opener } from '../../platform/opener.ts'
+import { currentOpener } from '../../platform/opener.ts'
 
 /** What may be handed to the system: any other scheme could start a program or read a file. */
 const OPENABLE_PROTOCOLS = ['http:', 'https:', 'mailto:']
@@ -8,6 +8,6 @@ export function isOpenableExternalUrl(address: string): boolean {
 }
 
 /** Opens an address outside the application; one that may not be opened is dropped. */
-export function openExternalLink(address: string, opener: Opener = currentOpener()) {
-  if (isOpenableExternalUrl(address)) opener.openExternal(address)
+export function openExternalLink(address: string) {
+  if (isOpenableExternalUrl(address)) currentOpener().openExternal(address)
 }

@@ -18,6 +18,7 @@ import { cutText } from '../../shared/cutText.ts'
 import { normalizeQuickLaunchLayouts } from '../../shared/home/quickLaunch.ts'
 import { clampGridSize, normalizeLegacyHomeWidgets } from '../../shared/home/storedWidgets.ts'
 import { isPlainObject } from '../../shared/isPlainObject.ts'
+import { textsOf } from '../../shared/json/textsOf.ts'
 import { normalizePackItems } from '../../shared/packs.ts'
 import {
   type AppSettingsPatch,
@@ -129,7 +130,6 @@ function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unk
 
 /** The usable names of a list, each once. */
 function modelNames(stored: unknown): string[] {
-  const texts = Array.isArray(stored) ? stored.filter((name) => typeof name === 'string') : []
-  const names = texts.map((name) => cutText(name.trim(), MAX_MODEL_NAME_LENGTH))
+  const names = textsOf(stored).map((name) => cutText(name.trim(), MAX_MODEL_NAME_LENGTH))
   return [...new Set(names.filter((name) => name !== ''))]
 }

@@ -1,5 +1,6 @@
 /** The person's lists of block types and prompt categories; the built-in ones always come first. */
 
+import { textsOf } from '../../shared/json/textsOf.ts'
 import type { AppConfigPatch } from '../../shared/schemas/settings.ts'
 import type { AppConfig } from '../../shared/settings/defaults.ts'
 import {
@@ -42,8 +43,4 @@ function promptTypeList(stored: unknown): string[] {
 function withDefaults(values: readonly string[], builtIn: readonly string[]): string[] {
   const own = values.map((value) => value.trim()).filter((value) => value !== '')
   return [...new Set([...builtIn, ...own])]
-}
-
-function textsOf(stored: unknown): string[] {
-  return Array.isArray(stored) ? stored.filter((value) => typeof value === 'string') : []
 }

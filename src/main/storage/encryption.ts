@@ -144,7 +144,12 @@ function loadKey(path: string, keystore: Keystore): Buffer {
     text = keystore.unwrap(readFileSync(path))
   } catch (cause) {
     // The keystore knows which key it misses.
-    if (cause instanceof AppError) throw cause
+    if (cause instanceof AppError) {
+      throw new ContentKeyError(
+        `${cause.message} To begin a new library here, or to restore a backup, first move the folder ${dataFolder()} to another place, then start Brindlewick again.`,
+        cause,
+      )
+    }
     throw new ContentKeyError(
       `Brindlewick's content key at ${path} cannot be unwrapped on this machine or user account. This usually means the userData folder was copied from a different computer or user account — the encryption key is tied to the original account and can't be transferred by copying files. Your data isn't lost, but it can't be read here. Restore it instead from an exported file (Settings → Backup & data → Export on the original install, then Import… here).`,
       cause,

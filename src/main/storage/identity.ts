@@ -63,7 +63,8 @@ export function ensureIdentity(need: IdentityNeed, db: DatabaseSync = getDb()) {
 }
 
 /** For keys that came from elsewhere with their kit: from another computer or a backup. */
-export function markIdentityKnown(need: IdentityNeed, db: DatabaseSync = getDb()) {
+export function markIdentityKnown(need: IdentityNeed) {
+  const db = getDb()
   if (!hasIdentity(db)) recordIdentity(db, need, new Date().toISOString())
 }
 

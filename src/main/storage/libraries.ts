@@ -46,7 +46,6 @@ export const LIBRARY_MESSAGES = {
   teamAttachmentTooLarge: 'Attachments in team libraries can be up to 25 MB.',
   personalNotDeletable: 'Your personal library can’t be removed.',
   personalNotRenamable: 'Your personal library can’t be renamed.',
-  personalNotShareable: 'Your personal library can’t be shared.',
   libraryNotFound: 'Library not found',
 } as const
 

@@ -6,10 +6,10 @@
 import { isPlainObject } from '../../shared/isPlainObject.ts'
 import type { BlockRef, PromptSetStep } from '../../shared/items.ts'
 import { parseJson } from '../../shared/json/parseJson.ts'
+import { textsOf } from '../../shared/json/textsOf.ts'
 
 export function parseTags(stored: string): string[] {
-  const list = parseJson(stored)
-  return Array.isArray(list) ? list.filter((tag) => typeof tag === 'string') : []
+  return textsOf(parseJson(stored))
 }
 
 /** Null when there is no list, or none that can be read. Older rows hold bare block ids. */

@@ -92,8 +92,8 @@ export function deleteWebHistoryEntry(id: string): boolean {
 }
 
 /** Gives the number of entries deleted. */
-export function deleteAllWebHistory(db = getDb()): number {
-  return Number(db.prepare(`DELETE FROM web_history WHERE ${SCOPE}`).run().changes)
+export function deleteAllWebHistory(): number {
+  return Number(getDb().prepare(`DELETE FROM web_history WHERE ${SCOPE}`).run().changes)
 }
 
 /** Deletes what is older than the kept days, or everything when none are kept. */

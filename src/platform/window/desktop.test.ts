@@ -51,6 +51,10 @@ before(async () => {
         <script>requestAnimationFrame(() => { parent.postMessage('drawn', '*') })</script>`)
       return
     }
+    if (request.url?.startsWith('/locked')) {
+      response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="Here"' }).end('Not you')
+      return
+    }
     response.setHeader('X-Frame-Options', 'DENY')
     if (request.url === '/')
       response.setHeader('Set-Cookie', 'seen=yes; SameSite=Strict; Max-Age=999')
@@ -342,6 +346,17 @@ test('a site that refuses frames shows in a web tab, and knows it again after a 
   await until(tab, `document.title === 'left 0'`)
   await openSite('/again')
   await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
+})
+
+test('a page can’t have the person asked for a password for ever', async () => {
+  await openSite('/')
+  const arrives = async (round: number) => {
+    await window.evaluate(`told.length = 0; tab.go('${siteAddress()}/locked?${round}')`)
+    await told('tab', 'loading', false)
+    return window.evaluate(`told.some(([, event]) => event === 'address')`)
+  }
+  for (let round = 1; round <= 6; round++) assert.equal(await arrives(round), true)
+  assert.equal(await arrives(7), false)
 })
 
 test('a page that asks for ever holds only its own tab', async () => {

@@ -16,10 +16,8 @@ interface ErrorBox {
 }
 
 /** Answers the index of the chosen button. Where no window can be shown, the terminal gets the text. */
-export async function showErrorBox(
-  box: ErrorBox,
-  env: NodeJS.ProcessEnv = process.env,
-): Promise<number> {
+export async function showErrorBox(box: ErrorBox): Promise<number> {
+  const env = process.env
   if (!hasScreen(env) || !findBrowser(env)) {
     console.error(`${box.message}\n${box.detail}`)
     return 0

@@ -1,37 +1,21 @@
 /**
- * The browser's own questions for a web page, for a password or a passkey, cover the whole window.
- * A page may ask when the person has just done something in it, but not for ever.
+ * What the browser asks the person for a web page, a password or a passkey, covers the whole
+ * window. So a page gets some such questions, but not one after the other for ever.
  */
 
 import type { Session } from './protocol.ts'
 
-/** So often a page may ask for a password since the last press: it may be the first thing it does. */
-const MAX_PASSWORD_QUESTIONS = 3
-/** For so long after a press, it may ask for a passkey. */
+/** For so long after a press in the page, it may ask for a passkey. */
 const PASSKEYS_ALLOWED_MS = 5000
 
 /** Gives what to call at each press in the page. */
 export function limitQuestions(session: Session): () => void {
-  let asked = 0
-  session.on('Fetch.authRequired', ({ requestId, authChallenge: { source } }) => {
-    // No page can make up what a proxy asks.
-    const isAllowed = source === 'Proxy' || ++asked <= MAX_PASSWORD_QUESTIONS
-    const response = isAllowed ? 'Default' : 'CancelAuth'
-    tell(session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse: { response } }))
-  })
-  // To hear of the questions, one has to let each page pass.
-  session.on('Fetch.requestPaused', ({ requestId }) => {
-    tell(session.send('Fetch.continueRequest', { requestId }))
-  })
-  const patterns = [{ resourceType: 'Document' } as const]
-  tell(session.send('Fetch.enable', { handleAuthRequests: true, patterns }))
-
+  limitPasswordQuestions(session)
   // With passkeys of its own, of which there are none, the browser asks nobody.
   const refusePasskeys = () => tell(session.send('WebAuthn.enable', {}))
   refusePasskeys()
   let refusing: NodeJS.Timeout | undefined
   return () => {
-    asked = 0
     if (!refusing) tell(session.send('WebAuthn.disable'))
     clearTimeout(refusing)
     refusing = setTimeout(() => {
@@ -39,6 +23,31 @@ export function limitQuestions(session: Session): () => void {
       refusePasskeys()
     }, PASSKEYS_ALLOWED_MS).unref()
   }
+}
+
+const UNAUTHORIZED = 401
+/** A cancelled question costs two: the browser then loads what the site has to say about it. */
+const MAX_UNAUTHORIZED_A_MINUTE = 6
+
+/** The browser asks for a password whenever a site answers that it needs one. */
+function limitPasswordQuestions(session: Session) {
+  let minute = { start: 0, count: 0 }
+  function isTooMany(): boolean {
+    const now = performance.now()
+    if (now - minute.start > 60_000) minute = { start: now, count: 0 }
+    minute.count += 1
+    return minute.count > MAX_UNAUTHORIZED_A_MINUTE
+  }
+  session.on('Fetch.requestPaused', ({ requestId, responseStatusCode }) => {
+    const isRefused = responseStatusCode === UNAUTHORIZED && isTooMany()
+    tell(
+      isRefused
+        ? session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        : session.send('Fetch.continueRequest', { requestId }),
+    )
+  })
+  const patterns = [{ resourceType: 'Document', requestStage: 'Response' } as const]
+  tell(session.send('Fetch.enable', { patterns }))
 }
 
 function tell(sent: Promise<unknown>) {

@@ -35,7 +35,7 @@ export function readPages(folder: string): Pages {
   return pages
 }
 
-/** The folder of the latest build, which `scripts/setup.js` makes. */
+/** The folder of the latest build, which `scripts/build.js` makes. */
 export function latestBuild(appFolder: string): string {
   const builds = join(appFolder, 'dist')
   return join(builds, readFileSync(join(builds, 'ui.built'), 'utf8'))

@@ -73,7 +73,10 @@ test('words that no guide holds are told as they were written', () => {
 test('an answer brings the sub-sections of the section that won, never one without text', () => {
   const answer = guideSearchResult(help, GUIDES, ' restore a backup giraffe ', 'local')
   assert.match(answer, /^Guide sections for "restore a backup giraffe":\n\n## Backups/)
-  assert.match(answer, /## Backups: Restore a backup: On a new computer\nLink: https.*\n\nOpen/)
+  assert.match(
+    answer,
+    /## Backups: Restore a backup: On a new computer\nLink: https.*\/backups#on-a-new-computer\n\nOpen/,
+  )
   assert.match(answer, /- One\n- Two/)
   assert.doesNotMatch(answer, /## Backups: Restore a backup\n/)
   assert.match(answer, /The guides don't mention "giraffe" anywhere\.\nAnswer only/)
@@ -89,6 +92,15 @@ test('an answer never outgrows its reader, and says where it was shortened', () 
     assert.ok(answer.length < room && answer.length > room - 50, `${answer.length}`)
     assert.match(answer, /about zebras\.\n\(The guide has more: open the link\.\)\n\nAnswer only/)
   }
+})
+
+test('an answer holds as many whole sections as fit', () => {
+  const text = 'A line about zebras.\n'.repeat(70)
+  const guides = ['One', 'Two', 'Three'].map((name) => section('zebras', 'Zebras', name, text))
+  const answer = guideSearchResult(createHelpSearch(guides), guides, 'zebra', 'local')
+  assert.equal(answer.split('## Zebras').length - 1, 2)
+  assert.ok(answer.length < GUIDE_RESULT_LIMITS.local.chars)
+  assert.doesNotMatch(answer, /The guide has more/)
 })
 
 test('the snippet is the sentence that says most, cut to its length', () => {

@@ -42,19 +42,17 @@ export function inBounds(cells: readonly GridPos[], grid = DEFAULT_GRID): boolea
   )
 }
 
-/** Whether a place is inside the grid and free, apart from what the widget `exceptId` covers. */
+/** Whether a place is inside the grid and free. */
 export function isValidPlacement(
   topLeft: GridPos,
   size: WidgetSize,
   widgets: readonly HomeWidget[],
   grid = DEFAULT_GRID,
-  exceptId?: string,
 ): boolean {
   const cells = cellsFor(topLeft, size)
   if (!inBounds(cells, grid)) return false
-  const others = widgets.filter((widget) => widget.id !== exceptId)
   const taken = new Set(
-    others.flatMap((widget) =>
+    widgets.flatMap((widget) =>
       cellsFor(widget.gridPos, footprintOf(widget, grid.columns)).map(cellKey),
     ),
   )

@@ -12,7 +12,11 @@ test('a Skill zip reads back as one folder, stamped with the last change in UTC'
     { path: 'references/é.md', text: 'é' },
     { path: 'gone.md', text: '', missing: true },
   ]
+  const { TZ: here } = process.env
+  process.env.TZ = 'Asia/Tokyo'
   const zip = buildSkillZip('pdf-tools', 'Hello', files, '2025-03-09T23:59:59.999Z')
+  if (here === undefined) delete process.env.TZ
+  else process.env.TZ = here
   const view = new DataView(zip.buffer)
   assert.deepEqual([view.getUint16(10, true), view.getUint16(12, true)], [49021, 23145])
   const contents = await readZip(zip)

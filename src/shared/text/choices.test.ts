@@ -21,7 +21,7 @@ test('a blank or repeated value drops out with its label', () => {
 })
 
 test('a list keeps its first 100 usable values', () => {
-  const values = Array.from({ length: 150 }, (_, index) => (index % 3 === 0 ? ' ' : `v${index}`))
+  const values = Array.from({ length: 200 }, (_, index) => (index % 3 === 0 ? ' ' : `v${index}`))
   const { choices, choiceLabels } = normalizeChoiceList(values, values)
   assert.equal(choices.length, 100)
   assert.equal(choices[99], 'v149')

@@ -5,7 +5,6 @@ import { createVariableLookup, unresolvedNames } from './variables.ts'
 import {
   computeUnresolvedVariables,
   computeVariableUsage,
-  matchesSearch,
   promptVariableNames,
   skillVariableNames,
   type UsageBlock,
@@ -192,10 +191,4 @@ test('names are read without comments, but a document is taken as it is', () => 
     allowedTools: '{{c}}',
   }
   assert.deepEqual(skillVariableNames('{{a}}', fields), ['a', 'b', 'c'])
-})
-
-test('matchesSearch reads neighbouring fields as one text', () => {
-  assert.ok(matchesSearch(' FOO bar ', 'a foo', '', undefined, 'Bar b'))
-  assert.ok(matchesSearch('  '))
-  assert.ok(!matchesSearch('foo bar', 'bar', 'foo'))
 })

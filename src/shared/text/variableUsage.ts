@@ -167,15 +167,6 @@ function byName(
   return collator.compare(a.name, b.name)
 }
 
-/** Whether the fields, read as one text, hold the query; an empty query matches everything. */
-export function matchesSearch(
-  query: string,
-  ...fields: readonly (string | null | undefined)[]
-): boolean {
-  const wanted = query.trim().toLowerCase()
-  return wanted === '' || fields.filter(Boolean).join(' ').toLowerCase().includes(wanted)
-}
-
 /** Every use by lower-cased variable name, in the order of the input. */
 function usesByName(input: VariableUsageInput): Map<string, VariableUsage[]> {
   const uses = new Map<string, VariableUsage[]>()

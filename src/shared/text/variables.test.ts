@@ -135,15 +135,16 @@ test('answers are found by trimmed, case-blind name and inserted as they are', (
   const runtime: RuntimeVariable[] = [
     { name: 'A', hasDefault: true, default: 'default' },
     { name: 'B', hasDefault: false, default: null },
+    { name: 'C', hasDefault: true, default: '' },
   ]
-  const template = [{ runtime: 'A' }, ' ', { runtime: 'B' }]
+  const template = [{ runtime: 'A' }, ' ', { runtime: 'B' }, { runtime: 'C' }]
   const fill = (values: Record<string, unknown>) => fillRuntimeValues(template, runtime, { values })
 
-  assert.deepEqual(fill({}), { text: 'default [B]', missing: ['A', 'B'] })
-  assert.deepEqual(fill({ a: 1, b: '' }), { text: 'default ', missing: ['A'] })
+  assert.deepEqual(fill({}), { text: 'default [B]', missing: ['A', 'B', 'C'] })
+  assert.deepEqual(fill({ a: 1, b: '' }), { text: 'default ', missing: ['A', 'C'] })
   assert.deepEqual(fill({ a: 'old', ' A ': ' {{x}} ', b: '$&' }), {
     text: ' {{x}}  $&',
-    missing: [],
+    missing: ['C'],
   })
 })
 

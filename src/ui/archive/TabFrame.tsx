@@ -81,7 +81,9 @@ export function ListArea({ notice, bulkBar, children }: ListAreaProps) {
         {notice && <NoticeMessage notice={notice} />}
         {bulkBar}
       </div>
-      <div className={cn('h-full pb-26', TABLE_SCROLLER)}>{children}</div>
+      <div className={cn('h-full scroll-pr-[min(12rem,25cqw)] pb-26', TABLE_SCROLLER)}>
+        {children}
+      </div>
     </RovingRows>
   )
 }

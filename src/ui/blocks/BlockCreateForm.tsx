@@ -1,4 +1,3 @@
-import { useReducer } from 'react'
 import type { SavedBlock } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -6,9 +5,10 @@ import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { SavedInPart } from '../items/form/SavedInPart.tsx'
 import { useCreateForm } from '../items/form/useCreateForm.ts'
+import { useDraft } from '../items/form/useDraft.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { BlockForm } from './BlockForm.tsx'
-import { changeDraft, isReadyToSave, isStarted } from './blockDraft.ts'
+import { type BlockDraft, isReadyToSave, isStarted } from './blockDraft.ts'
 
 interface BlockCreateFormProps {
   onCreated: (block: SavedBlock) => void
@@ -18,13 +18,13 @@ interface BlockCreateFormProps {
 export function BlockCreateForm({ onCreated, onCancelled }: BlockCreateFormProps) {
   const { config, reloadBlocks } = useAppData()
   const { activeFolderId } = useAppFilters()
-  const [typed, change] = useReducer(changeDraft, {
+  const [typed, change] = useDraft<BlockDraft>(() => ({
     name: '',
     content: '',
     type: '',
     tags: [],
     folderId: activeFolderId,
-  })
+  }))
   const draft = { ...typed, type: typed.type || (config.blockTypes[0] ?? '') }
   const { name, tags, type, folderId } = draft
   const libraryId = useItemLibrary(null, folderId)

@@ -22,11 +22,11 @@ export function BlockHeader({ block, onEdit, onClose }: BlockHeaderProps) {
       entry={blockToEntry(block)}
       // A damaged text can't be edited, only restored.
       edit={block.unreadable ? undefined : { label: 'Edit block', hint: 'Edit', onSelect: onEdit }}
-      actions={!block.unreadable && <EvaluateButton evaluation={evaluation} />}
       onShowHistory={() => setShowsHistory(true)}
       onClose={onClose}
       badges={<Badge>{block.type}</Badge>}
     >
+      {!block.unreadable && <EvaluateButton evaluation={evaluation} />}
       <EvaluationCard evaluation={evaluation} />
       <BlockVersionHistoryDialog
         block={showsHistory ? block : null}

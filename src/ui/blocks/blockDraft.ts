@@ -11,10 +11,6 @@ export interface BlockDraft {
   folderId?: string | null
 }
 
-export function changeDraft(draft: BlockDraft, change: Partial<BlockDraft>): BlockDraft {
-  return { ...draft, ...change }
-}
-
 export function isReadyToSave({ name, content, type }: BlockDraft): boolean {
   return name.trim() !== '' && content.trim() !== '' && type !== ''
 }

@@ -12,6 +12,7 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useStill } from '../foundation/useStill.ts'
+import { isOvertaken, ReplacesNote } from '../items/form/ReplacesNote.tsx'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
 import { BuildHeader } from './BuildHeader.tsx'
 import { CompositionPane } from './CompositionPane.tsx'
@@ -102,6 +103,9 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           onChangeKind={changeKind}
           onCancel={opened && cancel}
         />
+        {!saving.isStill && isOvertaken(build.activePrompt, livePrompt) && (
+          <ReplacesNote what="prompt" className="mx-5 my-2" />
+        )}
         <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
         <ResizablePanelGroup autoSaveId="canvas-panes" className="min-h-0 flex-1">
           <ResizablePanel

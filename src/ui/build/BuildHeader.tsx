@@ -113,7 +113,7 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
         )}
         <CanvasTools composition={composition} change={change} />
       </div>
-      <div className="ml-auto flex items-center gap-2">
+      <div className="ml-auto flex flex-wrap items-center justify-end gap-2">
         <ApplyButton justSaved={justSaved} {...saveProps('Apply', 'dynamic', false)} />
         {isNewPrompt ? (
           <>

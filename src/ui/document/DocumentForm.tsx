@@ -1,4 +1,4 @@
-import { useReducer, useState } from 'react'
+import { useState } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -10,13 +10,13 @@ import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
-import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
+import { isOvertaken, ReplacesNote } from '../items/form/ReplacesNote.tsx'
+import { useDraft } from '../items/form/useDraft.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { DocumentHeader } from './DocumentHeader.tsx'
 import {
   canSave,
-  changeDraft,
   contentChanged,
   type DocumentDraft,
   draftOf,
@@ -37,7 +37,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const { prompts, loading, reloadPrompts } = useAppData()
   const { openItem } = useNavigation()
   const hasTags = useFeature('tags')
-  const [draft, change] = useReducer(changeDraft, start)
+  const [draft, change] = useDraft(() => start)
   const [saved, setSaved] = useState(opened)
   const held = useHeldExpectedOutputs('prompt')
   /** The item is saved, but not all that was to go with it. */
@@ -99,8 +99,6 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
 
   // Its marks and its library may change while it is edited.
   const listed = prompts.find(({ id }) => id === saved?.id)
-  const replaces =
-    listed !== undefined && ![saved?.staticText, draft.text].includes(listed.staticText)
   const panes = { draft, change, item: listed ?? saved, held }
   const libraryId = useItemLibrary(panes.item, draft.folderId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
@@ -119,7 +117,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
-      {replaces && <ReplacesNote className="mx-5 my-2" />}
+      {!saving && isOvertaken(saved, listed) && <ReplacesNote className="mx-5 my-2" />}
       <FieldError className="border-b px-5 py-2">
         {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>

@@ -30,10 +30,6 @@ export interface DocumentDraft {
   aiRun: AcceptedAiRun | null
 }
 
-export function changeDraft(draft: DocumentDraft, change: Partial<DocumentDraft>): DocumentDraft {
-  return { ...draft, ...change }
-}
-
 export function newDraft(kind: 'document' | 'skill', folderId: string | null): DocumentDraft {
   return {
     name: '',

@@ -1,7 +1,7 @@
 import '../markdown/markdown.css'
 import './textEditor.css'
 import { closeHistory } from '@tiptap/pm/history'
-import { Selection } from '@tiptap/pm/state'
+import { EditorState, Selection } from '@tiptap/pm/state'
 import { EditorContent, useEditor } from '@tiptap/react'
 import {
   type ReactNode,
@@ -82,6 +82,7 @@ export function MarkdownRichEditor({
     editorProps: {
       attributes: {
         class: cn('markdown-text text-editor px-3 py-2.5', minHeightClassName),
+        dir: 'auto',
         'aria-label': 'Text',
         'aria-multiline': 'true',
         'aria-placeholder': placeholder,
@@ -104,7 +105,14 @@ export function MarkdownRichEditor({
           .setContent(readText(text), { emitUpdate: true })
           .focus()
           .run(),
-      showText: (text) => void editor.commands.setContent(readText(text), { emitUpdate: false }),
+      showText(text) {
+        const { plugins, schema, selection } = editor.state
+        const doc = schema.nodeFromJSON(readText(text))
+        const caret = Selection.near(doc.resolve(Math.min(selection.from, doc.content.size)))
+        // A new state: the steps to undo belong to the text that is gone.
+        editor.view.updateState(EditorState.create({ doc, plugins, selection: caret }))
+        editor.view.dispatch(editor.state.tr) // tells the toolbar
+      },
     }),
     [editor],
   )

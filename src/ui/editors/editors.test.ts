@@ -172,6 +172,12 @@ for (const [what, html, plain, stored] of [
     'See [the **docs**](https://a.b/_c), ~~not~~ this 10^3\n\n> One\n>\n> - a\n\n![a chart](https://a.b/c.png)\n\n---\n\n- [x] Done',
   ],
   [
+    'lines of a message and of code beside its numbers',
+    '<p style="white-space:pre-wrap">Hi <img alt="😀" src="https://a.b/c.png">\n  Bo</p><p><span style="display:block">one</span><span style="display:block">two</span></p><table><tr><td>1</td><td style="white-space:pre">if a_b_:</td></tr><tr><td>2</td><td style="white-space:pre">  *x*</td></tr></table>',
+    '',
+    'Hi 😀\n  Bo\n\none\ntwo\n\n```\nif a_b_:\n  *x*\n```',
+  ],
+  [
     'lines of code and of a mail',
     '<pre>npm install<br>npm test</pre><div>Hello,</div><div><br></div><div>2*3*4 &amp;amp; _x_</div><div>Bye</div>',
     '',

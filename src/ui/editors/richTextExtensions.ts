@@ -7,7 +7,7 @@ import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { LineKeys } from './lineKeys.ts'
 import { Pasting } from './pasting/pasting.ts'
-import { plainNode } from './text/textDocument.ts'
+import { type Layout, plainNode } from './text/textDocument.ts'
 import { writeText } from './text/writeText.ts'
 
 export function getMarkdown(editor: Editor): string {
@@ -21,7 +21,7 @@ const Paragraph = Node.create({
   group: 'block',
   content: 'inline*',
   parseHTML: () => [{ tag: 'p' }],
-  renderHTML: () => ['p', { dir: 'auto' }, 0],
+  renderHTML: () => ['p', {}, 0],
 })
 
 const GrammarText = Node.create({ name: 'text', group: 'inline' })
@@ -68,7 +68,7 @@ const BulletList = Node.create({
   group: 'block list',
   content: 'listItem+',
   parseHTML: () => [{ tag: 'ul' }],
-  renderHTML: () => ['ul', 0],
+  renderHTML: () => ['ul', {}, 0],
   addInputRules() {
     return [wrappingInputRule({ find: /^([-+*]) $/, type: this.type })]
   },
@@ -113,7 +113,7 @@ const ListItem = Node.create({
   content: 'paragraph block*',
   defining: true,
   parseHTML: () => [{ tag: 'li' }],
-  renderHTML: () => ['li', 0],
+  renderHTML: () => ['li', {}, 0],
   addKeyboardShortcuts() {
     return { Enter: () => this.editor.commands.splitListItem(this.name) }
   },
@@ -139,10 +139,17 @@ const Layouts = Extension.create({
   addGlobalAttributes: () => [
     {
       types: ['doc', 'paragraph', 'bulletList', 'orderedList', 'listItem'],
-      attributes: { layout: { default: null, rendered: false, keepOnSplit: false } },
+      attributes: {
+        layout: { default: null, rendered: false, keepOnSplit: false, parseHTML: copiedLayout },
+      },
     },
   ],
 })
+
+function copiedLayout({ dataset }: HTMLElement): Layout | null {
+  const blankLines = Number(dataset.blankLines)
+  return blankLines >= 0 && blankLines < 10 ? { blankLines } : null
+}
 
 export const richTextExtensions = [
   Document,

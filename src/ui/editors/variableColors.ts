@@ -1,6 +1,6 @@
-import { type Editor, Extension } from '@tiptap/core'
+import { type Editor, Extension, getChangedRanges } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { VARIABLE_TOKEN_RE, variableTokenName } from '../../shared/text/variables.ts'
 
@@ -19,8 +19,10 @@ export function createVariableColors(known: () => KnownVariables | null) {
         key: colors,
         state: {
           init: (_, { doc }) => draw(doc),
-          apply: (change, drawn) =>
-            change.docChanged || change.getMeta(colors) ? draw(change.doc) : drawn,
+          apply(change, drawn) {
+            if (change.getMeta(colors)) return draw(change.doc)
+            return change.docChanged ? drawAnew(drawn, change, known()) : drawn
+          },
         },
         props: { decorations: (state) => colors.getState(state) },
       }),
@@ -33,19 +35,38 @@ export function recolorVariables({ view, state }: Editor): void {
   view.dispatch(state.tr.setMeta(colors, true))
 }
 
+/** Only the paragraphs that a change touches: a long text has thousands of others. */
+function drawAnew(drawn: DecorationSet, change: Transaction, known: KnownVariables | null) {
+  const { doc, mapping } = change
+  let now = drawn.map(mapping, doc)
+  for (const { newRange } of getChangedRanges(change)) {
+    doc.nodesBetween(newRange.from, newRange.to, (node, position) => {
+      if (!node.isTextblock) return true
+      now = now
+        .remove(now.find(position, position + node.nodeSize))
+        .add(doc, paragraphDecorations(node, position, known))
+      return false
+    })
+  }
+  return now
+}
+
 function decorations(doc: Node, known: KnownVariables | null): Decoration[] {
   const found: Decoration[] = []
-  if (!known) return found
   doc.descendants((node, position) => {
-    if (!node.isTextblock) return true
-    const text = node.textBetween(0, node.content.size, undefined, '\n')
-    for (const { index, 0: token, 1: inner } of text.matchAll(VARIABLE_TOKEN_RE)) {
-      const start = position + 1 + index
-      const asks = known.get(variableTokenName(inner).toLowerCase())
-      const kind = asks === undefined ? 'unknown' : asks ? 'asked' : 'value'
-      found.push(Decoration.inline(start, start + token.length, { class: `variable-${kind}` }))
-    }
-    return false
+    if (node.isTextblock) found.push(...paragraphDecorations(node, position, known))
+    return !node.isTextblock
   })
   return found
+}
+
+function paragraphDecorations(paragraph: Node, position: number, known: KnownVariables | null) {
+  if (!known) return []
+  const text = paragraph.textBetween(0, paragraph.content.size, undefined, '\n')
+  return Array.from(text.matchAll(VARIABLE_TOKEN_RE), ({ index, 0: token, 1: inner }) => {
+    const start = position + 1 + index
+    const asks = known.get(variableTokenName(inner).toLowerCase())
+    const kind = asks === undefined ? 'unknown' : asks ? 'asked' : 'value'
+    return Decoration.inline(start, start + token.length, { class: `variable-${kind}` })
+  })
 }

@@ -4,6 +4,7 @@ import {
   ResizablePanel,
   ResizablePanelGroup,
 } from '../foundation/controls/Resizable.tsx'
+import { LIST_AND_PANE } from '../library/DetailPane.tsx'
 import { PaneWithNotes } from './PaneWithNotes.tsx'
 
 /** In pixels: a text can still be written in it. */
@@ -22,7 +23,7 @@ interface ListWithPaneProps extends Omit<ComponentProps<typeof PaneWithNotes>, '
 /** A list beside its detail pane; under the list, the comments on the open item. */
 export function ListWithPane({ name, list, pane, ...notes }: ListWithPaneProps) {
   return (
-    <ResizablePanelGroup autoSaveId={name} className="min-h-0 flex-1">
+    <ResizablePanelGroup autoSaveId={name} className={LIST_AND_PANE}>
       <ResizablePanel id="list" minSize="40%" maxSize="80%">
         <PaneWithNotes {...notes}>{list}</PaneWithNotes>
       </ResizablePanel>

@@ -16,7 +16,7 @@ import {
   markdownDownloadActions,
   skillMenuActions,
 } from '../library/menuActions.ts'
-import { BlockUsedByDialog, PromptUsedByDialog } from '../library/removing/UsedByDialog.tsx'
+import { BlockUsedByDialog, PromptUsedByDialog } from '../library/usedBy/UsedByDialog.tsx'
 import { useSkillActions } from './skills/useSkillActions.tsx'
 import { BlockVersionHistoryDialog } from './versions/BlockVersionHistoryDialog.tsx'
 import { PromptVersionHistoryDialog } from './versions/PromptVersionHistoryDialog.tsx'

@@ -1,11 +1,11 @@
 import { Check } from 'lucide-react'
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react'
+import { matchesSearch } from '../../shared/text/search.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { Input } from '../foundation/controls/Input.tsx'
 import { CHECK_MARK, CHECK_SLOT, MENU_ROW } from '../foundation/controls/menuStyle.ts'
 import { isComposing } from '../foundation/controls/openLayers.ts'
 import { LineRun } from '../foundation/longLists/LineRun.tsx'
-import { matchesSearch } from './entries/entrySearch.ts'
 
 const ROW_HEIGHT = 28
 const ROWS_SHOWN = 9

@@ -12,4 +12,6 @@ export function returnToList() {
   const row = document.querySelector<HTMLElement>('[data-pane-active]:not([inert] *)')
   const place = row ?? document.querySelector('main')
   place?.focus()
+  // In a narrow window, the list only shows again when the pane has gone.
+  if (document.activeElement !== place) requestAnimationFrame(() => place?.focus())
 }

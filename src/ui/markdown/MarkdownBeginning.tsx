@@ -19,6 +19,7 @@ interface MarkdownBeginningProps {
 export function MarkdownBeginning({ item, className }: MarkdownBeginningProps) {
   return (
     <div
+      dir="auto"
       className={cn('markdown-text block-text block-text-compact', className)}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
       dangerouslySetInnerHTML={beginningOf(item)}

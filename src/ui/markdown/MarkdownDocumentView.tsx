@@ -23,7 +23,7 @@ export const MarkdownDocumentView = memo(
       ? splitFrontMatter(rested)
       : { frontMatter: null, body: rested }
     return (
-      <div className={cn('markdown-text document-text', className)}>
+      <div dir="auto" className={cn('markdown-text document-text', className)}>
         {frontMatter?.trim() && (
           // biome-ignore lint/security/noDangerouslySetInnerHtml: built from escaped text alone
           <div dangerouslySetInnerHTML={asMarkup(frontMatterHtml(frontMatter))} />

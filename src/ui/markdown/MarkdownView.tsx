@@ -24,13 +24,14 @@ export const MarkdownView = memo(
     const parts = sectionParts(text, keepBlankLines)
     if (parts.length > 1) {
       return (
-        <div className={look}>
+        <div dir="auto" className={look}>
           <MarkdownParts parts={parts} render={renderMarkdown} />
         </div>
       )
     }
     return (
       <div
+        dir="auto"
         className={look}
         // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
         dangerouslySetInnerHTML={asMarkup(renderMarkdown(parts[0].markdown))}

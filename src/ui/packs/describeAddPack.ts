@@ -1,5 +1,5 @@
 import type { AddedPack, PackCounts } from '../../shared/schemas/packs.ts'
-import { counted } from '../foundation/counted.ts'
+import { counted } from '../../shared/text/counted.ts'
 
 /** What adding a pack did. */
 export function describeAddPack({ name, added, restored, present }: AddedPack): string {

@@ -1,4 +1,3 @@
-import { useReducer } from 'react'
 import type { Prompt } from '../../shared/items.ts'
 import { defaultCategory } from '../../shared/text/categories.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
@@ -7,9 +6,10 @@ import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { SavedInPart } from '../items/form/SavedInPart.tsx'
 import { useCreateForm } from '../items/form/useCreateForm.ts'
+import { useDraft } from '../items/form/useDraft.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { PromptForm } from './PromptForm.tsx'
-import { changeDraft, isStarted, newPromptDraft } from './promptDraft.ts'
+import { isStarted, newPromptDraft } from './promptDraft.ts'
 
 interface PromptCreateFormProps {
   onCreated: (prompt: Prompt) => void
@@ -20,7 +20,7 @@ interface PromptCreateFormProps {
 export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormProps) {
   const { config, reloadPrompts } = useAppData()
   const { activeFolderId } = useAppFilters()
-  const [typed, change] = useReducer(changeDraft, activeFolderId, newPromptDraft)
+  const [typed, change] = useDraft(() => newPromptDraft(activeFolderId))
   const category = typed.category ?? defaultCategory('standard', false, config.promptTypes)
   const draft = { ...typed, category }
   const { name, text, description, tags, ...rest } = draft

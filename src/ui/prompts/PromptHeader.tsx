@@ -27,7 +27,6 @@ export function PromptHeader({ prompt, edit, ...header }: PromptHeaderProps) {
       entry={entry}
       // A damaged text can't be edited, only restored.
       edit={prompt.unreadable ? undefined : edit}
-      actions={!prompt.unreadable && <EvaluateButton evaluation={evaluation} />}
       onShowHistory={() => setShowsHistory(true)}
       description={prompt.description && <DetailDescription text={prompt.description} />}
       badges={
@@ -37,6 +36,7 @@ export function PromptHeader({ prompt, edit, ...header }: PromptHeaderProps) {
         </>
       }
     >
+      {!prompt.unreadable && <EvaluateButton evaluation={evaluation} />}
       <EvaluationCard evaluation={evaluation} />
       <PromptVersionHistoryDialog
         prompt={showsHistory ? prompt : null}

@@ -34,10 +34,6 @@ export function promptDraftOf(prompt: Prompt): PromptDraft {
   return { name, text: staticText, category, description, tags, maxCharCount }
 }
 
-export function changeDraft(draft: PromptDraft, change: Partial<PromptDraft>): PromptDraft {
-  return { ...draft, ...change }
-}
-
 /** Whether a new prompt holds anything that the person would miss. */
 export function isStarted({ name, text, description, tags }: PromptDraft): boolean {
   return `${name}${text}${description}`.trim() !== '' || tags.length > 0

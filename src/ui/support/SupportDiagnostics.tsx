@@ -11,16 +11,9 @@ import { type Diagnostics, useSupportMail } from './useSupportMail.ts'
 const DIAGNOSTICS_SUMMARY =
   'The file says which version you have, how Brindlewick is set up on this computer and any recent errors, but never the names or text of your prompts, blocks, variables or chats, or your keys and passwords.'
 
-interface SupportDiagnosticsProps {
-  api?: Diagnostics | undefined
-  showSummary?: boolean
-}
-
 /** Where the person saves the diagnostics file, looks into it and sends it; nothing without the service. */
-export function SupportDiagnostics({
-  api = window.brindleWick?.diagnostics,
-  showSummary = true,
-}: SupportDiagnosticsProps) {
+export function SupportDiagnostics({ showSummary = true }) {
+  const api = window.brindleWick?.diagnostics
   return (
     api && (
       <div className="flex flex-col gap-3 text-small">

@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react'
-import { type ReactNode, useReducer, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { Variable } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
@@ -10,11 +10,11 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
+import { useDraft } from '../items/form/useDraft.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { VariableFields } from './VariableFields.tsx'
 import {
   canBeSaved,
-  changeDraft,
   differsFromVariable,
   isStarted,
   newVariableDraft,
@@ -36,7 +36,7 @@ interface VariableFormProps {
 export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
   const { reloadVariables } = useAppData()
   const guardPane = useScreenGuard()
-  const [draft, change] = useReducer(changeDraft, null, () =>
+  const [draft, change] = useDraft(() =>
     variable ? variableDraftOf(variable) : newVariableDraft(start?.name),
   )
   // It is saved as soon as the back end answers; the list may only follow later.

@@ -1,15 +1,7 @@
-import { ArrowRight, Link } from 'lucide-react'
 import type { LibraryVariable, ListedVariable } from '../../shared/schemas/variables.ts'
 import { PROMPT_KIND_LABELS, PROMPT_KIND_WORDS } from '../../shared/text/categories.ts'
 import type { VariableUsage } from '../../shared/text/variableUsage.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogHeader,
-  DialogTitle,
-} from '../foundation/controls/Dialog.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -17,6 +9,7 @@ import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { ArchivedBadge } from '../library/ItemBadges.tsx'
 import { LibraryBadge } from '../library/LibraryBadge.tsx'
+import { UsedByFrame, UserButton } from '../library/usedBy/UsedByFrame.tsx'
 
 interface VariableUsedByDialogProps {
   /** Null while the dialog is closed. */
@@ -35,21 +28,19 @@ export function VariableUsedByDialog({ variable, onClose }: VariableUsedByDialog
     openSearchTarget(archived ? { kind: 'archived', name } : { kind: entityType, id })
   }
   return (
-    <Dialog open={variable !== null} onOpenChange={onClose}>
-      <DialogContent className="max-h-[80dvh]">
-        <DialogHeader>
-          <DialogTitle>
-            <Link aria-hidden className="mr-2 inline-block align-[-0.15em] text-text-2" />
-            Used by — {shown.name}
-          </DialogTitle>
-          <DialogDescription>
-            Blocks, prompts and documents that use <code>{`{{${shown.name}}}`}</code>. Archived ones
-            are marked.
-          </DialogDescription>
-        </DialogHeader>
-        <Uses key={round} variableId={shown.id} onOpen={open} />
-      </DialogContent>
-    </Dialog>
+    <UsedByFrame
+      open={variable !== null}
+      name={shown.name}
+      description={
+        <>
+          Blocks, prompts and documents that use <code>{`{{${shown.name}}}`}</code>. Archived ones
+          are marked.
+        </>
+      }
+      onClose={onClose}
+    >
+      <Uses key={round} variableId={shown.id} onOpen={open} />
+    </UsedByFrame>
   )
 }
 
@@ -78,7 +69,7 @@ function Uses({ variableId, onOpen }: UsesProps) {
         <ul className="mt-1 flex flex-col gap-0.5">
           {uses.map((use) => (
             <li key={use.id}>
-              <UseButton use={use} homeId={variable.libraryId} onOpen={() => onOpen(use)} />
+              <Use use={use} homeId={variable.libraryId} onOpen={() => onOpen(use)} />
             </li>
           ))}
         </ul>
@@ -96,43 +87,38 @@ function groupsOf({ usedBy }: ListedVariable) {
   ]
 }
 
-interface UseButtonProps {
+interface UseProps {
   use: VariableUsage
   /** The variable's library. */
   homeId: string
   onOpen: () => void
 }
 
-function UseButton({ use, homeId, onOpen }: UseButtonProps) {
+function Use({ use, homeId, onOpen }: UseProps) {
   const { libraryName } = useLibraries()
   const kind = kindLine(use)
   const blocks = use.kind === 'dynamic' ? (use.viaBlocks ?? []) : []
   return (
-    <button
-      type="button"
-      onClick={onOpen}
-      className="-mx-2 flex w-[calc(100%+1rem)] items-center gap-2 rounded-row px-2 py-1 text-left hover:bg-hover"
-    >
-      <span className="min-w-0 flex-1">
-        <span className="flex items-center gap-2">
-          <span title={use.name} className="truncate font-medium">
-            {use.name}
-          </span>
+    <UserButton
+      name={use.name}
+      badges={
+        <>
           {use.archived && <ArchivedBadge />}
           {use.libraryId !== homeId && <LibraryBadge name={libraryName(use.libraryId)} />}
+        </>
+      }
+      onOpen={onOpen}
+    >
+      {blocks.length > 0 && (
+        <span className="block text-caption wrap-anywhere text-text-3">
+          Through{' '}
+          {blocks
+            .map((block) => block.name + (block.embedded ? ' (embedded block)' : ''))
+            .join(', ')}
         </span>
-        {blocks.length > 0 && (
-          <span className="block text-caption wrap-anywhere text-text-3">
-            Through{' '}
-            {blocks
-              .map((block) => block.name + (block.embedded ? ' (embedded block)' : ''))
-              .join(', ')}
-          </span>
-        )}
-        {kind && <span className="block text-caption text-text-3">{kind}</span>}
-      </span>
-      <ArrowRight aria-hidden className="text-text-3" />
-    </button>
+      )}
+      {kind && <span className="block text-caption text-text-3">{kind}</span>}
+    </UserButton>
   )
 }
 

@@ -14,6 +14,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { LIST_AND_PANE } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { DeleteVariable } from './DeleteVariable.tsx'
@@ -79,7 +80,7 @@ export function VariablesScreen() {
         </Button>
       </ScreenHeader>
       <UnresolvedBanner />
-      <ResizablePanelGroup autoSaveId="variables-panes" className="min-h-0 flex-1">
+      <ResizablePanelGroup autoSaveId="variables-panes" className={LIST_AND_PANE}>
         <ResizablePanel id="list" defaultSize="65%" minSize="40%" maxSize="75%">
           {list()}
         </ResizablePanel>

@@ -4,7 +4,6 @@ import type { Variable } from '../../shared/items.ts'
 import { defaultCandidates, labelColumnWidth, moveRow, newChoiceRow } from './choiceRows.ts'
 import {
   canBeSaved,
-  changeDraft,
   differsFromVariable,
   newVariableDraft,
   switchList,
@@ -30,18 +29,18 @@ const TONE: Variable = {
 test('a stored variable is unchanged in its form, and all of it is saved', () => {
   const draft = variableDraftOf(TONE)
   assert.equal(differsFromVariable(draft, TONE), false)
-  const off = changeDraft(draft, { runtime: false })
+  const off = { ...draft, runtime: false }
   assert.deepEqual(variableInput(off).choices, ['calm', 'brief'])
   assert.equal(differsFromVariable(off, TONE), true)
   const [first, ...others] = draft.rows
-  const labelled = changeDraft(draft, { rows: [{ ...first!, label: 'Calm' }, ...others] })
+  const labelled = { ...draft, rows: [{ ...first!, label: 'Calm' }, ...others] }
   assert.equal(differsFromVariable(labelled, TONE), true)
 })
 
 test('the default stays with its row, wherever that moves and whatever it says', () => {
   const draft = variableDraftOf(TONE)
   const valuesWith = (rows: typeof draft.rows) => {
-    const { value, hasDefault, choices } = variableInput(changeDraft(draft, { rows }))
+    const { value, hasDefault, choices } = variableInput({ ...draft, rows })
     return [hasDefault && value, ...choices]
   }
   const [calm, brief] = draft.rows as [(typeof draft.rows)[0], (typeof draft.rows)[0]]
@@ -54,17 +53,17 @@ test('the default stays with its row, wherever that moves and whatever it says',
 
 test('a default text becomes the first value of a list, and back', () => {
   const text = { ...newVariableDraft('tone'), runtime: true, hasDefault: true, value: ' calm ' }
-  const list = changeDraft(text, switchList(text, true))
+  const list = { ...text, ...switchList(text, true) }
   assert.deepEqual(
     [list.rows.map((row) => row.text), variableInput(list).value],
     [['calm'], 'calm'],
   )
-  const back = changeDraft(list, switchList({ ...list, value: 'other' }, false))
+  const back = { ...list, ...switchList({ ...list, value: 'other' }, false) }
   assert.deepEqual([back.value, back.hasDefault, back.rows], ['calm', true, list.rows])
-  assert.equal(changeDraft(back, switchList(back, true)).rows, list.rows)
+  assert.equal({ ...back, ...switchList(back, true) }.rows, list.rows)
 
   const empty = newVariableDraft('tone')
-  const emptyList = changeDraft({ ...empty, runtime: true }, switchList(empty, true))
+  const emptyList = { ...empty, runtime: true, ...switchList(empty, true) }
   assert.deepEqual([emptyList.rows.length, emptyList.defaultKey], [1, null])
   assert.equal(canBeSaved(emptyList), false)
 })

@@ -51,10 +51,6 @@ export function variableDraftOf(variable: Variable): VariableDraft {
   }
 }
 
-export function changeDraft(draft: VariableDraft, change: Partial<VariableDraft>): VariableDraft {
-  return { ...draft, ...change }
-}
-
 /** All of the variable, as it is saved. */
 export function variableInput({ rows, defaultKey, ...draft }: VariableDraft) {
   const input = { ...draft, name: draft.name.trim(), ...choiceListFrom(rows) }

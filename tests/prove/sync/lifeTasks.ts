@@ -11,6 +11,7 @@ import { closeDb, getDb } from '../../../src/main/storage/database.ts'
 import { forgetContentKey, initContentKey } from '../../../src/main/storage/encryption.ts'
 import { updateProfile } from '../../../src/main/storage/identity.ts'
 import { createLibrary, getLibrary } from '../../../src/main/storage/libraries.ts'
+import { updateSettings } from '../../../src/main/storage/settings.ts'
 import { openTestLibrary, testKeystore } from '../../../src/main/storage/testLibrary.ts'
 import { getSyncStatus } from '../../../src/main/sync/answers/syncStatus.ts'
 import { connectLibrary } from '../../../src/main/sync/flows/connect.ts'
@@ -164,11 +165,12 @@ export function kit() {
   return takePendingKit()
 }
 
-/** Writes or changes a block. Gives its text, or null where this computer may not. */
+/** Writes or changes a block, at times also a setting. Gives the text, or null where this computer may not. */
 export function write(libraryId: string, text: string, seed: number): string | null {
   setChance(seed)
   const random = new Random(seed)
   if (!getLibrary(libraryId)) return null
+  if (random.chance(0.2)) updateSettings({ theme: random.pick(['light', 'dark', 'system']) })
   const blocks = getBlocks([libraryId])
   try {
     if (blocks.length === 0 || random.chance(0.5)) {

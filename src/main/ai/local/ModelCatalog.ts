@@ -12,7 +12,6 @@ type CatalogDeps = {
   /** The model on offer while no catalogue can be read. */
   fallback(): ModelCatalogEntry
   now?: () => number
-  timeoutMs?: number
 }
 
 type CatalogView = { models: ModelCatalogEntry[]; fromCatalog: boolean }
@@ -72,7 +71,7 @@ export class ModelCatalog {
 
   async #refresh(location: CatalogLocation) {
     try {
-      const models = await fetchCatalog(this.#deps.fetch, location, this.#deps.timeoutMs)
+      const models = await fetchCatalog(this.#deps.fetch, location)
       this.#read = { models, at: this.#now() }
       this.#failure = null
     } catch (cause) {

@@ -104,9 +104,8 @@ export type CatalogLocation = { url: string; allowLoopback: boolean }
 export async function fetchCatalog(
   fetcher: typeof fetch,
   { url, allowLoopback }: CatalogLocation,
-  timeoutMs?: number,
 ): Promise<ModelCatalogEntry[]> {
-  const document = await fetchJsonFile(fetcher, url, timeoutMs)
+  const document = await fetchJsonFile(fetcher, url)
   const catalog = catalogSchemaFor(allowLoopback).safeParse(document)
   if (!catalog.success) throw badManifest()
   return catalog.data.models
@@ -115,9 +114,8 @@ export async function fetchCatalog(
 export async function fetchManifest(
   fetcher: typeof fetch,
   manifestUrl: string,
-  timeoutMs?: number,
 ): Promise<LocalModelManifest> {
-  const document = await fetchJsonFile(fetcher, manifestUrl, timeoutMs)
+  const document = await fetchJsonFile(fetcher, manifestUrl)
   const manifest = LocalModelManifestSchema.safeParse(document)
   if (!manifest.success) throw badManifest()
   const files = [manifest.data, ...(manifest.data.parts ?? [])]
@@ -132,18 +130,13 @@ export function modelFileUrl({ file }: { file: string }, manifestUrl: string): s
 
 export function requirementsForPlatform(
   requirements: ModelCatalogEntry['requirements'],
-  platform: NodeJS.Platform = process.platform,
 ): LocalModelOffer['requirements'] {
-  const { minRamGb, minVramGb } = requirements[platform] ?? requirements.default
+  const { minRamGb, minVramGb } = requirements[process.platform] ?? requirements.default
   return { minRamGb, ...(minVramGb !== undefined && { minVramGb }) }
 }
 
-async function fetchJsonFile(
-  fetcher: typeof fetch,
-  url: string,
-  timeoutMs = MANIFEST_TIMEOUT_MS,
-): Promise<unknown> {
-  const limit = AbortSignal.timeout(timeoutMs)
+async function fetchJsonFile(fetcher: typeof fetch, url: string): Promise<unknown> {
+  const limit = AbortSignal.timeout(MANIFEST_TIMEOUT_MS)
   let response: Response
   try {
     response = await fetcher(url, { signal: limit })

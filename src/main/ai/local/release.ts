@@ -1,6 +1,6 @@
 /**
- * The pinned build of the server program. It comes with the application: a packaging step fills
- * its folder from the archive of the release, and nothing is downloaded while the program runs.
+ * The pinned build of the server program. It comes with the application: `scripts/packServer.ts`
+ * fills its folder from the archive of the release, and nothing is downloaded while it runs.
  */
 
 import { existsSync } from 'node:fs'

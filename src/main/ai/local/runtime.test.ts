@@ -30,6 +30,8 @@ test('requests share one server, which ends a while after the last', async (t) =
     body: JSON.stringify({ model: 'm', messages: [] }),
   })
   assert.match(await answer.text(), /Hello/)
+  // One that listened to the whole network would answer here, too.
+  await assert.rejects(fetch(first.baseUrl.replace('127.0.0.1', '127.0.0.2')), TypeError)
 
   first.release()
   first.release()
@@ -132,12 +134,17 @@ test('no server outlives a back end that is killed, and a left one is ended at t
   backEnd.kill('SIGKILL')
   await until(async () => (await processPath(pid)) === null)
 
-  const left = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
+  const left = spawn(process.execPath, ['-e', 'process.stdin.pipe(process.stdout)'])
   const record = join(folder, 'local-runtime.json')
+  // Its number was the server's before.
+  const program = { command: '', args: [], exePath: '/bin/other' }
+  const other = new LocalRuntime(depsFor(folder, { resolveCommand: () => program }))
+  writeFileSync(record, JSON.stringify({ pid: left.pid, exePath: program.exePath }))
+  await other.cleanupStale()
+  left.stdin.write('still here')
+  const [said] = await Promise.race([once(left.stdout, 'data'), once(left, 'exit')])
+  assert.equal(String(said), 'still here')
   const runtime = new LocalRuntime(depsFor(folder, {}))
-  writeFileSync(record, JSON.stringify({ pid: left.pid, exePath: '/bin/other' }))
-  await runtime.cleanupStale()
-  assert.ok(await processPath(Number(left.pid)), 'a process of somebody else stays')
   writeFileSync(record, JSON.stringify({ pid: left.pid, exePath: process.execPath }))
   await runtime.cleanupStale()
   await once(left, 'exit')

@@ -12,7 +12,7 @@ import {
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
 import { versionCountNews } from '../../library/lists/listNews.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
-import { answerNews, answerRead, FEW_CHANGES } from '../answerRead.ts'
+import { answerList, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import {
   idsParam,
   listScope,
@@ -32,16 +32,17 @@ export const blockRoutes = [
   route('GET', '/blocks', {}, (call) => {
     const { response, query } = call
     const archived = query.archived === 'true'
-    const news = newsParam(call)
-    if (news !== null) return answerNews(response, archived ? 'archived-blocks' : 'blocks', news)
     const ids = idsParam(call)
     if (ids !== null) return withBlockLibraryFields(getBlocksById(ids))
-
-    const scope = listScope(call)
-    const since = sinceParam(call)
-    if (query.embedded === 'true' && !archived) return answerRead(response, 'embeddedBlocks', scope)
-    if (since !== null) return answerRead(response, 'blocksSince', scope, archived, since)
-    return answerRead(response, 'blocks', scope, archived)
+    if (query.embedded === 'true' && !archived) {
+      return answerRead(response, 'embeddedBlocks', listScope(call))
+    }
+    return answerList(
+      call,
+      archived ? 'archived-blocks' : 'blocks',
+      (scope) => answerRead(response, 'blocks', scope, archived),
+      (scope, cursor) => answerRead(response, 'blocksSince', scope, archived, cursor),
+    )
   }),
 
   route('GET', '/blocks/:id', {}, ({ id }) => {

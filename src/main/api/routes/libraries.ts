@@ -29,7 +29,7 @@ import {
   listLibraries,
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
-import { changeLibrary } from '../../sync/flows/memberActions.ts'
+import { changeLibrary, shareOwnName } from '../../sync/flows/memberActions.ts'
 import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'
 import {
@@ -89,7 +89,11 @@ export const libraryRoutes = [
   ),
 
   route('GET', '/profile', {}, () => getProfile()),
-  route('PATCH', '/profile', { body: ProfilePatchSchema }, ({ body }) => updateProfile(body)),
+  route('PATCH', '/profile', { body: ProfilePatchSchema }, ({ body }) => {
+    const profile = updateProfile(body)
+    if (body.displayName !== undefined) void shareOwnName()
+    return profile
+  }),
   route('GET', '/identity', {}, () => getIdentityStatus()),
   route('POST', '/identity/kit-confirmed', {}, () => {
     if (getIdentityStatus().exists) return confirmRecoveryKit()

@@ -20,16 +20,8 @@ import { getPromptVersions, restorePromptVersion } from '../../library/prompts/p
 import { getPromptSetSteps, resolvePromptText } from '../../library/prompts/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
-import { answerNews, answerRead } from '../answerRead.ts'
-import {
-  listScope,
-  NOT_FOUND,
-  newsParam,
-  notFound,
-  requireLibraryOf,
-  sinceParam,
-  targetLibrary,
-} from '../requestHelpers.ts'
+import { answerList, answerRead } from '../answerRead.ts'
+import { NOT_FOUND, notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { route } from '../route.ts'
 import { itemRoutes } from './items.ts'
 
@@ -39,12 +31,12 @@ export const promptRoutes = [
   route('GET', '/prompts', {}, (call) => {
     const { response, query } = call
     const archived = query.archived === 'true'
-    const news = newsParam(call)
-    if (news !== null) return answerNews(response, archived ? 'archived-prompts' : 'prompts', news)
-    const scope = listScope(call)
-    const since = sinceParam(call)
-    if (since === null) return answerRead(response, 'prompts', scope, archived)
-    return answerRead(response, 'promptsSince', scope, archived, since)
+    return answerList(
+      call,
+      archived ? 'archived-prompts' : 'prompts',
+      (scope) => answerRead(response, 'prompts', scope, archived),
+      (scope, cursor) => answerRead(response, 'promptsSince', scope, archived, cursor),
+    )
   }),
 
   route('GET', '/prompts/:id', {}, ({ id }) => {

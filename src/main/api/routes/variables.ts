@@ -15,15 +15,13 @@ import {
   updateVariable,
 } from '../../library/variables/variables.ts'
 import { RUNTIME_HISTORY_PATH } from '../accessRules.ts'
-import { answerNews, answerRead, FEW_CHANGES } from '../answerRead.ts'
+import { answerList, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import { HttpError } from '../errors.ts'
 import {
   libraryOf,
-  listScope,
   newsParam,
   notFound,
   requireLibraryOf,
-  sinceParam,
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
@@ -49,14 +47,14 @@ export const variableRoutes = [
     clearRuntimeValueHistory(oneName(query.name) || null),
   ),
 
-  route('GET', '/variables', {}, (call) => {
-    const news = newsParam(call)
-    if (news !== null) return answerNews(call.response, 'variables', news)
-    const scope = listScope(call)
-    const since = sinceParam(call)
-    if (since === null) return answerRead(call.response, 'variables', scope)
-    return answerRead(call.response, 'variablesSince', scope, since)
-  }),
+  route('GET', '/variables', {}, (call) =>
+    answerList(
+      call,
+      'variables',
+      (scope) => answerRead(call.response, 'variables', scope),
+      (scope, cursor) => answerRead(call.response, 'variablesSince', scope, cursor),
+    ),
+  ),
   route('GET', '/variables/:id', {}, ({ id, response }) => {
     const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
     return answerRead(response, 'variable', id, libraryId)

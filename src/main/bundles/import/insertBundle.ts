@@ -5,7 +5,7 @@ import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { insertAiRun } from '../../library/aiRuns.ts'
 import { assertAttachmentFitsLibrary } from '../../library/expectedOutputs.ts'
 import { encryptString } from '../../storage/encryption.ts'
-import { LibraryRuleError, requireLibrary } from '../../storage/libraries.ts'
+import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../../storage/libraries.ts'
 import type { Bundle } from '../bundle.ts'
 import { Pacer } from '../json/Pacer.ts'
 import { timeOf } from '../kinds/fields.ts'
@@ -16,8 +16,7 @@ import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 export function requireImportTarget(db: DatabaseSync, libraryId: string, bundle: Bundle): Library {
   const library = requireLibrary(db, libraryId)
   if (library.role !== 'owner') {
-    const refusal = 'Only a library owner can import into this library.'
-    throw new LibraryRuleError(403, refusal, 'OWNER_ONLY')
+    throw new LibraryRuleError(403, LIBRARY_MESSAGES.ownerOnlyImport, 'OWNER_ONLY')
   }
   for (const { size } of bundle.attachments.values()) assertAttachmentFitsLibrary(library, size)
   return library

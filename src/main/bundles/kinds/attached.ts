@@ -4,9 +4,10 @@ import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { hasAttachment, keepAttachment } from '../../library/attachments.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../../storage/records.ts'
+import { insertRow } from '../../storage/rows.ts'
 import type { Entry } from '../bundle.ts'
 import { assertId, assertIdOrNone, assertMembers, textOrNone, timeOf } from './fields.ts'
-import { type BundleKind, type ImportTarget, insertRow, readStored } from './kind.ts'
+import { type BundleKind, type ImportTarget, readStored } from './kind.ts'
 
 const OF_LIVE_ITEMS = `workspace_id = :library AND CASE entity_type
     WHEN 'block' THEN entity_id IN (

@@ -1,3 +1,4 @@
+import { insertRow } from '../../storage/rows.ts'
 import { parseTags } from '../../storage/storedLists.ts'
 import { rowToAiMarker } from '../../storage/versionRecords.ts'
 import {
@@ -10,7 +11,7 @@ import {
   timeOf,
   timeOrNone,
 } from './fields.ts'
-import { type BundleKind, insertRow, readStored } from './kind.ts'
+import { type BundleKind, readStored } from './kind.ts'
 import { markerColumns } from './markers.ts'
 
 const LIVE = 'blocks.workspace_id = :library AND blocks.deleted_at IS NULL'

@@ -3,6 +3,7 @@
 import { AI_PROVIDER_IDS } from '../../../shared/ai/providers.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import type { AiMarker, BlockRef, PromptSetStep } from '../../../shared/items.ts'
+import { textsOf } from '../../../shared/json/textsOf.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
 import { normalizeRating } from '../../storage/records.ts'
@@ -65,10 +66,6 @@ export function ratingOf(value: unknown): number | null {
 
 export function tagsJson(value: unknown): string {
   return JSON.stringify(textsOf(value))
-}
-
-export function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((text) => typeof text === 'string') : []
 }
 
 /** What a backup holds of references that are no ids is left out. */

@@ -1,6 +1,7 @@
+import { insertRow } from '../../storage/rows.ts'
 import type { Entry } from '../bundle.ts'
 import { assertId, assertIdOrNone, assertMembers, timeOf } from './fields.ts'
-import { type BundleKind, insertRow } from './kind.ts'
+import type { BundleKind } from './kind.ts'
 
 export const folders: BundleKind = {
   list: 'folders',

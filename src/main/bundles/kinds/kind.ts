@@ -1,4 +1,4 @@
-import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import type { Library } from '../../../shared/items.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
@@ -68,12 +68,4 @@ export function readStoredJson<Value>(
   if (isValue(value)) return value
   damaged()
   return undefined
-}
-
-export function insertRow(db: DatabaseSync, table: string, row: Record<string, SQLInputValue>) {
-  const columns = Object.keys(row)
-  const values = columns.map(() => '?').join(', ')
-  db.prepare(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${values})`).run(
-    ...Object.values(row),
-  )
 }

@@ -3,6 +3,7 @@ import type { PromptVersion, SkillFields } from '../../../shared/items.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { skillJson } from '../../storage/records.ts'
+import { insertRow } from '../../storage/rows.ts'
 import { parseTags } from '../../storage/storedLists.ts'
 import {
   isBlockSnapshot,
@@ -25,13 +26,7 @@ import {
   textOrNone,
   timeOf,
 } from './fields.ts'
-import {
-  type BundleKind,
-  type ImportTarget,
-  insertRow,
-  readOptional,
-  readStoredJson,
-} from './kind.ts'
+import { type BundleKind, type ImportTarget, readOptional, readStoredJson } from './kind.ts'
 import { markerColumns } from './markers.ts'
 import { areSkillFields, blockRefsMember, categoryMember, isSkill, stepMembers } from './prompts.ts'
 

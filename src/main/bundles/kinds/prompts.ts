@@ -11,6 +11,7 @@ import {
   rowFormat,
   skillJson,
 } from '../../storage/records.ts'
+import { insertRow } from '../../storage/rows.ts'
 import { parseBlockRefs, parsePromptSteps, parseTags } from '../../storage/storedLists.ts'
 import { BundleImportError, type BundleSource, type Entry } from '../bundle.ts'
 import {
@@ -32,7 +33,6 @@ import {
   type BundleKind,
   type ExportTarget,
   type ImportTarget,
-  insertRow,
   readOptional,
   readStoredJson,
 } from './kind.ts'

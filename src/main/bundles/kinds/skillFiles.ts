@@ -1,8 +1,9 @@
 import { checkSkillFiles } from '../../../shared/skills/skillFiles.ts'
 import { encryptNullable, encryptString } from '../../storage/encryption.ts'
+import { insertRow } from '../../storage/rows.ts'
 import { type Bundle, BundleImportError, type Entry } from '../bundle.ts'
 import { assertId, assertIdOrNone, assertMembers, textOrNone, timeOf } from './fields.ts'
-import { type BundleKind, insertRow, readOptional, readStored } from './kind.ts'
+import { type BundleKind, readOptional, readStored } from './kind.ts'
 
 const OF_LIVE_PROMPTS = `workspace_id = :library AND prompt_id IN (
   SELECT id FROM prompts WHERE workspace_id = :library AND deleted_at IS NULL)`

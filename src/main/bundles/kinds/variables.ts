@@ -1,11 +1,13 @@
+import { textsOf } from '../../../shared/json/textsOf.ts'
 import {
   parseStoredChoiceList,
   settleVariableChoices,
   storedChoiceLabels,
 } from '../../../shared/text/choices.ts'
 import { encryptString } from '../../storage/encryption.ts'
-import { assertId, assertMembers, textOrNone, textsOf, timeOf } from './fields.ts'
-import { type BundleKind, insertRow, readStored } from './kind.ts'
+import { insertRow } from '../../storage/rows.ts'
+import { assertId, assertMembers, textOrNone, timeOf } from './fields.ts'
+import { type BundleKind, readStored } from './kind.ts'
 
 export const variables: BundleKind = {
   list: 'variables',

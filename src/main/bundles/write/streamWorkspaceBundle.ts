@@ -1,12 +1,13 @@
 import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../../log/log.ts'
 import { getDb } from '../../storage/database.ts'
+import { LIBRARY_MESSAGES } from '../../storage/libraries.ts'
 import { assertOwner } from '../../storage/writeRules.ts'
 import { JsonTextWriter, type Sink } from '../json/JsonTextWriter.ts'
 import { withExportSnapshot, writeWorkspaceBundle } from './writeWorkspaceBundle.ts'
 
 /** Exports a library: hands its bundle to the sink piece by piece. */
 export async function streamWorkspaceBundle(libraryId: string, sink: Sink) {
-  assertOwner(getDb(), libraryId, 'Only a library owner can export this library.')
+  assertOwner(getDb(), libraryId, LIBRARY_MESSAGES.ownerOnlyExport)
   const label = `Export, ${libraryLogLabel(libraryId)}`
   try {
     await writeAll(libraryId, sink)

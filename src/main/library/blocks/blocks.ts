@@ -30,7 +30,7 @@ import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { rowToBlockVersion } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
-import { assertFolderInLibrary, forgetEarlyFolder, withFolderCheck } from '../folders.ts'
+import { assertFolderInLibrary, forgetEarlyFolder, withItemTransaction } from '../folders.ts'
 import { isLive, markDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { toStoredPrompt } from '../prompts/promptRows.ts'
@@ -116,7 +116,7 @@ export function createBlock(
     createdAt: now,
     updatedAt: now,
   }
-  withFolderCheck(db, () => {
+  withItemTransaction(db, () => {
     assertCanWrite(db, libraryId)
     assertFolderInLibrary(db, block.folderId, libraryId)
     addBlock(db, block, marker)
@@ -147,7 +147,7 @@ export function copyBlock(
     createdAt: now,
     updatedAt: now,
   }
-  withFolderCheck(db, () => {
+  withItemTransaction(db, () => {
     assertCanWrite(db, libraryId)
     assertFolderInLibrary(db, folderId, libraryId)
     addBlock(db, copy)
@@ -181,7 +181,7 @@ export function updateBlock(
   const content = newWords || newFolder
   if (content) next.updatedAt = new Date().toISOString()
 
-  withFolderCheck(db, () => {
+  withItemTransaction(db, () => {
     assertCanWrite(db, libraryId, { content: content || tagsMoved(next.tags, stored.tags) })
     if (newFolder) {
       assertFolderInLibrary(db, next.folderId, libraryId)

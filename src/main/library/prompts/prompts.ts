@@ -20,7 +20,7 @@ import { tagsMoved } from '../blocks/blockRows.ts'
 import { deleteBlockCascade } from '../blocks/blocks.ts'
 import { copyEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
 import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expectedOutputs.ts'
-import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { assertFolderInLibrary, withItemTransaction } from '../folders.ts'
 import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { assertReadable } from '../unreadable.ts'
@@ -114,7 +114,7 @@ export function createPrompt(
   const { id, format, folderId } = prompt
   const files = input.files ? planFiles(db, id, libraryId, format, input.files) : null
 
-  return withFolderCheck(db, () => {
+  return withItemTransaction(db, () => {
     assertCanWrite(db, libraryId)
     assertFolderInLibrary(db, folderId, libraryId)
     const blockRefs = parseBlockRefs(prompt.blocksJson) ?? []
@@ -153,7 +153,7 @@ export function copyPrompt(
     updatedAt: now,
   }
 
-  return withFolderCheck(db, () => {
+  return withItemTransaction(db, () => {
     assertCanWrite(db, libraryId)
     assertFolderInLibrary(db, folderId, libraryId)
     copy.blocksJson = blockRefsJson(blockRefs && copyEmbeddedBlocks(db, blockRefs, source, copy))
@@ -181,7 +181,7 @@ export function updatePrompt(
   const change = promptChange(next, stored, files)
   const now = new Date().toISOString()
 
-  return withFolderCheck(db, () => {
+  return withItemTransaction(db, () => {
     const content = change.movesTime || tagsMoved(next.tags, stored.tags)
     assertCanWrite(db, libraryId, { content })
     assertLinks(db, next, stored)

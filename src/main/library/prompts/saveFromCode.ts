@@ -9,7 +9,7 @@ import { getDb } from '../../storage/database.ts'
 import { readBlockFormat } from '../../storage/settings.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
-import { assertFolderInLibrary, withFolderCheck } from '../folders.ts'
+import { assertFolderInLibrary, withItemTransaction } from '../folders.ts'
 import { type AppliedCode, applyBlocksCode, BlocksCodeError, type CodeSave } from './blocksCode.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { blockRefsJson, findStoredPrompt, keepUnreadable, type StoredPrompt } from './promptRows.ts'
@@ -33,7 +33,7 @@ export function createPromptFromCode(
   const { id, folderId, createdAt: now } = prompt
   const files = input.files ? planFiles(db, id, libraryId, 'standard', input.files) : null
 
-  return withFolderCheck(db, () => {
+  return withItemTransaction(db, () => {
     assertCanWrite(db, libraryId)
     assertFolderInLibrary(db, folderId, libraryId)
     composeFromCode(db, entries, { prompt, now, newBlockMarkers })
@@ -59,7 +59,7 @@ export function updatePromptFromCode(
   const files = input.files ? planFiles(db, id, libraryId, 'standard', input.files) : null
   const now = new Date().toISOString()
 
-  return withFolderCheck(db, () => {
+  return withItemTransaction(db, () => {
     assertCanWrite(db, libraryId)
     if (prompt.folderId !== stored.folderId) {
       assertFolderInLibrary(db, prompt.folderId, libraryId)

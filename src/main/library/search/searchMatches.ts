@@ -2,7 +2,7 @@
 
 import type { EntityType, Variable } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
-import { matchesSearch } from '../../../shared/text/variableUsage.ts'
+import { matchesSearch } from '../../../shared/text/search.ts'
 import { IN_JSON_IDS, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'

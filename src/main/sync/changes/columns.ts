@@ -50,22 +50,10 @@ export function readItemRow(db: DatabaseSync, kind: SyncedKind, id: string): Row
   return db.prepare(`SELECT * FROM ${KINDS[kind].table} WHERE id = ?`).get(id) ?? null
 }
 
-type Values = Record<string, SQLInputValue>
-
-/** Names of columns come from the tables of kinds alone, never from outside. */
-export function insertRow(db: DatabaseSync, table: string, values: Values) {
-  const names = Object.keys(values)
-  db.prepare(`
-    INSERT INTO ${table} (${names.join(', ')})
-    VALUES (${names.map((name) => `:${name}`).join(', ')})`).run(values)
-}
-
-export function updateRow(db: DatabaseSync, table: string, id: string, values: Values) {
-  const sets = Object.keys(values).map((name) => `${name} = :${name}`)
-  db.prepare(`UPDATE ${table} SET ${sets.join(', ')} WHERE id = :id`).run({ ...values, id })
-}
-
-export function storedRow(kind: Coded, row: Record<string, unknown>): Values {
+export function storedRow(
+  kind: Coded,
+  row: Record<string, unknown>,
+): Record<string, SQLInputValue> {
   return Object.fromEntries(
     Object.keys(kind.columns).map((column) => [
       column,

@@ -6,7 +6,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { Row } from '../../storage/records.ts'
-import { updateRow } from './columns.ts'
+import { updateRow } from '../../storage/rows.ts'
 import { KINDS } from './kinds.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'

@@ -23,7 +23,7 @@ import { withoutSyncCapture, withTransaction } from '../../storage/transactions.
 import { readClock } from './clocks.ts'
 import { enqueue } from './outbox.ts'
 
-/** What this computer's settings said, until its items are settled. */
+/** What settings said that don't count here, until their items are settled. */
 const REPLACED = 'internal:replacedPackItems'
 
 /** Of each list of a pack's record, which is named like the table of its items. */
@@ -35,9 +35,9 @@ const KIND_OF = {
 } as const
 type Table = keyof typeof KIND_OF
 
-/** Before another computer's record of the packs is written over the one here. */
-export function keepReplacedPackItems() {
-  const { packItems } = getSettings()
+/** For a record of the packs that another one takes the place of. */
+export function keepReplacedPackItems(record: unknown) {
+  const packItems = normalizePackItems(record, null)
   if (Object.keys(packItems).length === 0) return
   const earlier = normalizePackItems(readSetting(REPLACED), null)
   writeSetting(REPLACED, { ...packItems, ...earlier })

@@ -104,7 +104,7 @@ export function applyPreference(
   if (value === undefined) return 'skipped'
   const rank = seedRank(row, meta.approvedIn)
   if (!wins(db, libraryId, payload, meta, rank)) return 'outranked'
-  if (key === 'packItems') keepReplacedPackItems()
+  if (key === 'packItems') keepReplacedPackItems(readPreferenceSource().packItems)
   writeSetting(key, value)
   noteApplied(db, libraryId, payload, meta, rank)
   onCommit(() => storedKeys.add(key))

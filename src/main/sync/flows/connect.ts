@@ -23,6 +23,7 @@ import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
+import { shareOwnName } from './memberActions.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
 import { usableFolder } from './sharedLibrary.ts'
 
@@ -48,6 +49,8 @@ export async function connectLibrary(
     setLibraryLocation(libraryId, location)
   })
   locationChanged()
+  // The personal library's member list is as old as the person's keys.
+  await shareOwnName([libraryId])
   return statusAfterPass(libraryId)
 }
 

@@ -193,6 +193,23 @@ test('a computer that was revoked while it didn’t have the library gets new ke
   assert.equal(getSyncStatus(id).waitingForApproval, true)
 })
 
+test('who has started to sync on two computers can stop on one, and join the other', async (t) => {
+  const first = (await openTestFolders(t)).newFolder('first')
+  await connectLibrary('local', first)
+
+  const second = (await openTestFolders(t)).newFolder('second')
+  await connectLibrary('local', second)
+  const joining = { location: first, alreadyMember: true }
+  await assert.rejects(joinLibrary(joining), { status: 409, message: /already syncs/ })
+  await stopSyncingHere('local')
+  await joinLibrary(joining)
+  assert.equal(getSyncStatus('local').waitingForApproval, true)
+  await stopSyncingHere('local')
+  // Its own folder is still there, too.
+  await joinLibrary({ location: second, alreadyMember: true })
+  assert.equal(getSyncStatus('local').approving, true)
+})
+
 test('who asked to join and was never let in can begin a library of their own', async (t) => {
   const root = (await openTestFolders(t)).newFolder('Personal')
   await connectLibrary('local', root)

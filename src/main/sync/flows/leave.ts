@@ -2,7 +2,7 @@
 
 import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
-import { amApproving, loadContext, myActiveEntry, myEntry } from '../folder/context.ts'
+import { amApproving, headOf, loadContext, myActiveEntry, myEntry } from '../folder/context.ts'
 import { removeFromFolder, writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -10,10 +10,12 @@ import { canonicalBytes } from '../format/canonical.ts'
 import { requestPath, VOUCHERS_DIR } from '../format/layout.ts'
 import { makeLeaveRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
+import { activeDeviceIds } from '../members/record.ts'
 import { ownPagesStand } from '../pages/selfCheck.ts'
 import { freshRead, runPass } from '../pass.ts'
 import { clearDeletedFolder, takeOffDeletedLibrary } from '../records/deletedLibraries.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
+import { undecidedFork } from '../records/undecidedFork.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -48,17 +50,38 @@ export async function stopSyncingHere(libraryId: string) {
     if (!ctx.lib.personal) {
       throw new SyncError(409, SYNC_MESSAGES.leavePersonalOnly, 'PERSONAL_ONLY')
     }
-    assertNotApproving(ctx)
-    // Somebody may have let it in since the last look.
-    if (!myActiveEntry(ctx)) await runPass(ctx)
-    if (myActiveEntry(ctx)) await leaveOthers(ctx)
+    // Somebody may have let it in since the last look, or come in with the kit.
+    if (!myActiveEntry(ctx) || isAlone(ctx)) await runPass(ctx)
+    if (isAlone(ctx)) leaveAlone(ctx)
+    else if (myActiveEntry(ctx)) await leaveOthers(ctx)
     else await withdraw(ctx)
   })
   locationChanged()
 }
 
+/**
+ * Whoever has started to sync on two computers, each into a folder of its own, has to be able to stop on one
+ * of them and join the other.
+ */
+function isAlone(ctx: PassContext): boolean {
+  return myActiveEntry(ctx) !== null && activeDeviceIds(headOf(ctx)!).length === 1
+}
+
+/**
+ * Two copies of a computer may each have made the list its own, and nothing tells their versions apart. Under
+ * new keys this one can come to the other's side.
+ */
+function leaveAlone(ctx: PassContext) {
+  const { libraryId, syncId, device } = ctx
+  const isDisputed = undecidedFork(ctx) !== null
+  giveUpFolder(libraryId, () => {
+    if (isDisputed) noteLeftPersonal(syncId, device.deviceId)
+  })
+}
+
 /** The approving computer takes it off the list once it has read all that this one wrote. */
 async function leaveOthers(first: PassContext) {
+  assertNotApproving(first)
   const ctx = await sendWhatWaits(first)
   const { libraryId, syncId, device, row, location } = ctx
   if (row.stopped === 'clone') throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')

@@ -2,8 +2,11 @@
 
 import type { Library, LibraryRole } from '../../../shared/items.ts'
 import type { LibraryPatch } from '../../../shared/schemas/libraries.ts'
+import { errorKind } from '../../log/log.ts'
 import { getDb } from '../../storage/database.ts'
+import { getProfile } from '../../storage/identity.ts'
 import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/libraries.ts'
+import { getSyncStatus, syncedLibraryIds } from '../answers/syncStatus.ts'
 import { loadContext, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import type { MemberListRecord } from '../format/records.ts'
@@ -114,6 +117,25 @@ export function updateRecord(
   if (settings) ops.push({ type: 'settings', settings: withoutAbsent(settings) })
   for (const [memberId, name] of displayNames) ops.push({ type: 'display-name', memberId, name })
   return primaryAction(libraryId, () => ops)
+}
+
+/**
+ * The person's own name, in the member lists that they answer for: whoever joins is named by them, but
+ * nobody else could rename the primary owner.
+ */
+export async function shareOwnName(libraryIds = syncedLibraryIds()) {
+  const { displayName, isDefault } = getProfile()
+  if (isDefault) return
+  const ownIds = libraryIds.flatMap((libraryId) => {
+    const memberId = getSyncRow(libraryId)?.member_id
+    return memberId && getSyncStatus(libraryId).approving ? [{ libraryId, memberId }] : []
+  })
+  const changes = ownIds.map(({ libraryId, memberId }) =>
+    updateRecord(libraryId, { displayNames: new Map([[memberId, displayName]]) }).catch((error) =>
+      console.warn(`[sync] the person's new name was not shared: ${errorKind(error)}`),
+    ),
+  )
+  await Promise.all(changes)
 }
 
 function withoutAbsent(settings: NonNullable<LibraryPatch['settings']>) {

@@ -55,7 +55,9 @@ export async function usableFolder(location: string): Promise<FolderLocation> {
   // Any other path leads elsewhere after the next start.
   if (isAbsolute(location)) {
     const folder = locationFor(location)
-    if ((await folder.probe()).writable) return folder
+    const probe = await folder.probe()
+    if (probe.writable) return folder
+    if (probe.isFull) throw new SyncError(503, probe.message, 'OFFLINE')
   }
   throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
 }

@@ -45,7 +45,6 @@ const DAMAGED = 'This recovery kit is damaged.'
 export function makeRecoveryKit(
   person: PersonKeys,
   displayName: string,
-  now = new Date(),
 ): { file: RecoveryKitFile; code: string } {
   const codeBytes = randomBytes(CODE_BYTES)
   const salt = randomBytes(SALT_BYTES)
@@ -58,7 +57,7 @@ export function makeRecoveryKit(
       personId: person.personId,
       approvalCode: approvalCode(person.personId),
       displayName,
-      createdAt: now.toISOString(),
+      createdAt: new Date().toISOString(),
       salt: b64(salt),
       nonce: b64(nonce),
       sealed: b64(box),

@@ -66,6 +66,14 @@ export function removalsAbove(
   })
 }
 
+/**
+ * Whether a version takes away the authority by which it was signed itself. No other one by the same key can
+ * count over it; where there are two such, nothing ever tells them apart.
+ */
+export function endsOwnAuthority(previous: MemberListRecord, record: MemberListRecord): boolean {
+  return outvotesSigner(previous, record, record)
+}
+
 /** Whether a version takes away the authority by which another one was signed. */
 function outvotesSigner(
   previous: MemberListRecord,

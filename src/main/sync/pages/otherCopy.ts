@@ -8,6 +8,7 @@ import { applyPayload } from '../changes/apply.ts'
 import { readItemRow } from '../changes/columns.ts'
 import { isItemKind } from '../changes/kinds.ts'
 import type { ItemKey } from '../changes/outbox.ts'
+import { keepReplacedPackItems } from '../changes/packCopies.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import { versionHeld } from '../changes/versions.ts'
 import { writeToFolder } from '../folder/files.ts'
@@ -64,10 +65,13 @@ export async function takeOtherCopy(ctx: PassContext, me: ListedDevice): Promise
     const step = () => {
       const line = foreign[next++]
       const payload = line ? readLine(ctx, line) : 'closed'
-      if (typeof payload === 'string' || payload.kind === 'ack' || payload.kind === 'preference') {
+      if (typeof payload === 'string' || payload.kind === 'ack') return next < foreign.length
+      const { kind, id, row } = payload
+      if (kind === 'preference') {
+        // The settings of this copy stay, but its packs may be the other one's.
+        if (id === 'packItems') keepReplacedPackItems(row.value)
         return next < foreign.length
       }
-      const { kind, id } = payload
       changed.set(`${kind}:${id}`, { kind, id })
       if (isAbsent(ctx.libraryId, payload)) applyOwn(ctx, me, line, payload)
       return next < foreign.length

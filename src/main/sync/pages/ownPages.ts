@@ -12,15 +12,15 @@ import type { PassContext } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
 import { forgetTag } from './pageTags.ts'
 
-export function ownPageNames(libraryId: string, db = getDb()): string[] {
-  return db
+export function ownPageNames(libraryId: string): string[] {
+  return getDb()
     .prepare('SELECT page FROM sync_own_pages WHERE library_id = ? ORDER BY page')
     .all(libraryId)
     .map(({ page }) => String(page))
 }
 
-export function ownPage(libraryId: string, page: string, db = getDb()): Uint8Array | null {
-  const row = db
+export function ownPage(libraryId: string, page: string): Uint8Array | null {
+  const row = getDb()
     .prepare('SELECT bytes FROM sync_own_pages WHERE library_id = ? AND page = ?')
     .get(libraryId, page)
   return (row?.bytes as Uint8Array | undefined) ?? null

@@ -6,8 +6,8 @@
 import { getDb } from '../../storage/database.ts'
 
 /** Of the files in one of its folders, such as "record/"; by default of all. */
-export function cachedTags(libraryId: string, folder = '', db = getDb()): Map<string, string> {
-  const rows = db
+export function cachedTags(libraryId: string, folder = ''): Map<string, string> {
+  const rows = getDb()
     .prepare(`
       SELECT path, tag FROM sync_page_cache
       WHERE library_id = ? AND path GLOB ?`)
@@ -15,12 +15,10 @@ export function cachedTags(libraryId: string, folder = '', db = getDb()): Map<st
   return new Map(rows.map(({ path, tag }) => [path, tag]))
 }
 
-export function cacheTag(libraryId: string, path: string, tag: string, db = getDb()) {
-  db.prepare('INSERT OR REPLACE INTO sync_page_cache (library_id, path, tag) VALUES (?, ?, ?)').run(
-    libraryId,
-    path,
-    tag,
-  )
+export function cacheTag(libraryId: string, path: string, tag: string) {
+  getDb()
+    .prepare('INSERT OR REPLACE INTO sync_page_cache (library_id, path, tag) VALUES (?, ?, ?)')
+    .run(libraryId, path, tag)
 }
 
 export function forgetTag(libraryId: string, path: string, db = getDb()) {

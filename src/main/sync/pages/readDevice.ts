@@ -12,15 +12,14 @@ import type { ChangePayload } from '../changes/payload.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { type ChangeLine, utcDay } from '../format/pages.ts'
-import type { VerifiedBoundary } from '../format/records.ts'
 import type { ListedFile } from '../host.ts'
 import { boundaryFor } from '../members/authority.ts'
 import { deviceIsActive } from '../members/record.ts'
 import { letOthersIn, StoppedError } from '../slices.ts'
-import { offPinnedChain } from '../store/boundaries.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, noteRejected, readLine } from './applyLine.ts'
+import { forkInTaken, nextLine, noteFork, type Reading, waitFor } from './lineOrder.ts'
 import type { Author, ListView } from './listView.ts'
 import {
   forgetIndex,
@@ -30,46 +29,11 @@ import {
   type PageIndex,
 } from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
-import { pinnedRunsThrough, pinnedSegment } from './pinnedChain.ts'
-import {
-  type AppliedState,
-  appliedHash,
-  appliedState,
-  clearGap,
-  clearStuck,
-  gapOf,
-  noteGap,
-  noteStuck,
-  saveApplied,
-} from './readState.ts'
+import { appliedState, clearGap, clearStuck, noteStuck, saveApplied } from './readState.ts'
 import { noteCollision, refuseLive, rejudgeRefused } from './refusedLines.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 const DAY_MS = 24 * HOUR_MS
-
-/** One read of one computer. */
-type Reading = {
-  ctx: PassContext
-  view: ListView
-  author: Author
-  isActive: boolean
-  /** Nobody waits for its lines up to here. */
-  abandonedThrough: number
-  now: Date
-  /** What its pages hold, by number: several for one number where two copies of it write. */
-  lines: Map<number, IndexedLine[]>
-  highestSeq: number
-  bytes: PageBytes
-  state: AppliedState
-  /** The stretch that was last found to lead to a pin. */
-  pinned: Map<number, IndexedLine>
-  lastSeen: string | null
-  isCaughtUp: boolean
-  isForked: boolean
-  hasAlteredLine: boolean
-  /** A line was written under a version of the member list that hasn't arrived. */
-  isRecordMissing: boolean
-}
 
 /** `files` are the pages that have changed, in their order. */
 export async function readDevice(
@@ -137,23 +101,6 @@ function beginReading(
   }
 }
 
-/** The number of a line for which another one was taken, unless a pin says that it was the right one. */
-function forkInTaken(reading: Reading): number | null {
-  const { ctx, author, lines, state, abandonedThrough } = reading
-  const { libraryId, chain } = ctx
-  const { deviceId } = author.device
-  const taken = (seq: number) =>
-    seq > state.lastSeq ? null : appliedHash(libraryId, deviceId, seq)
-  for (const [seq, candidates] of lines) {
-    if (seq <= abandonedThrough) continue
-    const hash = taken(seq)
-    if (hash === null || candidates.every((line) => line.hash === hash)) continue
-    const pin = boundaryFor(chain, deviceId, seq)
-    if (pin ? !pinnedRunsThrough(lines, seq, pin, taken) : reading.isActive) return seq
-  }
-  return offPinnedChain(libraryId, chain, deviceId, state.lastSeq, abandonedThrough)
-}
-
 /** Tells whether it came to its end; where a change can't be applied, it stops before that one. */
 async function takeLines(reading: Reading): Promise<boolean> {
   const { ctx, author, bytes } = reading
@@ -185,56 +132,6 @@ async function takeLines(reading: Reading): Promise<boolean> {
     if (!isMore) break
     await letOthersIn()
   }
-  return true
-}
-
-/** The line whose turn it is; null where there is none, or none that can be relied on. */
-function nextLine(reading: Reading): IndexedLine | null {
-  const { ctx, author, lines, state, isActive } = reading
-  const seq = state.lastSeq + 1
-  const pin = boundaryFor(ctx.chain, author.device.deviceId, seq)
-  const candidates = lines.get(seq)
-  if (!candidates) {
-    if (skipAbandoned(reading)) return nextLine(reading)
-    if ((isActive || pin) && reading.highestSeq > seq) waitFor(reading, seq)
-    return null
-  }
-  const linked = candidates.filter(({ prev }) => state.lastHash === null || prev === state.lastHash)
-  if (linked.length === 0) {
-    if (skipAbandoned(reading)) return nextLine(reading)
-    if (isActive || pin) noteFork(reading, seq)
-    return null
-  }
-  if (pin) return pinnedLine(reading, seq, pin)
-  if (linked.length === 1) return linked[0]
-  if (isActive) noteFork(reading, seq)
-  return null
-}
-
-function pinnedLine(reading: Reading, seq: number, pin: VerifiedBoundary): IndexedLine | null {
-  if (!reading.pinned.has(seq)) {
-    const segment = pinnedSegment(reading.lines, seq, pin)
-    if (typeof segment === 'string') {
-      if (skipAbandoned(reading)) return nextLine(reading)
-      if (segment === 'gap') waitFor(reading, seq)
-      else noteFork(reading, pin.seq)
-      return null
-    }
-    reading.pinned = segment
-  }
-  const line = reading.pinned.get(seq)!
-  const { lastHash } = reading.state
-  if (lastHash === null || line.prev === lastHash) return line
-  noteFork(reading, seq)
-  return null
-}
-
-/** The member list may have given up waiting for some lines: then reading goes on after them. */
-function skipAbandoned(reading: Reading): boolean {
-  const { ctx, author, state, abandonedThrough } = reading
-  if (abandonedThrough <= state.lastSeq) return false
-  reading.state = { ...state, lastSeq: abandonedThrough, lastHash: null }
-  saveApplied(getDb(), ctx.libraryId, author.device.deviceId, reading.state)
   return true
 }
 
@@ -305,22 +202,6 @@ export function advanceSeen(lastSeen: string | null, ts: string, now: Date): str
 
 function laterOf(a: string | null, b: string | null): string | null {
   return a === null || (b !== null && b > a) ? b : a
-}
-
-function waitFor(reading: Reading, seq: number) {
-  const { ctx, view, author } = reading
-  reading.isCaughtUp = false
-  noteGap(ctx, author.device.deviceId, seq, author.pc, view.isPrimary)
-}
-
-function noteFork(reading: Reading, seq: number) {
-  const { ctx, author, state } = reading
-  const { deviceId } = author.device
-  reading.isForked = true
-  const message = SYNC_MESSAGES.fork({ pc: author.pc })
-  raiseIssue(ctx.libraryId, 'fork', deviceId, message, String(seq))
-  const gap = gapOf(ctx.libraryId, deviceId)
-  if (gap !== null && gap <= state.lastSeq) clearGap(ctx.libraryId, deviceId)
 }
 
 function noteAltered(reading: Reading, seq: number): false {

@@ -20,8 +20,8 @@ export type AppliedState = {
   lastTs: string | null
 }
 
-export function appliedState(libraryId: string, deviceId: string, db = getDb()): AppliedState {
-  const row = db
+export function appliedState(libraryId: string, deviceId: string): AppliedState {
+  const row = getDb()
     .prepare(`
       SELECT last_seq AS lastSeq, last_hash AS lastHash, max_epoch AS maxEpoch, last_ts AS lastTs
       FROM sync_applied WHERE library_id = ? AND device_id = ?`)
@@ -49,13 +49,8 @@ export function saveApplied(
 }
 
 /** The hash of the line that was taken at a number; null when none was. */
-export function appliedHash(
-  libraryId: string,
-  deviceId: string,
-  seq: number,
-  db = getDb(),
-): string | null {
-  const row = db
+export function appliedHash(libraryId: string, deviceId: string, seq: number): string | null {
+  const row = getDb()
     .prepare(`
       SELECT s_hash FROM sync_applied_changes WHERE library_id = ? AND device_id = ? AND seq = ?`)
     .get(libraryId, deviceId, seq)

@@ -13,7 +13,7 @@ import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from 
 import { type ListedFile, LocationError } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { inSlices } from '../slices.ts'
-import { listIssues } from '../store/issues.ts'
+import { clearIssue, listIssues } from '../store/issues.ts'
 import { isOverdue } from '../store/patience.ts'
 import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
 import { cachedTags, cacheTag } from './pageTags.ts'
@@ -59,6 +59,7 @@ export async function selfCheck(
       case 'same':
         // Else it changed between being listed and being read.
         if (copy?.length === file.size) cacheTag(libraryId, file.path, file.tag)
+        clearIssue(libraryId, 'altered', file.path)
     }
   }
   for (const page of missing) await putBack(ctx, page, notes)

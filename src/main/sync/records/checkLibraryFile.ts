@@ -33,7 +33,9 @@ export async function checkLibraryFile(
   const isSame = bytes !== 'too-large' && Buffer.compare(bytes, row.library_json!) === 0
   // Until the member list has been read, nobody can tell which of the two is right.
   if (isSame || ctx.chain.length === 0) return 'in order'
-  raiseIssue(libraryId, 'library-decoy', LIBRARY_FILE, SYNC_MESSAGES.libraryDecoy)
+  const isOther = other !== null && other.libraryId !== syncId
+  const message = isOther ? SYNC_MESSAGES.twoLibraries : SYNC_MESSAGES.libraryDecoy
+  raiseIssue(libraryId, 'library-decoy', LIBRARY_FILE, message)
   return 'replaced'
 }
 

@@ -58,9 +58,12 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
 
 /** A computer that was lost still has the person's keys, and this one could replace them. */
 export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
-  const { libraryId } = ctx
-  if (amPrimary(ctx) && undecidedFork(ctx)?.signer.personId) {
-    const message = SYNC_MESSAGES.kitOpenedTwice({ library: ctx.library.name })
+  const { libraryId, library } = ctx
+  const fork = amPrimary(ctx) ? undecidedFork(ctx) : null
+  if (fork?.isFinal) {
+    raiseIssue(libraryId, 'record-fork', 'this-device', SYNC_MESSAGES.listsApart(library))
+  } else if (fork?.signer.personId) {
+    const message = SYNC_MESSAGES.kitOpenedTwice({ library: library.name })
     raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
     return
   }
@@ -71,7 +74,7 @@ export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
   const head = headOf(ctx)!
   const pcs = pcNamer(libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
   const pc = pcs.label(lost.deviceId)
-  const message = SYNC_MESSAGES.replaceKeys({ pc, library: ctx.library.name })
+  const message = SYNC_MESSAGES.replaceKeys({ pc, library: library.name })
   raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
 }
 

@@ -28,9 +28,10 @@ import {
   nextVersion,
 } from '../members/testTeam.ts'
 import { onRead, openTestFolder, TEAM } from '../pages/testFolder.ts'
-import { listIssues } from '../store/issues.ts'
+import { clearIssue, listIssues } from '../store/issues.ts'
 import { loadChain } from '../store/records.ts'
 import { updateSyncRow } from '../store/syncRow.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { listDeletedLibraries } from './deletedLibraries.ts'
 
 const filesIn = (root: string) =>
@@ -69,8 +70,16 @@ test('where another library lies now, nothing is written', async (t) => {
   const eva = newPerson()
   const { lib } = foundLibrary(eva)
   const other = { format: FORMAT, kind: 'library', createdAt: '', minReader: 1, ...lib }
+  const otherFile = canonicalBytes(signValue(other, eva.keys.signPrivateKey))
+  // One that was only started in the same folder has to go from there, which its person is told.
+  writeFileSync(join(root, LIBRARY_FILE), otherFile)
+  await sync()
+  const told = listIssues(TEAM).find(({ code }) => code === 'library-decoy')
+  assert.equal(told?.message, SYNC_MESSAGES.twoLibraries)
+  clearIssue(TEAM, 'library-decoy')
+
   for (const path of filesIn(root)) rmSync(path)
-  writeFileSync(join(root, LIBRARY_FILE), canonicalBytes(signValue(other, eva.keys.signPrivateKey)))
+  writeFileSync(join(root, LIBRARY_FILE), otherFile)
   createFolder({ name: 'a', parentId: null }, TEAM)
 
   assert.deepEqual(await sync(), ['folder-mismatch'])

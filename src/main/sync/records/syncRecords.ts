@@ -23,7 +23,7 @@ import type { MemberListOp } from '../members/operations.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
 import { memberById } from '../members/record.ts'
 import { cachedTags, cacheTag } from '../pages/pageTags.ts'
-import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
 import { forgetLostChanges, loadSeenRecords, lostChanges, saveChain } from '../store/records.ts'
 import type { IssueCode } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -156,6 +156,8 @@ function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance)
   for (const { code, key, detail } of advance.notices) {
     raiseIssue(libraryId, code, key, NOTICE_MESSAGES[code]!, detail)
   }
+  const ownForks = advance.notices.filter(({ code }) => code === 'record-own-fork')
+  clearIssuesExcept(libraryId, 'record-own-fork', new Set(ownForks.map(({ key }) => key)))
   if (advance.waitingForRecord) {
     raiseIssue(libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
   } else clearIssue(libraryId, 'record-waiting', 'record')

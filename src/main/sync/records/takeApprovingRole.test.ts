@@ -14,6 +14,7 @@ import { activeDeviceIds, approvingDeviceOf, findDevice, memberById } from '../m
 import { attachPc, byPc, byPerson, newPc, nextVersion, resetIdentity } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { listIssues } from '../store/issues.ts'
 import { savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 
@@ -106,7 +107,7 @@ test('where both copies have replaced keys that were lost, one of them settles i
 })
 
 test('where the kit was opened on two computers at once, new keys settle it', async (t) => {
-  const { root, lib, ana, head, sync, put } = await openTestFolder(t)
+  const { root, lib, ana, pc, head, sync, put } = await openTestFolder(t)
   savePersonKeys(ana.keys)
   await sync()
   for (const name of ['A', 'B']) {
@@ -119,6 +120,15 @@ test('where the kit was opened on two computers at once, new keys settle it', as
   assert.equal(memberById(list, ana.memberId)!.identity.personId, file.personId)
   assert.equal(await headOfNewcomer(root, lib), versionHash(list))
   assert.ok(!(await sync()).includes('replace-keys'))
+
+  // The other computer got new keys at the same moment: more of them would settle nothing.
+  const reset = resetIdentity(lib, ana, newPersonKeys(), pc)
+  const { record } = nextVersion(lib, head(), byPerson(ana), [reset])
+  put(recordPath(record), recordFileBytes(record))
+  assert.ok(!(await sync()).includes('replace-keys'))
+  assert.ok(listIssues(TEAM).some(({ message }) => /nothing tells which/.test(message)))
+  await makeNewRecoveryKit({ newIdentity: true })
+  assert.deepEqual(loadChain(TEAM).slice(0, -1).at(-1), list)
 })
 
 /** The list that somebody comes to who sees the folder for the first time. */

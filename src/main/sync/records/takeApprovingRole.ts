@@ -68,7 +68,7 @@ export async function settleByNewKeys(ctx: PassContext, reset: MemberListOp): Pr
   try {
     const fork = undecidedFork(ctx)
     const person = fork?.signer.personId && held.find((keys) => keys && signsFor(fork.before, keys))
-    if (!person) return false
+    if (!person || fork.isFinal) return false
     const { deviceId } = device
     const handOver: MemberListOp = { type: 'hand-approving', deviceId }
     await signInPlace(ctx, fork, [reset, handOver, ...removals(ctx, fork)], person)
@@ -91,7 +91,7 @@ export async function settleByGoing(ctx: PassContext, person: PersonKeys) {
   const former = loadFormerPersonKeys()
   try {
     const fork = undecidedFork(ctx)
-    if (fork?.signer.deviceId !== device.deviceId) return
+    if (fork?.signer.deviceId !== device.deviceId || fork.isFinal) return
     const { before } = fork
     if ([person, ...former].some((keys) => signsFor(before, keys))) return
     const { deviceId } = device

@@ -1,12 +1,13 @@
 import type { PassContext } from '../folder/passContext.ts'
 import { same } from '../format/canonical.ts'
 import { versionHash } from '../format/records.ts'
-import { resolveFork } from '../members/forks.ts'
+import { endsOwnAuthority, resolveFork } from '../members/forks.ts'
 import { loadSeenRecords, signedAllSince } from '../store/records.ts'
 
 /**
  * The first version that several follow which nothing tells apart, if this computer can sign in their
- * place: what others have changed since, it would undo. `other` is one that it doesn't follow. Null for none.
+ * place: what others have changed since, it would undo. `other` is one that it doesn't follow. `isFinal`: no
+ * version by the same key can take their place any more. Null for none.
  */
 export function undecidedFork({ chain, libraryId }: PassContext) {
   const seen = loadSeenRecords(libraryId)
@@ -20,7 +21,11 @@ export function undecidedFork({ chain, libraryId }: PassContext) {
       const byPerson = versions.find(({ signer }) => signer.personId !== undefined)
       const followed = chain[before.version]
       const other = versions.find((version) => !followed || !same(version, followed))!
-      return { before, other, signer: (byPerson ?? versions[0]).signer }
+      const { signer } = byPerson ?? versions[0]
+      const isFinal = versions.some(
+        (version) => same(version.signer, signer) && endsOwnAuthority(before, version),
+      )
+      return { before, other, signer, isFinal }
     }
   }
   return null

@@ -73,8 +73,8 @@ export function versionStanding(
   head: MemberListRecord,
   deviceId: string,
   now = new Date(),
-  db = getDb(),
 ): VersionStanding {
+  const db = getDb()
   const mine = thisAppVersion()
   const standing: VersionStanding = { mine, older: new Set(), olderInUse: [], newer: [] }
   if (!mine) return standing

@@ -13,8 +13,8 @@ export function seenBoundaries(
   libraryId: string,
   deviceId: string,
   chain: readonly MemberListRecord[] = [],
-  db = getDb(),
 ): Map<string, VerifiedBoundary> {
+  const db = getDb()
   const read = db
     .prepare(`
       SELECT device_id, last_seq, last_hash FROM sync_applied

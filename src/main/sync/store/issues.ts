@@ -23,22 +23,15 @@ export function raiseIssue(
   key: string,
   message: string,
   detail: string | null = null,
-  db = getDb(),
 ) {
   const now = new Date().toISOString()
-  db.prepare(`
+  getDb()
+    .prepare(`
     INSERT INTO sync_issues (library_id, code, key, message, detail, first_seen, last_seen)
     VALUES (?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET first_seen = min(first_seen, excluded.first_seen),
-      message = excluded.message, detail = excluded.detail, last_seen = excluded.last_seen`).run(
-    libraryId,
-    code,
-    key,
-    message,
-    detail,
-    now,
-    now,
-  )
+      message = excluded.message, detail = excluded.detail, last_seen = excluded.last_seen`)
+    .run(libraryId, code, key, message, detail, now, now)
 }
 
 /** Without a key, every issue of the code. */
@@ -67,10 +60,9 @@ export function clearIssuesWithPrefix(
   libraryId: string,
   code: IssueCode,
   prefixes: readonly string[],
-  db = getDb(),
 ) {
   const begins = (key: string) => prefixes.some((prefix) => key.startsWith(prefix))
-  clearIssuesWhere(libraryId, code, begins, db)
+  clearIssuesWhere(libraryId, code, begins, getDb())
 }
 
 /** The oldest first. */
@@ -83,16 +75,16 @@ export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
 }
 
 /** Those that people should see. */
-export function openIssues(libraryId: string, now = new Date()): StoredIssue[] {
-  const since = beginOfPassing(now)
+export function openIssues(libraryId: string): StoredIssue[] {
+  const since = beginOfPassing(new Date())
   return listIssues(libraryId).filter(
     ({ code, first_seen }) => !PASSING_ISSUES.has(code) || first_seen >= since,
   )
 }
 
 /** What happens again after a long time is news again. */
-export function clearPassedIssues(libraryId: string, now = new Date()) {
-  const since = beginOfPassing(now)
+export function clearPassedIssues(libraryId: string) {
+  const since = beginOfPassing(new Date())
   for (const { code, key, last_seen } of listIssues(libraryId)) {
     if (PASSING_ISSUES.has(code) && last_seen < since) clearIssue(libraryId, code as IssueCode, key)
   }

@@ -64,8 +64,8 @@ export function pcNamer(
   head: MemberListRecord | null,
   privatePart: RecordPrivate | null,
   deviceId: string,
-  db = getDb(),
 ): PcNamer {
+  const db = getDb()
   const chosen = sentPcNames(libraryId, db)
   chosen.set(deviceId, readDevice(db).device_name)
   const defaults = new Map(

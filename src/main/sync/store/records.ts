@@ -55,7 +55,8 @@ export function saveChain(
 const chains = new Map<string, { head: string; chain: readonly MemberListRecord[] }>()
 
 /** Oldest first. */
-export function loadChain(libraryId: string, db = getDb()): MemberListRecord[] {
+export function loadChain(libraryId: string): MemberListRecord[] {
+  const db = getDb()
   const head = getSyncRow(libraryId, db)?.head_hash
   if (!head) return []
   const cached = chains.get(libraryId)
@@ -74,12 +75,13 @@ export function loadChain(libraryId: string, db = getDb()): MemberListRecord[] {
 type StoredRecord = { hash: string; bytes: Uint8Array }
 
 /** Every record held, on the chain or not, by hash. */
-export function loadSeenRecords(libraryId: string, db = getDb()): Map<string, MemberListRecord> {
+export function loadSeenRecords(libraryId: string): Map<string, MemberListRecord> {
+  const db = getDb()
   const others = db
     .prepare('SELECT hash, bytes FROM sync_records WHERE library_id = ? AND position IS NULL')
     .all(libraryId) as StoredRecord[]
   return new Map([
-    ...loadChain(libraryId, db).map((record) => [versionHash(record), record] as const),
+    ...loadChain(libraryId).map((record) => [versionHash(record), record] as const),
     ...others.map(({ hash, bytes }) => [hash, readStoredRecord(bytes, hash)] as const),
   ])
 }
@@ -90,9 +92,8 @@ export function loadSeenRecords(libraryId: string, db = getDb()): Map<string, Me
  */
 export function lostChanges(
   libraryId: string,
-  db = getDb(),
 ): { record: MemberListRecord; ops: MemberListOp[] }[] {
-  const rows = db
+  const rows = getDb()
     .prepare(`
       SELECT hash, bytes, intent FROM sync_records
       WHERE library_id = ? AND position IS NULL AND intent IS NOT NULL ORDER BY version`)
@@ -106,19 +107,21 @@ export function lostChanges(
 }
 
 /** Whether this computer signed everything on the chain behind a version, and so can do it again. */
-export function signedAllSince(libraryId: string, version: number, db = getDb()): boolean {
-  const other = db
+export function signedAllSince(libraryId: string, version: number): boolean {
+  const other = getDb()
     .prepare('SELECT 1 FROM sync_records WHERE library_id = ? AND position >= ? AND intent IS NULL')
     .get(libraryId, version)
   return other === undefined
 }
 
 /** Made again or given up. Without a record, all of them. */
-export function forgetLostChanges(libraryId: string, record?: MemberListRecord, db = getDb()) {
+export function forgetLostChanges(libraryId: string, record?: MemberListRecord) {
   const hash = record ? versionHash(record) : null
-  db.prepare(`
+  getDb()
+    .prepare(`
     UPDATE sync_records SET intent = NULL
-    WHERE library_id = ? AND position IS NULL AND hash = coalesce(?, hash)`).run(libraryId, hash)
+    WHERE library_id = ? AND position IS NULL AND hash = coalesce(?, hash)`)
+    .run(libraryId, hash)
 }
 
 export function saveEpochKeys(libraryId: string, keys: EpochKeys, db = getDb()) {
@@ -146,6 +149,8 @@ export function loadEpochKeys(libraryId: string, db = getDb()): EpochKeys {
   return keys
 }
 
-export function dropEpochKeysAbove(libraryId: string, epoch: number, db = getDb()) {
-  db.prepare('DELETE FROM sync_epoch_keys WHERE library_id = ? AND epoch > ?').run(libraryId, epoch)
+export function dropEpochKeysAbove(libraryId: string, epoch: number) {
+  getDb()
+    .prepare('DELETE FROM sync_epoch_keys WHERE library_id = ? AND epoch > ?')
+    .run(libraryId, epoch)
 }

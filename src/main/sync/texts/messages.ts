@@ -77,6 +77,12 @@ export const SYNC_MESSAGES = {
     'Another of your computers changed the member list at the same moment, and this computer’s change no longer fits on top of it. Check the member list.',
   forkSettled:
     'Two of your computers had changed the member list, each in its own way. Some of those changes may be gone. Check the member list.',
+  listsApart: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
+    `Two of your computers have each replaced your keys in ${name} at the same moment, and nothing tells which of them counts. ${
+      kind === 'personal'
+        ? 'Stop syncing your personal library on one of them, then choose “Join from another computer” there.'
+        : 'Create a new library and move everything there.'
+    }`,
   stranded: ({ library }: { library: string }) =>
     `This computer kept a member-list change for ${library} that the other computers dropped, so some changes can’t reach it. Re-sync the library to catch up; what you made on this computer is kept and shared again.`,
   recordAnchored:
@@ -87,6 +93,8 @@ export const SYNC_MESSAGES = {
   waitingForRecord: 'Waiting for a member-list change to arrive in the library folder.',
   libraryDecoy:
     'A file in the library folder was posing as the library’s id file; it was replaced with the real one.',
+  twoLibraries:
+    'Another library was started in this library’s folder, perhaps on another computer before these files had arrived there. They get in each other’s way: on that computer, stop syncing or put the library in a new folder.',
   oversized: ({ name }: { name: string }) =>
     `A file in the library folder was too large to be one Brindlewick wrote, and was ignored: ${name}.`,
   tooManyRequests:

@@ -78,6 +78,9 @@ test('a long chat with the local model is folded into a summary of its beginning
   assert.ok(plan && turns[plan.folded].role === 'user')
   assert.match(plan.request.user, /^Person: four.*\n\nAssistant: (four){100} …/)
   assert.match(plan.request.system, /380/)
+  // The model has to read what it folds.
+  const long = planChatSummary(set, conversation(5000, 100, 5000, 100, 100), options)
+  assert.equal(long?.folded, 2)
 
   assert.deepEqual(mergeChatSummary(set, null, ` ${words(600)} `), { text: words(600) })
   assert.deepEqual(mergeChatSummary(set, 'Old', 'New'), { text: 'Old\n\nNew' })

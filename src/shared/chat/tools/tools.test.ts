@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { createHash, randomBytes } from 'node:crypto'
 import { test } from 'node:test'
 import { z } from 'zod'
 import { mcpToolsFor } from './outsideTools.ts'
@@ -23,6 +24,7 @@ for (const [name, input, expected] of [
     ['POST /blocks?libraryId=a%20b {"type":"T","name":"N","content":""}'],
   ],
   ['delete_folder', { id: 'f', recursive: true }, ['DELETE /folders/f?recursive=true']],
+  ['delete_folder', { id: 'f' }, ['DELETE /folders/f']],
   ['search', {}, ['GET /search']],
   [
     'search',
@@ -54,6 +56,13 @@ for (const [name, input, expected] of [
       'POST /prompts {"name":"S","promptIds":[],"description":"","tags":[],"saveMode":"dynamic","format":"set"}',
     ],
   ],
+  [
+    'create_prompt_set',
+    { name: 'S', steps: [{ promptId: 'p', includeName: false }], tags: ['t'] },
+    [
+      'POST /prompts {"name":"S","promptSteps":[{"promptId":"p","includeName":false}],"description":"","tags":["t"],"saveMode":"dynamic","format":"set"}',
+    ],
+  ],
   ['update_prompt_set', { id: 'p', name: 'S' }, ['GET /prompts/p']],
   ['move_to_library', { entityType: 'block', id: 'b', libraryId: 'l', includeBlocks: false }, []],
 ] as [string, object, string[]][]) {
@@ -66,6 +75,55 @@ for (const [name, input, expected] of [
     assert.deepEqual(asked, expected)
   })
 }
+
+test('a prompt that still asks for something gives no text', async () => {
+  const who = { name: 'who', hasDefault: true, default: 'Ana' }
+  const resolved = { text: 'Dear Ana', format: 'standard', runtime: [who], maxCharCount: 5 }
+  const resolve = async (more: object) =>
+    JSON.parse(
+      (await run('resolve_prompt', { id: 'p' }, async () => ({ ...resolved, ...more }))).text,
+    )
+  const asking = await resolve({ missing: ['who'] })
+  assert.deepEqual([Object.keys(asking), asking.needsInput], [['needsInput', 'message'], [who]])
+  const charLimit = { limit: 5, characters: 1205, over: 1200 }
+  const { text, warning } = await resolve({ missing: [], charLimit })
+  assert.equal(text, 'Dear Ana')
+  assert.match(warning, /is 1,205 characters, 1,200 over this prompt's 5-character limit/)
+})
+
+test('the steps of a set that can’t run are marked, and lists hold only what was asked for', async () => {
+  const steps = [
+    { step: 1, kind: 'static' },
+    { step: 2, status: 'removed' },
+  ]
+  const prompts = [
+    { id: 'a', kind: 'prompt' },
+    { id: 'b', kind: 'set', format: 'set' },
+  ]
+  const ask = async (name: string, input: object) => {
+    const answers = { '/prompts': prompts, '/prompts/b': prompts[1], '/prompts/b/steps': steps }
+    const { text } = await run(name, input, async (path) => answers[path as '/prompts'])
+    return JSON.parse(text)
+  }
+  assert.deepEqual((await ask('get_prompt_set', { id: 'b' })).steps, [
+    { step: 1, kind: 'Static Prompt' },
+    { step: 2, missing: true },
+  ])
+  assert.deepEqual(await ask('list_prompts', { kind: 'set' }), [prompts[1]])
+  assert.deepEqual(await ask('list_prompts', { format: 'standard' }), [prompts[0]])
+})
+
+test('a model hears the library’s own refusals, and nothing of what broke inside', async () => {
+  const failing = (error: Error) => run('get_block', { id: 'b' }, () => Promise.reject(error))
+  assert.equal(
+    (await failing(new LibraryToolError(404, 'Block not found'))).text,
+    'Block not found',
+  )
+  assert.deepEqual(await failing(new Error('/home/ana/library.db')), {
+    text: 'Unexpected error',
+    isError: true,
+  })
+})
 
 test('many moves go on after a refusal, and stop at the hourly limit', async () => {
   const move = (ids: string[], status: number) =>
@@ -99,8 +157,8 @@ test('what a prompt still needs is asked for in sentences', () => {
 })
 
 test('a Skill’s zip is only handed on when it arrived whole', async () => {
-  const bytes = new TextEncoder().encode('abc')
-  const SHA = 'BA7816BF8F01CFEA414140DE5DAE2223B00361A396177A9CB410FF61F20015AD'
+  const bytes = randomBytes(100_000)
+  const sha256 = createHash('sha256').update(bytes).digest('hex').toUpperCase()
   const zip = (headers: Record<string, string>) =>
     runLibraryTool(
       SKILL_ZIP_TOOL,
@@ -112,8 +170,9 @@ test('a Skill’s zip is only handed on when it arrived whole', async () => {
       }),
     )
   const name = { 'Content-Disposition': 'attachment; filename="s.zip"' }
-  const whole = JSON.parse((await zip({ ...name, 'X-Content-SHA256': SHA })).text)
-  assert.deepEqual([whole.filename, whole.contentBase64, whole.size], ['s.zip', 'YWJj', 3])
+  const whole = JSON.parse((await zip({ ...name, 'X-Content-SHA256': sha256 })).text)
+  assert.deepEqual([whole.filename, whole.size], ['s.zip', 100_000])
+  assert.ok(Buffer.from(whole.contentBase64, 'base64').equals(bytes))
   assert.match((await zip({ ...name, 'X-Content-SHA256': 'x' })).text, /checksums differ/)
   assert.match((await zip(name)).text, /can't be trusted/)
 })

@@ -7,10 +7,12 @@ import { cutText } from '../../cutText.ts'
 import { isPlainObject } from '../../isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
 import { parseJson } from '../../json/parseJson.ts'
+import { textsOf } from '../../json/textsOf.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
+import { counted } from '../../text/counted.ts'
 import type { ApprovalRequest } from '../chats.ts'
 import type { ApiRequest } from '../tools/tool.ts'
-import { argumentsOf, counted, givenText, type ToolArguments, textsOf } from './arguments.ts'
+import { argumentsOf, givenText, type ToolArguments } from './arguments.ts'
 import { chatToolInfo } from './toolInfo.ts'
 
 const APPROVAL_NAME_CHARS = 60
@@ -203,6 +205,8 @@ function detailLines(tool: string, args: ToolArguments): string[] {
     }
     case 'delete_folder':
       return args.recursive === true ? ['Everything in it is deleted too.'] : []
+    case 'move_to_library':
+      return args.includeBlocks === true ? ['Blocks that it uses can move with it.'] : []
     case 'create_variable':
       return lines(['Value', 'value'])
     case 'update_variable':

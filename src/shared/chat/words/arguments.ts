@@ -11,12 +11,3 @@ export function argumentsOf(input: unknown): ToolArguments {
 export function givenText(value: unknown): string | null {
   return typeof value === 'string' && value.trim() !== '' ? value : null
 }
-
-export function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
-}
-
-/** "3 blocks", "1 block". */
-export function counted(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? '' : 's'}`
-}

@@ -1,9 +1,11 @@
 /** The lines that tell the person, and later the model, what the tools of a reply did. */
 import { isPlainObject } from '../../isPlainObject.ts'
 import { parseJson } from '../../json/parseJson.ts'
+import { textsOf } from '../../json/textsOf.ts'
+import { counted } from '../../text/counted.ts'
 import type { ApprovalRequest, ChatToolCall } from '../chats.ts'
 import type { ToolResult } from '../tools/tool.ts'
-import { argumentsOf, counted, givenText, type ToolArguments, textsOf } from './arguments.ts'
+import { argumentsOf, givenText, type ToolArguments } from './arguments.ts'
 import { chatToolInfo, GUIDE_TOOL } from './toolInfo.ts'
 
 type Line = Pick<ChatToolCall, 'label' | 'item'>

@@ -80,9 +80,9 @@ for (const [tool, input, action, detail] of [
   ],
   [
     'move_to_library',
-    { entityType: 'prompt', id: 'p1', libraryId: 'team' },
+    { entityType: 'prompt', id: 'p1', libraryId: 'team', includeBlocks: true },
     'Move prompt "Weekly" to library "Design"',
-    null,
+    'Blocks that it uses can move with it.',
   ],
   [
     'add_tags',

@@ -2,7 +2,6 @@ import { ClipboardCheck, Sparkles } from 'lucide-react'
 import { type FormEvent, type RefObject, useId, useRef, useState } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
-import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/controls/Popover.tsx'
 import { Radio, RadioGroup } from '../../foundation/controls/RadioGroup.tsx'
 import { ModelField } from '../models/ModelField.tsx'
@@ -33,12 +32,14 @@ export function EvaluateButton({ evaluation }: { evaluation: Evaluation }) {
   return (
     <Popover open={isOpen && !running} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <IconButton label="Evaluate" busy={running}>
+        <Button variant="outline" size="row" busy={running} className="self-start">
           <ClipboardCheck aria-hidden />
-        </IconButton>
+          Evaluate
+        </Button>
       </PopoverTrigger>
       <PopoverContent
         aria-label="Evaluate"
+        align="start"
         className="w-80"
         onOpenAutoFocus={(event) => {
           event.preventDefault()

@@ -8,6 +8,7 @@ export function useFollowedEnd(chatId: string | null, messages: unknown) {
   const list = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
   const follows = useRef(true)
+  const lastSize = useRef('')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each chat opens at its end
   useLayoutEffect(() => {
@@ -33,6 +34,11 @@ export function useFollowedEnd(chatId: string | null, messages: unknown) {
     const box = list.current
     // While a card waits, the list stands still: the person reads up to decide.
     if (!box || waitingCard(box)) return
+    // A window that changes its size scrolls, too: that isn't the person.
+    const size = `${box.clientWidth} ${box.clientHeight}`
+    const isResized = size !== lastSize.current
+    lastSize.current = size
+    if (isResized && follows.current) return
     const below = box.scrollHeight - box.scrollTop - box.clientHeight
     follows.current = below < FOLLOW_SLACK_PX
   }

@@ -34,6 +34,8 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
 }
 
 export function htmlToMarkdown(html: HTMLElement): string {
+  // An editor's own text, as it stands there.
+  if (html.querySelector('[data-pm-slice]')) html.style.whiteSpace = 'pre-wrap'
   markWordLists(html)
   return joinBlocks(readBlocks(html)).trimEnd()
 }
@@ -57,7 +59,7 @@ function joinBlocks(blocks: readonly Block[]): string {
 }
 
 function readBlocks(parent: Element): Block[] {
-  const isLine = parent.matches('div, li')
+  const isLine = parent.matches('div, li, li > p:has(+ :is(ul, ol))')
   const blocks: Block[] = []
   let inline: InlineText = { text: '', marks: [] }
   function endText() {
@@ -134,6 +136,8 @@ function taskBox(entry: Element): string {
 /** Mails lay out their whole text with tables, and a single column is just lines. */
 function readTable(table: HTMLTableElement): Block[] {
   const rows = Array.from(table.rows, ({ cells }) => [...cells])
+  const lines = codeLines(rows)
+  if (lines) return [{ markdown: fenced(lines.join('\n'), ''), isLine: false }]
   const isLayout =
     rows.every((cells) => cells.length < 2) ||
     table.querySelector('table, ul, ol, pre, p ~ p, div ~ div') !== null
@@ -143,12 +147,22 @@ function readTable(table: HTMLTableElement): Block[] {
       return blocks.length === 1 ? [{ ...blocks[0], isLine: true }] : blocks
     })
   }
-  const lines = rows.map((cells) => {
+  const written = rows.map((cells) => {
     const texts = cells.map((cell) => onOneLine(readBlocks(cell)).replaceAll('|', '\\|'))
     return `| ${texts.join(' | ')} |`
   })
   const border = `|${' --- |'.repeat(rows[0].length)}`
-  return [{ markdown: lines.toSpliced(1, 0, border).join('\n'), isLine: false }]
+  return [{ markdown: written.toSpliced(1, 0, border).join('\n'), isLine: false }]
+}
+
+/** Some pages show code as a table, with the number of each line beside it. */
+function codeLines(rows: readonly HTMLTableCellElement[][]): string[] | null {
+  const isCode = rows.every((cells) => {
+    const numbers = cells.slice(0, -1).map((cell) => cell.textContent.trim())
+    const isNumbered = numbers.every((number) => /^\d*$/.test(number))
+    return isNumbered && cells.at(-1)?.style.whiteSpace === 'pre'
+  })
+  return isCode && rows.length > 0 ? rows.map((cells) => cells.at(-1)!.textContent) : null
 }
 
 function fence(element: Element): string {
@@ -160,6 +174,10 @@ function fence(element: Element): string {
     .trimEnd()
   const classes = `${element.className} ${parts[0]?.className ?? ''}`
   const language = /\blang(?:uage)?-([\w+#-]+)/.exec(classes)?.[1] ?? ''
+  return fenced(code, language)
+}
+
+function fenced(code: string, language: string): string {
   const rows = Array.from(code.matchAll(/`{3,}/g), ([row]) => row.length)
   const marker = '`'.repeat(Math.max(2, ...rows) + 1)
   return `${marker}${language}\n${code}\n${marker}`

@@ -18,22 +18,28 @@ export function inlineMarkdown({ text, marks }: InlineText): string {
   return writeText({ content: [{ type: 'paragraph', content }] })
 }
 
-export function addInline(inline: InlineText, node: Node, marks = 0, keepsSpaces = false): void {
-  if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces)
+export function addInline(inline: InlineText, node: Node, marks = 0): void {
+  if (node instanceof Text) addText(inline, node.data, marks, keepsSpaces(node.parentElement))
   if (node instanceof MathMLElement) addText(inline, node.textContent, marks, false)
   if (!(node instanceof HTMLElement) || node.matches(SKIPPED)) return
-  if (node.localName === 'br') {
-    inline.text += '\n'
-    inline.marks.push(marks)
-    return
-  }
+  if (node.localName === 'br') addText(inline, '\n', marks, true)
+  const isOwnLine = node.style.display === 'block'
+  if (isOwnLine) endLine(inline)
   const start = inline.text.length
-  const space = node.style.whiteSpace
-  for (const child of node.childNodes) {
-    addInline(inline, child, marksOf(node, marks), space ? space.startsWith('pre') : keepsSpaces)
-  }
+  for (const child of node.childNodes) addInline(inline, child, marksOf(node, marks))
   const signs = signsOf(node, inline.text.slice(start).trim(), inline.text.slice(0, start))
   if (signs) putSigns(inline, start, signs, marks)
+  if (isOwnLine) endLine(inline)
+}
+
+/** Whether the spaces and line breaks in an element's source are those that a person sees. */
+function keepsSpaces(element: Element | null): boolean {
+  const styled = element?.closest<HTMLElement>('[style*="white-space"]')
+  return styled?.style.whiteSpace.startsWith('pre') ?? false
+}
+
+function endLine(inline: InlineText) {
+  if (/[^\n]$/.test(inline.text)) addText(inline, '\n', 0, true)
 }
 
 function addText(inline: InlineText, text: string, marks: number, keepsSpaces: boolean) {
@@ -65,7 +71,8 @@ function signsOf(element: HTMLElement, text: string, before: string): [string, s
     const address = openable(element.getAttribute('src'))
     const description = element.getAttribute('alt')
     if (description === '' || (!description && !address)) return null // it only decorates
-    return address ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
+    const isEmoji = description !== null && !/[\p{L}\p{N}]/u.test(description)
+    return address && !isEmoji ? [`![${description ?? ''}`, `](${address})`] : [description!, '']
   }
   if (!text) return null
   if (localName === 'a') {

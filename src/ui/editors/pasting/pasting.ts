@@ -4,6 +4,7 @@ import { Extension, type JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import {
   DOMParser,
+  DOMSerializer,
   Fragment,
   type Node,
   type ParseOptions,
@@ -30,6 +31,7 @@ export const Pasting = Extension.create({
         props: {
           transformPastedHTML: withFormulaSources,
           clipboardParser: new PastedHtmlParser(schema),
+          clipboardSerializer: createSerializer(schema),
           clipboardTextParser: (text, $context, isPlain) => readPlainText(text, $context, isPlain),
           transformPasted: (slice, { state }) => keepBlocksApart(slice, state.selection),
           handlePaste(view, { clipboardData }, slice) {
@@ -55,18 +57,33 @@ export const Pasting = Extension.create({
   },
 })
 
-/** For the HTML of other programs. */
+const OWN_ELEMENTS = 'p, ul, ol, li, strong, em, br, [data-escaped]'
+
+/** For the HTML of other programs. Some have an editor of the same make, but headings and links. */
 class PastedHtmlParser extends DOMParser {
   constructor(schema: Schema) {
     super(schema, DOMParser.fromSchema(schema).rules)
   }
 
   override parseSlice(html: HTMLElement, options?: ParseOptions): Slice {
-    const isOwn = options?.preserveWhitespace
+    const isOwn = options?.preserveWhitespace && !html.querySelector(`:not(${OWN_ELEMENTS})`)
     return isOwn
       ? super.parseSlice(html, options)
       : toSlice(this.schema, readText(htmlToMarkdown(html)).content!)
   }
+}
+
+/** Copied with them, the blank lines above each part are there again where it is pasted. */
+function createSerializer(schema: Schema): DOMSerializer {
+  const { nodes, marks } = DOMSerializer.fromSchema(schema)
+  for (const name of ['paragraph', 'bulletList', 'orderedList', 'listItem']) {
+    const render = nodes[name]
+    nodes[name] = (node) => {
+      const [tag, attributes, content] = render(node) as [string, object, 0]
+      return [tag, { ...attributes, 'data-blank-lines': node.attrs.layout?.blankLines }, content]
+    }
+  }
+  return new DOMSerializer(nodes, marks)
 }
 
 function readPlainText(text: string, $context: ResolvedPos, isPlain: boolean): Slice {

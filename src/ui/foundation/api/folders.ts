@@ -3,7 +3,6 @@ import { ask, askForNews } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
 
 export const folders = {
-  getAll: () => ask('GET /folders'),
   news: (news: string) => askForNews('GET /folders?news', { news }),
   create: (input: FolderInput, libraryId?: string) =>
     ask('POST /folders', { libraryId: libraryForNew(input.parentId, libraryId) }, input),

@@ -12,8 +12,6 @@ export function itemOperations<
   Patch extends object,
 >(root: Root) {
   return {
-    getAll: () => ask(`GET ${root}`),
-    getArchived: () => ask(`GET ${root}`, { archived: true }),
     /** What has changed since a cursor; an empty one asks for the whole list. */
     news: (news: string) => askForNews(`GET ${root}?news`, { news }),
     archivedNews: (news: string) => askForNews(`GET ${root}?news`, { archived: true, news }),

@@ -4,25 +4,20 @@ import { Group, Panel, Separator, useDefaultLayout } from 'react-resizable-panel
 import { cn } from './cn.ts'
 
 interface ResizablePanelGroupProps extends Omit<ComponentProps<typeof Group>, 'orientation'> {
-  direction?: 'horizontal' | 'vertical'
   /** The sizes are remembered on this computer under this name. */
   autoSaveId: string
   /** The panes now shown, where they come and go: each set of them has its own sizes. */
   panelIds?: string[]
 }
 
-export function ResizablePanelGroup({
-  direction = 'horizontal',
-  autoSaveId,
-  panelIds,
-  ...props
-}: ResizablePanelGroupProps) {
+/** Panes side by side. */
+export function ResizablePanelGroup({ autoSaveId, panelIds, ...props }: ResizablePanelGroupProps) {
   const layout = useDefaultLayout({
     id: autoSaveId,
     panelIds,
     onlySaveAfterUserInteractions: true,
   })
-  return <Group orientation={direction} {...layout} {...props} />
+  return <Group orientation="horizontal" {...layout} {...props} />
 }
 
 /** Sizes in per cent are texts ("30%"); numbers are pixels. */
@@ -36,26 +31,19 @@ export function ResizablePanel({ children, ...props }: ComponentProps<typeof Pan
 }
 
 /** A line between two panes, 8 px wide to grab; its grip shows when it is of use. */
-export function ResizableHandle({
-  withHandle = true,
-  className,
-  ...props
-}: ComponentProps<typeof Separator> & { withHandle?: boolean }) {
+export function ResizableHandle({ className, ...props }: ComponentProps<typeof Separator>) {
   return (
     <Separator
       aria-label="Resize panes"
       className={cn(
-        'group relative z-10 flex items-center justify-center bg-line transition-colors outline-none data-[separator=active]:bg-accent data-[separator=focus]:bg-accent data-[separator=hover]:bg-accent/50',
-        'after:absolute aria-[orientation=horizontal]:h-px aria-[orientation=horizontal]:after:inset-x-0 aria-[orientation=horizontal]:after:h-2 aria-[orientation=vertical]:w-px aria-[orientation=vertical]:after:inset-y-0 aria-[orientation=vertical]:after:w-2',
+        'group relative z-10 flex w-px items-center justify-center bg-line transition-colors outline-none after:absolute after:inset-y-0 after:w-2 data-[separator=active]:bg-accent data-[separator=focus]:bg-accent data-[separator=hover]:bg-accent/50',
         className,
       )}
       {...props}
     >
-      {withHandle && (
-        <span className="z-10 flex h-8 w-3 shrink-0 items-center justify-center rounded-chip border border-line-2 bg-card text-text-3 opacity-0 transition-opacity group-aria-[orientation=horizontal]:rotate-90 group-data-[separator=active]:opacity-100 group-data-[separator=focus]:opacity-100 group-data-[separator=hover]:opacity-100 pointer-coarse:opacity-100">
-          <GripVertical aria-hidden className="size-2.5" />
-        </span>
-      )}
+      <span className="z-10 flex h-8 w-3 shrink-0 items-center justify-center rounded-chip border border-line-2 bg-card text-text-3 opacity-0 transition-opacity group-data-[separator=active]:opacity-100 group-data-[separator=focus]:opacity-100 group-data-[separator=hover]:opacity-100 pointer-coarse:opacity-100">
+        <GripVertical aria-hidden className="size-2.5" />
+      </span>
     </Separator>
   )
 }

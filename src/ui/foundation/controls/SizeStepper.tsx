@@ -12,22 +12,12 @@ interface SizeStepperProps {
   value: number
   min: number
   max: number
-  disabled?: boolean
   /** What it gives is awaited: until then the new number shows, and the next step starts there. */
   onChange: (value: number) => unknown
 }
 
 /** A small number, a step at a time or typed. */
-export function SizeStepper({
-  id,
-  label,
-  noun,
-  value,
-  min,
-  max,
-  disabled = false,
-  onChange,
-}: SizeStepperProps) {
+export function SizeStepper({ id, label, noun, value, min, max, onChange }: SizeStepperProps) {
   const [sent, setSent] = useState<{ number: number } | null>(null)
   const shown = sent?.number ?? value
 
@@ -47,7 +37,7 @@ export function SizeStepper({
       <IconButton
         label={`Decrease ${noun}`}
         size="icon-row"
-        disabled={disabled || shown <= min}
+        disabled={shown <= min}
         onClick={() => change(shown - 1)}
       >
         <Minus aria-hidden />
@@ -58,14 +48,13 @@ export function SizeStepper({
         min={min}
         max={max}
         commitOnDone
-        disabled={disabled}
         onCommit={change}
         className="h-7 w-10 [appearance:textfield] px-1 text-center [&::-webkit-inner-spin-button]:hidden"
       />
       <IconButton
         label={`Increase ${noun}`}
         size="icon-row"
-        disabled={disabled || shown >= max}
+        disabled={shown >= max}
         onClick={() => change(shown + 1)}
       >
         <Plus aria-hidden />

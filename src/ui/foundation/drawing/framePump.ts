@@ -1,4 +1,4 @@
-import { getWebGLSupport, type WebGLSupport } from './webGl.ts'
+import { getWebGLSupport } from './webGl.ts'
 
 export const IDLE_MS = 1000
 const CONTINUOUS_FRAME_MS = 30
@@ -15,8 +15,8 @@ interface FramePumpOptions {
   cancelFrame?: (request: number) => void
 }
 
-export function continuousFrameMs(support: WebGLSupport = getWebGLSupport()): number {
-  return support === 'software' ? CONTINUOUS_FRAME_MS_SOFTWARE : CONTINUOUS_FRAME_MS
+export function continuousFrameMs(): number {
+  return getWebGLSupport() === 'software' ? CONTINUOUS_FRAME_MS_SOFTWARE : CONTINUOUS_FRAME_MS
 }
 
 /** Draws frames while something moves, and asks for none while nothing does. */

@@ -48,12 +48,17 @@ const PRESSED_PARTS = new Map([
   [' ', '[role=checkbox]'],
 ])
 
+interface RovingRowsProps extends Omit<ComponentProps<'div'>, 'ref'> {
+  /** Where rows can be ticked. */
+  onSelectAll?: () => void
+}
+
 /**
  * A list of rows or tiles that is one stop for the Tab key: it leads to one row, and on through
  * that row's own controls. The arrow keys go from row to row, Home and End to the first and the
- * last, Enter opens one and Space ticks it.
+ * last, Enter opens one and Space ticks it. Ctrl+A ticks them all.
  */
-export function RovingRows({ className, children, ...props }: Omit<ComponentProps<'div'>, 'ref'>) {
+export function RovingRows({ onSelectAll, className, children, ...props }: RovingRowsProps) {
   const list = useRef<HTMLDivElement>(null)
   const current = useCurrentRow(list)
 
@@ -62,7 +67,12 @@ export function RovingRows({ className, children, ...props }: Omit<ComponentProp
     const row = target instanceof Element ? target.closest<HTMLElement>('[data-row]') : null
     // What floats above the list hands its events on too.
     if (!row || !list.current?.contains(row) || event.defaultPrevented) return
-    if (event.ctrlKey || event.metaKey || event.altKey || isComposing(event.nativeEvent)) return
+    if (event.altKey || isComposing(event.nativeEvent)) return
+    if (event.ctrlKey || event.metaKey) {
+      if (key !== 'a' || !onSelectAll) return
+      event.preventDefault()
+      return onSelectAll()
+    }
     if (key === 'Home' || key === 'End') {
       event.preventDefault()
       return goToEnd(row, key)

@@ -6,7 +6,6 @@ interface SelectAllCheckboxProps {
   onToggle: () => void
   label?: string
   disabled?: boolean
-  className?: string | undefined
 }
 
 export function SelectAllCheckbox({
@@ -15,7 +14,6 @@ export function SelectAllCheckbox({
   onToggle,
   label = 'Select all',
   disabled = false,
-  className,
 }: SelectAllCheckboxProps) {
   return (
     <Checkbox
@@ -23,7 +21,6 @@ export function SelectAllCheckbox({
       checked={allSelected || (someSelected && 'indeterminate')}
       onCheckedChange={onToggle}
       disabled={disabled}
-      className={className}
     />
   )
 }

@@ -1,4 +1,4 @@
-import type { ComponentProps, CSSProperties, ReactNode } from 'react'
+import type { ComponentProps, CSSProperties, FocusEvent, ReactNode } from 'react'
 import { cn } from '../controls/cn.ts'
 
 /** For cells that stay in sight while the others are scrolled beneath them. */
@@ -30,6 +30,7 @@ export function Table({ selectAll, header, children }: TableProps) {
     <table
       // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: its rows take the focus
       role="grid"
+      onFocus={showWhole}
       className={cn(
         'w-full border-separate border-spacing-0 [--name-left:0px]',
         selectAll && '[--name-left:3rem]',
@@ -44,6 +45,14 @@ export function Table({ selectAll, header, children }: TableProps) {
       {children}
     </table>
   )
+}
+
+/** For the keyboard: the browser leaves a control where it is of which only the edge can be seen. */
+function showWhole({ target }: FocusEvent<HTMLElement>) {
+  const cell = target.closest('th, td')
+  if (!cell || !target.matches(':focus-visible')) return
+  if (getComputedStyle(cell).position === 'sticky') return // it stays in sight
+  target.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
 /**

@@ -3,6 +3,7 @@
 
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
+import { matchesSearch } from '../../../shared/text/search.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
 import {
@@ -14,7 +15,6 @@ import {
 import { kindLabel } from '../../library/entries/entryLabels.ts'
 import {
   matchesQuery,
-  matchesSearch,
   prepareSearchText,
   type SearchSources,
 } from '../../library/entries/entrySearch.ts'

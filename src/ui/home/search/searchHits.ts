@@ -5,7 +5,7 @@ import {
   type FeatureSwitches,
   isFeatureOn,
 } from '../../../shared/settings/features.ts'
-import { counted } from '../../foundation/counted.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import type { SearchTarget } from '../../foundation/state/useNavigation.tsx'
 import { kindIdOf, PROMPT_KIND_BADGE_LABELS } from '../../library/entries/promptKinds.ts'
 

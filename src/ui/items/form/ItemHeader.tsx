@@ -15,8 +15,6 @@ interface ItemHeaderProps {
   entry: ArtifactEntry
   /** Left out where it can't be edited. */
   edit?: { label: string; hint: string; onSelect: () => void } | undefined
-  /** Before the others. */
-  actions?: ReactNode
   onShowHistory: () => void
   onClose: () => void
   description?: ReactNode
@@ -34,7 +32,6 @@ interface ItemHeaderProps {
 export function ItemHeader({
   entry,
   edit,
-  actions,
   onShowHistory,
   onClose,
   description,
@@ -53,7 +50,6 @@ export function ItemHeader({
         <h2 title={name} className="mr-auto truncate text-title font-semibold">
           {name}
         </h2>
-        {actions}
         {edit && (
           <IconButton label={edit.label} hint={edit.hint} onClick={edit.onSelect}>
             <Pencil aria-hidden />

@@ -1,5 +1,5 @@
 import { estimateTokens } from '../../../shared/ai/limits.ts'
-import { counted } from '../../foundation/counted.ts'
+import { counted } from '../../../shared/text/counted.ts'
 
 interface TextStats {
   lines: number

@@ -2,7 +2,7 @@
 import type { Prompt, PromptVersion } from '../../../shared/items.ts'
 import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
 import { promptCategory, promptKindLabelId } from '../../../shared/text/categories.ts'
-import { counted } from '../../foundation/counted.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import { PROMPT_KIND_BADGE_LABELS } from '../../library/entries/promptKinds.ts'
 import type { BlockLookup } from '../prompts/useBlocksById.ts'
 

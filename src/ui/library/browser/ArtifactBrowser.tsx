@@ -130,7 +130,7 @@ export function ArtifactBrowser({
         {aboveToolbarSlot}
         <ListToolbar list={list} extraContent={toolbarExtraContent} />
       </div>
-      <RovingRows className="relative min-h-0 flex-1">
+      <RovingRows onSelectAll={selection.onSelectAll} className="relative min-h-0 flex-1">
         {isSelecting && (
           <div className="pointer-events-none absolute inset-x-5 bottom-3 z-20 flex justify-center *:pointer-events-auto">
             <BulkActionBar
@@ -143,7 +143,11 @@ export function ArtifactBrowser({
         <div
           key={`${list.view} ${list.page}`} // each page is read from its top
           // The last row can be scrolled above the bar.
-          className={cn('h-full pb-18 select-none', TABLE_SCROLLER)}
+          className={cn(
+            'h-full pb-18 select-none',
+            TABLE_SCROLLER,
+            list.view === 'tile' && '[scrollbar-gutter:stable]',
+          )}
         >
           <LatestActs value={acts}>{content()}</LatestActs>
         </div>

@@ -21,7 +21,7 @@ interface TileViewProps {
 
 export function TileView({ entries, groups, leadingItems, drawEntry }: TileViewProps) {
   return (
-    <div className="px-5 pt-3">
+    <div className="pt-3 pr-3 pl-5">
       {groups ? (
         groups
           .filter((group) => group.entries.length > 0)

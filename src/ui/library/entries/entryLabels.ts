@@ -1,6 +1,6 @@
 import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { promptKindLabel } from '../../../shared/text/categories.ts'
-import { counted } from '../../foundation/counted.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import { dateLabel } from '../../foundation/dates.ts'
 import type { ArtifactEntry } from './entries.ts'
 import { folderPathLabel, folderShortLabel } from './folderTree.ts'

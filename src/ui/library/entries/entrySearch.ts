@@ -1,16 +1,10 @@
 import type { Block, Folder } from '../../../shared/items.ts'
+import { joinFields, normalizeQuery } from '../../../shared/text/search.ts'
 import { dateSearchTokens } from '../../foundation/dates.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import type { ArtifactEntry } from './entries.ts'
 import { kindLabel } from './entryLabels.ts'
 import { folderPathLabel } from './folderTree.ts'
-
-type Field = string | null | undefined | false
-
-/** Whether a text occurs in these fields, as it stands; it may run from one field into the next. */
-export function matchesSearch(query: string, ...fields: readonly Field[]): boolean {
-  return normalizeQuery(query) === '' || joinFields(fields).includes(normalizeQuery(query))
-}
 
 /** Where the text of an entry comes from that isn't its own. */
 export interface SearchSources {
@@ -99,15 +93,3 @@ const blocksById = cachedPer(
 const joinedBlocks = cachedPer((blocks: readonly Block[]) =>
   cachedPer((archivedBlocks: readonly Block[]) => [...blocks, ...archivedBlocks]),
 )
-
-let lastQuery = { typed: '', wanted: '' }
-
-/** A list asks with one query for thousands of items. */
-function normalizeQuery(query: string): string {
-  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: query.trim().toLowerCase() }
-  return lastQuery.wanted
-}
-
-function joinFields(fields: readonly Field[]): string {
-  return fields.filter(Boolean).join(' ').toLowerCase()
-}

@@ -1,4 +1,4 @@
-import { counted } from '../../foundation/counted.ts'
+import { counted } from '../../../shared/text/counted.ts'
 
 // A selection is a set of keys, such as "block:<id>" or "folder:<id>". Its screen owns it;
 // nothing here changes a given set.

@@ -1,6 +1,6 @@
 import type { ListedPrompt, Prompt } from '../../../shared/items.ts'
+import { counted } from '../../../shared/text/counted.ts'
 import { promptSetsUsing } from '../../../shared/text/promptSets.ts'
-import { counted } from '../../foundation/counted.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 
 // Archived prompts never count: the lists that the screens pass hold only the active ones.

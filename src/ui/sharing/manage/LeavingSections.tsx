@@ -8,6 +8,8 @@ import type { ManagedLibrary } from './useManagedLibrary.ts'
 
 const AFTER_STOPPING =
   'Your other computers and your recovery kit keep working. To sync again later, join again from this computer.'
+const AFTER_STOPPING_ALONE =
+  'Do this if another computer of yours syncs through a folder of its own: then you can join that one.'
 
 /** Takes this computer out of a person's own ones. */
 export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
@@ -16,12 +18,14 @@ export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
   const hasOthers = members.some(({ devices }) =>
     devices.some(({ revoked, thisDevice }) => !revoked && !thisDevice),
   )
-  if (isTeam || !syncing || (isApproving && !hasOthers)) return null
+  if (isTeam || !syncing || (isApproving && members.length === 0)) return null
+  const isAlone = isApproving && !hasOthers
+  const afterStopping = isAlone ? AFTER_STOPPING_ALONE : AFTER_STOPPING
 
   async function stop() {
     const isSure = await ask({
       title: 'Stop syncing your personal library on this computer?',
-      text: `This computer keeps its copy but stops sending and receiving changes. ${AFTER_STOPPING}`,
+      text: `This computer keeps its copy but stops sending and receiving changes. ${afterStopping}`,
       confirmLabel: 'Stop syncing on this computer',
     })
     if (!isSure) return
@@ -39,14 +43,14 @@ export function StopSyncing({ managed }: { managed: ManagedLibrary }) {
         </GuideLink>
       }
     >
-      {isApproving ? (
+      {isApproving && !isAlone ? (
         <p className="text-text-2">
           This is your approving computer: it approves changes to your computers. To stop syncing
           here, first make another of your computers the approving computer under Your computers.
         </p>
       ) : (
         <SectionAction
-          text={`This computer keeps its copy of your personal library and stops sending and receiving changes. ${AFTER_STOPPING}`}
+          text={`This computer keeps its copy of your personal library and stops sending and receiving changes. ${afterStopping}`}
         >
           <Button variant="outline" size="sm" disabled={isBusy} onClick={stop}>
             Stop syncing on this computer

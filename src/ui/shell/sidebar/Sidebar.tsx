@@ -42,7 +42,7 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
   return (
     <nav
       aria-label="Brindlewick"
-      className="flex w-58 shrink-0 flex-col border-r bg-chrome max-[1000px]:w-51"
+      className="flex w-58 shrink-0 flex-col overflow-y-auto border-r bg-chrome max-[1000px]:w-51"
     >
       <div className="flex h-13 shrink-0 items-center gap-2 px-2.5">
         <IconButton label="Back" size="icon-row" disabled={!canGoBack} onClick={handleBack}>
@@ -52,7 +52,8 @@ export function Sidebar({ screens }: { screens: readonly Screen[] }) {
         <span className="ml-1 text-title font-semibold">Brindlewick</span>
       </div>
       <div className="px-2 pb-2.5">{linksAt('top')}</div>
-      <div className="min-h-0 flex-1 overflow-y-auto border-y">
+      {/* In a low window, the whole sidebar scrolls too. */}
+      <div className="min-h-32 flex-1 overflow-y-auto border-y">
         {/* All at once: what comes later would move what stands below it. */}
         {!loading && !libraries.loading && (
           <>

@@ -10,6 +10,7 @@ import {
   startFileServer,
 } from '../../../../../tests/support/fileServer.ts'
 import { MODEL_MESSAGES } from '../localModelError.ts'
+import type { ModelCatalogEntry } from '../manifests.ts'
 import { findInstalledModel, modelsDir } from '../modelsFolder.ts'
 import { ModelDownloader } from './ModelDownloader.ts'
 import { splitRanges } from './plan.ts'
@@ -102,10 +103,12 @@ test('what a stopped download brought is used by the next start, after a restart
 
 test('a file that was changed on the server is fetched anew', async (t) => {
   const { downloader, server, again } = await open(t, { retryDelaysMs: [60_000] })
+  server.files.set('model.bin', randomBytes(MODEL.length))
   server.faults.push({ dropAfter: 30_000 })
   await downloader.start()
   while (downloader.downloadStatus().bytes < 30_000) await new Promise(setImmediate)
   await downloader.cancel()
+  server.files.set('model.bin', MODEL)
   server.etag = '"2"'
   const next = again({})
   await next.start()
@@ -115,18 +118,27 @@ test('a file that was changed on the server is fetched anew', async (t) => {
 
 test('licence, room and what the catalogue lists are looked at first', async (t) => {
   const { downloader, server, again } = await open(t, { acceptedLicence: () => null })
-  const listed = {
-    name: 'm',
-    displayName: 'M',
-    tier: 'standard',
-    manifestUrl: `${server.url}/manifest.json`,
-    bytes: MODEL.length + 1,
-    requirements: { default: { minRamGb: 8 } },
-  } as const
-  await assert.rejects(downloader.start(listed), { message: MODEL_MESSAGES.badManifest })
-  await assert.rejects(downloader.start(), { status: 409, message: MODEL_MESSAGES.licenceNeeded })
+  const wrong = { ...listedOn(server), bytes: MODEL.length + 1 }
+  await assert.rejects(downloader.start(wrong), { message: MODEL_MESSAGES.badManifest })
+  const ofAnother = again({ acceptedLicence: () => ({ ...accepted(), modelName: 'other' }) })
+  for (const each of [downloader, ofAnother]) {
+    await assert.rejects(each.start(), { status: 409, message: MODEL_MESSAGES.licenceNeeded })
+  }
   const full = again({ freeSpace: async () => 2 * MODEL.length })
   await assert.rejects(full.start(), { status: 507, message: /needs 0\.1 GB free, and 0\.0 GB/ })
+})
+
+test('one model is fetched at a time, and only once', async (t) => {
+  const { downloader, server } = await open(t, {})
+  const listed = listedOn(server)
+  const starts = [downloader.start(listed), downloader.start(listed)]
+  await assert.rejects(downloader.start({ ...listed, name: 'other' }), {
+    status: 409,
+    message: MODEL_MESSAGES.otherModelDownloading,
+  })
+  await Promise.all(starts)
+  await finished(downloader)
+  assert.equal(server.requests.length, 1)
 })
 
 test('a new version takes the place of the old one, whose server lets go first', async (t) => {
@@ -188,6 +200,15 @@ function serveModel(server: FileServer, parts: number) {
     ...(parts > 0 && { parts: pieces }),
   })
 }
+
+const listedOn = ({ url }: FileServer): ModelCatalogEntry => ({
+  name: 'm',
+  displayName: 'M',
+  tier: 'standard',
+  manifestUrl: `${url}/manifest.json`,
+  bytes: MODEL.length,
+  requirements: { default: { minRamGb: 8 } },
+})
 
 async function finished(downloader: ModelDownloader) {
   for (;;) {

@@ -14,6 +14,7 @@ import { useAppData } from '../../../foundation/state/useAppData.tsx'
 import { tellLibraryReplaced } from '../../../foundation/state/windowEvents.ts'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
 import { failureReason } from './failureReason.ts'
+import { WhatElseGoes } from './WhatElseGoes.tsx'
 
 export type ImportMode = 'merge' | 'replace'
 /** A chosen file that the person is asked about. */
@@ -163,7 +164,9 @@ function ReplaceWarning({ open, ...answers }: QuestionProps & { open: boolean })
         attachments, then loads the file in their place. This cannot be undone (export first if you
         might want to come back).
       </p>
-      <p className="mt-2">Your chats and web history on this computer are deleted too.</p>
+      <p className="mt-2">
+        <WhatElseGoes />
+      </p>
       <p className="mt-2">Continue?</p>
     </QuestionDialog>
   )

@@ -6,6 +6,7 @@ import type {
   RestoredLibrary,
 } from '../../../../../shared/backups.ts'
 import type { KitInput } from '../../../../../shared/schemas/kits.ts'
+import { counted } from '../../../../../shared/text/counted.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { ApiError } from '../../../../foundation/api/request.ts'
@@ -13,7 +14,6 @@ import { Button } from '../../../../foundation/controls/Button.tsx'
 import { cn } from '../../../../foundation/controls/cn.ts'
 import { Message } from '../../../../foundation/controls/Message.tsx'
 import { Spinner } from '../../../../foundation/controls/Spinner.tsx'
-import { counted } from '../../../../foundation/counted.ts'
 import { timeLabel } from '../../../../foundation/dates.ts'
 import { GuideLink } from '../../../../foundation/guides/GuideLink.tsx'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
@@ -23,6 +23,7 @@ import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
 import { KitInputFields } from '../../../../sharing/kits/KitInputFields.tsx'
 import { DialogButtons, SharingDialog } from '../../../../sharing/SharingDialog.tsx'
 import { useCatchUp } from '../../../../sharing/useCatchUp.ts'
+import { WhatElseGoes } from '../WhatElseGoes.tsx'
 import { type BackupDay, groupBackups, sizeLabel } from './groupBackups.ts'
 
 interface BackupRestoreDialogProps {
@@ -298,8 +299,7 @@ function LibraryEntry({ library, isBusy, onRestore }: LibraryEntryProps) {
           }
         >
           This replaces everything in your personal library with this backup. Anything you’ve added
-          since then is lost. It can’t be undone. Your chats and web history on this computer are
-          deleted too.
+          since then is lost. It can’t be undone. <WhatElseGoes />
         </Message>
       )}
     </li>

@@ -80,39 +80,42 @@ export function PreviewForm({ set, status }: PreviewFormProps) {
   }
 
   return (
-    <div className="grid gap-5 min-[800px]:grid-cols-[300px_minmax(0,1fr)]">
-      <div className="flex flex-col gap-3.5">
+    // Where there is room for two columns, each scrolls by itself.
+    <div className="-mx-5 grid border-y max-[800px]:shrink-0 min-[800px]:min-h-0 min-[800px]:grid-cols-[320px_minmax(0,1fr)] min-[800px]:grid-rows-[minmax(0,1fr)]">
+      <div className="flex flex-col gap-3.5 px-5 py-4 min-[800px]:scrolls-5 min-[800px]:border-r">
         <Choice
           label="Working on"
           value={chat ?? target}
           onChange={changeTarget}
           options={TARGET_CHOICES}
         />
-        {!chat && isBlockTarget(target) && (
-          <Choice
-            label="Block type"
-            value={blockType || NO_TYPE}
-            onChange={(type) => {
-              letGo()
-              setBlockType(type === NO_TYPE ? '' : type)
-            }}
-            options={[
-              ...blockTypeChoices(config.blockTypes, blocks).map((type) => ({
-                value: type,
-                label: type,
-              })),
-              { value: NO_TYPE, label: 'No type' },
-            ]}
-          />
-        )}
-        {chat !== 'chatSummary' && (
-          <Choice<AiProviderId>
-            label="Provider"
-            value={provider}
-            onChange={setProvider}
-            options={providerChoices(status).map(({ id, label }) => ({ value: id, label }))}
-          />
-        )}
+        <div className="flex gap-3 empty:hidden *:flex-1">
+          {!chat && isBlockTarget(target) && (
+            <Choice
+              label="Block type"
+              value={blockType || NO_TYPE}
+              onChange={(type) => {
+                letGo()
+                setBlockType(type === NO_TYPE ? '' : type)
+              }}
+              options={[
+                ...blockTypeChoices(config.blockTypes, blocks).map((type) => ({
+                  value: type,
+                  label: type,
+                })),
+                { value: NO_TYPE, label: 'No type' },
+              ]}
+            />
+          )}
+          {chat !== 'chatSummary' && (
+            <Choice<AiProviderId>
+              label="Provider"
+              value={provider}
+              onChange={setProvider}
+              options={providerChoices(status).map(({ id, label }) => ({ value: id, label }))}
+            />
+          )}
+        </div>
         {!chat && (picker.newItem || items.length > 0) && (
           <Choice
             label={picker.label}
@@ -182,7 +185,10 @@ export function PreviewForm({ set, status }: PreviewFormProps) {
           </Field>
         )}
       </div>
-      <div aria-live="polite" className="flex min-w-0 flex-col gap-3">
+      <div
+        aria-live="polite"
+        className="flex min-w-0 flex-col gap-3 px-5 py-4 min-[800px]:scrolls-5"
+      >
         {chat === null && (
           <AssistOutcome
             set={set}

@@ -1,0 +1,19 @@
+type Field = string | null | undefined | false
+
+/** Whether a text occurs in these fields, as it stands; it may run from one field into the next. */
+export function matchesSearch(query: string, ...fields: readonly Field[]): boolean {
+  const wanted = normalizeQuery(query)
+  return wanted === '' || joinFields(fields).includes(wanted)
+}
+
+let lastQuery = { typed: '', wanted: '' }
+
+/** A search asks with one query for thousands of items. */
+export function normalizeQuery(query: string): string {
+  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: query.trim().toLowerCase() }
+  return lastQuery.wanted
+}
+
+export function joinFields(fields: readonly Field[]): string {
+  return fields.filter(Boolean).join(' ').toLowerCase()
+}
