@@ -91,6 +91,12 @@ test('a block from its first word to the copied prompt', async (t) => {
   assert.ok(await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => true)))
   await inDialog(page, 'Close').click()
 
+  // Ctrl+A takes the text that one is in, and not the whole window.
+  await page.getByText('kind', { exact: true }).last().click()
+  await page.keyboard.press('Control+a')
+  const selected = await page.evaluate(() => String(getSelection()))
+  assert.match(selected, /^You write for [^\n]*\. Be kind\.\s+Greet \S+$/)
+
   // Copied with the value that it asks for.
   await button(page, 'Copy to Clipboard').click()
   await page.getByLabel('customer').fill('Bo & Co')

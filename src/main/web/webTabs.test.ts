@@ -16,7 +16,7 @@ const TAB = 1
 const POPUP = 2
 
 /** A window with one tab and its popup, which note what is done to them. */
-function openWindow(page: Partial<Guest> = {}) {
+function openWindow(page: Partial<Guest> = {}, clearing: Promise<unknown> = Promise.resolve()) {
   const done: string[] = []
   const guest = (isPopup: boolean) =>
     ({
@@ -38,7 +38,7 @@ function openWindow(page: Partial<Guest> = {}) {
       webTab: (id) => guests.get(id) ?? null,
       webTabs: () => [...guests.values()],
       copyText: async (text) => void done.push(`copy ${text}`),
-      clearWebData: async () => void done.push('clear'),
+      clearWebData: () => clearing.then(() => void done.push('clear')),
     }),
     openLink: (address) => void done.push(`open ${address}`),
   })
@@ -86,9 +86,12 @@ test('only an image becomes the icon of a tab', async () => {
   assert.equal(await icon('image/png', POPUP), null)
 })
 
-test('clearing the data also empties the history', async (t) => {
+test('clearing the data also empties the history, unless it fails', async (t) => {
   openTestLibrary(t)
   recordWebVisit('https://a.example/', 'A')
+  const broken = openWindow({}, Promise.reject(new Error('The window is busy.')))
+  await assert.rejects(broken.ask(WEB_CLEAR_DATA_CHANNEL), { message: 'The window is busy.' })
+  assert.equal(listWebHistory({}).entries.length, 1)
   const { ask, done } = openWindow()
   await ask(WEB_CLEAR_DATA_CHANNEL)
   assert.deepEqual(done, ['clear'])

@@ -101,6 +101,10 @@ test('an answer holds as many whole sections as fit', () => {
   assert.equal(answer.split('## Zebras').length - 1, 2)
   assert.ok(answer.length < GUIDE_RESULT_LIMITS.local.chars)
   assert.doesNotMatch(answer, /The guide has more/)
+
+  const short = ['One', 'Two', 'Three', 'Four'].map((name) => section('z', 'Z', name, 'Zebra.'))
+  const best = guideSearchResult(createHelpSearch(short), short, 'zebra', 'local')
+  assert.equal(best.split('## Z').length - 1, GUIDE_RESULT_LIMITS.local.sections)
 })
 
 test('the snippet is the sentence that says most, cut to its length', () => {

@@ -14,6 +14,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
 import { ChatConversation } from './conversation/ChatConversation.tsx'
 import { ChatList } from './list/ChatList.tsx'
@@ -58,6 +59,12 @@ export function ChatScreen() {
     openChat(null)
     if (skillId) void session.setSkill(skillId)
     focusMessageBox()
+  }
+  const listActions = {
+    onSelect: useLatestCallback(openChat),
+    onNew: useLatestCallback(() => startChat(null)),
+    onRename: useLatestCallback((id: string, title: string) => void session.rename(id, title)),
+    onDelete: useLatestCallback((id: string) => void session.remove(id)),
   }
   useScreenHandle({ createNew: () => startChat(null) })
   const request = useScreenRequest('chat')
@@ -145,10 +152,7 @@ export function ChatScreen() {
                     chats={chat.chats}
                     error={chat.listError}
                     activeId={activeId}
-                    onSelect={openChat}
-                    onNew={() => startChat(null)}
-                    onRename={(id, title) => void session.rename(id, title)}
-                    onDelete={(id) => void session.remove(id)}
+                    {...listActions}
                   />
                 </ResizablePanel>
                 <ResizableHandle aria-label="Resize the chats list" />

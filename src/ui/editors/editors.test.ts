@@ -73,6 +73,9 @@ async function open(t: { after(end: () => Promise<void>): void }, text: string, 
   })
   await page.goto(`${ORIGIN}/${PAGE}?${new URLSearchParams({ text, view })}`)
   await page.locator('main > *').first().waitFor()
+  if (view === 'block') {
+    await page.waitForFunction(() => document.activeElement?.matches('.text-editor'))
+  }
   return page
 }
 
@@ -201,6 +204,12 @@ for (const [what, html, plain, stored] of [
     '- Rule 0\n  - Rule 1\n- Rule 2',
   ],
   [
+    'from an editor of the same make, headings, links and spaces',
+    '<h2 data-pm-slice="1 1 []">Plan</h2><p>See <a href="https://a.b/">this</a>:  one</p>',
+    'Plan',
+    '## Plan\n\nSee [this](https://a.b/):  one',
+  ],
+  [
     'a table keeps its cells apart',
     '<table><tr><th>Name</th><th>a|b</th></tr><tr><td>Bread<br>and butter</td><td>3</td></tr></table>',
     '',
@@ -259,6 +268,27 @@ test('the keys of tables, lists and code', async (t) => {
   assert.ok(await isInText())
   await press('Shift+Tab')
   assert.equal(await isInText(), false, 'nothing was left to take back')
+})
+
+test('Backspace and Delete join a text with a list’s', async (t) => {
+  const page = await open(t, '- one\n- two\n\nthree\n\n- four')
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  await press('ArrowUp', 'Home', 'Backspace')
+  assert.equal(await storedText(page), '- one\n- twothree\n\n- four')
+  await press('ArrowUp', 'End', 'Delete')
+  assert.equal(await storedText(page), '- onetwothree\n\n- four')
+})
+
+test('a text that is cut and pasted is the same again', async (t) => {
+  const text = 'Be **kind**:\n- a\n  - b\n\n\n\n```\nc_d_\n  e\n```\n## End'
+  const page = await open(t, text)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+x')
+  assert.equal(await storedText(page), '')
+  await page.keyboard.press('Control+v')
+  assert.equal(await storedText(page), text)
 })
 
 test('a list has an entry for each selected line', async (t) => {

@@ -11,7 +11,7 @@ export function CollapsibleProperties({ children }: { children: ReactNode }) {
         type="button"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
-        className="flex h-9 w-full shrink-0 items-center justify-between px-4 text-text-2 hover:text-text"
+        className="flex h-9 w-full shrink-0 items-center justify-between px-4 text-text-2 -outline-offset-2 hover:text-text"
       >
         Properties
         <Chevron aria-hidden className="text-text-3" />

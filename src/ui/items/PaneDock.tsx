@@ -51,7 +51,7 @@ export function PaneDock({
           type="button"
           aria-expanded={open}
           onClick={() => onOpenChange(!open)}
-          className="flex flex-1 items-center gap-2 px-4 text-text-2 hover:text-text"
+          className="flex flex-1 items-center gap-2 px-4 text-text-2 -outline-offset-2 hover:text-text"
         >
           {icon}
           {title}

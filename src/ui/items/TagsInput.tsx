@@ -100,7 +100,8 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
             onFocus={() => setOffers(true)}
             onBlur={() => commit(typed)}
             onKeyDown={answerKey}
-            className="min-w-12 flex-1 px-1 outline-none"
+            // As wide as its text, so that it begins no line of its own before that needs one.
+            className="field-sizing-content max-w-full min-w-6 flex-auto px-1 outline-none"
           />
         </div>
       </FieldOptions>

@@ -42,7 +42,8 @@ export function useShortcuts() {
 
   const answerKey = useEffectEvent((event: KeyboardEvent) => {
     const id = resolveAction(event, customShortcuts, isMac)
-    if (!id || !isShortcutVisible(id, features) || isComposing(event)) return
+    if (!id) return selectClickedText(event)
+    if (!isShortcutVisible(id, features) || isComposing(event)) return
     const format = FORMATS[id]
     if (format) return sendToEditor(event, MARKDOWN_FORMAT_ATTRIBUTE, MARKDOWN_FORMAT_EVENT, format)
     if (id === 'aiAssist') return sendToEditor(event, ASSIST_ATTRIBUTE, ASSIST_EVENT)
@@ -77,6 +78,17 @@ export function useShortcuts() {
     window.addEventListener('keydown', answerKey)
     return () => window.removeEventListener('keydown', answerKey)
   }, [])
+}
+
+/** Ctrl+A would mark every word in the window: it takes the text that was clicked, or nothing. */
+function selectClickedText(event: KeyboardEvent) {
+  const isCommand = isMac ? event.metaKey : event.ctrlKey
+  if (event.key !== 'a' || !isCommand || event.altKey) return
+  if (event.defaultPrevented || isForField(event)) return
+  event.preventDefault()
+  const selection = getSelection()
+  const text = selection?.anchorNode?.parentElement?.closest('.markdown-text, pre')
+  if (text) selection?.selectAllChildren(text)
 }
 
 /** What is open above the screen keeps a shortcut from acting; the browser has nothing to add. */

@@ -88,6 +88,7 @@ async function openUpdates(t: TestContext) {
     ask: (channel: string) => bridge.answer(channel, []) as Promise<UpdateState>,
     reached: (status: UpdateState['status']) =>
       t.waitFor(() => assert.equal(states.at(-1)?.status, status), { timeout: PATIENCE_MS }),
+    installFolder: folders.old,
     installedVersion: () => readFileSync(join(folders.old, 'version'), 'utf8'),
     restarts: () => restarts,
   }
@@ -147,6 +148,17 @@ test('a file that is not the one of the feed is thrown away', async (t) => {
   await reached('error')
   await updates.installIfWanted()
   assert.equal(installedVersion(), 'old')
+})
+
+test('an update that can’t be unpacked leaves everything as it was', async (t) => {
+  const { updates, feed, served, reached, installFolder, installedVersion } = await openUpdates(t)
+  served.archive = Buffer.alloc(served.archive.length)
+  feed.archives[THIS_SYSTEM]!.sha256 = createHash('sha256').update(served.archive).digest('hex')
+  await updates.check(false)
+  await reached('ready')
+  await assert.rejects(updates.installIfWanted())
+  assert.equal(installedVersion(), 'old')
+  assert.ok(!existsSync(`${installFolder}.new`))
 })
 
 test('only a check that the person asked for says that it failed', async (t) => {

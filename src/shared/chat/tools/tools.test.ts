@@ -113,6 +113,19 @@ test('the steps of a set that can’t run are marked, and lists hold only what w
   assert.deepEqual(await ask('list_prompts', { format: 'standard' }), [prompts[0]])
 })
 
+test('no change is told as done when the library refuses it', async () => {
+  const ids = { id: 'x', ids: ['x'], entityId: 'x', folderId: 'x', libraryId: 'x' }
+  const input = { ...ids, itemType: 'block', entityType: 'prompt', promptIds: [], tags: ['x'] }
+  const refuse: ApiRequest = async (_path, init) => {
+    if (init) throw new LibraryToolError(403, 'This library is read-only.')
+    return { format: 'set' }
+  }
+  for (const tool of LIBRARY_TOOLS.filter(({ access }) => access === 'write')) {
+    const { isError, text } = await runLibraryTool(tool, input, refuse)
+    assert.ok(isError && text.endsWith('This library is read-only.'), `${tool.name}: ${text}`)
+  }
+})
+
 test('a model hears the library’s own refusals, and nothing of what broke inside', async () => {
   const failing = (error: Error) => run('get_block', { id: 'b' }, () => Promise.reject(error))
   assert.equal(

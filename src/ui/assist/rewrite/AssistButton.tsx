@@ -34,7 +34,12 @@ export function AssistButton({ rewrite }: { rewrite: Rewrite }) {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button variant="outline" size="row" title="AI assist">
+        <Button
+          variant="ghost"
+          size="row"
+          title="AI assist"
+          className="data-[state=open]:bg-press data-[state=open]:text-text"
+        >
           <Sparkles aria-hidden />
           <span className={CAPTION}>AI assist</span>
         </Button>

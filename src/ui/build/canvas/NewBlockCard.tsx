@@ -45,14 +45,14 @@ export const NewBlockCard = memo(
               placeholder="Name this block…"
               value={draft.name}
               onChange={(event) => changeDraft({ name: event.target.value })}
-              className="h-8 min-w-32 flex-1"
+              className="h-7 min-w-32 flex-1"
             />
             <BareBlockTypeSelect
               aria-label="New block type"
               value={draft.type}
               onChange={(type) => changeDraft({ type })}
               // Below the name, it is as wide as the text.
-              className="h-8 @min-[560px]/canvas:w-32 @max-[560px]/canvas:-mr-9 @max-[560px]/canvas:-ml-7 @max-[560px]/canvas:w-[calc(100%+4rem)]"
+              className="h-7 @min-[560px]/canvas:w-32 @max-[560px]/canvas:-mr-9 @max-[560px]/canvas:-ml-7 @max-[560px]/canvas:w-[calc(100%+4rem)]"
             />
           </>
         }

@@ -1,5 +1,5 @@
 import { Pencil, Plus, Trash2 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useRef, useState } from 'react'
 import { CHAT_TITLE_MAX, type ChatSummary } from '../../../shared/chat/chats.ts'
 import { cutText } from '../../../shared/cutText.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -28,7 +28,8 @@ interface ChatListProps {
 
 const ROW_HEIGHT = 48
 
-export function ChatList(props: ChatListProps) {
+/** Drawn anew only when a chat changes: the messages beside it change all the time. */
+export const ChatList = memo((props: ChatListProps) => {
   const { chats, error, activeId, onSelect, onNew, onRename, onDelete } = props
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [deleted, setDeleted] = useState<ChatSummary | null>(null)
@@ -106,7 +107,7 @@ export function ChatList(props: ChatListProps) {
       />
     </div>
   )
-}
+})
 
 interface ChatRowProps {
   chat: ChatSummary

@@ -1,5 +1,5 @@
 /** Whether and how the window draws WebGL. */
-export type WebGLSupport = 'none' | 'software' | 'hardware'
+type WebGLSupport = 'none' | 'software' | 'hardware'
 
 const SOFTWARE_RENDERER = /swiftshader|llvmpipe|softpipe|lavapipe|basic render|\bwarp\b|software/i
 
