@@ -29,7 +29,9 @@ export async function setUp() {
     console.log('Installing packages…')
     // npm is a script on Windows, which only a shell can start.
     const options = { shell: process.platform === 'win32' }
-    await run('npm', ['ci', '--include=dev', '--include=optional'], options)
+    // They run with the pinned Node: npm needn't warn that this one is too old for some.
+    const args = ['ci', '--include=dev', '--include=optional', '--loglevel=error']
+    await run('npm', args, options)
     const now = new Date()
     utimesSync(installed, now, now)
   })

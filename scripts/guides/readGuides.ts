@@ -21,6 +21,7 @@ export type Guide = {
 
 /** Screens and notices link to these. */
 const LINKED_ANCHORS: Partial<Record<GuideSlug, readonly string[]>> = {
+  'mcp-server': ['connect-another-ai-app-by-hand'],
   'second-pc': ['take-one-computer-off-your-personal-library'],
   'sync-problems': ['a-computer-is-on-an-older-brindlewick', 'a-newer-brindlewick-is-in-use'],
 }

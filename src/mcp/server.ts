@@ -8,12 +8,18 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 import { z } from 'zod'
 import { mcpToolsFor } from '../shared/chat/tools/outsideTools.ts'
 import { refusal, runLibraryTool, type ToolResult } from '../shared/chat/tools/tool.ts'
+import { RECENTLY_DELETED_DAYS } from '../shared/libraries.ts'
 import { type ClientAccess, Connection, VERSION } from './connection.ts'
+
+/** What no single tool tells: how they go together, and what comes after one of them. */
+const INSTRUCTIONS = `Brindlewick is the person's own library of prompts for AI models, on this computer. Blocks are parts that several prompts share: a dynamic prompt is made of blocks and follows them, a static one has a text of its own.
+To use a prompt, find it with search, get its text with resolve_prompt, then do what the text says.
+Deleted blocks and prompts can't be restored with these tools. The person can do it for ${RECENTLY_DELETED_DAYS} days, in Brindlewick under Archive → Recently deleted. Deleted variables, notes, expected outputs and folders are gone for good.`
 
 const connection = new Connection()
 const server = new Server(
   { name: 'brindlewick', title: 'Brindlewick', version: VERSION },
-  { capabilities: { tools: { listChanged: true } } },
+  { capabilities: { tools: { listChanged: true } }, instructions: INSTRUCTIONS },
 )
 
 /** What the AI app was told that it may do. */

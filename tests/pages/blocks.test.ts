@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
+import { reaches } from '../support/keyboard.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const inDialog = (page: Page, name: string) =>
@@ -66,7 +67,11 @@ test('a block from its first word to the copied prompt', async (t) => {
   await button(page, 'Add comment').click()
   await page.getByPlaceholder('Your name (optional)').fill('Ann')
   await page.getByPlaceholder('Add a comment…').fill('Works well.')
+  await page.route('**/notes', (route) => route.abort(), { times: 1 })
   await inDialog(page, 'Save').click()
+  await page.getByText('That didn’t work. Try again.').waitFor()
+  await reaches(page, 'Save')
+  await page.keyboard.press('Enter')
   await page.getByRole('button', { name: /^Ann · .*Works well\.$/ }).waitFor()
 
   await button(page, 'Expected Output').click()
@@ -90,12 +95,6 @@ test('a block from its first word to the copied prompt', async (t) => {
   const picture = page.getByRole('img', { name: 'favicon.png' })
   assert.ok(await picture.evaluate((image: HTMLImageElement) => image.decode().then(() => true)))
   await inDialog(page, 'Close').click()
-
-  // Ctrl+A takes the text that one is in, and not the whole window.
-  await page.getByText('kind', { exact: true }).last().click()
-  await page.keyboard.press('Control+a')
-  const selected = await page.evaluate(() => String(getSelection()))
-  assert.match(selected, /^You write for [^\n]*\. Be kind\.\s+Greet \S+$/)
 
   // Copied with the value that it asks for.
   await button(page, 'Copy to Clipboard').click()

@@ -59,7 +59,7 @@ test('from an empty library to a copied prompt set by mouse', async (t) => {
     ['Style', 'Be brief.'],
     ['Message', '{{message}}'],
   ].entries()) {
-    await button(page, 'Embedded Block').click()
+    await button(page, index === 0 ? 'Write a first block' : 'Embedded Block').click()
     await page.keyboard.type(name!)
     assert.ok(await button(page, 'Apply').isDisabled())
     await page.locator('.text-editor').nth(index).click()
@@ -139,11 +139,13 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
   await keyboard.press('Control+s')
   await page.getByRole('heading', { name: 'Reply', level: 2 }).waitFor()
 
-  // Build has no field in the way of the next shortcut, unless something new was asked for.
-  await keyboard.press('Control+2')
-  await page.getByRole('heading', { name: 'Build', level: 1 }).waitFor()
-  await keyboard.press('Control+3')
-  await page.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
+  // The next shortcut works too: no field has the focus but where something new was asked for.
+  const goWith = async (key: string, title: string) => {
+    await keyboard.press(key)
+    await page.getByRole('heading', { name: title, level: 1 }).waitFor()
+  }
+  await goWith('Control+2', 'Build')
+  await goWith('Control+3', 'Prompts')
   await goTo(page, 'New')
   await keyboard.press('Enter')
   await reaches(page, 'Static prompt')
@@ -151,7 +153,10 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
   await reaches(page, 'Dynamic prompt')
   await keyboard.press('Enter')
   await reaches(page, 'Prompt name')
-  await goTo(page, 'Prompt', 'back')
+  await keyboard.press('Escape')
+  await goWith('Control+3', 'Prompts')
+  await goWith('Control+2', 'Build')
+  await goTo(page, 'Prompt')
   await keyboard.press('ArrowLeft')
   await page.getByText('Drag prompts here to build your prompt set').waitFor()
   await keyboard.press('Control+f')
@@ -265,11 +270,16 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await card(page, 'Second').waitFor()
   assert.ok(await button(page, 'Update Prompt').isEnabled())
 
-  // What an AI app changes meanwhile isn't replaced unseen.
+  // What an AI app changes meanwhile isn't replaced unseen, and shows where nobody is at work.
+  await field(page, 'Prompt name').fill('Letters')
   const [{ id, blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
   await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { blockRefs: blockRefs!.toReversed() })
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await page.getByText(/^This prompt was changed meanwhile/).waitFor()
+  const warning = page.getByText(/^This prompt was changed meanwhile/)
+  await warning.waitFor()
+  await field(page, 'Prompt name').fill('Letter')
+  await warning.waitFor({ state: 'detached' })
+  assert.deepEqual(await cards(page), ['Second', 'First'])
 
   // One that is deleted meanwhile is named, and can be taken out.
   await backEnd.request('renderer', 'DELETE', `/blocks/${blockRefs![0]!.blockId}`)

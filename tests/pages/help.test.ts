@@ -20,6 +20,14 @@ test('a question finds its guide, and Back leads the way that one came', async (
   await page.getByRole('article').locator('..').getByRole('button', { name: 'Back' }).click()
   await title(page, 'Variables').waitFor()
 
+  // Ctrl+A takes the text that was clicked, and not every word of the window.
+  const text = page.locator('.guide-text')
+  await text.locator('p').first().click()
+  await page.keyboard.press('Control+a')
+  const selected = await page.evaluate(() => String(getSelection()))
+  const wordsOf = (text: string) => text.trim().split(/\s+/)
+  assert.deepEqual(wordsOf(selected), wordsOf(await text.innerText()))
+
   // Help stays where it was while the person works elsewhere.
   await page.keyboard.press('Control+2')
   await page.keyboard.press('F1')

@@ -41,7 +41,7 @@ test('a model is chosen, downloaded in two goes, used and removed', async (t) =>
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   await dialog.waitFor({ state: 'detached' })
 
-  server.faults.push({ dropAfter: 5 }, { stalls: true })
+  server.faults.push({ stallsAfter: 5 })
   await button('Download Small model').click()
   await dialog.getByText('Small model is shared under the Free license.').waitFor()
   await dialog.getByRole('button', { name: 'Accept and download' }).click()

@@ -9,6 +9,7 @@ export type Fault =
   | { status: number }
   | { ignoresRange: true }
   | { stalls: true }
+  | { stallsAfter: number }
   | { spoils: true }
 
 export type FileServer = {
@@ -66,6 +67,10 @@ export async function startFileServer(): Promise<FileServer> {
       'Content-Length': bytes.length,
       ...(isRange && { 'Content-Range': `bytes ${start}-${end - 1}/${file.length}` }),
     })
+    if (fault && 'stallsAfter' in fault) {
+      response.write(bytes.subarray(0, fault.stallsAfter))
+      return
+    }
     if (!(fault && 'dropAfter' in fault)) return response.end(bytes)
     response.write(bytes.subarray(0, fault.dropAfter), () => {
       // What was written has to be read before the line is cut.

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { exportText, fillLibrary } from '../bundles/testBundles.ts'
+import { exportText, fillLibrary, sealedColumns } from '../bundles/testBundles.ts'
 import { getBlocks } from '../library/blocks/blocks.ts'
 import { closeDb, getDb } from '../storage/database.ts'
 import { forgetContentKey } from '../storage/encryption.ts'
@@ -39,6 +39,7 @@ test('a backup opens on a computer that has only the folder and the kit', async 
   const othersKit = takePendingKit()!
   const folder = await openWithFolder(t)
   fillLibrary()
+  const sealed = sealedColumns()
   const team = createLibrary({ name: 'Team' })
   fillLibrary(team.id)
   const others = createLibrary({ name: 'Only read here' })
@@ -72,6 +73,7 @@ test('a backup opens on a computer that has only the folder and the kit', async 
   assert.equal(getBlocks().length, 2)
   const itemsOf = (text: string) => JSON.parse(text).prompts
   assert.deepEqual(itemsOf(await exportText()), itemsOf(personal))
+  assert.deepEqual(sealedColumns(), sealed)
   await assert.rejects(restoreFromBackup({ ...place, libraryId: 'x' }), {
     code: 'LIBRARY_NOT_IN_BACKUP',
   })

@@ -30,7 +30,7 @@ import type { Bundle } from './bundle.ts'
 import { importBundleMerge } from './import/merge.ts'
 import { importBundleReplace } from './import/replace.ts'
 import { dropBundleFiles, parseBundle, readBundleChunks } from './read/readBundle.ts'
-import { exportText, fillLibrary } from './testBundles.ts'
+import { exportText, fillLibrary, sealedColumns } from './testBundles.ts'
 
 test('a library that is exported, replaced by its file and exported again is the same', async (t) => {
   openTestLibrary(t)
@@ -69,8 +69,10 @@ test('a merge adds everything under new ids, and skips variables that are there'
   const marker = { provider: 'openai', model: 'm' }
   bundle.blockVersions[0].aiAssist = { ...marker, runId: run.id }
   bundle.blockVersions[1].aiAssist = { ...marker, runId: UUID }
+  const sealed = sealedColumns()
   const summary = await importBundleMerge(await read(t, JSON.stringify(bundle)))
   assert.deepEqual([summary.variables, summary.variablesSkipped], [0, 1])
+  assert.deepEqual(sealedColumns(), sealed)
   const { aiRuns, blockVersions, promptVersions, blocks, skillFiles } = JSON.parse(
     await exportText(),
   )
@@ -239,6 +241,12 @@ for (const [what, spoil, message] of [
     (b) => b.skillFiles.push({ ...b.skillFiles[0], id: UUID, path: 'DOCS/A.md' }),
     /has files that can't be used: .*used more than once/,
   ],
+  [
+    'a path out of the Skill',
+    (b) => (b.skillFiles[0].path = '../a.md'),
+    /files that can't be used/,
+  ],
+  ['a kind of file', (b) => (b.skillFiles[0].kind = 'x'), /^Bundle file .* has an unknown kind\.$/],
   ['a file version', (b) => delete b.promptFileVersions[0].text, /^Bundle file version .* no text/],
   [
     'a marker',
@@ -360,19 +368,6 @@ function itemsHere(): unknown {
     ]),
   ]
   return JSON.parse(JSON.stringify(items), (key, value) => (key === 'authorId' ? null : value))
-}
-
-/** The columns in which every text is encrypted. */
-function sealedColumns(): string[] {
-  const tables = getDb().prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all()
-  return tables.flatMap(({ name }) => {
-    const rows = getDb().prepare(`SELECT * FROM ${name}`).all()
-    const columns = Object.keys(rows[0] ?? {}).filter((column) => {
-      const texts = rows.map((row) => row[column]).filter(Boolean)
-      return texts.length > 0 && texts.every((text) => String(text).startsWith('enc:v1:'))
-    })
-    return columns.map((column) => `${name}.${column}`)
-  })
 }
 
 function skillOf(bundle: Spoilable) {

@@ -118,3 +118,18 @@ export async function exportText(libraryId = 'local'): Promise<string> {
   })
   return text
 }
+
+/** The columns of a library's items in which every text is encrypted. */
+export function sealedColumns(): string[] {
+  const tables = getDb()
+    .prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sync_%'")
+    .all()
+  return tables.flatMap(({ name }) => {
+    const rows = getDb().prepare(`SELECT * FROM ${name}`).all()
+    const columns = Object.keys(rows[0] ?? {}).filter((column) => {
+      const texts = rows.map((row) => row[column]).filter(Boolean)
+      return texts.length > 0 && texts.every((text) => String(text).startsWith('enc:v1:'))
+    })
+    return columns.map((column) => `${name}.${column}`)
+  })
+}

@@ -27,7 +27,7 @@ test('what two computers have from the same pack is there once after joining the
   await addPack('starter')
   const { blocks: second } = getSettings().packItems.starter!
   updateBlock(second[othersId]!, { content: 'Words of the second' })
-  const name = getVariables().find(({ name }) => name === 'my_name')!
+  const name = getVariables().find(({ name }) => name === 'my name')!
   updateVariable(name.id, { value: 'Ana' })
   const blockRefs = [{ blockId: second[usedId]!, includeName: true, includeType: true }]
   const words = { name: 'Mine', description: '', tags: [] }
@@ -43,7 +43,7 @@ test('what two computers have from the same pack is there once after joining the
   })
   const joined = here()
   assert.equal(new Set(joined.names).size, joined.names.length)
-  assert.equal(getVariables().find(({ name }) => name === 'my_name')!.value, 'Ana')
+  assert.equal(getVariables().find(({ name }) => name === 'my name')!.value, 'Ana')
   assert.deepEqual(joined.states.slice(0, 3), ['all', 'none', 'all'])
   // What was changed stays beside the other, with the prompt that was built of it.
   assert.deepEqual([joined.blocks.size, joined.prompts.size], [20 + 13 + 1, 4 + 4 + 1 + 1])

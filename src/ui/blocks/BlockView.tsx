@@ -1,6 +1,6 @@
-import { Check, Copy } from 'lucide-react'
 import type { ListedBlock } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
+import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
@@ -55,8 +55,7 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
       <div className="flex shrink-0 flex-col gap-1.5 border-t px-4 py-2">
         <FieldError>{copying.problem}</FieldError>
         <Button disabled={!resolved} onClick={copy} className="w-full">
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-          {copied ? 'Copied' : 'Copy to Clipboard'}
+          <CopyLabel copied={copied}>Copy to Clipboard</CopyLabel>
         </Button>
       </div>
       {runtimeDialog}

@@ -102,6 +102,7 @@ export function CompositionPane({
             ref={canvas}
             isEmpty={composition.state.entries.length === 0}
             emptyMessage="Drag blocks here to build your prompt"
+            emptyAction={<FirstBlockButton onAddNewBlock={onAddNewBlock} />}
           >
             {areBlocksKnown || blocks.lookup.size > 0 ? (
               <BlockCards
@@ -127,6 +128,18 @@ export function CompositionPane({
         />
       )}
     </>
+  )
+}
+
+/** Only in an empty library, where there is nothing to drag yet. */
+function FirstBlockButton({ onAddNewBlock }: Pick<CanvasBarActions, 'onAddNewBlock'>) {
+  const { blocks, config, loading } = useAppData()
+  const [type] = config.blockTypes
+  if (loading || blocks.length > 0 || !type) return null
+  return (
+    <Button size="sm" onClick={() => onAddNewBlock(type)}>
+      Write a first block
+    </Button>
   )
 }
 

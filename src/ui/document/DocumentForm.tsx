@@ -10,7 +10,8 @@ import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
-import { isOvertaken, ReplacesNote } from '../items/form/ReplacesNote.tsx'
+import { isOvertaken } from '../items/form/isOvertaken.ts'
+import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
 import { useDraft } from '../items/form/useDraft.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
@@ -99,6 +100,11 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
 
   // Its marks and its library may change while it is edited.
   const listed = prompts.find(({ id }) => id === saved?.id)
+  const isReplacing = !saving && isOvertaken(saved, listed)
+  if (isReplacing && listed && !hasChanges) {
+    setSaved(listed)
+    change(draftOf(listed))
+  }
   const panes = { draft, change, item: listed ?? saved, held }
   const libraryId = useItemLibrary(panes.item, draft.folderId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
@@ -117,7 +123,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
-      {!saving && isOvertaken(saved, listed) && <ReplacesNote className="mx-5 my-2" />}
+      {isReplacing && <ReplacesNote className="mx-5 my-2" />}
       <FieldError className="border-b px-5 py-2">
         {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>

@@ -1,4 +1,4 @@
-import { Check, Copy, Download } from 'lucide-react'
+import { Download } from 'lucide-react'
 import {
   type ClipboardEvent,
   type ReactNode,
@@ -10,10 +10,12 @@ import {
   useState,
 } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
+import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Segments } from '../foundation/controls/Segments.tsx'
 import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
+import { escapeHtml } from '../markdown/escapeHtml.ts'
 import { hasOpenFence } from '../markdown/fences.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import { FormatToolbar } from './FormatToolbar.tsx'
@@ -204,9 +206,7 @@ function typeText(
   const { from, to, insert } = replacementBetween(area.value, text)
   area.focus()
   area.setSelectionRange(from, to)
-  const isDone = insert
-    ? document.execCommand('insertText', false, insert)
-    : document.execCommand('delete')
+  const isDone = insert ? insertAtCaret(insert) : document.execCommand('delete')
   if (isDone && area.value === text) return select()
   onChangeText(text)
   requestAnimationFrame(select)
@@ -217,7 +217,12 @@ function pasteFormatted(event: ClipboardEvent<HTMLTextAreaElement>) {
   const { value, selectionStart } = event.currentTarget
   const markdown = pastedMarkdown(event.clipboardData)
   if (markdown === null || hasOpenFence(value.slice(0, selectionStart))) return
-  if (document.execCommand('insertText', false, markdown)) event.preventDefault()
+  if (insertAtCaret(markdown)) event.preventDefault()
+}
+
+/** As HTML: of plain text, the browser inserts each line by itself, which takes seconds for some hundred. */
+function insertAtCaret(text: string): boolean {
+  return document.execCommand('insertHTML', false, escapeHtml(text))
 }
 
 function Preview({ text }: { text: string }) {
@@ -236,8 +241,7 @@ function DocumentActions({ text, name }: { text: string; name: string }) {
   return (
     <>
       <Button variant="outline" size="sm" onClick={() => copy(text)}>
-        {copied ? <Check /> : <Copy />}
-        {copied ? 'Copied' : 'Copy'}
+        <CopyLabel copied={copied}>Copy</CopyLabel>
       </Button>
       <Button variant="outline" size="sm" onClick={() => download(text, name)}>
         <Download />

@@ -1,5 +1,6 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { problemSentence } from './api/problemSentence.ts'
+import { keepFocus } from './controls/keepFocus.ts'
 
 /**
  * Runs a request and keeps the sentence to show when it fails: the back end's own, or
@@ -8,8 +9,14 @@ import { problemSentence } from './api/problemSentence.ts'
 export function useRequest(otherwise?: string) {
   const [running, setRunning] = useState(false)
   const [problem, setProblem] = useState('')
+  /** What had the focus when it was sent: a control that is disabled meanwhile loses it. */
+  const sender = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (!running) keepFocus(sender.current)
+  }, [running])
 
   async function run(request: () => Promise<void>) {
+    sender.current = document.activeElement as HTMLElement | null
     setRunning(true)
     setProblem('')
     try {

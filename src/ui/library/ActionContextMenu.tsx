@@ -71,6 +71,7 @@ export function ActionContextMenu({ actions, children }: ActionContextMenuProps)
           <DropdownMenuContent
             align="start"
             sideOffset={2}
+            className="min-w-40"
             onFocus={(event) => menu.byKeyboard && enterMenu(event)}
             onCloseAutoFocus={(event) => {
               event.preventDefault()

@@ -1,6 +1,7 @@
-import { Check, Copy, Download } from 'lucide-react'
+import { Download } from 'lucide-react'
 import { useMarkdownDocumentActions } from '../editors/useMarkdownDocumentActions.ts'
 import { Button } from '../foundation/controls/Button.tsx'
+import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
@@ -50,8 +51,7 @@ export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
       <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
       <div className="flex shrink-0 gap-2 border-t px-4 py-2">
         <Button disabled={prompt.unreadable} onClick={copyText} className="flex-1">
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-          {copied ? 'Copied' : 'Copy to Clipboard'}
+          <CopyLabel copied={copied}>Copy to Clipboard</CopyLabel>
         </Button>
         <Button
           variant="outline"

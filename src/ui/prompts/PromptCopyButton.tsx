@@ -1,5 +1,6 @@
-import { Check, ChevronUp, Copy } from 'lucide-react'
+import { ChevronUp } from 'lucide-react'
 import { Button } from '../foundation/controls/Button.tsx'
+import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
@@ -28,8 +29,7 @@ export function PromptCopyButton({ disabled, copying, picker }: PromptCopyButton
           onClick={copyAll}
           className={cn('flex-1', picker && 'rounded-r-none')}
         >
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-          {copied ? 'Copied' : 'Copy to Clipboard'}
+          <CopyLabel copied={copied}>Copy to Clipboard</CopyLabel>
         </Button>
         {picker && (
           <BlockPicker {...picker} side="top">

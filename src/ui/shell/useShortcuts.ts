@@ -24,7 +24,6 @@ const SCREEN_ACTIONS: Partial<Record<ShortcutId, keyof ScreenHandle>> = {
   deleteItem: 'deleteCurrent',
   copyToClipboard: 'copyCurrent',
   save: 'save',
-  cancelEdit: 'cancelEdit',
   undo: 'undo',
   redo: 'redo',
 }
@@ -64,9 +63,13 @@ export function useShortcuts() {
       // From a link of the sidebar too, the keyboard goes on in the new screen.
       if (screen.id !== currentScreen) focusedLink()?.blur()
       handleNavigate(screen.id)
+    } else if (id === 'cancelEdit') {
+      // It keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
+      // other shortcuts work.
+      const isAnswered = callScreen(currentScreen, 'cancelEdit')
+      if (!isAnswered && !event.defaultPrevented) focusedText()?.blur()
     } else if (action) {
-      // Escape keeps its usual effect.
-      if (id !== 'cancelEdit') event.preventDefault()
+      event.preventDefault()
       callScreen(currentScreen, action)
     } else if (id === 'focusSearch') {
       event.preventDefault()
@@ -103,6 +106,11 @@ function saveInDialog() {
 
 function focusedLink(): HTMLElement | null {
   return document.querySelector('nav :focus')
+}
+
+function focusedText(): HTMLElement | null {
+  const focused = document.activeElement
+  return focused instanceof HTMLElement && isEditableTarget(focused) ? focused : null
 }
 
 /** Not that of a screen which has only stayed mounted. */

@@ -1,7 +1,7 @@
 /**
  * Whoever adds a pack on two computers and joins them later has each of its items twice. The settings
- * tell which items are the pack's, and of two computers' only one's settings count. On the other one,
- * what came from the pack gives way then, as far as nobody has touched it.
+ * tell which items are the pack's, and of two computers' settings only one's count. The items that the
+ * other one's name give way then, as far as nobody has touched them.
  */
 
 import type { DatabaseSync } from 'node:sqlite'

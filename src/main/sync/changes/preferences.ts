@@ -103,8 +103,9 @@ export function applyPreference(
   const value = checkPreference(key, row.value)
   if (value === undefined) return 'skipped'
   const rank = seedRank(row, meta.approvedIn)
-  if (!wins(db, libraryId, payload, meta, rank)) return 'outranked'
-  if (key === 'packItems') keepReplacedPackItems(readPreferenceSource().packItems)
+  const counts = wins(db, libraryId, payload, meta, rank)
+  if (key === 'packItems') keepReplacedPackItems(counts ? readPreferenceSource().packItems : value)
+  if (!counts) return 'outranked'
   writeSetting(key, value)
   noteApplied(db, libraryId, payload, meta, rank)
   onCommit(() => storedKeys.add(key))

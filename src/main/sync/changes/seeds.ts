@@ -61,15 +61,14 @@ export function seedSkillFiles(db: DatabaseSync, libraryId: string, otherPcs: re
 
 /**
  * Once for each shared folder of the personal library. A computer that joins others takes their
- * settings and sends none. Tells whether it queued any.
+ * settings, and only tells which of its items came from packs. Tells whether it queued the others.
  */
 export function seedPreferences(db: DatabaseSync, syncId: string, joining: boolean): boolean {
   if (readSetting(SEEDED_SETTING) === syncId) return false
   withTransaction(db, () => {
-    if (!joining) {
-      const keys = SYNCED_PREFERENCE_KEYS.map((id) => ({ id }))
-      enqueueRows(db, PERSONAL_LIBRARY_ID, 'preference', keys, 'seed')
-    }
+    const keys = joining ? ['packItems'] : SYNCED_PREFERENCE_KEYS
+    const rows = keys.map((id) => ({ id }))
+    enqueueRows(db, PERSONAL_LIBRARY_ID, 'preference', rows, 'seed')
     writeSetting(SEEDED_SETTING, syncId)
   })
   return !joining

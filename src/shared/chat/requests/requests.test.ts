@@ -81,6 +81,7 @@ test('a long chat with the local model is folded into a summary of its beginning
   // The model has to read what it folds.
   const long = planChatSummary(set, conversation(5000, 100, 5000, 100, 100), options)
   assert.equal(long?.folded, 2)
+  assert.equal(planChatSummary(set, conversation(9000, 100, 100), options), null)
 
   assert.deepEqual(mergeChatSummary(set, null, ` ${words(600)} `), { text: words(600) })
   assert.deepEqual(mergeChatSummary(set, 'Old', 'New'), { text: 'Old\n\nNew' })

@@ -35,7 +35,13 @@ export const blockTools = [
   defineTool({
     name: 'create_block',
     description: `Create a new reusable prompt block, in the personal library unless \`libraryId\` names another. ${LIBRARY_ACCESS_NOTE} ${FULL_ACCESS_IN_SETTINGS}`,
-    input: { ...BlockInputSchema.shape, libraryId: libraryIdParam },
+    input: {
+      ...BlockInputSchema.shape,
+      type: BlockInputSchema.shape.type.describe(
+        'What part of a prompt it is, such as Role or Task (get_config lists the types).',
+      ),
+      libraryId: libraryIdParam,
+    },
     access: 'write',
     run: ({ libraryId, ...block }, request) =>
       answerOf(request(inLibrary('/blocks', libraryId), sending('POST', block))),

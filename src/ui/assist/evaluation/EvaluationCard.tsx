@@ -1,7 +1,8 @@
-import { Check, ClipboardCheck, Copy, Square, TriangleAlert } from 'lucide-react'
+import { ClipboardCheck, Square, TriangleAlert } from 'lucide-react'
 import { type MouseEvent, useLayoutEffect, useRef } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { ProviderName } from '../models/ProviderName.tsx'
@@ -78,8 +79,7 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
       )}
       <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">
         <Button variant="outline" size="sm" disabled={streaming} onClick={() => copyText(text)}>
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-          {copied ? 'Copied' : 'Copy notes'}
+          <CopyLabel copied={copied}>Copy notes</CopyLabel>
         </Button>
         <Button variant="outline" size="sm" onClick={leave(close)}>
           Close

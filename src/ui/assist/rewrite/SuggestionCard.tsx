@@ -1,7 +1,8 @@
-import { Check, Copy, Sparkles, Square, TriangleAlert } from 'lucide-react'
+import { Sparkles, Square, TriangleAlert } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { MarkdownDocumentView } from '../../markdown/MarkdownDocumentView.tsx'
@@ -95,8 +96,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
         </Button>
         {partial === 'failed' ? (
           <Button variant="outline" size="sm" onClick={() => copyText(suggestion.text)}>
-            {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-            {copied ? 'Copied' : 'Copy text'}
+            <CopyLabel copied={copied}>Copy text</CopyLabel>
           </Button>
         ) : (
           <Button

@@ -5,12 +5,19 @@ interface CanvasDropzoneProps {
   ref: Ref<HTMLDivElement>
   isEmpty: boolean
   emptyMessage: string
+  emptyAction?: ReactNode
   /** The cards, in order. */
   children: ReactNode
 }
 
 /** Where cards lie and are dropped. What shows during a drag is marked by `markLanding`. */
-export function CanvasDropzone({ ref, isEmpty, emptyMessage, children }: CanvasDropzoneProps) {
+export function CanvasDropzone({
+  ref,
+  isEmpty,
+  emptyMessage,
+  emptyAction,
+  children,
+}: CanvasDropzoneProps) {
   return (
     <div
       ref={ref}
@@ -20,6 +27,7 @@ export function CanvasDropzone({ ref, isEmpty, emptyMessage, children }: CanvasD
         <div className="flex min-h-50 flex-1 flex-col items-center justify-center gap-3 text-center text-text-3">
           <Layers aria-hidden className="size-7" />
           {emptyMessage}
+          {emptyAction}
         </div>
       ) : (
         <>

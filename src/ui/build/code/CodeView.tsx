@@ -1,8 +1,9 @@
-import { Check, Copy, Pencil, TriangleAlert } from 'lucide-react'
+import { Pencil, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
@@ -31,8 +32,7 @@ export function CodeView({ shown, typed, canEdit, onStartEdit, ...editing }: Cod
     <>
       <div className="flex justify-end gap-2">
         <Button variant="outline" size="row" onClick={() => copyText(shown)}>
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-          {copied ? 'Copied' : 'Copy'}
+          <CopyLabel copied={copied}>Copy</CopyLabel>
         </Button>
         <Button variant="outline" size="row" disabled={!canEdit} onClick={onStartEdit}>
           <Pencil aria-hidden />

@@ -1,6 +1,6 @@
-import { Check, Copy } from 'lucide-react'
 import { memo } from 'react'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
@@ -35,8 +35,7 @@ export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPrevi
       <div className="flex h-8 items-center justify-between">
         <h2 className="font-medium">Preview</h2>
         <Button variant="outline" size="sm" disabled={!areRead || !resolved?.text} onClick={copy}>
-          {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-          {copied ? 'Copied' : 'Copy'}
+          <CopyLabel copied={copied}>Copy</CopyLabel>
         </Button>
       </div>
       <FieldError>{copying.problem}</FieldError>

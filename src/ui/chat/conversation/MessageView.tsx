@@ -1,4 +1,4 @@
-import { Check, Copy, FilePlus2, Play, Undo2 } from 'lucide-react'
+import { FilePlus2, Play, Undo2 } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import type { ApprovalDecision, ChatMessage } from '../../../shared/chat/chats.ts'
@@ -6,6 +6,7 @@ import { modelNameToShow } from '../../assist/modelNames.ts'
 import { ProviderName } from '../../assist/models/ProviderName.tsx'
 import { useAiAssist } from '../../assist/useAiAssist.tsx'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
@@ -148,8 +149,7 @@ function CopyButton({ text, onCopy }: { text: string; onCopy: MessageActions['on
         if (await onCopy(text)) showCopied()
       }}
     >
-      {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-      {copied ? 'Copied' : 'Copy'}
+      <CopyLabel copied={copied}>Copy</CopyLabel>
     </Button>
   )
 }

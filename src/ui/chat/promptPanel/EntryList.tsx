@@ -67,7 +67,7 @@ export function EntryList(props: EntryListProps) {
       aria-label="Prompts and blocks"
       tabIndex={selectedKey && inOrder.some(({ key }) => key === selectedKey) ? -1 : 0}
       onKeyDown={takeKey}
-      className="h-full scrolls-2 pb-2 outline-none"
+      className="h-full scrolls-2 pb-2 -outline-offset-2"
     >
       {groups.map(({ id, name, isReadOnly, entries }) => (
         // biome-ignore lint/a11y/useSemanticElements: a group of options

@@ -104,9 +104,9 @@ function isInCode({ parent, parentOffset }: ResolvedPos): boolean {
   return hasOpenFence(parent.textBetween(0, parentOffset, undefined, '\n'))
 }
 
-const BLOCK = /^ {0,3}(?:```|~~~|\||#{1,6} )/
+const BLOCK = /^ {0,3}(?:```|~~~|\||>|#{1,6} )/
 
-/** Code, a table or a heading doesn't become a part of the text that it is pasted into. */
+/** Code, a table, a quote or a heading doesn't become a part of the text that it is pasted into. */
 function keepBlocksApart({ content, openStart, openEnd }: Slice, { $from, $to }: Selection): Slice {
   const isBlock = (node: Node | null) =>
     node?.type.name === 'paragraph' &&

@@ -31,7 +31,7 @@ export function SizeStepper({ id, label, noun, value, min, max, onChange }: Size
 
   return (
     <div className="flex items-center gap-1">
-      <Label htmlFor={id} className="mr-auto">
+      <Label htmlFor={id} className="mr-auto text-ui font-normal">
         {label}
       </Label>
       <IconButton

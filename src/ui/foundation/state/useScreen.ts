@@ -49,8 +49,9 @@ export function useScreenHandle(handle: ScreenHandle) {
   }, [screen])
 }
 
-/** Where several parts of a screen would answer, the one that came last does. */
-export function callScreen(screen: ScreenId, action: keyof ScreenHandle) {
+/** Where several parts of a screen would answer, the one that came last does. False: none would. */
+export function callScreen(screen: ScreenId, action: keyof ScreenHandle): boolean {
   const offer = [...offers].findLast((it) => it.screen === screen && it.handle.current[action])
   offer?.handle.current[action]?.()
+  return offer !== undefined
 }

@@ -51,7 +51,7 @@ export function GuidePage({ guide }: { guide: HelpGuide }) {
         </nav>
       )}
       <div
-        className="markdown-text document-text guide-text mt-5"
+        className="markdown-text document-text guide-text mt-5 [&_:is(h2,h3)]:outline-none"
         // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitized when it was read
         dangerouslySetInnerHTML={asMarkup(help.html(guide))}
       />

@@ -75,7 +75,7 @@ export function SankeyWidget({ widget, onConfigChange }: WidgetProps) {
         {focusedId !== null && (
           <FocusChip name={focused?.name ?? '…'} onClear={() => setFocusedId(null)} />
         )}
-        <div className="ml-auto [&_label]:mr-1 [&_label]:text-ui [&_label]:font-normal">
+        <div className="ml-auto [&_label]:mr-1">
           <SizeStepper
             id={`${widget.id}-top`}
             label={reversed ? 'Top prompts' : 'Top blocks'}

@@ -128,6 +128,7 @@ export function ItemForm({
             variant="default"
             busy={saving}
             disabled={!canSave || readOnlyReason !== ''}
+            title={canSave ? undefined : `It still needs a ${name.trim() === '' ? 'name' : 'text'}`}
             onClick={onSave}
           >
             <Check aria-hidden />

@@ -1,5 +1,6 @@
-import { Check, Copy, Download } from 'lucide-react'
+import { Download } from 'lucide-react'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import type { SkillActions } from './useSkillActions.tsx'
 
@@ -35,8 +36,7 @@ export function SkillActionButtons({
         Download Skill
       </Button>
       <Button {...look} onClick={onCopy}>
-        {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-        {copied ? 'Copied' : 'Copy SKILL.md'}
+        <CopyLabel copied={copied}>Copy SKILL.md</CopyLabel>
       </Button>
       {!saved && <span className="text-caption text-text-3">Save your changes first.</span>}
     </>

@@ -78,11 +78,8 @@ for (const [what, options, faults, message, leaves] of [
 }
 
 test('what a stopped download brought is used by the next start, after a restart too', async (t) => {
-  const { downloader, server, folder, again } = await open(t, {
-    plan: RANGES,
-    retryDelaysMs: [60_000],
-  })
-  server.faults.push({ dropAfter: 30_000 }, { dropAfter: 30_000 }, { dropAfter: 30_000 })
+  const { downloader, server, folder, again } = await open(t, { plan: RANGES, stallMs: 60_000 })
+  server.faults.push({ stallsAfter: 30_000 }, { stallsAfter: 30_000 }, { stallsAfter: 30_000 })
   await downloader.start()
   while (downloader.downloadStatus().bytes < 90_000) await new Promise(setImmediate)
   await downloader.cancel()
@@ -102,9 +99,9 @@ test('what a stopped download brought is used by the next start, after a restart
 })
 
 test('a file that was changed on the server is fetched anew', async (t) => {
-  const { downloader, server, again } = await open(t, { retryDelaysMs: [60_000] })
+  const { downloader, server, again } = await open(t, { stallMs: 60_000 })
   server.files.set('model.bin', randomBytes(MODEL.length))
-  server.faults.push({ dropAfter: 30_000 })
+  server.faults.push({ stallsAfter: 30_000 })
   await downloader.start()
   while (downloader.downloadStatus().bytes < 30_000) await new Promise(setImmediate)
   await downloader.cancel()

@@ -1,9 +1,10 @@
-import { Check, ChevronDown, Copy, Download, SquareArrowOutUpRight } from 'lucide-react'
+import { ChevronDown, Download, SquareArrowOutUpRight } from 'lucide-react'
 import { useState } from 'react'
 import type { ListedPrompt } from '../../../../shared/items.ts'
 import { downloadMarkdown } from '../../../editors/markdownFile.ts'
 import { Badge } from '../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../../foundation/controls/CopyLabel.tsx'
 import { IconButton } from '../../../foundation/controls/IconButton.tsx'
 import { Message } from '../../../foundation/controls/Message.tsx'
 import { Hint } from '../../../foundation/controls/Tooltip.tsx'
@@ -60,8 +61,7 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
             size="sm"
             onClick={() => run.start(null)}
           >
-            {run.copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-            {run.copied ? 'Copied' : copyLabel}
+            <CopyLabel copied={run.copied}>{copyLabel}</CopyLabel>
           </Button>
           {finished.format === 'markdown' && (
             <Button

@@ -1,10 +1,11 @@
-import { BookOpen, Check, Copy } from 'lucide-react'
+import { BookOpen } from 'lucide-react'
 import { type ReactElement, type ReactNode, useState } from 'react'
 import { guideUrl } from '../../../../../shared/help/addresses.ts'
 import type { AddedMcpClient, McpClientId } from '../../../../../shared/schemas/connectedApps.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../../../foundation/controls/CopyLabel.tsx'
 import { cn } from '../../../../foundation/controls/cn.ts'
 import { OutsideLink } from '../../../../foundation/controls/OutsideLink.tsx'
 import { Hint } from '../../../../foundation/controls/Tooltip.tsx'
@@ -98,8 +99,7 @@ export function AgentsRow() {
                 disabled={isOff || !overview}
                 onClick={() => overview && copyText(overview.claudeCodeCommand)}
               >
-                {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-                {copied ? 'Copied' : 'Copy command'}
+                <CopyLabel copied={copied}>Copy command</CopyLabel>
               </Button>
             </OffGuard>
           }

@@ -1,6 +1,7 @@
-import { Check, ChevronDown, ChevronRight, Copy } from 'lucide-react'
+import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../../../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../../../foundation/controls/CopyLabel.tsx'
 import { useCopied } from '../../../../foundation/useCopied.ts'
 
 /** Why the model's server doesn't start, with what it wrote last. */
@@ -37,8 +38,7 @@ export function ServerProblem({
             {details}
           </pre>
           <Button variant="outline" size="row" onClick={() => copyText(details)}>
-            {copied ? <Check aria-hidden /> : <Copy aria-hidden />}
-            {copied ? 'Copied' : 'Copy details'}
+            <CopyLabel copied={copied}>Copy details</CopyLabel>
           </Button>
         </>
       )}
