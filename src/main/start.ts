@@ -111,9 +111,9 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
   if (tokenFile) writeAndVerify(tokenFile, rendererToken())
 
   const link = findDeepLinkArg(process.argv)
-  if (link) handleDeepLink(link)
+  if (link) void handleDeepLink(link)
   if (!browser) return
-  registerLinks()
+  void registerLinks()
   try {
     const desktop = await browser.desktop
     await unlessQuitting()
@@ -132,7 +132,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
       rendererToken: rendererToken(),
       onClosed() {
         // On macOS, an application stays when its window is closed.
-        if (process.platform !== 'darwin') quit()
+        if (process.platform !== 'darwin') void quit()
       },
     })
     await unlessQuitting()
@@ -140,7 +140,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
       console.log('There is no screen: Brindlewick runs without showing its window.')
     logDiagnosticsEvent('info', 'app', `The app window is shown, ${sinceLaunch()}`)
   } catch (error) {
-    if (error instanceof WindowClosedError) quit()
+    if (error instanceof WindowClosedError) void quit()
     else endWithoutWindow(error)
   }
 }

@@ -273,13 +273,25 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   // What an AI app changes meanwhile isn't replaced unseen, and shows where nobody is at work.
   await field(page, 'Prompt name').fill('Letters')
   const [{ id, blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
-  await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { blockRefs: blockRefs!.toReversed() })
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  async function changeByAiApp(blockRefs: Prompt['blockRefs']) {
+    await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { blockRefs })
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  }
+  await changeByAiApp(blockRefs!.toReversed())
   const warning = page.getByText(/^This prompt was changed meanwhile/)
   await warning.waitFor()
   await field(page, 'Prompt name').fill('Letter')
   await warning.waitFor({ state: 'detached' })
   assert.deepEqual(await cards(page), ['Second', 'First'])
+  await card(page, 'First').getByRole('button', { name: 'Edit block' }).click()
+  const text = page.getByRole('dialog').getByRole('textbox', { name: 'Text' })
+  await text.fill('Half a word')
+  await changeByAiApp(blockRefs)
+  await warning.waitFor()
+  assert.equal(await text.innerText(), 'Half a word')
+  await page.keyboard.press('Escape')
+  await warning.waitFor({ state: 'detached' })
+  assert.deepEqual(await cards(page), ['First', 'Second'])
 
   // One that is deleted meanwhile is named, and can be taken out.
   await backEnd.request('renderer', 'DELETE', `/blocks/${blockRefs![0]!.blockId}`)

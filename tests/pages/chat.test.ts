@@ -179,11 +179,10 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
   // The end also stays in sight where the window gets smaller.
   await page.setViewportSize({ width: 900, height: 600 })
   await page.getByRole('list', { name: 'Chats' }).waitFor({ state: 'hidden' })
-  await messages.evaluate(async (list) => {
-    await new Promise((resolve) => requestIdleCallback(resolve))
-    if (list.scrollHeight - list.scrollTop - list.clientHeight > 1)
-      throw new Error('not at its end')
-  })
+  await page.waitForFunction(
+    (list) => list!.scrollHeight - list!.scrollTop - list!.clientHeight <= 1,
+    await messages.elementHandle(),
+  )
   await messages.hover()
   while ((await first.count()) === 0) await page.mouse.wheel(0, -1000)
 })

@@ -7,6 +7,7 @@ import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -244,6 +245,15 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   stale.end('refuse')
   await button(page, 'Apply').and(page.locator(':not([aria-busy])')).waitFor()
   assert.equal(await page.getByRole('alert').count(), 0)
+
+  // What an AI app writes shows at once where nobody is at work.
+  const [stored] = await storedPrompts(backEnd)
+  const change = { staticText: 'By an AI app.' }
+  await backEnd.request('mcp', 'PATCH', `/prompts/${stored!.id}`, change)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  const shows = async () =>
+    assert.equal(await field(page, 'Markdown').inputValue(), change.staticText)
+  await t.waitFor(shows, { timeout: PATIENCE_MS })
 
   // Closing the window waits for the answer, and then goes on by itself.
   await field(page, 'Markdown').fill('At any time.')

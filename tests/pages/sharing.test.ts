@@ -7,6 +7,7 @@ import type { Page } from 'playwright-core'
 import type { Library, Profile } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 function cloudFolder(t: TestContext): string {
   const folder = mkdtempSync(join(tmpdir(), 'brindlewick-cloud-'))
@@ -68,6 +69,10 @@ test('two people share a library, from its first name to the other’s first edi
   await ines.page.getByText(/^Up to date · primary owner/).waitFor()
   const profile = await ines.backEnd.request<Profile>('renderer', 'GET', '/profile')
   assert.equal(profile.body.displayName, 'Ines')
+  // Left empty, the field would take the name away again.
+  const nameField = ines.page.getByLabel('Your name')
+  const showsName = async () => assert.equal(await nameField.inputValue(), 'Ines')
+  await t.waitFor(showsName, { timeout: PATIENCE_MS })
   await press(mara.page, 'Manage Harbour Bikes')
   const members = mara.page.getByRole('region', { name: 'Members' })
   await members.getByText('Ines', { exact: true }).waitFor()

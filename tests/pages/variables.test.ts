@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import type { ListedVariable } from '../../src/shared/schemas/variables.ts'
 import { openApp } from '../support/app.ts'
 import { goTo, reaches } from '../support/keyboard.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -83,8 +84,16 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
   await page.getByRole('heading', { name: 'Edit variable' }).waitFor()
   assert.deepEqual((await stored())[0], 'Audience | children |  |  | 0')
 
+  // As long as nobody has touched it, the form shows what an AI app changes.
+  const { body } = await backEnd.request<ListedVariable[]>('renderer', 'GET', '/variables')
+  await backEnd.request('mcp', 'PATCH', `/variables/${body[0]!.id}`, { value: 'adults' })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  const value = page.getByRole('textbox', { name: 'Value' })
+  const follows = async () => assert.equal(await value.inputValue(), 'adults')
+  await t.waitFor(follows, { timeout: PATIENCE_MS })
+
   // Escape leaves it, and asks first when that loses something.
-  await page.getByRole('textbox', { name: 'Value' }).focus()
+  await value.focus()
   await keyboard.type('!')
   await keyboard.press('Escape')
   await goTo(page, 'Discard Changes')

@@ -22,7 +22,7 @@ async function ask(chatId: string) {
   }
   const describe = async () => ({ action: 'Delete everything', detail: null })
   const change = { callId: 'c', name: 'delete_folder', describe }
-  approveChange(chatId, change, listener, new TimeoutHold()).then((allowed) => {
+  void approveChange(chatId, change, listener, new TimeoutHold()).then((allowed) => {
     result.allowed = allowed
   })
   await setImmediate()

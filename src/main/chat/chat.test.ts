@@ -7,6 +7,7 @@ import {
   type ModelServer,
   startModelServer,
 } from '../../../tests/support/modelServer.ts'
+import { aiInstructionDefaultFor } from '../../shared/ai/instructions/shippedSets.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
 import type { ChatSummary, OpenedChat } from '../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
@@ -179,6 +180,16 @@ test('two changes of one item that a model asks for at once are both made', asyn
     isAllowed ||= event.type === 'approval'
   })
   assert.deepEqual(getBlocks()[0].tags, ['mail', 'final'])
+})
+
+test('a whole answer tells its failure, too, and the chat keeps it', async (t) => {
+  const { api, server, chat } = await openChat(t)
+  server.play({ status: 401, message: 'Wrong key' })
+  const message = { content: 'Hello' }
+  const answer = await api.call('renderer', `POST /chats/${chat.id}/messages`, message)
+  assert.deepEqual([answer.status, answer.message], [400, 'Wrong key'])
+  const { body } = await api.call<OpenedChat>('renderer', `GET /chats/${chat.id}`)
+  assert.partialDeepStrictEqual(body.messages[1], { status: 'failed', error: 'Wrong key' })
 })
 
 test('stopping while a card waits changes nothing and keeps what was written', async (t) => {
@@ -360,6 +371,10 @@ test('a chat follows its skill', async (t) => {
   await send(stage, 'Hi')
   const [{ content }] = stage.server.requests[0].body.messages
   assert.match(content, /\nTalk like a pirate\.$/)
+  await follow('builtin:buildPrompt')
+  await send(stage, 'Hi')
+  const { text: ownText } = aiInstructionDefaultFor('chatSkill.buildPrompt', 'default')
+  assert.ok(stage.server.requests[1].body.messages[0].content.endsWith(ownText.trim()))
 
   const unfinished = createPrompt({ ...text, name: 'Pdf', kind: 'skill', staticText: 'Read it.' })
   assert.match((await follow(unfinished.id)).message ?? '', /^This Skill can't be used yet: \S/)

@@ -51,6 +51,6 @@ function endsSoon({ gone, ended }: RunningReply): Promise<boolean> {
       resolve(true)
     }
     gone.addEventListener('abort', end, { once: true })
-    ended.then(end)
+    void ended.then(end)
   })
 }

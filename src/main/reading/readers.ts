@@ -65,7 +65,7 @@ export async function* readAside<Name extends ReadName>(
     }
   } finally {
     if (isDone) release(reader)
-    else finishEarly(reader)
+    else void finishEarly(reader)
   }
 }
 

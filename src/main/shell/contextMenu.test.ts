@@ -49,6 +49,6 @@ for (const [what, place, expected] of [
 test('choosing an entry does what it says', () => {
   const place = { ...NOWHERE, misspelledWord: 'teh', dictionarySuggestions: ['the'] }
   const menu = buildContextMenu(page, { ...place, selectionText: 'teh' }, spelling)
-  for (const entry of menu) if (entry !== 'separator') entry.choose()
+  for (const entry of menu) if (entry !== 'separator') void entry.choose()
   assert.deepEqual(done, ['replace the', 'learn teh', 'copy'])
 })

@@ -9,5 +9,5 @@ export function isOpenableExternalUrl(address: string): boolean {
 
 /** Opens an address outside the application; one that may not be opened is dropped. */
 export function openExternalLink(address: string) {
-  if (isOpenableExternalUrl(address)) currentOpener().openExternal(address)
+  if (isOpenableExternalUrl(address)) void currentOpener().openExternal(address)
 }

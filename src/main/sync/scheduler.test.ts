@@ -162,7 +162,7 @@ test('a folder that hangs holds up no other library, and takes one call', async 
   })
   danPc.add(folderChange('a', 'a'))
   danPc.send()
-  for (let pass = 0; pass < 3; pass++) syncAll()
+  for (let pass = 0; pass < 3; pass++) void syncAll()
   while (getFolders(TEAM).length === 0) await wait(20)
   assert.equal(probed.filter((root) => root === hung).length, 1)
 })

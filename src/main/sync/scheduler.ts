@@ -36,7 +36,7 @@ export function startSyncScheduler() {
   isRunning = true
   stopLongWork(false)
   restartInterval()
-  syncAll()
+  void syncAll()
 }
 
 /** Before the library closes. Passes end at their next pause; one over a folder that hangs doesn't. */
@@ -57,7 +57,7 @@ export function setAppFocused(focused: boolean) {
   isFocused = focused
   if (!isRunning) return
   restartInterval()
-  if (focused) syncAll()
+  if (focused) void syncAll()
 }
 
 /** Ends with the last of the passes. Never fails. */
@@ -107,7 +107,7 @@ function schedule(libraryId: string, delayMs: number) {
   clearTimeout(pending.get(libraryId))
   const run = () => {
     pending.delete(libraryId)
-    passOf(libraryId)
+    void passOf(libraryId)
   }
   pending.set(libraryId, setTimeout(run, delayMs))
 }

@@ -68,7 +68,7 @@ export class BrowserWindow implements AppWindow {
     browser.on('Target.targetDestroyed', ({ targetId }) => {
       if (targetId === place.targetId) this.#noteClosed()
     })
-    ended.then(() => this.#noteClosed())
+    void ended.then(() => this.#noteClosed())
   }
 
   connect(pushToPage: Push, webTabs: WebTabs) {

@@ -52,7 +52,13 @@ before(async () => {
       return
     }
     if (request.url?.startsWith('/locked')) {
-      response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="Here"' }).end('Not you')
+      response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="Here"' })
+      response.end(`<script>parent.postMessage('asked', '*')</script>`)
+      return
+    }
+    if (request.url === '/file') {
+      response.setHeader('Content-Disposition', 'attachment; filename="their file.txt"')
+      response.end('content')
       return
     }
     response.setHeader('X-Frame-Options', 'DENY')
@@ -200,9 +206,13 @@ test('a download lands where the person wants it', async () => {
     link.download = 'my file.txt'
     link.click()
   }`)
-  const path = join(folder, 'my file.txt')
-  await waitFor('the file is there', () => existsSync(path))
-  assert.equal(readFileSync(path, 'utf8'), 'content')
+  await openSite('/')
+  await window.evaluate(`tab.go('${siteAddress()}/file')`)
+  for (const name of ['my file.txt', 'their file.txt']) {
+    const path = join(folder, name)
+    await waitFor('the file is there', () => existsSync(path))
+    assert.equal(readFileSync(path, 'utf8'), 'content')
+  }
 })
 
 test('text goes into the focused field of a web tab, and the clipboard keeps it', async () => {
@@ -348,15 +358,26 @@ test('a site that refuses frames shows in a web tab, and knows it again after a 
   await told('tab', 'looks', 'new here', `${siteAddress()}/favicon.ico`)
 })
 
-test('a page can’t have the person asked for a password for ever', async () => {
-  await openSite('/')
-  const arrives = async (round: number) => {
-    await window.evaluate(`told.length = 0; tab.go('${siteAddress()}/locked?${round}')`)
+test('neither a page nor a frame in it can have the person asked for a password for ever', async () => {
+  const tab = await openSite('/')
+  const locked = `${siteAddress().replace('127.0.0.1', 'localhost')}/locked`
+  await tab.evaluate(`{
+    window.asked = 0
+    const frame = document.createElement('iframe')
+    onmessage = () => { frame.src = '${locked}?' + ++asked }
+    frame.src = '${locked}'
+    document.body.append(frame)
+  }`)
+  await until(tab, 'asked >= 6')
+  const arrives = async () => {
+    await window.evaluate(`told.length = 0; tab.go('${siteAddress()}/locked')`)
     await told('tab', 'loading', false)
     return window.evaluate(`told.some(([, event]) => event === 'address')`)
   }
-  for (let round = 1; round <= 6; round++) assert.equal(await arrives(round), true)
-  assert.equal(await arrives(7), false)
+  let more = 0
+  while (await arrives()) more += 1
+  // The browser may have begun to ask for the frame before we heard of it.
+  assert.ok(more < 3, `${more} more questions`)
 })
 
 test('a page that asks for ever holds only its own tab', async () => {

@@ -3,14 +3,14 @@
  * window. So a page gets some such questions, but not one after the other for ever.
  */
 
-import type { Session } from './protocol.ts'
+import type { Connection, Session } from './protocol.ts'
 
 /** For so long after a press in the page, it may ask for a passkey. */
 const PASSKEYS_ALLOWED_MS = 5000
 
 /** Gives what to call at each press in the page. */
-export function limitQuestions(session: Session): () => void {
-  limitPasswordQuestions(session)
+export function limitQuestions(connection: Connection, session: Session): () => void {
+  limitPasswordQuestions(connection, session, limitPerMinute())
   // With passkeys of its own, of which there are none, the browser asks nobody.
   const refusePasskeys = () => tell(session.send('WebAuthn.enable', {}))
   refusePasskeys()
@@ -29,15 +29,26 @@ const UNAUTHORIZED = 401
 /** A cancelled question costs two: the browser then loads what the site has to say about it. */
 const MAX_UNAUTHORIZED_A_MINUTE = 6
 
-/** The browser asks for a password whenever a site answers that it needs one. */
-function limitPasswordQuestions(session: Session) {
+function limitPerMinute(): () => boolean {
   let minute = { start: 0, count: 0 }
-  function isTooMany(): boolean {
+  return () => {
     const now = performance.now()
     if (now - minute.start > 60_000) minute = { start: now, count: 0 }
     minute.count += 1
     return minute.count > MAX_UNAUTHORIZED_A_MINUTE
   }
+}
+
+/** The browser asks for a password whenever a site answers that it needs one. */
+function limitPasswordQuestions(
+  connection: Connection,
+  session: Session,
+  isTooMany: () => boolean,
+) {
+  // Frames of other sites, to which `watchInput` attaches.
+  session.on('Target.attachedToTarget', ({ sessionId }) =>
+    limitPasswordQuestions(connection, connection.session(sessionId), isTooMany),
+  )
   session.on('Fetch.requestPaused', ({ requestId, responseStatusCode }) => {
     const isRefused = responseStatusCode === UNAUTHORIZED && isTooMany()
     tell(

@@ -147,7 +147,7 @@ export class Session {
         stop()
         resolve(value)
       })
-      this.#connection.ended.then(() => reject(new BrowserEndedError()))
+      void this.#connection.ended.then(() => reject(new BrowserEndedError()))
     })
   }
 

@@ -94,7 +94,7 @@ export class WebTabs {
     const session = await connection.attach(targetId)
     const guest = new WebGuest({ id, targetId, isPopup, restored, session, evaluateInWindow })
     this.#guests.set(id, guest)
-    const allowQuestions = limitQuestions(session)
+    const allowQuestions = limitQuestions(connection, session)
     let lastNews = Number.NEGATIVE_INFINITY
     watchInput(connection, session, targetId, {
       onInput(isPress) {

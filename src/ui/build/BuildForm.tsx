@@ -5,7 +5,7 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import {
   ResizableHandle,
   ResizablePanel,
-  ResizablePanelGroup,
+  StackingPanelGroup,
 } from '../foundation/controls/Resizable.tsx'
 import { DragArea, type Point } from '../foundation/dragging/DragArea.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -20,7 +20,7 @@ import { CompositionPane } from './CompositionPane.tsx'
 import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
 import { EditedBlock } from './canvas/EditedBlock.tsx'
 import { useNewestInSight } from './canvas/useNewestInSight.ts'
-import { moveEntryTo, redoCanvas, undoCanvas } from './composition/changes.ts'
+import { moveEntryTo, redoCanvas, seedFromPrompt, undoCanvas } from './composition/changes.ts'
 import { Palette } from './palette/Palette.tsx'
 import { SidePane } from './SidePane.tsx'
 import { StepsPane } from './StepsPane.tsx'
@@ -50,6 +50,12 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const canvas = useRef<HTMLDivElement>(null)
   useNewestInSight(canvas, entries)
   const form = useStill<HTMLDivElement>(saving.isStill)
+
+  const isReplacing = !saving.isStill && isOvertaken(build.activePrompt, livePrompt)
+  // Nobody is at work on the canvas: it goes on with what an AI app or another computer has made of it.
+  if (isReplacing && livePrompt && !data.hasChanged && editedCard === null) {
+    change(seedFromPrompt(livePrompt))
+  }
 
   const { openItem } = useNavigation()
   const guardScreen = useScreenGuard()
@@ -104,11 +110,9 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           onChangeKind={changeKind}
           onCancel={opened && cancel}
         />
-        {!saving.isStill && isOvertaken(build.activePrompt, livePrompt) && (
-          <ReplacesNote what="prompt" className="mx-5 my-2" />
-        )}
+        {isReplacing && <ReplacesNote what="prompt" className="mx-5 my-2" />}
         <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
-        <ResizablePanelGroup autoSaveId="canvas-panes" className="min-h-0 flex-1">
+        <StackingPanelGroup autoSaveId="canvas-panes">
           <ResizablePanel
             id="canvas-palette"
             defaultSize="22%"
@@ -150,7 +154,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
               hasChanged={data.hasChanged}
             />
           </ResizablePanel>
-        </ResizablePanelGroup>
+        </StackingPanelGroup>
         {questions}
         <EditedBlock
           instanceId={editedCard}

@@ -5,14 +5,12 @@ import type { ScreenRequests } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
-import { isOvertaken } from '../items/form/isOvertaken.ts'
 import { useBlocksById } from '../items/prompts/useBlocksById.ts'
 import { withSavedFiles } from '../items/skills/draft.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { type Build, buildOf, isSet, newBuild } from './composition/build.ts'
 import { goneBlockIds, referencedIds, withEdits } from './composition/canvasBlocks.ts'
-import { seedFromPrompt } from './composition/changes.ts'
 import { compositionChanged } from './composition/compositionChanged.ts'
 
 export type BuildRequest = ScreenRequests['canvas'] | null
@@ -48,18 +46,12 @@ export function useBuild(request: BuildRequest) {
     change((build) => ({ ...build, skill: withSavedFiles(build.skill, files) })),
   )
 
-  const hasChanged = compositionChanged(build, config.promptTypes)
-  // Nobody has touched the canvas: it goes on with what an AI app or another computer has made of it.
-  if (livePrompt && !hasChanged && isOvertaken(activePrompt, livePrompt)) {
-    change(seedFromPrompt(livePrompt))
-  }
-
   return {
     build,
     /** Always the same function: `change(addStep(promptId))`. */
     change,
     isSet: isSet(build),
-    hasChanged,
+    hasChanged: compositionChanged(build, config.promptTypes),
     livePrompt,
     /** Whose variables and prompts it may use. */
     libraryId,

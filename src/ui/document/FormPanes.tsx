@@ -3,7 +3,7 @@ import type { Prompt } from '../../shared/items.ts'
 import {
   ResizableHandle,
   ResizablePanel,
-  ResizablePanelGroup,
+  StackingPanelGroup,
 } from '../foundation/controls/Resizable.tsx'
 import {
   ExpectedOutputSection,
@@ -33,7 +33,7 @@ interface FormPanesProps extends PanesProps {
 /** What is written at the left, and at the right what is known of it. */
 export function FormPanes({ draft, change, item, held, main, side }: FormPanesProps) {
   return (
-    <ResizablePanelGroup autoSaveId="document-panes" className="min-h-0 flex-1">
+    <StackingPanelGroup autoSaveId="document-panes">
       <ResizablePanel id="document-main" defaultSize="62%" minSize="25%">
         <PaneWithNotes entityType="prompt" item={item}>
           {main}
@@ -60,6 +60,6 @@ export function FormPanes({ draft, change, item, held, main, side }: FormPanesPr
           />
         </div>
       </ResizablePanel>
-    </ResizablePanelGroup>
+    </StackingPanelGroup>
   )
 }

@@ -42,6 +42,11 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   // It is saved as soon as the back end answers; the list may only follow later.
   const [saved, setSaved] = useState(variable)
   const stored = saved && variable && saved.updatedAt > variable.updatedAt ? saved : variable
+  // Nobody has touched it: it goes on with what an AI app or another computer has made of it.
+  if (saved && stored && stored.updatedAt > saved.updatedAt && !differsFromVariable(draft, saved)) {
+    setSaved(stored)
+    change(variableDraftOf(stored))
+  }
   const hasEdits = stored ? differsFromVariable(draft, stored) : isStarted(draft)
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',

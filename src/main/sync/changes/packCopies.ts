@@ -132,6 +132,8 @@ const REFERENCES = [
   ['prompt_files', 'linked_prompt_id'],
   ['blocks', 'folder_id'],
   ['folders', 'parent_id'],
+  ['chat_conversations', 'skill_id'],
+  ['chat_messages', 'prompt_id'],
 ]
 const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
 

@@ -150,6 +150,7 @@ export function applyVersion(
     const { id, aiAssist, via } = payload
     const origin = { aiAssist, authorId: deviceId, via, copied: true }
     insertVersion(db, item, { id, itemId, fields, ...origin }, libraryId)
+    if (item !== 'promptFile') removeTwin(db, item, itemId, fields, deviceId)
   } else if (files) {
     db.prepare('UPDATE prompt_versions SET files = ? WHERE id = ? AND files IS NULL').run(
       storedValue(VERSIONS.prompt, 'files', fields.files),
@@ -157,7 +158,6 @@ export function applyVersion(
     )
   }
   if (item === 'promptFile') placeEarlyVersions(db, libraryId, itemId)
-  else removeTwin(db, item, itemId, fields, deviceId)
   return 'applied'
 }
 

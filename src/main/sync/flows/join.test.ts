@@ -3,7 +3,12 @@ import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { dataFolder } from '../../dataFolder.ts'
-import { createBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
+import {
+  createBlock,
+  getBlocks,
+  getBlockVersions,
+  updateBlock,
+} from '../../library/blocks/blocks.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getIdentityStatus } from '../../storage/identity.ts'
 import { createLibrary, getLibrary } from '../../storage/libraries.ts'
@@ -199,6 +204,10 @@ test('who has started to sync on two computers can stop on one, and join the oth
 
   const second = (await openTestFolders(t)).newFolder('second')
   await connectLibrary('local', second)
+  const { id } = createBlock({ type: 'Task', name: 'A', content: 'one' })
+  for (const content of ['two', 'one', 'three']) updateBlock(id, { content })
+  await syncLibrary('local')
+  const history = getBlockVersions(id)
   const joining = { location: first, alreadyMember: true }
   await assert.rejects(joinLibrary(joining), { status: 409, message: /already syncs/ })
   await stopSyncingHere('local')
@@ -208,6 +217,7 @@ test('who has started to sync on two computers can stop on one, and join the oth
   // Its own folder is still there, too.
   await joinLibrary({ location: second, alreadyMember: true })
   assert.equal(getSyncStatus('local').approving, true)
+  assert.deepEqual(getBlockVersions(id), history)
 })
 
 test('who asked to join and was never let in can begin a library of their own', async (t) => {

@@ -20,6 +20,21 @@ export function ResizablePanelGroup({ autoSaveId, panelIds, ...props }: Resizabl
   return <Group orientation="horizontal" {...layout} {...props} />
 }
 
+/**
+ * Its panes stand below each other where there is no room for them side by side, as when the window
+ * is zoomed.
+ */
+export function StackingPanelGroup(props: Omit<ResizablePanelGroupProps, 'className'>) {
+  return (
+    <div className="@container/panes min-h-0 flex-1">
+      <ResizablePanelGroup
+        className="@max-[560px]/panes:flex-col! @max-[560px]/panes:overflow-y-auto! @max-[560px]/panes:*:h-96! @max-[560px]/panes:*:flex-none! @max-[560px]/panes:*:border-b! @max-[560px]/panes:*:border-line! @max-[560px]/panes:*:data-separator:hidden"
+        {...props}
+      />
+    </div>
+  )
+}
+
 /** Sizes in per cent are texts ("30%"); numbers are pixels. */
 export function ResizablePanel({ children, ...props }: ComponentProps<typeof Panel>) {
   return (

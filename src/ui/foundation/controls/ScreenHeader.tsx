@@ -5,7 +5,7 @@ interface ScreenHeaderProps {
   title: string
   /** One muted line beside the title. */
   line?: ReactNode
-  /** Fills the room between the title and what stands at the right. */
+  /** Fills the room between the title and what stands at the right; in a narrow window, a line below. */
   middle?: ReactNode
   /** What stands at the right: buttons, 32 px high. */
   children?: ReactNode
@@ -16,11 +16,19 @@ interface ScreenHeaderProps {
 export function ScreenHeader({ title, line, middle, children, className }: ScreenHeaderProps) {
   return (
     <header
-      className={cn('flex h-13 shrink-0 items-center gap-2.5 border-b pr-16 pl-5', className)}
+      className={cn(
+        'flex min-h-13 shrink-0 items-center gap-2.5 border-b pr-16 pl-5',
+        middle && 'max-[700px]:flex-wrap max-[700px]:py-2.5',
+        className,
+      )}
     >
       <h1 className="shrink-0 text-title font-semibold">{title}</h1>
       {line && <p className="min-w-0 truncate text-text-3">{line}</p>}
-      {middle && <div className="flex min-w-0 flex-1 justify-center px-5">{middle}</div>}
+      {middle && (
+        <div className="flex min-w-0 flex-1 justify-center px-5 max-[700px]:order-1 max-[700px]:basis-full max-[700px]:px-0">
+          {middle}
+        </div>
+      )}
       <div className="ml-auto flex shrink-0 items-center gap-2">{children}</div>
     </header>
   )

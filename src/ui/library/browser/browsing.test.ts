@@ -100,4 +100,12 @@ test('the open item is brought into view once, from whatever page it is on', asy
   await row(page, 'Block 10').getByRole('checkbox').click()
   await page.getByText('1 selected').waitFor()
   assert.ok(await page.getByText('Page 1 of 2').isVisible())
+
+  // Zoomed, there is room for one of them: the item, and when it is closed its row again.
+  await page.getByRole('button', { name: 'Next page' }).click()
+  await row(page, 'Block 69').waitFor()
+  await page.setViewportSize({ width: 640, height: 480 })
+  await row(page, 'Block 69').waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await row(page, 'Block 69').waitFor()
 })

@@ -18,8 +18,10 @@ interface ProfileFieldProps {
 /** A name that others see; without one they see a default, which never stands in the field. */
 export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps) {
   const { refresh } = useLibraries()
-  const [text, setText] = useState(value)
+  /** Null: the name as it is, which may come from another of the person's computers meanwhile. */
+  const [typed, setTyped] = useState<string | null>(null)
   const [isSaved, setSaved] = useState(false)
+  const text = typed ?? value
 
   async function save() {
     if (text === value) return
@@ -29,7 +31,8 @@ export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps
       return // it just doesn't say that it is saved
     }
     setSaved(true)
-    refresh().catch(() => {}) // the next one catches up
+    const follow = () => setTyped((latest) => (latest === text ? null : latest))
+    refresh().then(follow, () => {}) // the next one catches up
   }
 
   const note = [!value && !text && unsetNote, isSaved && 'Saved.'].filter(Boolean).join(' ')
@@ -45,7 +48,7 @@ export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps
           autoComplete="off"
           spellCheck={false}
           onChange={(event) => {
-            setText(event.target.value)
+            setTyped(event.target.value)
             setSaved(false)
           }}
           onBlur={save}
