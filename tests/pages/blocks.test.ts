@@ -252,8 +252,10 @@ test('the keys go to the text that the person is writing', async (t) => {
   // A comment isn't lost to the key that closes its dialog, and the dialog keeps the shortcuts.
   await button(page, 'Add comment').click()
   await keyboard.type('Half a')
-  await keyboard.press('Escape')
+  await keyboard.down('Escape')
   await page.getByText('Discard your comment?').waitFor()
+  await keyboard.down('Escape') // as it comes from a key that is held
+  await keyboard.up('Escape')
   await keyboard.press('Enter')
   const consumed = await noteConsumedKeys(page)
   for (const key of ['Control+n', 'Control+a', 'End']) await keyboard.press(key)

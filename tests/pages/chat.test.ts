@@ -49,7 +49,13 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   const card = page.getByRole('group', { name: 'Allow this change to your library?' })
   await card.getByText('Create block "Editor"').waitFor()
   await page.getByText("Allow or Don't allow the change.").waitFor()
-  await card.getByRole('button', { name: 'Allow', exact: true }).click()
+  const allow = card.getByRole('button', { name: 'Allow', exact: true })
+  // The second half of a double click on a card that stood here before.
+  await allow.hover()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  assert.ok(await allow.isEnabled())
+  await allow.click()
   await page.getByText('Created block "Editor"').waitFor()
   const { body } = await backEnd.request<ListedBlock[]>('renderer', 'GET', '/blocks')
   assert.deepEqual(

@@ -38,6 +38,15 @@ test('a document from its first word to the list', async (t) => {
   await field(page, 'Markdown').fill(' \n')
   assert.ok(await button(page, 'Apply').isDisabled())
 
+  // A file isn't taken; the browser would open it in a window of its own.
+  const isRefused = await field(page, 'Markdown').evaluate((element) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['# Notes'], 'notes.md'))
+    const event = new DragEvent('dragover', { dataTransfer, bubbles: true, cancelable: true })
+    return !element.dispatchEvent(event)
+  })
+  assert.ok(isRefused)
+
   await field(page, 'Markdown').fill('# Returns\n\nWithin {{days}} days. \n')
   await keyboard.press('Control+s')
   const problem = page.getByText('Give this document a name to save it.')

@@ -86,8 +86,11 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
 
   // As long as nobody has touched it, the form shows what an AI app changes.
   const { body } = await backEnd.request<ListedVariable[]>('renderer', 'GET', '/variables')
-  await backEnd.request('mcp', 'PATCH', `/variables/${body[0]!.id}`, { value: 'adults' })
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  async function changeByAiApp(value: string) {
+    await backEnd.request('mcp', 'PATCH', `/variables/${body[0]!.id}`, { value })
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  }
+  await changeByAiApp('adults')
   const value = page.getByRole('textbox', { name: 'Value' })
   const follows = async () => assert.equal(await value.inputValue(), 'adults')
   await t.waitFor(follows, { timeout: PATIENCE_MS })
@@ -95,6 +98,8 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
   // Escape leaves it, and asks first when that loses something.
   await value.focus()
   await keyboard.type('!')
+  await changeByAiApp('everybody')
+  await page.getByText(/^This variable was changed meanwhile/).waitFor()
   await keyboard.press('Escape')
   await goTo(page, 'Discard Changes')
   await keyboard.press('Enter')

@@ -53,6 +53,14 @@ test('what is asked of an unknown item', async (t) => {
   }
 })
 
+test('no AI app is set up while connected apps are off', async (t) => {
+  const { call } = await openTestApi(t)
+  updateSettings({ externalAccess: 'off' })
+  const { status, message } = await call('renderer', 'POST /mcp/clients/cursor/add')
+  assert.equal(status, 409)
+  assert.match(message ?? '', /^Connected apps are Off\./)
+})
+
 test('the window alone gets blocks by their ids, and what is new in a list', async (t) => {
   const api = await openTestApi(t)
   const names = async (client: 'renderer' | 'extension', query: string) => {

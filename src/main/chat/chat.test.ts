@@ -1,5 +1,6 @@
 // Needs a process of its own: a card may wait while other tests change the library.
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { type TestContext, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import {
@@ -222,6 +223,25 @@ test('stopping while a card waits changes nothing and keeps what was written', a
   assert.equal(await refusal(), 'Only the last reply in a chat can be tried again.')
 })
 
+test('a reply that is tried again doesn’t make its changes twice', async (t) => {
+  const stage = await openChat(t)
+  stage.server.play({ says: [createEditor] }, { says: ['Saved, and'], ends: 'dropped' })
+  await send(stage, 'Save an editor role', decide(stage, 'allow'))
+  const [, broken] = (await open(stage)).messages
+  assert.equal(broken.status, 'failed')
+
+  stage.server.play({ says: [{ call: 'list_folders', input: {} }] }, 'It was saved.')
+  await send(stage, '', undefined, { path: `messages/${broken.id}/retry` })
+  const turns = stage.server.requests.at(-1)?.body.messages.slice(1, 4)
+  assert.match(turns[1].content, /^\[Done in Brindlewick: Created block "Editor" /)
+  assert.match(turns[2].content, /do not make them again/)
+  const { toolCalls } = (await open(stage)).messages[1]
+  assert.deepEqual(
+    toolCalls.map(({ name }) => name),
+    ['create_block', 'list_folders'],
+  )
+})
+
 test('stopping ends a change of many items where it is', async (t) => {
   const stage = await openChat(t)
   const ids = Array.from({ length: 100 }, () => createBlock(NEW_BLOCK).id)
@@ -385,6 +405,14 @@ test('a chat is named after its first message', async (t) => {
   await send(stage, 'Plan a trip')
   await send(stage, 'Shorter')
   assert.equal((await open(stage)).title, 'Plan a trip')
+
+  const { body: other } = await stage.api.call<ChatSummary>('renderer', 'POST /chats', CHAT)
+  const ran = {
+    content: '### TASK ###\nAnswer Jonas.\n\n### ROLE: Us ###\nWe',
+    promptId: randomUUID(),
+  }
+  await stage.api.call('renderer', `POST /chats/${other.id}/messages`, ran)
+  assert.equal((await open({ ...stage, chat: other })).title, 'Answer Jonas. We')
 })
 
 test('a model that refuses tools is asked once more without them', async (t) => {

@@ -35,7 +35,7 @@ export function addUserMessage(
     const chat = db.prepare('SELECT title FROM chat_conversations WHERE id = ?').get(chatId)
     if (readableText(chat?.title as string | undefined) === '') {
       db.prepare('UPDATE chat_conversations SET title = ? WHERE id = ?').run(
-        encryptString(deriveChatTitle(content)),
+        encryptString(deriveChatTitle(promptId ? withoutHeaders(content) : content)),
         chatId,
       )
     }
@@ -55,11 +55,12 @@ export function addAssistantMessage(
   )
 }
 
-/** Empties a reply to write it again in its place. Null when it was deleted. */
+/** Empties a reply, but for what stays done, to write it again. Null when it was deleted. */
 export function restartAssistantMessage(
   id: string,
   provider: AiProviderId,
   model: string,
+  done: readonly ChatToolCall[],
 ): ChatMessage | null {
   return changeReply(id, {
     provider,
@@ -67,7 +68,7 @@ export function restartAssistantMessage(
     content: encryptString(''),
     status: 'stopped',
     error: null,
-    tool_calls: null,
+    tool_calls: storedToolCalls(done),
   })
 }
 
@@ -78,8 +79,17 @@ export function finishAssistantMessage(id: string, reply: FinishedReply): ChatMe
     content: encryptString(content),
     status,
     error: encryptNullable(error),
-    tool_calls: toolCalls.length > 0 ? encryptString(JSON.stringify(toolCalls)) : null,
+    tool_calls: storedToolCalls(toolCalls),
   })
+}
+
+function storedToolCalls(calls: readonly ChatToolCall[]): string | null {
+  return calls.length > 0 ? encryptString(JSON.stringify(calls)) : null
+}
+
+/** A prompt's text without the lines over its blocks, such as "### TASK ###": all begin alike. */
+function withoutHeaders(text: string): string {
+  return text.replace(/^(\S+) .+ \1$/gm, '').trim() || text
 }
 
 /** The beginning of a message, cut at a word. */

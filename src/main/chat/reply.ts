@@ -3,10 +3,11 @@
  * a reply always ends as a stored one: complete, stopped or failed.
  */
 import type { Answering } from '../../shared/ai/assistEvents.ts'
-import type { ChatMessage, ChatReply, ChatSummary } from '../../shared/chat/chats.ts'
+import type { ChatMessage, ChatReply, ChatSummary, ChatToolCall } from '../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import type { SentMessage } from '../../shared/chat/requests/turns.ts'
 import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
+import { changesMade } from '../../shared/chat/words/toolCalls.ts'
 import { AppError } from '../../shared/errors.ts'
 import type { ChatSendInput } from '../../shared/schemas/chats.ts'
 import type { Listener } from '../ai/listener.ts'
@@ -25,6 +26,9 @@ import {
 import { prepareReply } from './prepare.ts'
 import { ReplyWriter } from './ReplyWriter.ts'
 import { asOnlyReply } from './running.ts'
+
+const GO_ON =
+  'Your answer broke off there. The changes listed in it are made: do not make them again, and finish what is left.'
 
 type ReplyMessages = { userMessage: ChatMessage; reply: ChatMessage }
 
@@ -65,14 +69,25 @@ export function retryReply(
     if (message.status === 'complete') {
       throw new AppError(409, 'This reply finished, so there is nothing to try again.')
     }
-    const history = messages.slice(0, index)
-    const userMessage = history.findLast(({ role }) => role === 'user')
+    const before = messages.slice(0, index)
+    const userMessage = before.findLast(({ role }) => role === 'user')
     if (!userMessage) throw new AppError(409, 'There is no message for this reply to answer.')
+    const made = changesMade(message.toolCalls)
+    const history = [...before, ...turnsAbout(made)]
     return sendChatReply(listener, requireChat(chatId), history, api, ({ provider, model }) => ({
       userMessage,
-      reply: restartAssistantMessage(messageId, provider, model) ?? message,
+      reply: restartAssistantMessage(messageId, provider, model, made) ?? message,
     }))
   })
+}
+
+/** A model that doesn't know what it has changed would do it a second time. */
+function turnsAbout(made: ChatToolCall[]): SentMessage[] {
+  if (made.length === 0) return []
+  return [
+    { role: 'assistant', content: '', status: 'stopped', toolCalls: made },
+    { role: 'user', content: GO_ON, status: 'complete' },
+  ]
 }
 
 export function requireChat(id: string): ChatSummary {
@@ -104,6 +119,9 @@ async function sendChatReply(
     durationMs: 0,
   })
   listener.send({ type: 'start', messageId: reply.id, userMessageId: userMessage.id, ...answering })
+  for (const [index, call] of reply.toolCalls.entries()) {
+    listener.send({ type: 'tool', callId: `before-${index}`, name: call.name, call })
+  }
 
   const { stopped, usage, failure } = await outcomeOf(writer)
   const durationMs = Math.round(performance.now() - startedAt)
@@ -112,7 +130,7 @@ async function sendChatReply(
     content: writer.text,
     status: failure ? 'failed' : stopped ? 'stopped' : 'complete',
     error: errorMessage,
-    toolCalls: writer.calls,
+    toolCalls: [...reply.toolCalls, ...writer.calls],
   })
   const counts = writer.countsWith(usage) ?? NO_COUNTS
   const ended = failure ? { failed: true, errorMessage } : { answered: true }

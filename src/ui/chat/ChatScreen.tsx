@@ -94,7 +94,10 @@ export function ChatScreen() {
     ? {
         label: 'Run in chat',
         hint: 'Sends the prompt to the chat now.',
-        run: (text: string, entry: ArtifactEntry) => session.send(text, entry.id),
+        async run(text: string, entry: ArtifactEntry) {
+          await session.send(text, entry.id)
+          focusMessageBox()
+        },
       }
     : null
 

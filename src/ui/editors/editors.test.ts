@@ -109,6 +109,10 @@ test('variables are offered behind "{{"', async (t) => {
   await isSpoken('{{customer city}}')
   await page.keyboard.press('Enter')
   assert.equal(await storedText(page), 'Dear {{customer city}}')
+  await page.keyboard.press('Control+z')
+  assert.equal(await storedText(page), 'Dear {{CU')
+  await page.keyboard.press('Control+y')
+  assert.equal(await storedText(page), 'Dear {{customer city}}')
 
   await page.keyboard.type(' and {{com')
   await offered.waitFor()

@@ -31,7 +31,9 @@ export const LineKeys = Extension.create({
         run(outdentCode) ||
         (listLevel(editor.state.selection) > 1 && editor.commands.liftListItem('listItem')),
       Backspace: () => run(joinWithListAbove),
+      'Mod-Backspace': () => run(joinWithListAbove),
       Delete: () => run(joinWithTextBelow),
+      'Mod-Delete': () => run(joinWithTextBelow),
     }
   },
 })

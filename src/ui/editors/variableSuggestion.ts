@@ -1,4 +1,5 @@
 import { type Editor, Extension } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
 
 const MOST_SUGGESTIONS = 8
@@ -60,7 +61,8 @@ function suggestionPlugin(
     // Right behind the braces, "!" would begin a comment.
     const token = name.startsWith('!') ? `{{ ${name}}}` : `{{${name}}}`
     const { tr, selection } = editor.state
-    editor.view.dispatch(tr.insertText(token, query.start, selection.from).scrollIntoView())
+    tr.insertText(token, query.start, selection.from).scrollIntoView()
+    editor.view.dispatch(closeHistory(tr)) // undone without what was typed before
     editor.view.focus()
   }
 

@@ -49,6 +49,9 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
     } else if (event.key === 'Enter' || event.key === ',') {
       event.preventDefault()
       commit(suggestions[current] ?? typed)
+    } else if (event.key === 'Escape' && typed !== '') {
+      event.preventDefault()
+      type('')
     } else if (event.key === 'Backspace' && typed === '' && value.length > 0) {
       onChange(value.slice(0, -1))
     } else if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && suggestions.length > 0) {

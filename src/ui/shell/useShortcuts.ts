@@ -64,6 +64,7 @@ export function useShortcuts() {
       if (screen.id !== currentScreen) focusedLink()?.blur()
       handleNavigate(screen.id)
     } else if (id === 'cancelEdit') {
+      if (event.repeat) return // it was held to close something else
       // It keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
       // other shortcuts work.
       const isAnswered = callScreen(currentScreen, 'cancelEdit')

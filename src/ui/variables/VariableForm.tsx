@@ -10,6 +10,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
+import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
 import { useDraft } from '../items/form/useDraft.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { VariableFields } from './VariableFields.tsx'
@@ -42,8 +43,9 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   // It is saved as soon as the back end answers; the list may only follow later.
   const [saved, setSaved] = useState(variable)
   const stored = saved && variable && saved.updatedAt > variable.updatedAt ? saved : variable
+  const isOvertaken = saved !== null && stored !== null && stored.updatedAt > saved.updatedAt
   // Nobody has touched it: it goes on with what an AI app or another computer has made of it.
-  if (saved && stored && stored.updatedAt > saved.updatedAt && !differsFromVariable(draft, saved)) {
+  if (isOvertaken && !differsFromVariable(draft, saved)) {
     setSaved(stored)
     change(variableDraftOf(stored))
   }
@@ -79,6 +81,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
         {variable ? 'Edit variable' : 'New variable'}
       </h2>
       <FieldError className="px-4 pb-1.5">{problem}</FieldError>
+      {isOvertaken && hasEdits && !saving && <ReplacesNote what="variable" className="mx-4 mb-3" />}
       {variable?.unreadable && (
         <Message kind="problem" className="mx-4 mb-3">
           This variable’s value is damaged and can’t be read. Delete the variable and create it

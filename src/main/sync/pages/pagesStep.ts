@@ -35,13 +35,16 @@ export const pagesStep: PassStep = async (ctx, notes) => {
 
   const view = listView(ctx, me)
   const tags = cachedTags(ctx.libraryId)
+  const isNew = ctx.row.seq === 0
   const hasOwnLines = await takeBackLines(ctx, view, files, notes)
   const mayWrite = hasOwnLines && (await selfCheck(ctx, files, tags, notes))
   // While the folder can't be written to, changes wait in the outbox.
   const canWrite = mayWrite && ctx.writable
   const isPersonal = isPersonalLibrary(ctx.libraryId)
+  // Copies of what lies in the folder from the same pack never leave this computer: one that has taken
+  // its own lines back knows enough, any other reads first.
+  if (isPersonal && isNew && ctx.row.seq > 0) mergePackCopies(getDb())
   const isAlone = activeDeviceIds(view.head).length === 1
-  // It reads first: copies of what the others have from the same pack then never leave it.
   const isJoining = isPersonal && !isAlone && ctx.row.seq === 0 && !ctx.row.stopped
   if (canWrite) {
     const missed = await queueFirstChanges(ctx, view)

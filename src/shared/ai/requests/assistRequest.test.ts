@@ -163,5 +163,7 @@ test('a request for the local model leaves out its examples until it fits', () =
   assert.deepEqual(fit(withoutOwn - 1), [0, 'ownExamples', 'workedExample'])
   assert.deepEqual(fit(least), [0, 'ownExamples', 'workedExample'])
   assert.equal(fit(least - 1), null)
+  const none = { ...options, ownExamples: [] }
+  assert.deepEqual(fitAssistRequest(set, none, least)?.dropped, ['workedExample'])
   assert.deepEqual(fitAssistRequest(set, { ...options, provider: 'xai' }, 1)?.dropped, [])
 })

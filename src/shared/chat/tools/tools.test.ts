@@ -164,8 +164,9 @@ test('what a prompt still needs is asked for in sentences', () => {
     needsInputMessage([
       variable('who'),
       variable('tone', { hasDefault: true, default: 'x', choices: ['x'], choicesOnly: true }),
+      variable('team', { choices: ['y'], choicesOnly: false }),
     ]),
-    'This prompt asks for some values each time it is used. Ask the user for: "who". "tone" has a default (see `default`): confirm with the user or replace. "tone" must be one of the values in `choices`: offer those to the user. Then call resolve_prompt again with the same id and `values` (variable name to text), or `useDefaults: true` to accept the defaults.',
+    'This prompt asks for some values each time it is used. Ask the user for: "who", "team". "tone" has a default (see `default`): confirm with the user or replace. "tone" must be one of the values in `choices`: offer those to the user. "team" has suggested values in `choices`: offer them, though the user may give another value. Then call resolve_prompt again with the same id and `values` (variable name to text), or `useDefaults: true` to accept the defaults.',
   )
 })
 

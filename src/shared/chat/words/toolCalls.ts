@@ -27,6 +27,11 @@ export function declinedToolCall(name: string, request: ApprovalRequest): ChatTo
   return { name, label, ok: false, error: null, item: null, declined: true }
 }
 
+/** Those that changed the library. */
+export function changesMade(calls: readonly ChatToolCall[]): ChatToolCall[] {
+  return calls.filter(({ ok, name }) => ok && chatToolInfo(name)?.ask)
+}
+
 /** Tells the model in later turns what its calls did; empty when they did nothing. */
 export function toolCallsNote(calls: readonly ChatToolCall[]): string {
   const lines = calls

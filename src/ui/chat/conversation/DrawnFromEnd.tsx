@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 
-const DRAWN_AT_ONCE = 40
+const DRAWN_AT_ONCE = 12
 /** So far above what is in sight, earlier ones are drawn already. */
 const AHEAD_PX = 1500
 

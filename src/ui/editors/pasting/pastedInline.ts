@@ -35,7 +35,7 @@ export function addInline(inline: InlineText, node: Node, marks = 0): void {
 /** Whether the spaces and line breaks in an element's source are those that a person sees. */
 function keepsSpaces(element: Element | null): boolean {
   const styled = element?.closest<HTMLElement>('[style*="white-space"]')
-  return styled?.style.whiteSpace.startsWith('pre') ?? false
+  return styled?.style.getPropertyValue('white-space-collapse').startsWith('preserve') ?? false
 }
 
 function endLine(inline: InlineText) {

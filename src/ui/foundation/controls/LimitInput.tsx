@@ -94,6 +94,10 @@ export function LimitInput({
       onBlur={(event: FocusEvent<HTMLInputElement>) => typed && finish(event.target.value)}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         if (event.key === 'Enter') event.currentTarget.blur()
+        else if (event.key === 'Escape' && typed) {
+          event.preventDefault() // what was typed is taken back, and the field keeps the focus
+          setTyped(null)
+        }
       }}
       // Who scrolls the page over it must not change the number.
       onWheel={(event) => event.currentTarget.blur()}

@@ -21,7 +21,7 @@ export function useOpenLayer(isOpen: boolean, onEscape?: () => void, offers = fa
     if (!onEscape || event.key !== 'Escape' || isComposing(event) || !isTopLayer(layer)) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    onEscape()
+    if (!event.repeat) onEscape() // held down, it closes one thing and not all
   })
 
   // Once for as long as it is open: the register knows the layers by their order.

@@ -1,7 +1,8 @@
 import { Message } from '../../foundation/controls/Message.tsx'
 
 interface ReplacesNoteProps {
-  what?: 'text' | 'prompt'
+  /** A variable has no versions. */
+  what?: 'text' | 'prompt' | 'variable'
   className?: string
 }
 
@@ -9,8 +10,8 @@ interface ReplacesNoteProps {
 export function ReplacesNote({ what = 'text', className }: ReplacesNoteProps) {
   return (
     <Message kind="warning" className={className}>
-      This {what} was changed meanwhile. Saving puts yours in its place; the other one stays in the
-      version history.
+      This {what} was changed meanwhile. Saving puts yours in its place
+      {what !== 'variable' && '; the other one stays in the version history'}.
     </Message>
   )
 }

@@ -21,9 +21,6 @@ import { RowActions } from './RowActions.tsx'
 import { RowName } from './RowName.tsx'
 import { Tile, TileCheckbox } from './Tile.tsx'
 
-/** Of tiles with a text, a page has many more than the window shows. */
-const LAID_OUT_IN_SIGHT = '[contain-intrinsic-block-size:auto_9.5rem] [content-visibility:auto]'
-
 interface ArtifactCardProps extends EntryViewProps, Omit<ComponentProps<'div'>, 'children'> {
   /** Of its name, as a heading. */
   level: 2 | 3
@@ -53,7 +50,7 @@ export function ArtifactCard({
       rowKey={entryKey(entry)}
       name={entry.name}
       title={entryTooltipText(entry, folders, { showFavoriteRating, showTags, showVersionCount })}
-      className={cn('flex-col gap-2 p-3.5', body && LAID_OUT_IN_SIGHT, className)}
+      className={cn('flex-col gap-2 p-3.5', className)}
       {...props}
     >
       <div className="flex h-5 items-center gap-2">

@@ -10,6 +10,7 @@ import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
 import { Input } from '../../../foundation/controls/Input.tsx'
 import { focusBefore } from '../../../foundation/controls/keepFocus.ts'
+import { isComposing } from '../../../foundation/controls/openLayers.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 
 const { blockHeaderMarker: DEFAULT_MARKER } = DEFAULT_BLOCK_FORMAT
@@ -67,6 +68,10 @@ export function HeaderMarkerEditor({ inputId }: { inputId: string }) {
           }}
           onKeyDown={(event) => {
             if (event.key === 'Enter') event.currentTarget.blur()
+            else if (event.key === 'Escape' && typed && !isComposing(event.nativeEvent)) {
+              event.preventDefault() // what was typed is taken back, and the field keeps the focus
+              setTyped(null)
+            }
           }}
           className="h-8 w-40 font-mono"
         />

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Input } from '../../../foundation/controls/Input.tsx'
+import { isComposing } from '../../../foundation/controls/openLayers.ts'
 import type { SettingId } from '../../../foundation/settings/panes.ts'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
@@ -54,6 +55,10 @@ export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps
           onBlur={save}
           onKeyDown={(event) => {
             if (event.key === 'Enter') event.currentTarget.blur()
+            else if (event.key === 'Escape' && typed !== null && !isComposing(event.nativeEvent)) {
+              event.preventDefault() // what was typed is taken back, and the field keeps the focus
+              setTyped(null)
+            }
           }}
           className="h-8 w-52"
         />

@@ -15,6 +15,9 @@ export interface ProviderSetup {
 
 export type ProviderFormState = ReturnType<typeof useProviderSetup>
 
+/** Else a person would take the key they have just pasted for the wrong one. */
+const TRIED_SAVED = 'This tried what is saved. Save your changes, then test again.'
+
 const keyOf = (models: readonly string[]) => models.join('\n')
 
 /** What the person types to set up a provider, and the steps that save and try it. */
@@ -121,7 +124,8 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
     test: () =>
       act('test', test, (error) => {
         const reason = problemSentence(error, 'The connection test failed.')
-        return tested ? `Testing ${tested} failed. ${reason}` : reason
+        const told = tested ? `Testing ${tested} failed. ${reason}` : reason
+        return keyChanged || addressChanged ? `${told} ${TRIED_SAVED}` : told
       }),
   }
 }
