@@ -97,7 +97,8 @@ export type UpdateState =
   | { status: 'off' | 'idle' | 'checking' | 'up-to-date' }
   | { status: 'available'; version: string }
   | { status: 'downloading'; version: string; percent: number }
-  | { status: 'ready'; version: string; installsOnClose: boolean }
+  /** `problem`: it couldn't be installed last time. */
+  | { status: 'ready'; version: string; installsOnClose: boolean; problem?: string }
   | { status: 'error'; message: string }
 
 declare global {

@@ -17,8 +17,8 @@ export interface WebViewListener {
   onAddress(url: string): void
   onLoading(loading: boolean): void
   onLooks(looks: { title: string; icon: string }): void
-  /** The page could not be loaded, or stopped working. */
-  onFailure(kind: 'load' | 'crash'): void
+  /** The page could not be loaded, or stopped working; null once one is there again. */
+  onFailure(kind: 'load' | 'crash' | null): void
   /** A page wants an address to open in a tab of its own. */
   onOpenTab(url: string): void
   /** A page wants a window of its own: show the view, and close it when the person does. */
@@ -146,8 +146,12 @@ export class WebView {
     const on = <E extends keyof FrameEvents>(name: E, react: (event: FrameEvents[E]) => void) => {
       frame.addEventListener(name, react as unknown as EventListener)
     }
+    /** What comes next is the browser's own page about a failure, which it reloads by itself. */
+    let hasFailed = false
     on('loadstart', ({ isTopLevel }) => {
-      if (isTopLevel) listener.onLoading(true)
+      if (!isTopLevel) return
+      hasFailed = false
+      listener.onLoading(true)
     })
     on('loadstop', () => listener.onLoading(false))
     let site = ''
@@ -155,9 +159,12 @@ export class WebView {
       if (!isTopLevel || url.startsWith('about:blank#')) return
       site = hostLabel(url)
       listener.onAddress(url)
+      if (!hasFailed) listener.onFailure(null)
     })
     on('loadabort', ({ isTopLevel, code }) => {
-      if (isTopLevel && code !== ERR_ABORTED) listener.onFailure('load')
+      if (!isTopLevel || code === ERR_ABORTED) return
+      hasFailed = true
+      listener.onFailure('load')
     })
     on('exit', () => listener.onFailure('crash'))
     on('close', () => listener.onClosed())

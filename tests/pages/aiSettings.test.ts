@@ -26,6 +26,10 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   await page.getByText('Connected. second replied: "OK"').waitFor()
   await page.getByRole('button', { name: 'Test connection' }).click()
   await page.getByText('Testing second failed.').waitFor()
+  await page.getByLabel('API key').fill('new')
+  await page.getByRole('button', { name: 'Test connection' }).click()
+  await page.getByText("Your changes aren't saved, so they weren't tested. Connected.").waitFor()
+  await page.getByLabel('API key').fill('')
 
   // The picker makes the chosen model the provider's first, and the form follows.
   await page.getByRole('button', { name: 'Default AI provider' }).click()

@@ -68,6 +68,8 @@ test('App Lock goes on only with a kit that is kept, and the kit opens it again'
   await press('Enable')
   const kit = await saveKit(app)
   await page.getByText('Password set').waitFor()
+  const warning = page.getByText('There is no recovery kit for this password')
+  assert.equal(await warning.count(), 0)
 
   await press('Lock now')
   await press('Forgot password?')
@@ -78,6 +80,12 @@ test('App Lock goes on only with a kit that is kept, and the kit opens it again'
   await press('Lock now')
   await page.getByLabel('App Lock password').fill('wxyz')
   await press('Unlock')
+
+  // As with a password from before there were kits.
+  const noKeys = { exists: false, needsKitConfirmation: false, firstNeed: null }
+  await page.route('**/identity', (route) => route.fulfill({ json: noKeys }))
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await warning.waitFor()
   await press('Disable')
   await page.getByLabel('Current password').fill('wxyz')
   await press('Disable')

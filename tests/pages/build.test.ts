@@ -305,6 +305,24 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await asks(page).waitFor()
 })
 
+test('a library block edited on the canvas keeps what others write in it', async (t) => {
+  const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'Tone') })
+  const stored = async () => (await backEnd.request<Block[]>('renderer', 'GET', '/blocks')).body[0]!
+  const { id } = await stored()
+  await button(page, 'Build').click()
+  await offer(page, 'Tone').dblclick()
+  await card(page, 'Tone').getByRole('button', { name: 'Edit block' }).click()
+  await page.getByRole('dialog').getByRole('textbox', { name: 'Name' }).fill('Voice')
+  await backEnd.request('mcp', 'PATCH', `/blocks/${id}`, { content: 'Be calm.' })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByRole('dialog').getByText('Be calm.').waitFor()
+  await backEnd.request('mcp', 'PATCH', `/blocks/${id}`, { tags: ['calm'] })
+  await button(page, 'Save block').click()
+  await offer(page, 'Voice').waitFor()
+  const { name, content, tags } = await stored()
+  assert.deepEqual([name, content, tags], ['Voice', 'Be calm.', ['calm']])
+})
+
 test('a composition is written as code', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: (backEnd) => addBlocks(backEnd, 'Tone') })
   await button(page, 'Build').click()

@@ -63,6 +63,8 @@ test('a chat changes the library with the person’s word, and goes on in the ba
     ['Editor'],
   )
 
+  await page.getByRole('list', { name: 'Chats' }).getByText('Save an editor role').waitFor()
+
   // The reply arrives while another screen is shown.
   await page.getByRole('button', { name: 'Blocks', exact: true }).click()
   await page.getByRole('button', { name: 'Editor' }).first().waitFor()
@@ -70,7 +72,6 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   await page.getByText('Saved for you.').waitFor()
   await button(page, 'Send').waitFor()
-  await page.getByRole('list', { name: 'Chats' }).getByText('Save an editor role').waitFor()
 
   // By keyboard alone: the focus goes on at the chat, and beside the list once it has gone.
   const focused = (name: string) => button(page, name).and(page.locator(':focus')).waitFor()

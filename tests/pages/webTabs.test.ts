@@ -86,6 +86,20 @@ test('keys never go to a page out of sight', async (t) => {
   assert.equal(pages[0]!.isClosed(), false)
 })
 
+test('a site that can’t be reached is told until it can', async (t) => {
+  const site = await startSite(t, { '/': '<title>Up</title>' })
+  const { window } = await openTabs(t, `${site}/`)
+  const isTold = `document.body.textContent.includes("This page couldn't open.")`
+  await window.evaluate(`window.page = document.querySelector('controlledframe'); window.ends = 0
+    page.addEventListener('loadstop', () => { ends += 1 })
+    page.src = 'http://127.0.0.1:1/'`)
+  // The browser soon tries again by itself, in vain.
+  await until(window, 'ends === 2')
+  assert.equal(await window.evaluate(isTold), true)
+  await window.evaluate(`page.src = '${site}/'`)
+  await until(window, `!${isTold}`)
+})
+
 test('a site logs in by a window of its own, which tells where it belongs', async (t) => {
   const site = await startSite(t, {
     '/': `<title>Shop</title><body onclick="open('/login', '', 'width=400')" style="height: 90vh">`,

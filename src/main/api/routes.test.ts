@@ -53,6 +53,27 @@ test('what is asked of an unknown item', async (t) => {
   }
 })
 
+test('what is deleted is gone, and nothing else', async (t) => {
+  const api = await openTestApi(t)
+  const { id } = await create<Block>(api, '/blocks', BLOCK)
+  const output = { content: 'Done', aiTool: 'Chat', aiModel: 'm' }
+  for (const [list, path, body] of [
+    [`/blocks/${id}/notes`, '/notes', { content: 'A note' }],
+    [`/blocks/${id}/expected-outputs`, '/expected-outputs', output],
+    ['/variables', '/variables', { name: 'who', value: 'Ana' }],
+    ['/folders', '/folders', { name: 'Work', parentId: null }],
+    ['/prompts', '/prompts', PROMPT],
+    ['/blocks', '/blocks', BLOCK],
+  ] as const) {
+    const ids = async () =>
+      (await api.call<{ id: string }[]>('renderer', `GET ${list}`)).body.map((item) => item.id)
+    const item = await create<{ id: string }>(api, list, body)
+    const kept = (await ids()).filter((each) => each !== item.id)
+    assert.equal((await api.call('renderer', `DELETE ${path}/${item.id}`)).status, 204)
+    assert.deepEqual(await ids(), kept, path)
+  }
+})
+
 test('no AI app is set up while connected apps are off', async (t) => {
   const { call } = await openTestApi(t)
   updateSettings({ externalAccess: 'off' })

@@ -295,6 +295,20 @@ test('a chat has one reply at a time, and the next message waits for a stopped o
   )
 })
 
+test('a long chat with a provider goes on without its beginning', async (t) => {
+  const stage = await openChat(t)
+  const { aiInstructions } = getSettings()
+  const limits = { cloudContextTokens: 20_000, cloudReplyTokens: 2000 }
+  const chatLimits = { ...aiInstructions.chatLimits, ...limits }
+  updateSettings({ aiInstructions: { ...aiInstructions, chatLimits } })
+  for (const name of ['One', 'Two', 'Three', 'Four', 'Five']) {
+    const events = await send(stage, `${name} ${'long '.repeat(2400)}`)
+    assert.equal(events.at(-1)?.type, 'done')
+  }
+  const sent = JSON.stringify(stage.server.requests.at(-1)?.body.messages)
+  assert.ok(sent.includes('Five long') && !sent.includes('One long'))
+})
+
 test('the local model folds the beginning of a long chat into a summary, and goes on with it', async (t) => {
   const api = await openTestApi(t)
   const server = await startModelServer()
@@ -494,7 +508,8 @@ test('what can’t be answered is refused before anything is stored', async (t) 
   }
   await setUpTestProviders(t)
   const { aiInstructions } = getSettings()
-  const chatLimits = { ...aiInstructions.chatLimits, cloudContextTokens: 20_000 }
+  const limits = { cloudContextTokens: 20_000, cloudReplyTokens: 2000 }
+  const chatLimits = { ...aiInstructions.chatLimits, ...limits }
   updateSettings({ aiInstructions: { ...aiInstructions, chatLimits } })
   assert.partialDeepStrictEqual(
     await call(`POST /chats/${chat.id}/messages`, { content: 'long '.repeat(19_000) }),

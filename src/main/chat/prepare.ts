@@ -40,7 +40,12 @@ export type PreparedReply = Pick<ChatSummary, 'provider' | 'model'> & {
   summary: ChatSummaryStep | null
 }
 
-export function prepareReply(chat: ChatSummary, history: readonly SentMessage[]): PreparedReply {
+/** `unfinished` is what the model has to know of its last try; the person said none of it. */
+export function prepareReply(
+  chat: ChatSummary,
+  history: readonly SentMessage[],
+  unfinished: readonly SentMessage[] = [],
+): PreparedReply {
   if (!AI_PROVIDER_IDS.some(isProviderSetUp)) {
     throw new AppError(
       400,
@@ -56,7 +61,7 @@ export function prepareReply(chat: ChatSummary, history: readonly SentMessage[])
   const earlier = isLocal ? getEarlierSummary(chatId) : null
   const after = messagesAfterSummary(history, earlier?.throughMessageId ?? null)
   const summary = after.covered && earlier ? earlier.text : null
-  const turns = chatTurnsWithSources(after.messages)
+  const turns = chatTurnsWithSources([...after.messages, ...unfinished])
   const skill = chatSkillText(set, skillId, provider)
 
   const fit = (extras: ChatFitExtras) => {

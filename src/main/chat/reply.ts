@@ -23,7 +23,7 @@ import {
   listMessages,
   restartAssistantMessage,
 } from './messages.ts'
-import { prepareReply } from './prepare.ts'
+import { type PreparedReply, prepareReply } from './prepare.ts'
 import { ReplyWriter } from './ReplyWriter.ts'
 import { asOnlyReply } from './running.ts'
 
@@ -43,7 +43,8 @@ export function answerMessage(
   return asOnlyReply(chatId, listener.gone, () => {
     const message = { role: 'user', content, status: 'complete' } as const
     const history = [...listMessages(chatId), message]
-    return sendChatReply(listener, requireChat(chatId), history, api, ({ provider, model }) => ({
+    const prepared = prepareReply(requireChat(chatId), history)
+    return sendChatReply(listener, prepared, api, ({ provider, model }) => ({
       userMessage: addUserMessage(chatId, content, promptId),
       reply: addAssistantMessage(chatId, provider, model),
     }))
@@ -73,8 +74,8 @@ export function retryReply(
     const userMessage = before.findLast(({ role }) => role === 'user')
     if (!userMessage) throw new AppError(409, 'There is no message for this reply to answer.')
     const made = changesMade(message.toolCalls)
-    const history = [...before, ...turnsAbout(made)]
-    return sendChatReply(listener, requireChat(chatId), history, api, ({ provider, model }) => ({
+    const prepared = prepareReply(requireChat(chatId), before, turnsAbout(made))
+    return sendChatReply(listener, prepared, api, ({ provider, model }) => ({
       userMessage,
       reply: restartAssistantMessage(messageId, provider, model, made) ?? message,
     }))
@@ -98,13 +99,11 @@ export function requireChat(id: string): ChatSummary {
 
 async function sendChatReply(
   listener: Listener<ChatStreamEvent>,
-  chat: ChatSummary,
-  history: readonly SentMessage[],
+  prepared: PreparedReply,
   api: ApiRequest,
   begin: (answering: Answering) => ReplyMessages,
 ): Promise<ChatReply | null> {
   const startedAt = performance.now()
-  const prepared = prepareReply(chat, history)
   const writer = new ReplyWriter(prepared, listener, api)
   const { provider, model } = prepared
   const answering = { provider, model }
@@ -113,7 +112,7 @@ async function sendChatReply(
     ...answering,
     ...NO_COUNTS,
     target: 'chat',
-    itemId: chat.id,
+    itemId: prepared.chatId,
     outcome: 'pending',
     errorMessage: null,
     durationMs: 0,

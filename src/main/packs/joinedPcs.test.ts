@@ -2,10 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import { getFolders } from '../library/folders.ts'
+import { createNote, getAllNotes } from '../library/notes.ts'
 import { createPrompt, getPrompt, getPrompts } from '../library/prompts/prompts.ts'
 import { getRecentlyDeleted } from '../library/recentlyDeleted.ts'
 import { getVariables, updateVariable } from '../library/variables/variables.ts'
+import { getDb } from '../storage/database.ts'
 import { getSettings } from '../storage/settings.ts'
+import { mergePackCopies } from '../sync/changes/packCopies.ts'
+import { inHours, type Line, openTestPc, take, write } from '../sync/changes/testPcs.ts'
 import { connectLibrary } from '../sync/flows/connect.ts'
 import { restoreFromRecoveryKit } from '../sync/flows/restore.ts'
 import { openTestFolders } from '../sync/flows/testLibraries.ts'
@@ -29,9 +33,7 @@ test('what two computers have from the same pack is there once after joining the
   updateBlock(second[othersId]!, { content: 'Words of the second' })
   const name = getVariables().find(({ name }) => name === 'my name')!
   updateVariable(name.id, { value: 'Ana' })
-  const blockRefs = [{ blockId: second[usedId]!, includeName: true, includeType: true }]
-  const words = { name: 'Mine', description: '', tags: [] }
-  const mine = createPrompt({ ...words, saveMode: 'dynamic', blockRefs })
+  const mine = createPromptOf(second[usedId]!)
   await restoreFromRecoveryKit({ location: root, kit: { file, code } })
 
   const here = () => ({
@@ -56,3 +58,50 @@ test('what two computers have from the same pack is there once after joining the
   await restoreFromRecoveryKit({ location: root, kit: { file, code } })
   assert.deepEqual(here(), joined)
 })
+
+test('of a pack that two computers have added at a time, one copy stays, with all that belongs to either', async (t) => {
+  const begin = async (hours: number) => {
+    const turnTo = await openTestPc(t)
+    await addPack('legal')
+    for (const id of Object.values(getSettings().packItems.legal!.blocks)) createPromptOf(id)
+    return { turnTo, lines: write('local', inHours(hours)) }
+  }
+  const hear = (lines: readonly Line[]) => {
+    take('local', lines)
+    mergePackCopies(getDb())
+  }
+  const first = await begin(-3)
+  const second = await begin(-2)
+  // Each has only heard of the other's copies, and each one's settings are the newest to itself.
+  hear(first.lines)
+  let news = write('local', inHours(-1))
+  first.turnTo()
+  for (const { id } of getBlocks()) createNote('block', id, { content: 'Checked' })
+  await addPack('sales')
+  hear(second.lines)
+  for (const { turnTo } of [first, second, first, second, first]) {
+    turnTo()
+    const own = write('local')
+    hear(news)
+    news = [...own, ...write('local')]
+  }
+  for (const { turnTo } of [second, first]) {
+    turnTo()
+    const blocks = new Set(getBlocks().map(({ id }) => id))
+    const used = getPrompts().flatMap(({ blockRefs }) => blockRefs ?? [])
+    assert.equal(blocks.size, 13 + 14)
+    assert.deepEqual(
+      used.filter(({ blockId }) => !blocks.has(blockId)),
+      [],
+    )
+    const noted = new Set(getAllNotes('block').map(({ entityId }) => entityId))
+    assert.deepEqual([noted.size, noted.isSubsetOf(blocks)], [13, true])
+    const names = getVariables().map(({ name }) => name)
+    assert.equal(new Set(names).size, names.length)
+  }
+})
+
+function createPromptOf(blockId: string) {
+  const blockRefs = [{ blockId, includeName: true, includeType: true }]
+  return createPrompt({ name: 'Mine', description: '', tags: [], saveMode: 'dynamic', blockRefs })
+}

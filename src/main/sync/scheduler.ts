@@ -11,6 +11,7 @@ import { getLibrary } from '../storage/libraries.ts'
 import { syncedLibraryIds } from './answers/syncStatus.ts'
 import { waitingCount } from './changes/outbox.ts'
 import { finishResync } from './flows/folders.ts'
+import { finishSharingName } from './flows/memberActions.ts'
 import { retryFailedWatches, unwatchAll, watchedLibraries, watchFolder } from './folderWatchers.ts'
 import { librariesWithCollisions } from './pages/refusedLines.ts'
 import { type PassTally, takePassTally } from './pages/tally.ts'
@@ -134,6 +135,7 @@ async function runOne(libraryId: string) {
   try {
     const status = await syncLibrary(libraryId)
     await finishResync(libraryId)
+    await finishSharingName(libraryId)
     summary.lastOkAt = new Date().toISOString()
     const tally = takePassTally(libraryId)
     logPass(libraryId, status, tally, duration())

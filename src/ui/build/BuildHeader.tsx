@@ -94,7 +94,7 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
       />
       {/* In a narrow window, what belongs to saving goes up before it. */}
       <div className="hidden basis-full max-[1080px]:order-1 max-[1080px]:block" />
-      <div className="flex min-w-0 flex-1 items-center gap-3 max-[1080px]:order-1 max-[700px]:min-w-72">
+      <div className="flex min-w-0 flex-1 items-center gap-3 max-[1080px]:order-1 max-[700px]:basis-full">
         <Input
           autoFocus={asksForName}
           aria-label={nameLabel}

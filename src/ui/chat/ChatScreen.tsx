@@ -6,7 +6,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import {
   ResizableHandle,
   ResizablePanel,
-  ResizablePanelGroup,
+  StackingPanelGroup,
 } from '../foundation/controls/Resizable.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { Hint } from '../foundation/controls/Tooltip.tsx'
@@ -136,13 +136,10 @@ export function ChatScreen() {
           onClick={() => toggle('prompts', layout.shown.prompts)}
         />
       </ScreenHeader>
-      <div ref={area} className="min-h-0 flex-1">
+      {/* Stacked, each pane leaves a little of the next in sight. */}
+      <div ref={area} className="flex min-h-0 flex-1 [--stacked-pane:85%]">
         {width > 0 && (
-          <ResizablePanelGroup
-            autoSaveId="chat-panes"
-            panelIds={panelIds(layout.shown)}
-            className="h-full"
-          >
+          <StackingPanelGroup autoSaveId="chat-panes" panelIds={panelIds(layout.shown)}>
             {layout.shown.list && (
               <>
                 <ResizablePanel
@@ -201,7 +198,7 @@ export function ChatScreen() {
                 </ResizablePanel>
               </>
             )}
-          </ResizablePanelGroup>
+          </StackingPanelGroup>
         )}
       </div>
     </>

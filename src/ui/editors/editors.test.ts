@@ -180,9 +180,9 @@ for (const [what, html, plain, stored] of [
   ],
   [
     'lines of a message and of code beside its numbers',
-    '<p style="white-space:pre-wrap">Hi <img alt="😀" src="https://a.b/c.png">\n  Bo</p><p><span style="display:block">one</span><span style="display:block">two</span></p><table><tr><td>1</td><td style="white-space:pre">if a_b_:</td></tr><tr><td>2</td><td style="white-space:pre">  *x*</td></tr></table>',
+    '<p>If:<br>&nbsp; so</p><p style="white-space:pre-wrap">Hi <img alt="😀" src="https://a.b/c.png">\n  Bo</p><p><span style="display:block">one</span><span style="display:block">two</span></p><table><tr><td>1</td><td style="white-space:pre">if a_b_:</td></tr><tr><td>2</td><td style="white-space:pre">  *x*</td></tr></table>',
     '',
-    'Hi 😀\n  Bo\n\none\ntwo\n\n```\nif a_b_:\n  *x*\n```',
+    'If:\n  so\n\nHi 😀\n  Bo\n\none\ntwo\n\n```\nif a_b_:\n  *x*\n```',
   ],
   [
     'lines of code and of a mail',

@@ -1,11 +1,11 @@
-import { Archive, Boxes, FileText, Trash2 } from 'lucide-react'
-import type { EntityType } from '../../shared/items.ts'
+import { Archive, Boxes, FileText, Trash2, Variable } from 'lucide-react'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { isItemGone } from '../foundation/api/isItemGone.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
 import type { Icon } from '../foundation/Icon.ts'
+import type { ItemKind } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { type SearchTarget, useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
@@ -13,9 +13,15 @@ import { useAnswer } from '../foundation/useAnswer.ts'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 
 interface MissingItemProps {
-  kind: EntityType
+  kind: ItemKind
   id: string
   onClose: () => void
+}
+
+const ICONS: Readonly<Record<ItemKind, Icon>> = {
+  block: Boxes,
+  prompt: FileText,
+  variable: Variable,
 }
 
 /** What became of an item, and where it can be found now. */
@@ -31,12 +37,13 @@ interface Fate {
  * only doesn't have yet shows as soon as it does.
  */
 export function MissingItem({ kind, id, onClose }: MissingItemProps) {
-  const { reloadBlocks, reloadPrompts } = useAppData()
+  const { reloadBlocks, reloadPrompts, reloadVariables } = useAppData()
   const { openSearchTarget } = useNavigation()
   useScreenHandle({ cancelEdit: onClose })
   const { answer, problem, reload } = useAnswer(async () => {
     const fate = await findFate(kind, id)
-    if (!fate) await (kind === 'block' ? reloadBlocks() : reloadPrompts())
+    const reloads = { block: reloadBlocks, prompt: reloadPrompts, variable: reloadVariables }
+    if (!fate) await reloads[kind]()
     return fate
   }, [kind, id])
 
@@ -65,11 +72,17 @@ export function MissingItem({ kind, id, onClose }: MissingItemProps) {
         icon={<Icon aria-hidden />}
         title={title}
         action={
-          place && (
-            <Button variant="outline" size="sm" onClick={() => openSearchTarget(place.target)}>
-              {place.label}
+          <>
+            {place && (
+              <Button variant="outline" size="sm" onClick={() => openSearchTarget(place.target)}>
+                {place.label}
+              </Button>
+            )}
+            {/* In a narrow window, this stands in the place of the list. */}
+            <Button variant="ghost" size="sm" onClick={onClose}>
+              Close
             </Button>
-          )
+          </>
         }
       >
         {text}
@@ -79,8 +92,12 @@ export function MissingItem({ kind, id, onClose }: MissingItemProps) {
 }
 
 /** Null: it is in the library, where lists show it. */
-async function findFate(kind: EntityType, id: string): Promise<Fate | null> {
+async function findFate(kind: ItemKind, id: string): Promise<Fate | null> {
   try {
+    if (kind === 'variable') {
+      await apiClient.variables.get(id)
+      return null
+    }
     const item = await (kind === 'block' ? apiClient.blocks : apiClient.prompts).get(id)
     const { name, archivedAt } = item
     if (archivedAt) {
@@ -117,7 +134,7 @@ async function findFate(kind: EntityType, id: string): Promise<Fate | null> {
     }
   }
   return {
-    icon: kind === 'block' ? Boxes : FileText,
+    icon: ICONS[kind],
     title: `This ${kind} isn’t in your library`,
     text: 'It was deleted for good, or its library isn’t on this computer.',
   }

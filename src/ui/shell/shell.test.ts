@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { openApp } from '../../../tests/support/app.ts'
 import type { BackEnd } from '../../../tests/support/backEnd.ts'
-import type { Block } from '../../shared/items.ts'
+import type { Block, Variable } from '../../shared/items.ts'
 import type { NotificationItem } from '../../shared/schemas/notifications.ts'
 
 const link = (page: Page, name: string) =>
@@ -65,6 +65,9 @@ test('the person moves between screens, and back the way they came', async (t) =
   await page.getByRole('button', { name: 'Later' }).click()
   await tell.updateState({ status: 'ready', version: '9.0.0', installsOnClose: true })
   await page.getByRole('button', { name: 'Restart to update' }).waitFor()
+  const problem = 'Version 9.0.0 couldn’t be installed.'
+  await tell.updateState({ status: 'ready', version: '9.0.0', installsOnClose: true, problem })
+  await page.getByText(problem).waitFor()
 })
 
 test('a list follows an outside agent, and without news nothing is drawn', async (t) => {
@@ -96,6 +99,17 @@ test('a link says what became of an item that isn’t there any more', async (t)
   }
   await tell.deepLink({ kind: 'prompt', id: 'never-there' })
   await page.getByText('This prompt isn’t in your library').waitFor()
+
+  const variable = { name: 'audience', value: 'Children' }
+  const { body } = await backEnd.request<Variable>('renderer', 'POST', '/variables', variable)
+  await comeBack(page)
+  await link(page, 'Home').click()
+  await page.getByRole('combobox', { name: 'Search' }).fill('audience')
+  const found = page.getByRole('option', { name: 'audience' })
+  await found.waitFor()
+  await backEnd.request('renderer', 'DELETE', `/variables/${body.id}`)
+  await found.click()
+  await page.getByText('This variable isn’t in your library').waitFor()
 })
 
 test('links and notifications open their item, but never drop an edit unasked', async (t) => {

@@ -11,14 +11,13 @@ export function UpdateBanner({ guard }: { guard: (proceed: () => void) => void }
   const [dismissed, setDismissed] = useState('')
   const { state } = updates
   if (state.status !== 'ready' && state.status !== 'available') return null
+  const problem = state.status === 'ready' && state.problem
   const news = `${state.status} ${state.version}`
   if (news === dismissed) return null
 
   return (
     <div role="status" className="flex shrink-0 items-center gap-2 border-b bg-tint px-5 py-2">
-      <p className="mr-auto">
-        Brindlewick {state.version} {TEXTS[state.status]}
-      </p>
+      <p className="mr-auto">{problem || `Brindlewick ${state.version} ${TEXTS[state.status]}`}</p>
       <Button variant="ghost" size="sm" onClick={() => setDismissed(news)}>
         Later
       </Button>

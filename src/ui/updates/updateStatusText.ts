@@ -15,6 +15,7 @@ export function updateStatusText(state: UpdateState): string {
     case 'downloading':
       return `Downloading version ${state.version} (${Math.round(state.percent)}%)…`
     case 'ready':
+      if (state.problem) return state.problem
       return state.installsOnClose
         ? `Version ${state.version} is ready. It installs when you close Brindlewick, or restart now.`
         : `Version ${state.version} is ready. Restart Brindlewick to install it.`

@@ -88,6 +88,7 @@ export function VariablesScreen() {
         <ResizablePanel id="pane" defaultSize="35%" minSize={280}>
           <VariableDetailPane
             key={pane.paneKey}
+            openId={pane.selectedId}
             variable={variables.find(({ id }) => id === pane.selectedId) ?? null}
             creating={pane.creating}
             start={pane.start}

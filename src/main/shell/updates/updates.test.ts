@@ -64,23 +64,28 @@ async function openUpdates(t: TestContext) {
   t.after(stopServer)
 
   const states: UpdateState[] = []
-  const bridge = new BridgeHost()
+  let bridge: BridgeHost
   let restarts = 0
-  const updates = new Updates({
-    bridge,
-    getMainWindow: () => ({ push: (_channel, state) => states.push(state as UpdateState) }),
-    dataFolder,
-    currentVersion: '1.0.0',
-    source: {
-      feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
-      firstCheckMs: 1_000_000,
-      installFolder: folders.old,
-    },
-    restart: () => restarts++,
-  })
-  t.after(() => updates.stop())
+  const start = (currentVersion = '1.0.0') => {
+    bridge = new BridgeHost()
+    const updates = new Updates({
+      bridge,
+      getMainWindow: () => ({ push: (_channel, state) => states.push(state as UpdateState) }),
+      dataFolder,
+      currentVersion,
+      source: {
+        feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+        firstCheckMs: 1_000_000,
+        installFolder: folders.old,
+      },
+      restart: () => restarts++,
+    })
+    t.after(() => updates.stop())
+    return updates
+  }
   return {
-    updates,
+    updates: start(),
+    start,
     feed,
     served,
     stopServer,
@@ -150,8 +155,9 @@ test('a file that is not the one of the feed is thrown away', async (t) => {
   assert.equal(installedVersion(), 'old')
 })
 
-test('an update that can’t be unpacked leaves everything as it was', async (t) => {
-  const { updates, feed, served, reached, installFolder, installedVersion } = await openUpdates(t)
+test('an update that can’t be unpacked leaves everything as it was, and the next start says so', async (t) => {
+  const { updates, start, states, feed, served, reached, installFolder, installedVersion } =
+    await openUpdates(t)
   served.archive = Buffer.alloc(served.archive.length)
   feed.archives[THIS_SYSTEM]!.sha256 = createHash('sha256').update(served.archive).digest('hex')
   await updates.check(false)
@@ -159,6 +165,21 @@ test('an update that can’t be unpacked leaves everything as it was', async (t)
   await assert.rejects(updates.installIfWanted())
   assert.equal(installedVersion(), 'old')
   assert.ok(!existsSync(`${installFolder}.new`))
+
+  start('2.0.0')
+  assert.deepEqual(states.at(-1), { status: 'idle' }, 'it was installed by hand')
+  const next = start()
+  const failed = states.at(-1)
+  const problem = failed?.status === 'error' ? failed.message : ''
+  assert.match(problem, /^Version 2.0.0 couldn’t be installed/)
+  await next.check(false)
+  await reached('ready')
+  assert.deepEqual(states.at(-1), {
+    status: 'ready',
+    version: '2.0.0',
+    installsOnClose: true,
+    problem,
+  })
 })
 
 test('only a check that the person asked for says that it failed', async (t) => {

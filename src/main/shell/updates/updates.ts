@@ -1,6 +1,6 @@
 /** Keeps the application up to date: when it looks for a newer version, and what the page hears of it. */
 
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { inspect } from 'node:util'
 import {
@@ -14,6 +14,7 @@ import type { UpdateState } from '../../../bridge/types.ts'
 import type { AppWindow } from '../../../platform/window/appWindow.ts'
 import type { BridgeHost } from '../../../platform/window/bridgeHost.ts'
 import { UPDATE_FEED } from '../../../shared/addresses.ts'
+import { compareAppVersions } from '../../../shared/appVersions.ts'
 import type { UpdateDiagnostics } from '../../diagnostics/sources.ts'
 import { logDiagnosticsEvent } from '../../log/log.ts'
 import { isDbOpen } from '../../storage/database.ts'
@@ -89,15 +90,19 @@ export class Updates {
   #askedFor = false
   #installsOnClose = true
   #installAskedFor = false
+  /** The version that an earlier run failed to install, if this one is still older. */
+  readonly #failedVersion: string | null
 
   constructor(options: UpdateOptions) {
     this.#options = options
     this.#channel = followRememberedChannel(options.dataFolder, options.currentVersion)
+    this.#failedVersion = this.#readFailedVersion()
     this.#answerPage()
     if (!options.source) return
 
     onSettingsSaved(({ autoInstallUpdates }) => this.#applyAutoInstall(autoInstallUpdates))
-    this.#setState({ status: 'idle' })
+    if (this.#failedVersion === null) this.#setState({ status: 'idle' })
+    else this.#setState({ status: 'error', message: installProblem(this.#failedVersion) })
   }
 
   /** Begins to look for new versions. The library is open by then, or it can't be opened. */
@@ -135,7 +140,14 @@ export class Updates {
     const { source } = this.#options
     const wanted = this.#installAskedFor || this.#installsOnClose
     if (!source || !this.#found || this.#state.status !== 'ready' || !wanted) return
-    await installUpdate(this.#archive(this.#found), this.#found.sha256, source.installFolder)
+    const { version, sha256 } = this.#found
+    try {
+      await installUpdate(this.#archive(this.#found), sha256, source.installFolder)
+    } catch (error) {
+      // The window is closed by now: the next start tells the person.
+      writeFileSync(this.#failureNote(), version)
+      throw error
+    }
   }
 
   #answerPage() {
@@ -194,7 +206,12 @@ export class Updates {
         this.#setState({ status: 'downloading', version, percent })
       })
       log('info', `Update downloaded: version ${version}`)
-      this.#setState({ status: 'ready', version, installsOnClose: this.#installsOnClose })
+      this.#setState({
+        status: 'ready',
+        version,
+        installsOnClose: this.#installsOnClose,
+        ...(version === this.#failedVersion && { problem: installProblem(version) }),
+      })
     } catch (error) {
       this.#fail(error)
     }
@@ -231,6 +248,20 @@ export class Updates {
   #archive({ sha256 }: Update) {
     return join(this.#downloads(), `${sha256}.tar.gz`)
   }
+
+  /** It lies among the downloads, and goes with them. */
+  #failureNote() {
+    return join(this.#downloads(), 'failed-version.txt')
+  }
+
+  #readFailedVersion(): string | null {
+    try {
+      const version = readFileSync(this.#failureNote(), 'utf8')
+      return compareAppVersions(version, this.#options.currentVersion) > 0 ? version : null
+    } catch {
+      return null // nothing has failed
+    }
+  }
 }
 
 /** The sentence for the person; the log has the error itself. */
@@ -241,6 +272,10 @@ export function updateErrorMessage(error: unknown): string {
   return UNREACHABLE.test(inspect(error))
     ? 'Couldn’t reach the update server. Check your internet connection; Brindlewick tries again later.'
     : 'Couldn’t check for updates. Brindlewick tries again later.'
+}
+
+function installProblem(version: string): string {
+  return `Version ${version} couldn’t be installed. Make sure that the disk has room and that Brindlewick may change the folder it’s installed in, then try again.`
 }
 
 const UNREACHABLE =

@@ -1,7 +1,10 @@
 /**
- * Whoever adds a pack on two computers and joins them later has each of its items twice. The settings
- * tell which items are the pack's, and of two computers' settings only one's count. The items that the
- * other one's name give way then, as far as nobody has touched them.
+ * Whoever adds a pack on two computers has each of its items twice once they sync. The settings tell which
+ * items are the pack's, and of two computers' settings only one's count. Of two copies of an item one gives
+ * way then, as far as nobody has changed it, and the other takes over whatever names it or belongs to it.
+ *
+ * Computers hear of copies at different times. So which of the two stays must not depend on whose settings
+ * count just then, or each copy would be gone in the end, removed on another computer.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -20,8 +23,11 @@ import { deleteSetting, readSetting, writeSetting } from '../../storage/settingR
 import { getSettings, updateSettings } from '../../storage/settings.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
+import { same } from '../format/canonical.ts'
 import { readClock } from './clocks.ts'
-import { enqueue } from './outbox.ts'
+import { fileEarlyArrivals } from './folders.ts'
+import { enqueue, enqueueNew, type ItemKey } from './outbox.ts'
+import { payloadHash } from './payloadHash.ts'
 
 /** What settings said that don't count here, until their items are settled. */
 const REPLACED = 'internal:replacedPackItems'
@@ -39,51 +45,65 @@ type Table = keyof typeof KIND_OF
 export function keepReplacedPackItems(record: unknown) {
   const packItems = normalizePackItems(record, null)
   if (Object.keys(packItems).length === 0) return
-  const earlier = normalizePackItems(readSetting(REPLACED), null)
-  writeSetting(REPLACED, { ...packItems, ...earlier })
+  writeSetting(REPLACED, [...readReplaced(), packItems])
+}
+
+function readReplaced(): PackItems[] {
+  const stored = readSetting(REPLACED)
+  return Array.isArray(stored) ? stored.map((record) => normalizePackItems(record, null)) : []
 }
 
 /** Once everything that the others have sent is here. */
 export function mergePackCopies(db: DatabaseSync) {
-  const stored = readSetting(REPLACED)
-  if (stored === null) return
-  const replaced = normalizePackItems(stored, null)
+  const replaced = readReplaced()
+  if (replaced.length === 0) return
   withTransaction(db, () => {
     deleteSetting(REPLACED)
     const { packItems } = getSettings()
-    for (const [packId, copies] of Object.entries(replaced)) {
-      const items = packItems[packId] ?? readPackRecord({})
-      mergeItems(db, copies, items)
-      for (const id of [...Object.values(copies.variables), ...Object.values(items.variables)]) {
-        if (isSpareVariable(db, id)) remove(db, 'variables', [id])
+    const joined = normalizePackItems(packItems, null)
+    for (const record of replaced) {
+      for (const [packId, copies] of Object.entries(record)) {
+        joined[packId] ??= readPackRecord({ version: copies.version })
+        mergeItems(db, copies, joined[packId])
       }
     }
-    const joined = withMissing(db, packItems, replaced)
-    if (joined) updateSettings({ packItems: joined })
+    removeSpareVariables(db, [...replaced, joined])
+    if (!same(joined, packItems)) updateSettings({ packItems: joined })
   })
 }
 
-/** Prompts first: one that is built of a changed block isn't what the pack brought any more. */
+/** Leaves in `items` what stays. */
 function mergeItems(db: DatabaseSync, copies: PackRecord, items: PackRecord) {
-  const pairs = (table: 'prompts' | 'blocks' | 'folders') =>
-    Object.entries(copies[table]).flatMap(([packItemId, copy]): [string, string][] => {
-      const item = items[table][packItemId]
-      const isTwice = item !== undefined && item !== copy && isHere(db, table, item)
-      return isTwice && isHere(db, table, copy) ? [[copy, item]] : []
-    })
-  const blocks = Map.groupBy(pairs('blocks'), ([copy]) => isUntouched(db, 'blocks', copy))
-  const changed = new Set(blocks.get(false)?.map(([copy]) => copy))
-  const isAsAdded = ([copy]: [string, string]) =>
-    isUntouched(db, 'prompts', copy) && !blocksOf(db, copy).some((id) => changed.has(id))
-  const spare = {
-    prompts: new Map(pairs('prompts').filter(isAsAdded)),
-    blocks: new Map(blocks.get(true)),
-    folders: new Map(pairs('folders').filter(([copy]) => isUntouched(db, 'folders', copy))),
+  const pairs = (table: 'prompts' | 'blocks' | 'folders') => {
+    const settled = new Map<string, string>()
+    for (const [packItemId, copy] of Object.entries(copies[table])) {
+      const item = items[table][packItemId] ?? copy
+      const [stays, goes] = isFirst(db, table, copy, item) ? [copy, item] : [item, copy]
+      items[table][packItemId] = stays
+      if (goes !== stays && isHere(db, table, stays)) settled.set(goes, stays)
+    }
+    const isSpare = (id: string) =>
+      isHere(db, table, id) ? isUntouched(db, table, id) : hasGivenWay(db, table, id)
+    return new Map([...settled].filter(([id]) => isSpare(id)))
   }
-  remove(db, 'prompts', [...spare.prompts.keys()])
-  remove(db, 'blocks', [...spare.blocks.keys()])
+  const spare = { prompts: pairs('prompts'), blocks: pairs('blocks'), folders: pairs('folders') }
+  for (const table of ['prompts', 'blocks'] as const) {
+    for (const [copy, item] of spare[table]) moveMarks(db, table, copy, item)
+  }
   pointTo(db, new Map([...spare.prompts, ...spare.blocks, ...spare.folders]))
-  remove(db, 'folders', [...spare.folders.keys()])
+  for (const table of ['prompts', 'blocks', 'folders'] as const) {
+    remove(db, table, [...spare[table].keys()])
+  }
+  Object.assign(items.variables, { ...copies.variables, ...items.variables })
+}
+
+/** What is here comes before what isn't, and what others know before what has never left this computer. */
+function isFirst(db: DatabaseSync, table: Table, id: string, other: string): boolean {
+  for (const has of [isHere, isSent]) {
+    const isSo = has(db, table, id)
+    if (isSo !== has(db, table, other)) return isSo
+  }
+  return id < other
 }
 
 function isHere(db: DatabaseSync, table: Table, id: string): boolean {
@@ -92,73 +112,143 @@ function isHere(db: DatabaseSync, table: Table, id: string): boolean {
   return row.get(id, PERSONAL_LIBRARY_ID) !== undefined
 }
 
-/** Nobody has changed, filed, archived or marked it, or written anything to it. */
+function isSent(db: DatabaseSync, table: Table, id: string): boolean {
+  return (readClock(db, PERSONAL_LIBRARY_ID, KIND_OF[table], id)?.rowHash ?? null) !== null
+}
+
+/** Another computer has removed it as `remove` does. What a person deletes, or moves elsewhere, stays so. */
+function hasGivenWay(db: DatabaseSync, table: Table, id: string): boolean {
+  const elsewhere = db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND workspace_id <> ?`)
+  const clock = readClock(db, PERSONAL_LIBRARY_ID, KIND_OF[table], id)
+  return (
+    clock?.rowHash === payloadHash({ op: 'delete', via: 'app', row: {} }) &&
+    elsewhere.get(id, PERSONAL_LIBRARY_ID) === undefined
+  )
+}
+
+/** Nobody has changed, filed or archived it, nor a block that it is built of. */
 function isUntouched(db: DatabaseSync, table: Table, id: string): boolean {
-  const isUnmarked = hasMarks(table)
-    ? `archived_at IS NULL AND rating IS NULL AND favorite = 0
-      AND id NOT IN (SELECT entity_id FROM notes UNION SELECT entity_id FROM expected_outputs)`
-    : 'TRUE'
+  const isActive = hasMarks(table) ? 'archived_at IS NULL' : 'TRUE'
   const row = db.prepare(`
-    SELECT 1 FROM ${table} WHERE id = ? AND updated_at = created_at AND ${isUnmarked}`)
-  return row.get(id) !== undefined
+    SELECT 1 FROM ${table} WHERE id = ? AND updated_at = created_at AND ${isActive}`)
+  if (row.get(id) === undefined) return false
+  return table !== 'prompts' || !isBuiltOfChanged(db, id)
+}
+
+function isBuiltOfChanged(db: DatabaseSync, promptId: string): boolean {
+  const prompt = db.prepare('SELECT block_ids FROM prompts WHERE id = ?').get(promptId)
+  const refs = parseBlockRefs(prompt?.block_ids as string | null) ?? []
+  const changed = db.prepare(`
+    SELECT 1 FROM blocks
+    WHERE id ${IN_JSON_IDS} AND (updated_at <> created_at OR archived_at IS NOT NULL)`)
+  return changed.get(JSON.stringify(refs.map(({ blockId }) => blockId))) !== undefined
 }
 
 function hasMarks(table: Table): boolean {
   return table === 'prompts' || table === 'blocks'
 }
 
-function blocksOf(db: DatabaseSync, promptId: string): string[] {
-  const prompt = db.prepare('SELECT block_ids FROM prompts WHERE id = ?').get(promptId)
-  return (parseBlockRefs(prompt?.block_ids as string | null) ?? []).map(({ blockId }) => blockId)
+function moveMarks(db: DatabaseSync, table: 'prompts' | 'blocks', copy: string, item: string) {
+  db.prepare(`
+    UPDATE ${table} SET rating = coalesce(${table}.rating, copy.rating),
+      favorite = max(${table}.favorite, copy.favorite)
+    FROM ${table} AS copy
+    WHERE ${table}.id = ? AND copy.id = ? AND (copy.rating IS NOT NULL OR copy.favorite <> 0)`).run(
+    item,
+    copy,
+  )
+}
+
+/** Where ids of items stand, alone or in a list; and what is sent when they change. */
+const REFERENCES = [
+  ['prompts', 'block_ids', 'prompt'],
+  ['prompts', 'prompt_ids', 'prompt'],
+  ['prompts', 'folder_id', 'prompt'],
+  ['prompt_versions', 'block_ids', null],
+  ['prompt_versions', 'prompt_ids', null],
+  ['prompt_files', 'linked_prompt_id', 'skillFile'],
+  ['blocks', 'folder_id', 'block'],
+  ['folders', 'parent_id', 'folder'],
+  ['notes', 'entity_id', 'note'],
+  ['expected_outputs', 'entity_id', 'expectedOutput'],
+  ['chat_conversations', 'skill_id', null],
+  ['chat_messages', 'prompt_id', null],
+] as const
+const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+
+/**
+ * Whatever names the copies names the items now, and so does the history of prompts. That is nobody's edit:
+ * what others have written in it meanwhile counts.
+ */
+function pointTo(db: DatabaseSync, items: ReadonlyMap<string, string>) {
+  if (items.size === 0) return
+  const changed: ItemKey[] = []
+  withoutSyncCapture(db, () => {
+    for (const [copy, item] of items) changed.push(...fileAgain(db, copy, item))
+    for (const [table, column, kind] of REFERENCES) {
+      const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE id = ?`)
+      const rows = db
+        .prepare(`SELECT id, ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
+        .all()
+      for (const { id, text } of rows) {
+        const next = String(text).replace(ID_RE, (named) => items.get(named) ?? named)
+        if (next === text) continue
+        update.run(next, id)
+        if (kind) changed.push({ kind, id: String(id) })
+      }
+    }
+  })
+  // The copies themselves are only on their way out.
+  const staying = changed.filter(({ id }) => !items.has(id))
+  enqueueNew(
+    db,
+    PERSONAL_LIBRARY_ID,
+    staying.map((key) => ({ ...key, op: 'resend' })),
+  )
+}
+
+/** What lay in a folder that has gone already. */
+function fileAgain(db: DatabaseSync, copy: string, item: string): ItemKey[] {
+  const waiting = db
+    .prepare(`
+      UPDATE sync_early_folders SET folder_id = ? WHERE library_id = ? AND folder_id = ?
+      RETURNING kind, item_id AS id`)
+    .all(item, PERSONAL_LIBRARY_ID, copy) as ItemKey[]
+  if (waiting.length > 0) fileEarlyArrivals(db, PERSONAL_LIBRARY_ID, item)
+  return waiting
 }
 
 /** Another one of the same name fills the same texts, with the value that somebody gave it. */
-function isSpareVariable(db: DatabaseSync, id: string): boolean {
-  const twin = db.prepare(`
-    SELECT 1 FROM variables AS copy JOIN variables AS other
+function removeSpareVariables(db: DatabaseSync, records: readonly PackItems[]) {
+  const ofPacks = new Set(
+    records.flatMap((packItems) =>
+      Object.values(packItems).flatMap(({ variables }) => Object.values(variables)),
+    ),
+  )
+  const others = db.prepare(`
+    SELECT other.id FROM variables AS copy JOIN variables AS other
       ON other.workspace_id = copy.workspace_id AND lower(other.name) = lower(copy.name)
         AND other.id <> copy.id
     WHERE copy.id = ? AND copy.workspace_id = ?`)
-  return isUntouched(db, 'variables', id) && twin.get(id, PERSONAL_LIBRARY_ID) !== undefined
-}
-
-/** Where ids of items stand, alone or in a list. */
-const REFERENCES = [
-  ['prompts', 'block_ids'],
-  ['prompts', 'prompt_ids'],
-  ['prompts', 'folder_id'],
-  ['prompt_versions', 'block_ids'],
-  ['prompt_versions', 'prompt_ids'],
-  ['prompt_files', 'linked_prompt_id'],
-  ['blocks', 'folder_id'],
-  ['folders', 'parent_id'],
-  ['chat_conversations', 'skill_id'],
-  ['chat_messages', 'prompt_id'],
-]
-const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
-
-/** Whatever names the copies names the items now, and so does the history of prompts. */
-function pointTo(db: DatabaseSync, items: ReadonlyMap<string, string>) {
-  if (items.size === 0) return
-  for (const [table, column] of REFERENCES) {
-    const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE id = ?`)
-    const rows = db
-      .prepare(`SELECT id, ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
-      .all()
-    for (const { id, text } of rows) {
-      const next = String(text).replace(ID_RE, (named) => items.get(named) ?? named)
-      if (next !== text) update.run(next, id)
-    }
+  for (const id of ofPacks) {
+    if (!isUntouched(db, 'variables', id)) continue
+    const staysFor = (other: string) =>
+      !ofPacks.has(other) ||
+      !isUntouched(db, 'variables', other) ||
+      isFirst(db, 'variables', other, id)
+    const isSpare = others.all(id, PERSONAL_LIBRARY_ID).some((row) => staysFor(String(row.id)))
+    if (isSpare) remove(db, 'variables', [id])
   }
 }
 
 /** Whatever anybody has written in them meanwhile, elsewhere, is newer than this and brings them back. */
 function remove(db: DatabaseSync, table: Table, ids: readonly string[]) {
   const kind = KIND_OF[table]
-  withoutSyncCapture(db, () => removeRows(db, table, ids))
-  for (const id of ids) {
-    const isSent = readClock(db, PERSONAL_LIBRARY_ID, kind, id) !== null
-    if (isSent) enqueue(db, PERSONAL_LIBRARY_ID, kind, id, 'resend-delete')
+  const here = ids.filter((id) => isHere(db, table, id))
+  withoutSyncCapture(db, () => removeRows(db, table, here))
+  for (const id of here) {
+    const isKnown = readClock(db, PERSONAL_LIBRARY_ID, kind, id) !== null
+    if (isKnown) enqueue(db, PERSONAL_LIBRARY_ID, kind, id, 'resend-delete')
   }
 }
 
@@ -167,26 +257,4 @@ function removeRows(db: DatabaseSync, table: Table, ids: readonly string[]) {
   else if (table === 'blocks') deleteBlockCascade(db, ids)
   else if (table === 'folders') removeFolderRows(db, ids)
   else db.prepare(`DELETE FROM variables WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
-}
-
-/** The record with what was added here alone, or is left here alone. Null when it has it all. */
-function withMissing(
-  db: DatabaseSync,
-  packItems: PackItems,
-  replaced: PackItems,
-): PackItems | null {
-  const joined = normalizePackItems(packItems, null)
-  let isNew = false
-  for (const [packId, copies] of Object.entries(replaced)) {
-    for (const table of Object.keys(KIND_OF) as Table[]) {
-      for (const [packItemId, copy] of Object.entries(copies[table])) {
-        const item = packItems[packId]?.[table][packItemId]
-        if ((item !== undefined && isHere(db, table, item)) || !isHere(db, table, copy)) continue
-        joined[packId] ??= readPackRecord({ version: copies.version })
-        joined[packId][table][packItemId] = copy
-        isNew = true
-      }
-    }
-  }
-  return isNew ? joined : null
 }

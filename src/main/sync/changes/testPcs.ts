@@ -1,6 +1,7 @@
 /** Computers that hand their changes over without a folder between them, for tests. */
 
 import { randomBytes } from 'node:crypto'
+import { setDataFolder } from '../../dataFolder.ts'
 import { createBlock } from '../../library/blocks/blocks.ts'
 import { createFolder } from '../../library/folders.ts'
 import { createPrompt } from '../../library/prompts/prompts.ts'
@@ -17,12 +18,12 @@ import { lineTime, noteWritten, prepareChange, type WaitingChange } from './writ
 
 /**
  * The next computer, in place of the one before: its personal library and the team's are empty, and
- * both have a shared folder.
+ * both have a shared folder. What it gives turns back to this computer.
  */
 export async function openTestPc(t: Ending, teams: readonly string[] = ['team']) {
   await initSodium()
   closeDb()
-  openTestLibrary(t)
+  const folder = openTestLibrary(t)
   const db = getDb()
   db.prepare('UPDATE this_device SET device_id = ?').run(randomBytes(16).toString('hex'))
   db.exec("UPDATE libraries SET location = 'folder'; DELETE FROM sync_outbox")
@@ -31,6 +32,10 @@ export async function openTestPc(t: Ending, teams: readonly string[] = ['team'])
       INSERT INTO libraries (id, name, kind, location, role, ai_app_access, attachment_max_bytes,
         created_at, updated_at)
       VALUES (?, ?, 'team', 'folder', 'owner', 'off', 1000000, '', '')`).run(id, id)
+  }
+  return () => {
+    closeDb()
+    setDataFolder(folder)
   }
 }
 

@@ -10,7 +10,9 @@ import {
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { createFolder, deleteFolder, getFolders } from '../../library/folders.ts'
+import { updateProfile } from '../../storage/identity.ts'
 import { getLibrary } from '../../storage/libraries.ts'
+import { membersOf } from '../answers/members.ts'
 import { loadContext } from '../folder/context.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { pagePath, requestPath } from '../format/layout.ts'
@@ -20,10 +22,10 @@ import { attachPc, newPc } from '../members/testTeam.ts'
 import { folderChange, openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { listIssues, raiseIssue } from '../store/issues.ts'
 import { loadPersonKeys } from '../store/personKeys.ts'
-import { loadEpochKeys } from '../store/records.ts'
+import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { connectLibrary } from './connect.ts'
 import { chooseFolderAgain, putInNewFolder, resyncLibrary } from './folders.ts'
-import { primaryAction, revokeDevices } from './memberActions.ts'
+import { finishSharingName, primaryAction, revokeDevices, shareOwnName } from './memberActions.ts'
 import { skipThrough } from './skipThrough.ts'
 import { openTestFolders } from './testLibraries.ts'
 
@@ -136,4 +138,21 @@ test('what a lost computer wrote last is kept if it leads to what the list vouch
     [await skip(15, 10), await skip(15, 18), await skip(15, 25), await skip(0, 3)],
     [15, 18, 20, 3],
   )
+})
+
+test('a name that was changed while the folder was away reaches the team once it is back', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  const names = () => membersOf(id).map(({ name }) => name)
+  renameSync(root, `${root}-away`)
+  // Its 80th code unit is half of a character.
+  updateProfile({ displayName: `${'A'.repeat(79)}😀` })
+  await shareOwnName()
+  assert.notDeepEqual(names(), ['A'.repeat(79)])
+  renameSync(`${root}-away`, root)
+  await finishSharingName(id)
+  assert.match(names()[0]!, /^A{79}/)
+  const { length } = loadChain(id)
+  await shareOwnName()
+  assert.equal(loadChain(id).length, length)
 })

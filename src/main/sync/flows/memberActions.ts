@@ -6,6 +6,7 @@ import { errorKind } from '../../log/log.ts'
 import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/libraries.ts'
+import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { getSyncStatus, syncedLibraryIds } from '../answers/syncStatus.ts'
 import { loadContext, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -18,6 +19,7 @@ import { assertApproving, signOps } from '../records/signOps.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
 import { skipThrough } from './skipThrough.ts'
 
@@ -119,6 +121,9 @@ export function updateRecord(
   return primaryAction(libraryId, () => ops)
 }
 
+/** Holds the person's new name until it is in the member list. */
+const newNameSetting = (libraryId: string) => `internal:newName:${libraryId}`
+
 /**
  * The person's own name, in the member lists that they answer for: whoever joins is named by them, but
  * nobody else could rename the primary owner.
@@ -126,16 +131,31 @@ export function updateRecord(
 export async function shareOwnName(libraryIds = syncedLibraryIds()) {
   const { displayName, isDefault } = getProfile()
   if (isDefault) return
-  const ownIds = libraryIds.flatMap((libraryId) => {
-    const memberId = getSyncRow(libraryId)?.member_id
-    return memberId && getSyncStatus(libraryId).approving ? [{ libraryId, memberId }] : []
-  })
-  const changes = ownIds.map(({ libraryId, memberId }) =>
-    updateRecord(libraryId, { displayNames: new Map([[memberId, displayName]]) }).catch((error) =>
+  for (const libraryId of libraryIds) writeSetting(newNameSetting(libraryId), displayName)
+  const shared = libraryIds.map((libraryId) =>
+    finishSharingName(libraryId).catch((error) =>
       console.warn(`[sync] the person's new name was not shared: ${errorKind(error)}`),
     ),
   )
-  await Promise.all(changes)
+  await Promise.all(shared)
+}
+
+/** The folder or the program may have failed before, so every pass comes by here. */
+export async function finishSharingName(libraryId: string) {
+  const name = readSetting(newNameSetting(libraryId))
+  if (typeof name !== 'string') return
+  const memberId = getSyncRow(libraryId)?.member_id
+  if (memberId && getSyncStatus(libraryId).approving) {
+    try {
+      await updateRecord(libraryId, { displayNames: new Map([[memberId, name]]) })
+    } catch (error) {
+      // What is refused now is tried again with the next pass.
+      if (error instanceof SyncError) return
+      throw error
+    }
+  }
+  // Meanwhile the person may have changed it once more.
+  if (readSetting(newNameSetting(libraryId)) === name) deleteSetting(newNameSetting(libraryId))
 }
 
 function withoutAbsent(settings: NonNullable<LibraryPatch['settings']>) {

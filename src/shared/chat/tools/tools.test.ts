@@ -78,7 +78,8 @@ for (const [name, input, expected] of [
 
 test('a prompt that still asks for something gives no text', async () => {
   const who = { name: 'who', hasDefault: true, default: 'Ana' }
-  const resolved = { text: 'Dear Ana', format: 'standard', runtime: [who], maxCharCount: 5 }
+  const runtime = [{ ...who, name: 'answered' }, who]
+  const resolved = { text: 'Dear Ana', format: 'standard', runtime, maxCharCount: 5 }
   const resolve = async (more: object) =>
     JSON.parse(
       (await run('resolve_prompt', { id: 'p' }, async () => ({ ...resolved, ...more }))).text,

@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from 'react'
+import { useId, useRef } from 'react'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block } from '../../../shared/items.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -22,18 +22,20 @@ import { useStill } from '../../foundation/useStill.ts'
 import { sameTags } from '../../items/editTags.ts'
 import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
+import { ReplacesNote } from '../../items/form/ReplacesNote.tsx'
+import { useEdits } from '../../items/form/useEdits.ts'
 import { TagsInput } from '../../items/TagsInput.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
 import { promptsUsingBlock } from '../../library/entries/usedBy.ts'
-import type { EmbeddedEdit } from '../composition/build.ts'
+import type { BlockFields } from '../composition/build.ts'
 
 interface EditBlockDialogProps {
   open: boolean
   block: Block
   /** It belongs to this prompt alone, and is saved with it. */
   isEmbedded: boolean
-  /** With the AI rewrite that was accepted last. */
-  onSave: (edit: EmbeddedEdit, acceptedRun: AcceptedAiRun | null) => Promise<void>
+  /** Gets what the person has changed, and the AI rewrite that was accepted last. */
+  onSave: (edit: Partial<BlockFields>, acceptedRun: AcceptedAiRun | null) => Promise<void>
   onClose: () => void
 }
 
@@ -47,12 +49,16 @@ export function EditBlockDialog({
 }: EditBlockDialogProps) {
   const hasTags = useFeature('tags')
   const { variableNames } = useLibraryVariables(block.libraryId)
-  const [draft, setDraft] = useState<EmbeddedEdit>(block)
+  const { draft, edits, change, wouldReplace } = useEdits<BlockFields>({
+    name: block.name,
+    type: block.type,
+    content: block.content,
+    tags: block.tags,
+  })
   const { run, running, problem } = useRequest('Failed to save the block.')
   const form = useStill<HTMLDivElement>(running)
   const acceptedRun = useRef<AcceptedAiRun>(null)
   const id = useId()
-  const change = (fields: Partial<EmbeddedEdit>) => setDraft((held) => ({ ...held, ...fields }))
 
   const hasEdits =
     draft.name !== block.name ||
@@ -71,7 +77,8 @@ export function EditBlockDialog({
   const canSave = name.trim() !== '' && content.trim() !== '' && type !== ''
   const save = () =>
     run(async () => {
-      await onSave({ name: name.trim(), type, content, tags }, acceptedRun.current)
+      const edit = edits.name ? { ...edits, name: name.trim() } : edits
+      await onSave(edit, acceptedRun.current)
       settle()
       onClose()
     })
@@ -109,6 +116,7 @@ export function EditBlockDialog({
             autoFocus
             minHeightClassName="min-h-40"
             variableNames={variableNames}
+            followsText={edits.content === undefined}
             assist={{
               ...(isEmbedded
                 ? { target: 'embeddedBlock', itemId: block.scopedToPromptId }
@@ -120,8 +128,13 @@ export function EditBlockDialog({
               },
             }}
           />
+          {wouldReplace('content') && <ReplacesNote />}
           {!isEmbedded && hasTags && (
-            <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => change({ tags })} />
+            <TagsInput
+              id={`${id}-tags`}
+              value={tags}
+              onChange={(tags) => change({ tags: [...tags] })}
+            />
           )}
         </div>
         <FieldError>{problem}</FieldError>

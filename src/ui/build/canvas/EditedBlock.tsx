@@ -1,10 +1,8 @@
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
-import { tagsToSave } from '../../items/editTags.ts'
-import type { Build, BuildChange, EmbeddedEdit } from '../composition/build.ts'
+import type { BlockFields, Build, BuildChange } from '../composition/build.ts'
 import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
 import { editEmbeddedBlock, rememberAiRun } from '../composition/changes.ts'
 import { EditBlockDialog } from './EditBlockDialog.tsx'
@@ -21,7 +19,6 @@ interface EditedBlockProps {
 /** The dialog for the block behind a card, while one is open. */
 export function EditedBlock({ instanceId, build, change, blocks, onClose }: EditedBlockProps) {
   const { reloadBlocks } = useAppData()
-  const hasTags = useFeature('tags')
   const { shown, round } = useLastShown(instanceId)
   const entry = build.composition.state.entries.find((it) => it.instanceId === shown)
   const found = entry?.kind === 'reference' && blocks.lookup.get(entry.blockId)
@@ -29,14 +26,13 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const { block } = found
   const isEmbedded = isOwnBlock(build, block)
 
-  async function save(edit: EmbeddedEdit, run: AcceptedAiRun | null) {
+  async function save(edit: Partial<BlockFields>, run: AcceptedAiRun | null) {
     if (isEmbedded) {
       change(editEmbeddedBlock(block.id, edit))
       if (run) change(rememberAiRun(block.id, run))
       return
     }
-    const tags = tagsToSave(hasTags, block.tags, edit.tags)
-    await apiClient.blocks.update(block.id, { ...edit, tags }, run?.runId)
+    await apiClient.blocks.update(block.id, edit, run?.runId)
     await reloadBlocks().catch(() => {}) // it is saved
   }
   return (

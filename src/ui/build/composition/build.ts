@@ -3,7 +3,7 @@
  * (`changes.ts`) and when it is opened, never because a list was read again.
  */
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
-import type { BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
+import type { Block, BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
 import { defaultCategory, promptCategory, promptItemKind } from '../../../shared/text/categories.ts'
 import { promptSetStepIncludes } from '../../../shared/text/promptSets.ts'
 import {
@@ -44,8 +44,8 @@ export interface NewBlockDraft extends BlockIncludes {
   saveToLibrary: boolean
 }
 
-/** A change to a block of this prompt alone; it is saved with the prompt. */
-export type EmbeddedEdit = Pick<NewBlockDraft, 'name' | 'type' | 'content' | 'tags'>
+/** What of a saved block can be changed on the canvas. */
+export type BlockFields = Pick<Block, 'name' | 'type' | 'content' | 'tags'>
 
 export interface Build {
   /** As it was opened or last saved; null for a new item. */
@@ -55,8 +55,8 @@ export interface Build {
   // What isn't on the canvas is neither saved nor a change.
   /** By instance id. */
   newBlockDrafts: ReadonlyMap<string, NewBlockDraft>
-  /** By block id. */
-  embeddedEdits: ReadonlyMap<string, EmbeddedEdit>
+  /** Changes to blocks of this prompt alone, by block id; they are saved with the prompt. */
+  embeddedEdits: ReadonlyMap<string, Partial<BlockFields>>
   /** Of blocks of this prompt alone, by block or instance id; the latest last. */
   acceptedAiRuns: ReadonlyMap<string, AcceptedAiRun>
   /** Of new library blocks, by instance id. */

@@ -18,7 +18,7 @@ export function withEdits(lookup: BlockLookup, edits: Build['embeddedEdits']): B
   for (const [id, edit] of edits) {
     const found = lookup.get(id)
     if (found) {
-      const block = { ...found.block, ...edit, tags: [...edit.tags] }
+      const block = { ...found.block, ...edit }
       edited.set(id, { ...found, block })
     }
   }

@@ -3,6 +3,7 @@ import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block, Prompt } from '../../../shared/items.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
 import {
+  type BlockFields,
   type BlockIncludes,
   type BuildChange,
   type BuildKind,
@@ -10,7 +11,6 @@ import {
   type CanvasEntry,
   type CanvasView,
   type Composition,
-  type EmbeddedEdit,
   type NewBlockDraft,
   newInstanceId,
   type StepIncludes,
@@ -87,8 +87,11 @@ export function changeNewBlock(instanceId: string, change: Partial<NewBlockDraft
 }
 
 /** Holds a change to a block of this prompt alone until the prompt is saved. */
-export function editEmbeddedBlock(blockId: string, edit: EmbeddedEdit): BuildChange {
-  return (build) => ({ ...build, embeddedEdits: new Map(build.embeddedEdits).set(blockId, edit) })
+export function editEmbeddedBlock(blockId: string, edit: Partial<BlockFields>): BuildChange {
+  return (build) => {
+    const held = { ...build.embeddedEdits.get(blockId), ...edit }
+    return { ...build, embeddedEdits: new Map(build.embeddedEdits).set(blockId, held) }
+  }
 }
 
 export function removeEntry(instanceId: string): BuildChange {

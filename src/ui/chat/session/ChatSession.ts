@@ -74,6 +74,8 @@ export class ChatSession {
     this.store.change({ error: '' })
     const chat = this.#activeChat() ?? (await this.#createChat())
     await this.replies.send(chat, content, promptId)
+    // Its first message has named it, and the reply may take a while.
+    if (chat.title === '') void this.#readList()
   }
 
   rename = (id: string, title: string) =>
@@ -180,7 +182,14 @@ export class ChatSession {
 
   async #readList() {
     try {
-      this.store.change({ chats: await apiClient.chats.list(), listError: '' })
+      const chats = await apiClient.chats.list()
+      const { conversation } = this.store.state
+      const title = chats.find(({ id }) => id === conversation?.id)?.title
+      this.store.change({
+        chats,
+        listError: '',
+        conversation: conversation && { ...conversation, title: title ?? conversation.title },
+      })
     } catch (error) {
       const text = problemSentence(error, "Your chats couldn't be loaded. Try again.")
       this.store.change({ listError: text })

@@ -45,15 +45,11 @@ export function useWebPage({ onLooks, onOpenTab, onPopup, onClosed }: WebPageEve
   const listener: WebViewListener = {
     onAddress(url) {
       if (isWebTabUrl(url)) onLooks({ url })
-      setPage((latest) => ({
-        ...latest,
-        questions: [],
-        failure: latest.failure === 'crash' ? null : latest.failure,
-      }))
+      change({ questions: [] })
       readSteps()
     },
     onLoading(isLoading) {
-      change(isLoading ? { isLoading, failure: null } : { isLoading })
+      change({ isLoading })
       if (!isLoading) readSteps()
     },
     onLooks({ title, icon }) {

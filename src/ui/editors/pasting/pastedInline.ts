@@ -43,11 +43,14 @@ function endLine(inline: InlineText) {
 }
 
 function addText(inline: InlineText, text: string, marks: number, keepsSpaces: boolean) {
-  let added = text.replaceAll('\u00A0', ' ')
+  let added = text
   if (!keepsSpaces) {
-    added = text.replace(/[ \t\r\n\f]+/g, ' ').replaceAll('\u00A0', ' ')
-    if (/(?:^|\s)$/.test(inline.text)) added = added.replace(/^ /, '')
+    added = text.replace(/[ \t\r\n\f]+/g, ' ')
+    // Behind a line break, hard spaces indent the line.
+    if (inline.text === '') added = added.replace(/^[ \u00A0]/, '')
+    else if (/\s$/.test(inline.text)) added = added.replace(/^ /, '')
   }
+  added = added.replaceAll('\u00A0', ' ')
   inline.text += added
   for (let count = 0; count < added.length; count += 1) inline.marks.push(marks)
 }

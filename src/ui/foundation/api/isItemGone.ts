@@ -1,8 +1,9 @@
 import { ApiError } from './request.ts'
 
-/** Whether a request failed since its block or prompt is deleted, or was never here. */
+/** Whether a request failed since its item is deleted, or was never here. */
 export function isItemGone(error: unknown): boolean {
   return (
-    error instanceof ApiError && ['Block not found', 'Prompt not found'].includes(error.message)
+    error instanceof ApiError &&
+    ['Block not found', 'Prompt not found', 'Variable not found'].includes(error.message)
   )
 }

@@ -7,7 +7,7 @@ interface EmptyStateProps {
   title: ReactNode
   /** One line on what to do. */
   children?: ReactNode
-  /** One button. */
+  /** A button, rarely two. */
   action?: ReactNode
   className?: string
 }
@@ -24,7 +24,7 @@ export function EmptyState({ icon, title, children, action, className }: EmptySt
       {icon && <div className="mb-4 text-text-3 [&_.lucide]:size-7">{icon}</div>}
       <p className="text-title font-semibold">{title}</p>
       {children && <p className="mt-1 text-balance text-text-3">{children}</p>}
-      {action && <div className="mt-4">{action}</div>}
+      {action && <div className="mt-4 flex flex-wrap justify-center gap-2">{action}</div>}
     </div>
   )
 }

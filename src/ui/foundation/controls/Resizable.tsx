@@ -22,13 +22,13 @@ export function ResizablePanelGroup({ autoSaveId, panelIds, ...props }: Resizabl
 
 /**
  * Its panes stand below each other where there is no room for them side by side, as when the window
- * is zoomed.
+ * is zoomed; `--stacked-pane` is how high each of them is then.
  */
 export function StackingPanelGroup(props: Omit<ResizablePanelGroupProps, 'className'>) {
   return (
     <div className="@container/panes min-h-0 flex-1">
       <ResizablePanelGroup
-        className="@max-[560px]/panes:flex-col! @max-[560px]/panes:overflow-y-auto! @max-[560px]/panes:*:h-96! @max-[560px]/panes:*:flex-none! @max-[560px]/panes:*:border-b! @max-[560px]/panes:*:border-line! @max-[560px]/panes:*:data-separator:hidden"
+        className="@max-[560px]/panes:flex-col! @max-[560px]/panes:overflow-y-auto! @max-[560px]/panes:*:h-[var(--stacked-pane,24rem)]! @max-[560px]/panes:*:only:h-full! @max-[560px]/panes:*:max-h-none! @max-[560px]/panes:*:flex-none! @max-[560px]/panes:*:border-b! @max-[560px]/panes:*:border-line! @max-[560px]/panes:*:data-separator:hidden"
         {...props}
       />
     </div>

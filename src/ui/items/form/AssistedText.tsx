@@ -1,4 +1,4 @@
-import { type ComponentProps, type RefObject, useRef } from 'react'
+import { type ComponentProps, type RefObject, useEffect, useRef } from 'react'
 import { AssistArea } from '../../assist/rewrite/AssistArea.tsx'
 import { AssistButton } from '../../assist/rewrite/AssistButton.tsx'
 import { SuggestionCard } from '../../assist/rewrite/SuggestionCard.tsx'
@@ -10,21 +10,36 @@ interface AssistedTextProps
   ref?: RefObject<RichTextHandle | null>
   /** What AI assist should know of the text. */
   assist: RewriteTarget
+  /** The person hasn't touched the text: the editor shows what others make of it meanwhile. */
+  followsText?: boolean
   /** Of the element around the editor. */
   className?: string
 }
 
 /** The editor of a block's or prompt's text, which AI may improve; a suggestion stands below it. */
-export function AssistedText({ ref, assist, className, ...props }: AssistedTextProps) {
+export function AssistedText({
+  ref,
+  assist,
+  followsText = false,
+  className,
+  ...props
+}: AssistedTextProps) {
   const ownRef = useRef<RichTextHandle>(null)
   const editor = ref ?? ownRef
-  const rewrite = useRewrite({ text: props.value, editor, target: assist })
+  const text = props.value
+  const rewrite = useRewrite({ text, editor, target: assist })
+  const shownText = useRef(text)
+  useEffect(() => {
+    if (followsText && text !== shownText.current) editor.current?.showText(text)
+    shownText.current = text
+  }, [followsText, text, editor])
+
   return (
     <>
       <AssistArea rewrite={rewrite} {...(className && { className })}>
         <MarkdownRichEditor ref={editor} tools={<AssistButton rewrite={rewrite} />} {...props} />
       </AssistArea>
-      <SuggestionCard rewrite={rewrite} text={props.value} />
+      <SuggestionCard rewrite={rewrite} text={text} />
     </>
   )
 }

@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useRef } from 'react'
 import type { RewriteTarget } from '../../assist/rewrite/useRewrite.ts'
 import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
@@ -60,7 +60,7 @@ export function ItemForm({
   libraryId,
   focus,
   canSave,
-  followsText = false,
+  followsText,
   replaces = false,
   saving,
   problem,
@@ -74,11 +74,6 @@ export function ItemForm({
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   const form = useStill<HTMLDivElement>(saving)
   const editor = useRef<RichTextHandle>(null)
-  const shownText = useRef(text)
-  useEffect(() => {
-    if (followsText && text !== shownText.current) editor.current?.showText(text)
-    shownText.current = text
-  }, [followsText, text])
 
   function goOnToText(event: KeyboardEvent) {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
@@ -113,6 +108,7 @@ export function ItemForm({
             minHeightClassName="min-h-48"
             variableNames={variableNames}
             assist={assist}
+            followsText={followsText}
             className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
           />
           {replaces && <ReplacesNote />}

@@ -8,11 +8,13 @@ import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
 import { Input } from '../../../foundation/controls/Input.tsx'
 import { Label } from '../../../foundation/controls/Label.tsx'
+import { Message } from '../../../foundation/controls/Message.tsx'
 import { OptionSelect } from '../../../foundation/controls/OptionSelect.tsx'
 import { passwordMistake } from '../../../foundation/passwordMistake.ts'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
 import { useAppLock } from '../../../foundation/state/useAppLock.tsx'
+import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import { RecoveryKitStep } from '../../../sharing/kits/RecoveryKitStep.tsx'
 import { SharingDialog } from '../../../sharing/SharingDialog.tsx'
@@ -35,6 +37,7 @@ const EMPTY = { current: '', password: '', again: '' }
 export function AppLockRow() {
   const { settings, applyRemoteSettings } = useSettings()
   const { appLockEnabled } = settings
+  const { refresh } = useLibraries()
   const [mode, setMode] = useState<Mode | null>(null)
   const [typed, setTyped] = useState(EMPTY)
   const [problem, setProblem] = useState('')
@@ -76,6 +79,7 @@ export function AppLockRow() {
       const toSave = await apiClient.appLock.kit()
       if (!toSave) return turnOn()
       setKit(toSave)
+      refresh().catch(() => {}) // the next look finds the new keys too
       return null
     }, 'Could not set password.')
   }
@@ -181,12 +185,20 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
   const { autoLockMinutes } = useSettings().settings
   const change = useSettingChange()
   const { lock } = useAppLock()
+  const { identity } = useLibraries()
   const chosen = AUTO_LOCK.find(({ value }) => value === autoLockMinutes) ?? AUTO_LOCK[0]
   return (
     <div className="mt-2.5 rounded-card border p-3">
       <p className="text-text-2">
         A password is set. The app will lock on next launch and after the inactivity timer below.
       </p>
+      {/* The first versions set it without one. */}
+      {identity?.exists === false && (
+        <Message kind="warning" className="mt-2.5">
+          There is no recovery kit for this password: if you forget it, nothing gets you back in. To
+          get a kit, disable App Lock and enable it again.
+        </Message>
+      )}
       <div className="mt-2.5 flex items-center gap-3">
         <Label htmlFor="auto-lock">Auto-lock after</Label>
         <OptionSelect

@@ -15,8 +15,8 @@ export interface ProviderSetup {
 
 export type ProviderFormState = ReturnType<typeof useProviderSetup>
 
-/** Else a person would take the key they have just pasted for the wrong one. */
-const TRIED_SAVED = 'This tried what is saved. Save your changes, then test again.'
+/** Else the answer to the saved key would be taken for one to the key that was just pasted. */
+const NOT_SAVED = "Your changes aren't saved, so they weren't tested."
 
 const keyOf = (models: readonly string[]) => models.join('\n')
 
@@ -98,8 +98,10 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
 
   async function test() {
     const { model, reply } = await apiClient.ai.test(id, chosen)
-    return reply ? `Connected. ${model} replied: "${reply}"` : `Connected to ${model}.`
+    return aboutSaved(reply ? `Connected. ${model} replied: "${reply}"` : `Connected to ${model}.`)
   }
+  const aboutSaved = (text: string) =>
+    keyChanged || addressChanged ? `${NOT_SAVED} ${text}` : text
 
   return {
     key,
@@ -124,8 +126,7 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
     test: () =>
       act('test', test, (error) => {
         const reason = problemSentence(error, 'The connection test failed.')
-        const told = tested ? `Testing ${tested} failed. ${reason}` : reason
-        return keyChanged || addressChanged ? `${told} ${TRIED_SAVED}` : told
+        return aboutSaved(tested ? `Testing ${tested} failed. ${reason}` : reason)
       }),
   }
 }
