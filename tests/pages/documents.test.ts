@@ -266,6 +266,7 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
 
   // Closing the window waits for the answer, and then goes on by itself.
   await field(page, 'Markdown').fill('At any time.')
+  await backEnd.request('mcp', 'PATCH', `/prompts/${stored!.id}`, { tags: ['by an AI app'] })
   const last = await holdAnswers(page, 'PATCH', '/prompts/*')
   await keyboard.press('Control+s')
   await last.asked
@@ -276,7 +277,7 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   last.end('answer')
   await closed
   assert.deepEqual(
-    (await storedPrompts(backEnd)).map(({ staticText }) => staticText),
-    ['At any time.'],
+    (await storedPrompts(backEnd)).map(({ staticText, tags }) => [staticText, tags]),
+    [['At any time.', ['by an AI app']]],
   )
 })

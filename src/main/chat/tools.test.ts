@@ -33,3 +33,20 @@ test('no tool changes the library without the person’s yes, and each does with
     assert.deepEqual([...changed], isAllowed ? writing.map(({ name }) => name) : [])
   }
 })
+
+test('a question about the application is answered from its guides', async () => {
+  const plan = planChatTools({
+    ...{ provider: 'local', model: 'small', mode: 'off', loaded: [] },
+    ...{ localOn: new Set(['guides']), routingTexts: ['How do I restore a backup?'] },
+  })
+  const calls: string[] = []
+  const [tool] = plan!.build(async () => null, {
+    approve: async () => false,
+    onStart() {},
+    onDone: (_id, { label }) => calls.push(label),
+    onLoad() {},
+  })
+  const { text } = await tool!.run({ question: 'How do I restore a backup?' }, 'call')
+  assert.match(text, /^Guide sections for "How do I restore a backup\?":\n\n## \S/)
+  assert.deepEqual(calls, ['Searched the guides for "How do I restore a backup?"'])
+})

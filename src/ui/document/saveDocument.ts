@@ -23,9 +23,17 @@ export async function saveDocument(
   const isOwnRun = aiRun && aiRunFitsSave(aiRun, 'prompt', saved?.id ?? null)
   const aiRunId = isOwnRun ? aiRun.runId : undefined
 
-  if (saved) return apiClient.prompts.update(saved.id, fields, aiRunId)
+  if (saved) return apiClient.prompts.update(saved.id, changedFields(fields, saved), aiRunId)
   const kind = skill
     ? ({ format: 'standard', kind: 'skill' } as const)
     : ({ format: 'markdown' } as const)
   return apiClient.prompts.create({ ...fields, ...kind, saveMode: 'static', folderId }, aiRunId)
+}
+
+/** What an AI app or another computer has written in the others meanwhile stays. */
+function changedFields<Fields extends object>(fields: Fields, saved: Prompt): Partial<Fields> {
+  const stored: Record<string, unknown> = saved
+  const isChanged = ([field, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(stored[field])
+  return Object.fromEntries(Object.entries(fields).filter(isChanged)) as Partial<Fields>
 }

@@ -3,10 +3,11 @@ import { keepFocus } from '../foundation/controls/keepFocus.ts'
 
 /**
  * For a list and its detail pane beside each other. Where there is no room for both, as when the
- * window is zoomed, the open item takes the place of the list until it is closed.
+ * window is zoomed, the open item takes the place of the list until it is closed. To look for an open
+ * one styles both anew each time: only windows so narrow, with the sidebar, have the rules for it.
  */
 export const LIST_AND_PANE =
-  '@container/panes min-h-0 flex-1 @max-[560px]/panes:*:grow! @max-[560px]/panes:*:data-separator:hidden @max-[560px]/panes:has-data-detail-pane:*:first:hidden! @max-[560px]/panes:not-has-data-detail-pane:*:last:hidden!'
+  '@container/panes min-h-0 flex-1 @max-[560px]/panes:*:grow! @max-[560px]/panes:*:data-separator:hidden max-[800px]:@max-[560px]/panes:has-data-detail-pane:*:first:hidden! max-[800px]:@max-[560px]/panes:not-has-data-detail-pane:*:last:hidden!'
 
 interface DetailPaneProps {
   /** Its accessible name: that of the item in it. */

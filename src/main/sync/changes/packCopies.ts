@@ -126,7 +126,7 @@ function hasGivenWay(db: DatabaseSync, table: Table, id: string): boolean {
   )
 }
 
-/** Nobody has changed, filed or archived it, nor a block that it is built of. */
+/** Nobody has changed, filed or archived it, nor a block that it is built of. Marks and comments can move. */
 function isUntouched(db: DatabaseSync, table: Table, id: string): boolean {
   const isActive = hasMarks(table) ? 'archived_at IS NULL' : 'TRUE'
   const row = db.prepare(`
@@ -140,7 +140,9 @@ function isBuiltOfChanged(db: DatabaseSync, promptId: string): boolean {
   const refs = parseBlockRefs(prompt?.block_ids as string | null) ?? []
   const changed = db.prepare(`
     SELECT 1 FROM blocks
-    WHERE id ${IN_JSON_IDS} AND (updated_at <> created_at OR archived_at IS NOT NULL)`)
+    WHERE id ${IN_JSON_IDS} AND (updated_at <> created_at OR archived_at IS NOT NULL
+      OR scoped_to_prompt_id IS NOT NULL AND id IN (
+        SELECT entity_id FROM notes UNION SELECT entity_id FROM expected_outputs))`)
   return changed.get(JSON.stringify(refs.map(({ blockId }) => blockId))) !== undefined
 }
 
@@ -156,6 +158,10 @@ function moveMarks(db: DatabaseSync, table: 'prompts' | 'blocks', copy: string, 
     WHERE ${table}.id = ? AND copy.id = ? AND (copy.rating IS NOT NULL OR copy.favorite <> 0)`).run(
     item,
     copy,
+  )
+  // Where the copy is among the deleted items, its marks would be moved again.
+  withoutSyncCapture(db, () =>
+    db.prepare(`UPDATE ${table} SET rating = NULL, favorite = 0 WHERE id = ?`).run(copy),
   )
 }
 

@@ -6,7 +6,7 @@ import { errorKind } from '../../log/log.ts'
 import { getDb } from '../../storage/database.ts'
 import { getProfile } from '../../storage/identity.ts'
 import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/libraries.ts'
-import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
+import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
 import { getSyncStatus, syncedLibraryIds } from '../answers/syncStatus.ts'
 import { loadContext, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -121,7 +121,7 @@ export function updateRecord(
   return primaryAction(libraryId, () => ops)
 }
 
-/** Holds the person's new name until it is in the member list. */
+/** Set until the person's new name is in the member list. */
 const newNameSetting = (libraryId: string) => `internal:newName:${libraryId}`
 
 /**
@@ -129,9 +129,8 @@ const newNameSetting = (libraryId: string) => `internal:newName:${libraryId}`
  * nobody else could rename the primary owner.
  */
 export async function shareOwnName(libraryIds = syncedLibraryIds()) {
-  const { displayName, isDefault } = getProfile()
-  if (isDefault) return
-  for (const libraryId of libraryIds) writeSetting(newNameSetting(libraryId), displayName)
+  if (getProfile().isDefault) return
+  for (const libraryId of libraryIds) writeSetting(newNameSetting(libraryId), true)
   const shared = libraryIds.map((libraryId) =>
     finishSharingName(libraryId).catch((error) =>
       console.warn(`[sync] the person's new name was not shared: ${errorKind(error)}`),
@@ -142,12 +141,12 @@ export async function shareOwnName(libraryIds = syncedLibraryIds()) {
 
 /** The folder or the program may have failed before, so every pass comes by here. */
 export async function finishSharingName(libraryId: string) {
-  const name = readSetting(newNameSetting(libraryId))
-  if (typeof name !== 'string') return
+  if (!hasSetting(newNameSetting(libraryId))) return
+  const { displayName } = getProfile()
   const memberId = getSyncRow(libraryId)?.member_id
   if (memberId && getSyncStatus(libraryId).approving) {
     try {
-      await updateRecord(libraryId, { displayNames: new Map([[memberId, name]]) })
+      await updateRecord(libraryId, { displayNames: new Map([[memberId, displayName]]) })
     } catch (error) {
       // What is refused now is tried again with the next pass.
       if (error instanceof SyncError) return
@@ -155,7 +154,7 @@ export async function finishSharingName(libraryId: string) {
     }
   }
   // Meanwhile the person may have changed it once more.
-  if (readSetting(newNameSetting(libraryId)) === name) deleteSetting(newNameSetting(libraryId))
+  if (getProfile().displayName === displayName) deleteSetting(newNameSetting(libraryId))
 }
 
 function withoutAbsent(settings: NonNullable<LibraryPatch['settings']>) {

@@ -127,7 +127,7 @@ function applyOp(draft: Draft, op: MemberListOp): boolean {
     }
     case 'display-name': {
       const { memberId } = requireMember(draft, op.memberId)
-      if (displayNameOf(draft.private, memberId) === op.name.toWellFormed()) return false
+      if (displayNameOf(draft.private, memberId) === op.name) return false
       nameMember(draft, memberId, op.name)
       return true
     }

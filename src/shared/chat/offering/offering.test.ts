@@ -60,6 +60,13 @@ test('a small model gets few groups of tools, unless the person chose others', (
   )
 })
 
+test('a local model gets the tools that the message calls for, and no others', () => {
+  const routingTexts = ['Tag this as done']
+  const names = chatToolsOffered({ local: true, mode: 'full', localOn: ALL, routingTexts })
+  assert.ok(names.includes('add_tags') && names.includes('search'))
+  assert.ok(!names.includes('delete_folder') && names.length < 10, `${names}`)
+})
+
 test('a cloud model gets the everyday tools, and loads the others by name', () => {
   const offered = (mode: 'off' | 'read-only' | 'full') =>
     chatToolsOffered({ local: false, mode, localOn: new Set(), routingTexts: [] })
