@@ -119,7 +119,10 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Blocks').click()
   await button(page, 'Tone').click()
   await button(page, 'Edit block').click()
-  await page.getByRole('combobox', { name: 'Tags' }).fill('voice')
+  const tags = page.getByRole('combobox', { name: 'Tags' })
+  await tags.fill('half a')
+  await page.keyboard.press('Escape') // takes back the tag alone, and not the form
+  await tags.fill('voice')
   await page.keyboard.press('Control+s')
   await button(page, 'Edit block').waitFor()
   const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')

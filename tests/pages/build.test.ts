@@ -126,6 +126,9 @@ test('from an empty library to a copied prompt set by keyboard alone', async (t)
     await goTo(page, 'Text')
     await keyboard.type(text!)
   }
+  // Escape leads out of the text, and the keyboard goes on from there.
+  await keyboard.press('Escape')
+  await page.waitForFunction(() => document.activeElement === document.body)
 
   // The last one goes up by one place, and keeps the focus; undone, and done again.
   await goTo(page, 'Move block up', 'back')

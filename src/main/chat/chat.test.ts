@@ -232,9 +232,11 @@ test('a reply that is tried again doesn’t make its changes twice', async (t) =
 
   stage.server.play({ says: [{ call: 'list_folders', input: {} }] }, 'It was saved.')
   await send(stage, '', undefined, { path: `messages/${broken.id}/retry` })
-  const turns = stage.server.requests.at(-1)?.body.messages.slice(1, 4)
-  assert.match(turns[1].content, /^\[Done in Brindlewick: Created block "Editor" /)
-  assert.match(turns[2].content, /do not make them again/)
+  const [, asked] = stage.server.requests.at(-1)?.body.messages ?? []
+  assert.match(
+    asked.content,
+    /^Save an editor role\n\n\[Done in Brindlewick: Created block "Editor" .+\n\n.+Do not make them again/,
+  )
   const { toolCalls } = (await open(stage)).messages[1]
   assert.deepEqual(
     toolCalls.map(({ name }) => name),

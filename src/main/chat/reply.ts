@@ -7,7 +7,7 @@ import type { ChatMessage, ChatReply, ChatSummary, ChatToolCall } from '../../sh
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import type { SentMessage } from '../../shared/chat/requests/turns.ts'
 import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
-import { changesMade } from '../../shared/chat/words/toolCalls.ts'
+import { changesMade, toolCallsNote } from '../../shared/chat/words/toolCalls.ts'
 import { AppError } from '../../shared/errors.ts'
 import type { ChatSendInput } from '../../shared/schemas/chats.ts'
 import type { Listener } from '../ai/listener.ts'
@@ -28,7 +28,7 @@ import { ReplyWriter } from './ReplyWriter.ts'
 import { asOnlyReply } from './running.ts'
 
 const GO_ON =
-  'Your answer broke off there. The changes listed in it are made: do not make them again, and finish what is left.'
+  'Your answer broke off after these changes. Do not make them again, and finish what is left.'
 
 type ReplyMessages = { userMessage: ChatMessage; reply: ChatMessage }
 
@@ -74,7 +74,7 @@ export function retryReply(
     const userMessage = before.findLast(({ role }) => role === 'user')
     if (!userMessage) throw new AppError(409, 'There is no message for this reply to answer.')
     const made = changesMade(message.toolCalls)
-    const prepared = prepareReply(requireChat(chatId), before, turnsAbout(made))
+    const prepared = prepareReply(requireChat(chatId), before, noteOn(made))
     return sendChatReply(listener, prepared, api, ({ provider, model }) => ({
       userMessage,
       reply: restartAssistantMessage(messageId, provider, model, made) ?? message,
@@ -82,13 +82,13 @@ export function retryReply(
   })
 }
 
-/** A model that doesn't know what it has changed would do it a second time. */
-function turnsAbout(made: ChatToolCall[]): SentMessage[] {
+/**
+ * A model that doesn't know what it has changed would do it a second time. It joins the person's
+ * message, so that a long one isn't left out before it.
+ */
+function noteOn(made: readonly ChatToolCall[]): SentMessage[] {
   if (made.length === 0) return []
-  return [
-    { role: 'assistant', content: '', status: 'stopped', toolCalls: made },
-    { role: 'user', content: GO_ON, status: 'complete' },
-  ]
+  return [{ role: 'user', content: `${toolCallsNote(made)}\n\n${GO_ON}`, status: 'complete' }]
 }
 
 export function requireChat(id: string): ChatSummary {

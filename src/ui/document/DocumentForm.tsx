@@ -123,7 +123,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
-      {isReplacing && <ReplacesNote className="mx-5 my-2" />}
+      {isReplacing && draft.text !== saved?.staticText && <ReplacesNote className="mx-5 my-2" />}
       <FieldError className="border-b px-5 py-2">
         {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>

@@ -50,7 +50,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
       event.preventDefault()
       commit(suggestions[current] ?? typed)
     } else if (event.key === 'Escape' && typed !== '') {
-      event.preventDefault()
+      event.stopPropagation() // the form around it stays open
       type('')
     } else if (event.key === 'Backspace' && typed === '' && value.length > 0) {
       onChange(value.slice(0, -1))

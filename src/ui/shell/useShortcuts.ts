@@ -68,7 +68,10 @@ export function useShortcuts() {
       // It keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
       // other shortcuts work.
       const isAnswered = callScreen(currentScreen, 'cancelEdit')
-      if (!isAnswered && !event.defaultPrevented) focusedText()?.blur()
+      const text = focusedText()
+      // An editor of formatted text prevents the default of each Escape.
+      const isTaken = event.defaultPrevented && !text?.isContentEditable
+      if (!isAnswered && !isTaken) text?.blur()
     } else if (action) {
       event.preventDefault()
       callScreen(currentScreen, action)

@@ -2,7 +2,7 @@ import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { MissingItem } from '../items/MissingItem.tsx'
-import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
+import { EmptyDetailPane } from '../library/DetailPane.tsx'
 import { VariableForm } from './VariableForm.tsx'
 
 interface VariableDetailPaneProps {
@@ -32,9 +32,5 @@ export function VariableDetailPane({
     <EmptyDetailPane>Select a variable to view it here.</EmptyDetailPane>
   )
   if (!shown && !creating) return missing
-  return (
-    <DetailPane label={shown?.name ?? 'New variable'}>
-      <VariableForm variable={shown} {...form} ifGone={variable || creating ? null : missing} />
-    </DetailPane>
-  )
+  return <VariableForm variable={shown} {...form} ifGone={variable || creating ? null : missing} />
 }

@@ -13,6 +13,7 @@ import { useStill } from '../foundation/useStill.ts'
 import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
 import { useDraft } from '../items/form/useDraft.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
+import { DetailPane } from '../library/DetailPane.tsx'
 import { VariableFields } from './VariableFields.tsx'
 import {
   canBeSaved,
@@ -76,44 +77,48 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
 
   if (ifGone && !hasEdits) return ifGone
   return (
-    <div ref={form} onFocusCapture={guard.noteFocus} className="relative flex h-full flex-col">
-      <h2 className="shrink-0 px-4 pt-4.5 pb-3 text-title font-semibold">
-        {variable ? 'Edit variable' : 'New variable'}
-      </h2>
-      <FieldError className="px-4 pb-1.5">{problem}</FieldError>
-      {isOvertaken && hasEdits && !saving && <ReplacesNote what="variable" className="mx-4 mb-3" />}
-      {variable?.unreadable && (
-        <Message kind="problem" className="mx-4 mb-3">
-          This variable’s value is damaged and can’t be read. Delete the variable and create it
-          again.
-        </Message>
-      )}
-      <VariableFields
-        draft={draft}
-        onChange={change}
-        isNew={!variable}
-        start={start}
-        updatedAt={stored?.updatedAt}
-      />
-      {/* Beside the title, but the keyboard comes to the fields first. */}
-      <div className="absolute top-3 right-4 flex gap-1.5">
-        <IconButton
-          label="Cancel"
-          disabled={saving}
-          onClick={() => (variable ? guardPane(onClose) : onClose())}
-        >
-          <X aria-hidden />
-        </IconButton>
-        <IconButton
-          label="Save"
-          variant="default"
-          busy={saving}
-          disabled={!canSave}
-          onClick={saveVariable}
-        >
-          <Check aria-hidden />
-        </IconButton>
+    <DetailPane label={variable?.name ?? 'New variable'}>
+      <div ref={form} onFocusCapture={guard.noteFocus} className="relative flex h-full flex-col">
+        <h2 className="shrink-0 px-4 pt-4.5 pb-3 text-title font-semibold">
+          {variable ? 'Edit variable' : 'New variable'}
+        </h2>
+        <FieldError className="px-4 pb-1.5">{problem}</FieldError>
+        {isOvertaken && hasEdits && !saving && (
+          <ReplacesNote what="variable" className="mx-4 mb-3" />
+        )}
+        {variable?.unreadable && (
+          <Message kind="problem" className="mx-4 mb-3">
+            This variable’s value is damaged and can’t be read. Delete the variable and create it
+            again.
+          </Message>
+        )}
+        <VariableFields
+          draft={draft}
+          onChange={change}
+          isNew={!variable}
+          start={start}
+          updatedAt={stored?.updatedAt}
+        />
+        {/* Beside the title, but the keyboard comes to the fields first. */}
+        <div className="absolute top-3 right-4 flex gap-1.5">
+          <IconButton
+            label="Cancel"
+            disabled={saving}
+            onClick={() => (variable ? guardPane(onClose) : onClose())}
+          >
+            <X aria-hidden />
+          </IconButton>
+          <IconButton
+            label="Save"
+            variant="default"
+            busy={saving}
+            disabled={!canSave}
+            onClick={saveVariable}
+          >
+            <Check aria-hidden />
+          </IconButton>
+        </div>
       </div>
-    </div>
+    </DetailPane>
   )
 }

@@ -190,6 +190,7 @@ export class Life {
       if (!isBack && has('replace-keys')) await this.#newKit(pc, round, true)
     } else if (has('replace-keys')) await this.#newKit(pc, round, true)
     else if (await this.#isApprovingGone(standing)) await this.#takeApproving(pc, round)
+    else if (has('fork') && standing?.status.approving) await this.#keepOneCopy(pc, round, standing)
     else if (has('join-request') || has('vouch')) await this.#answer(pc, round)
     else if (!this.#putOut.has(this.#world.owners[pc]) && !standing?.status.member) {
       if (!standing?.status.waitingForApproval) await this.#comeIn(pc, round)
@@ -318,6 +319,11 @@ export class Life {
   async #rejoin(pc: number, seed: number) {
     if (await this.#flow(pc, seed, 'rejoinWithNewKeys')) return true
     return this.#world.withKit(pc, (kit) => this.#flow(pc, seed, 'rejoinWithNewKeys', kit))
+  }
+
+  async #keepOneCopy(pc: number, seed: number, { status }: Standing) {
+    const copied = status.issues.flatMap(({ code, key }) => (code === 'fork' ? key : []))
+    await this.#flow(pc, seed, 'revokeDevices', this.#id, copied, { asCopy: true })
   }
 
   async #takeOff(pc: number, seed: number) {

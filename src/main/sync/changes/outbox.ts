@@ -81,18 +81,21 @@ export function resend(db: DatabaseSync, libraryId: string, items: readonly Item
 }
 
 /**
- * For what was last changed on computers other than these: nobody else can take it from them. What has
- * no hash was queued already, or has gone with the item that it belonged to.
+ * For what was last changed on computers from which the others can't take it. What has no hash was queued
+ * already, or has gone with the item that it belonged to.
  */
-export function resendUnlisted(db: DatabaseSync, libraryId: string, listed: readonly string[]) {
+export function resendFor(
+  db: DatabaseSync,
+  libraryId: string,
+  isGone: (deviceId: string) => boolean,
+) {
   const clocks = db
     .prepare(`
-      SELECT kind, item_id AS id FROM sync_item_clock
-      WHERE library_id = ? AND row_hash IS NOT NULL
-        AND device_id NOT IN (SELECT value FROM json_each(?))`)
-    .all(libraryId, JSON.stringify(listed)) as ItemKey[]
+      SELECT kind, item_id AS id, device_id AS deviceId FROM sync_item_clock
+      WHERE library_id = ? AND row_hash IS NOT NULL`)
+    .all(libraryId) as (ItemKey & { deviceId: string })[]
   // Marks belong to their members.
-  const items = clocks.filter(({ kind }) => isItemKind(kind))
+  const items = clocks.filter(({ kind, deviceId }) => isItemKind(kind) && isGone(deviceId))
   if (items.length > 0) resend(db, libraryId, items)
 }
 

@@ -5,7 +5,7 @@ import type { PassContext } from '../folder/passContext.ts'
 import type { VerifiedBoundary } from '../format/records.ts'
 import { boundaryFor } from '../members/authority.ts'
 import { offPinnedChain } from '../store/boundaries.ts'
-import { raiseIssue } from '../store/issues.ts'
+import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import type { Author, ListView } from './listView.ts'
 import type { IndexedLine, PageBytes } from './pageIndex.ts'
@@ -43,17 +43,26 @@ export type Reading = {
   isRecordMissing: boolean
 }
 
-/** The number of a line for which another one was taken, unless a pin says that it was the right one. */
-export function forkInTaken(reading: Reading): number | null {
+/** The numbers for which another line than the one that was taken stands in the folder. */
+export function contestedLines(reading: Reading): number[] {
+  return [...reading.lines].flatMap(([seq, candidates]) => {
+    if (seq <= reading.abandonedThrough) return []
+    const hash = takenHash(reading, seq)
+    return hash === null || candidates.every((line) => line.hash === hash) ? [] : seq
+  })
+}
+
+function takenHash({ ctx, author, state }: Reading, seq: number): string | null {
+  return seq > state.lastSeq ? null : appliedHash(ctx.libraryId, author.device.deviceId, seq)
+}
+
+/** The first of them for which no pin says that the right one was taken. */
+export function forkInTaken(reading: Reading, contested: readonly number[]): number | null {
   const { ctx, author, lines, state, abandonedThrough } = reading
   const { libraryId, chain } = ctx
   const { deviceId } = author.device
-  const taken = (seq: number) =>
-    seq > state.lastSeq ? null : appliedHash(libraryId, deviceId, seq)
-  for (const [seq, candidates] of lines) {
-    if (seq <= abandonedThrough) continue
-    const hash = taken(seq)
-    if (hash === null || candidates.every((line) => line.hash === hash)) continue
+  const taken = (seq: number) => takenHash(reading, seq)
+  for (const seq of contested) {
     const pin = boundaryFor(chain, deviceId, seq)
     if (pin ? !pinnedRunsThrough(lines, seq, pin, taken) : reading.isActive) return seq
   }
@@ -120,8 +129,11 @@ export function noteFork(reading: Reading, seq: number) {
   const { ctx, author, state } = reading
   const { deviceId } = author.device
   reading.isForked = true
-  const message = SYNC_MESSAGES.fork({ pc: author.pc })
-  raiseIssue(ctx.libraryId, 'fork', deviceId, message, String(seq))
+  // Once it is off the list, neither copy writes any more.
+  if (reading.isActive) {
+    const message = SYNC_MESSAGES.fork({ pc: author.pc })
+    raiseIssue(ctx.libraryId, 'fork', deviceId, message, String(seq))
+  } else clearIssue(ctx.libraryId, 'fork', deviceId)
   const gap = gapOf(ctx.libraryId, deviceId)
   if (gap !== null && gap <= state.lastSeq) clearGap(ctx.libraryId, deviceId)
 }

@@ -182,6 +182,9 @@ test('two copies of a computer are told apart by what the member list has pinned
   copy.add(rename('copy of two'))
   copy.send('2031-01-01-0002')
   assert.deepEqual([await sync(), names()], [['fork'], 'one'])
+  // Nobody else can take it any more, so it was sent on.
+  const sent = getDb().prepare("SELECT seq FROM sync_signed WHERE kind = 'folder'").all()
+  assert.equal(sent.length, 1)
 
   // From now on, the first line is the one that was read here.
   sign([{ type: 'rename', name: 'Pinned' }])

@@ -8,6 +8,7 @@ import { getDb } from '../../storage/database.ts'
 import { diskProblem } from '../../storage/diskProblems.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { isChangeTime } from '../changes/clocks.ts'
+import { resendFor } from '../changes/outbox.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
@@ -19,7 +20,14 @@ import { letOthersIn, StoppedError } from '../slices.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { applyLine, applySlice, judgeLine, noteRejected, readLine } from './applyLine.ts'
-import { forkInTaken, nextLine, noteFork, type Reading, waitFor } from './lineOrder.ts'
+import {
+  contestedLines,
+  forkInTaken,
+  nextLine,
+  noteFork,
+  type Reading,
+  waitFor,
+} from './lineOrder.ts'
 import type { Author, ListView } from './listView.ts'
 import {
   forgetIndex,
@@ -47,7 +55,9 @@ export async function readDevice(
   const { deviceId } = author.device
   const { pages, bytes } = await indexPages(ctx, author.device, files, notes)
   const reading = beginReading(ctx, view, author, pages, bytes)
-  const fork = forkInTaken(reading)
+  const contested = contestedLines(reading)
+  const fork = forkInTaken(reading, contested)
+  if (fork !== null || contested.length > 0) sendForCopy(reading)
   if (fork !== null) return noteFork(reading, fork)
   const isDone = await takeLines(reading).catch((error) => {
     // The program closes in the middle of many pages: those behind it needn't be checked again.
@@ -99,6 +109,15 @@ function beginReading(
     hasAlteredLine: false,
     isRecordMissing: false,
   }
+}
+
+/**
+ * Two copies of a computer write. What one of them said, only those know that read it before the lines of
+ * the other came: so they send it.
+ */
+function sendForCopy({ ctx: { libraryId }, view: { me }, author: { device } }: Reading) {
+  if (me.member.role === 'reader') return
+  withTransaction(getDb(), () => resendFor(getDb(), libraryId, (id) => id === device.deviceId))
 }
 
 /** Tells whether it came to its end; where a change can't be applied, it stops before that one. */

@@ -1,6 +1,6 @@
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { resendUnlisted } from '../changes/outbox.ts'
+import { resendFor } from '../changes/outbox.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { PAGE_FILE_RE } from '../format/layout.ts'
 import type { ListedFile } from '../host.ts'
@@ -24,5 +24,5 @@ export function sendForDeparted(
     devices.some(({ deviceId }) => !present.has(deviceId)),
   )
   if (!hasDeparted) return
-  withTransaction(getDb(), () => resendUnlisted(getDb(), libraryId, [...present]))
+  withTransaction(getDb(), () => resendFor(getDb(), libraryId, (id) => !present.has(id)))
 }

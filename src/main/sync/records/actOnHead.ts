@@ -6,7 +6,7 @@ import { getDb } from '../../storage/database.ts'
 import { getProfile, markIdentityKnown, updateProfile } from '../../storage/identity.ts'
 import { applyLibraryRecord } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { resendUnlisted } from '../changes/outbox.ts'
+import { resendFor } from '../changes/outbox.ts'
 import { headOf, myEntry, patchRow, privateOf } from '../folder/context.ts'
 import { removeFromFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -48,8 +48,10 @@ async function beMember(ctx: PassContext, head: MemberListRecord, me: ListedDevi
   adoptName(ctx, head, memberId)
   await settleRequest(ctx, me)
   if (ctx.row.member_id === null && role !== 'reader') {
-    const listed = head.members.flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId))
-    withTransaction(getDb(), () => resendUnlisted(getDb(), libraryId, listed))
+    const listed = new Set(
+      head.members.flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId)),
+    )
+    withTransaction(getDb(), () => resendFor(getDb(), libraryId, (id) => !listed.has(id)))
   }
   const stopped = ctx.row.stopped === 'removed' ? null : ctx.row.stopped
   if (ctx.row.member_id !== memberId || stopped !== ctx.row.stopped) {
