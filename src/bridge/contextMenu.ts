@@ -20,12 +20,17 @@ export interface ClickedPlace {
 export function tellOfContextMenu({ tell, listen }: Line) {
   let selectWord = () => {}
   let focused: Element | null = null
+  // A frame has forgotten it when the focus comes back to the page around it.
+  window.addEventListener('blur', () => {
+    if (document.activeElement !== document.body) focused = document.activeElement
+  })
 
   window.addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented) return // the page has a menu of its own there
     event.preventDefault()
     focused = document.activeElement
-    const target = event.composedPath()[0] as Element
+    const path = event.composedPath()
+    const target = path[0] as Element
     const field = target.closest('input, textarea') as HTMLInputElement | HTMLTextAreaElement | null
     const takesText = field
       ? !field.readOnly &&
@@ -51,7 +56,7 @@ export function tellOfContextMenu({ tell, listen }: Line) {
         canSelectAll: hasText,
       },
       selectionText,
-      linkURL: target.closest('a')?.href ?? '',
+      linkURL: path.find((node) => node instanceof HTMLAnchorElement)?.href ?? '',
     }
     tell(CONTEXT_MENU_CHANNEL, place)
   })

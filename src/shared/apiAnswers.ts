@@ -210,7 +210,7 @@ export interface ApiAnswers {
   'POST /backup/contents': BackupContentsInfo
   'POST /backup/restore': RestoredLibrary
   'GET /packs': ListedPack[]
-  'POST /packs/:id/add': AddedPack
+  'POST /packs/:pack/add': AddedPack
   'POST /packs/add-file': AddedPack
 
   'GET /libraries': Library[]

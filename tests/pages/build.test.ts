@@ -293,6 +293,7 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await warning.waitFor()
   assert.equal(await text.innerText(), 'Half a word')
   await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await warning.waitFor({ state: 'detached' })
   assert.deepEqual(await cards(page), ['First', 'Second'])
 
@@ -324,6 +325,23 @@ test('a library block edited on the canvas keeps what others write in it', async
   await offer(page, 'Voice').waitFor()
   const { name, content, tags } = await stored()
   assert.deepEqual([name, content, tags], ['Voice', 'Be calm.', ['calm']])
+
+  // Opened again, the dialog has forgotten what was dropped. Deleted elsewhere, the block doesn't
+  // take along what is typed here.
+  const text = page.getByRole('dialog').getByRole('textbox', { name: 'Text' })
+  const edit = () => card(page, 'Voice').getByRole('button', { name: 'Edit block' }).click()
+  await edit()
+  await text.fill('Dropped.')
+  await button(page, 'Cancel').click()
+  await edit()
+  assert.equal(await text.innerText(), 'Be calm.')
+  await text.fill('Be kind.')
+  await backEnd.request('renderer', 'DELETE', `/blocks/${id}`)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.locator('[data-canvas-entry]').waitFor({ state: 'detached' })
+  await button(page, 'Save block').click()
+  await page.getByText('This block was deleted meanwhile').waitFor()
+  await page.getByRole('dialog').getByText('Be kind.').waitFor()
 })
 
 test('a composition is written as code', async (t) => {

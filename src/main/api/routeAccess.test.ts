@@ -62,7 +62,7 @@ const WINDOW_ONLY = [
   'POST /backup/contents',
   'POST /backup/restore',
   'GET /packs',
-  'POST /packs/:id/add',
+  'POST /packs/:pack/add',
   'POST /packs/add-file',
   'PATCH /profile',
   'POST /identity/kit-confirmed',

@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import {
   WEB_CLEAR_DATA_CHANNEL,
@@ -8,6 +11,7 @@ import {
 } from '../../bridge/channels.ts'
 import { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import type { Guest } from '../../platform/window/guest.ts'
+import { MAX_FAVICON_BYTES } from '../../shared/web/webTabs.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { listWebHistory, recordWebVisit } from './webHistory.ts'
 import { installWebTabs } from './webTabs.ts'
@@ -22,8 +26,10 @@ function openWindow(page: Partial<Guest> = {}, clearing: Promise<unknown> = Prom
     ({
       isPopup,
       address: () => 'https://a.example/',
-      focus: async () => void done.push('focus'),
-      focusedFieldTakesText: async () => true,
+      async focusField() {
+        done.push('focus')
+        return true
+      },
       insertText: async (text: string) => void done.push(`insert ${text}`),
       ...page,
     }) as unknown as Guest
@@ -53,12 +59,12 @@ test('a text is on the clipboard before anything else can fail', async () => {
   assert.deepEqual(usual.done, ['copy Hello', 'focus', 'insert Hello'])
 
   const hanging = openWindow({
-    async focusedFieldTakesText() {
+    async focusField() {
       throw new Error('The page does not answer.')
     },
   })
   assert.deepEqual(await hanging.ask(WEB_INSERT_TEXT_CHANNEL, request), { inserted: false })
-  assert.deepEqual(hanging.done, ['copy Hello', 'focus'])
+  assert.deepEqual(hanging.done, ['copy Hello'])
 })
 
 test('only tabs get texts, and only web addresses are opened', async () => {
@@ -76,14 +82,28 @@ test('only tabs get texts, and only web addresses are opened', async () => {
   assert.deepEqual(done, ['open https://a.example/'])
 })
 
-test('only an image becomes the icon of a tab', async () => {
-  const icon = (contentType: string, webContentsId = TAB) =>
-    openWindow({
-      fetchFile: async () => ({ contentType, body: Buffer.from('icon') }),
-    }).ask(WEB_FAVICON_CHANNEL, { webContentsId, url: 'https://a.example/icon' })
+test('only a small image becomes the icon of a tab', async (t) => {
+  const site = createServer((request, response) => {
+    const { type, size } = Object.fromEntries(new URL(request.url!, 'http://a').searchParams)
+    response.setHeader('Content-Type', type!)
+    // In two steps, so that the size isn't declared.
+    response.write(Buffer.alloc(Number(size), request.headers.cookie))
+    response.end()
+  })
+  await once(site.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => site.close())
+  const { port } = site.address() as AddressInfo
+  const { ask } = openWindow({ requestHeaders: async () => ({ Cookie: 'icon' }) })
+  const icon = (type: string, size = 4, webContentsId = TAB) => {
+    const url = `http://127.0.0.1:${port}/?${new URLSearchParams({ type, size: `${size}` })}`
+    return ask(WEB_FAVICON_CHANNEL, { webContentsId, url })
+  }
   assert.equal(await icon('Image/SVG+xml; charset=utf-8'), 'data:image/svg+xml;base64,aWNvbg==')
   for (const type of ['text/html', '', 'image/', 'image/x"y']) assert.equal(await icon(type), null)
-  assert.equal(await icon('image/png', POPUP), null)
+  assert.notEqual(await icon('image/png', MAX_FAVICON_BYTES), null)
+  assert.equal(await icon('image/png', MAX_FAVICON_BYTES + 1), null)
+  assert.equal(await icon('image/png', 0), null)
+  assert.equal(await icon('image/png', 4, POPUP), null)
 })
 
 test('clearing the data also empties the history, unless it fails', async (t) => {

@@ -15,6 +15,7 @@ import {
   parseInsertTextRequest,
   parseOpenInBrowserRequest,
 } from '../../shared/web/webTabs.ts'
+import { appFetch } from '../http.ts'
 import { expectReloads } from './recordVisits.ts'
 import { deleteAllWebHistory } from './webHistory.ts'
 
@@ -37,8 +38,7 @@ export function installWebTabs({ bridge, getMainWindow, openLink }: WebTabsPlace
     if (!page) throw new Error('That tab is closed.')
     // First of all, so that the person can paste it whatever follows.
     await getMainWindow()?.copyText(text)
-    await page.focus()
-    const takesText = await page.focusedFieldTakesText().catch(() => false)
+    const takesText = await page.focusField().catch(() => false)
     if (takesText) await page.insertText(text)
     return { inserted: takesText }
   })
@@ -58,7 +58,7 @@ export function installWebTabs({ bridge, getMainWindow, openLink }: WebTabsPlace
   bridge.handle(WEB_FAVICON_CHANNEL, async (request) => {
     const wanted = parseFaviconRequest(request)
     const page = wanted && tab(wanted.webContentsId)
-    return page ? fetchFavicon(page, wanted.url) : null
+    return page ? fetchFavicon(page, wanted.url).catch(() => null) : null
   })
 }
 
@@ -67,12 +67,28 @@ function refuse(): never {
 }
 
 const IMAGE_TYPE = /^image\/[a-z0-9.+-]+$/
+const ICON_LIMIT_MS = 5000
 
-/** The icon as a `data:` address; null whatever goes wrong. */
+/**
+ * The icon as a `data:` address; null when it isn't a small image. The browser could fetch it too,
+ * but only whole: an endless one would fill its memory until it breaks.
+ */
 async function fetchFavicon(page: Guest, url: string): Promise<string | null> {
-  const file = await page.fetchFile(url, MAX_FAVICON_BYTES).catch(() => null)
-  const type = file?.contentType.split(';')[0].trim().toLowerCase() ?? ''
-  return file && IMAGE_TYPE.test(type)
-    ? `data:${type};base64,${file.body.toString('base64')}`
-    : null
+  const headers = await page.requestHeaders(url)
+  const signal = AbortSignal.timeout(ICON_LIMIT_MS)
+  const { ok, headers: answered, body } = await appFetch(url, { headers, signal })
+  const type = answered.get('content-type')?.split(';')[0].trim().toLowerCase() ?? ''
+  const declaredSize = Number(answered.get('content-length') ?? 0)
+  if (!body || !ok || !IMAGE_TYPE.test(type) || declaredSize > MAX_FAVICON_BYTES) {
+    await body?.cancel()
+    return null
+  }
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of body) {
+    size += piece.length
+    if (size > MAX_FAVICON_BYTES) return null
+    pieces.push(piece)
+  }
+  return size > 0 ? `data:${type};base64,${Buffer.concat(pieces).toString('base64')}` : null
 }

@@ -220,13 +220,31 @@ test('text goes into the focused field of a web tab, and the clipboard keeps it'
   await until(tab, `document.activeElement?.localName === 'input'`)
   await tab.click(20, 20) // also while the person is in the tab
   await window.copyText('from the clipboard')
-  await tab.focus()
-  assert.equal(await tab.focusedFieldTakesText(), true)
+  assert.equal(await tab.focusField(), true)
   await tab.insertText('typed ')
   await tab.edit('paste')
   await until(tab, `document.querySelector('input').value === 'typed from the clipboard'`)
   await tab.evaluate(`document.querySelector('input').type = 'password'`)
-  assert.equal(await tab.focusedFieldTakesText(), false)
+  assert.equal(await tab.focusField(), false)
+})
+
+test('text also goes into a field that stands in an element of the site’s own making', async () => {
+  const tab = await openSite('/')
+  await tab.evaluate(`{
+    const root = document.body.appendChild(document.createElement('div')).attachShadow({ mode: 'open' })
+    field = root.appendChild(document.createElement('textarea'))
+    field.focus()
+  }`)
+  assert.equal(await tab.focusField(), true)
+  await tab.insertText('typed')
+  await until(tab, `field.value === 'typed'`)
+})
+
+test('a site’s cookies go along to its own addresses only', async () => {
+  const tab = await openSite('/')
+  const cookieFor = async (address: string) => (await tab.requestHeaders(address)).Cookie
+  assert.equal(await cookieFor(`${siteAddress()}/icon`), 'seen=yes')
+  assert.equal(await cookieFor('http://127.0.0.1:1/icon'), undefined)
 })
 
 test('pages of web tabs open popups and tabs, and lead nowhere else', async () => {
@@ -297,19 +315,21 @@ test('a page makes up no right clicks', async () => {
 for (const [whose, host] of [
   ['of the page itself', '127.0.0.1'],
   ['of another site', 'localhost'],
-]) {
+] as const) {
+  test(`text goes into the field of a frame ${whose} that the person was in`, async () => {
+    const tab = await openNote(host)
+    await tab.click(50 + 20 + 25, 100 + 10 + 12)
+    await until(tab, `document.activeElement.localName === 'iframe'`)
+    await window.evaluate(`document.body.tabIndex = -1; document.body.focus()`)
+    await until(tab, '!document.hasFocus()')
+    assert.equal(await tab.focusField(), true)
+    await tab.insertText('typed')
+    await until(tab, `document.title.includes('typed')`)
+  })
+
   test(`the right-click menu opens in a frame ${whose}, and works there`, async () => {
-    const tab = await openSite('/')
+    const tab = await openNote(host)
     await window.copyText('!')
-    const note = `${siteAddress().replace('127.0.0.1', host!)}/note`
-    await tab.evaluate(`{
-      const frame = document.createElement('iframe')
-      frame.src = '${note}'
-      frame.style.cssText = 'position: fixed; left: 50px; top: 100px; border: 0'
-      document.body.append(frame)
-      onmessage = ({ data }) => { document.title = data }
-    }`)
-    await until(tab, `document.title === 'drawn'`)
     const open = async () => {
       await tab.click(50 + 20 + 25, 100 + 10 + 12, 'right')
       await until(window, `document.querySelector(':popover-open') !== null`)
@@ -385,7 +405,7 @@ test('a page that asks for ever holds only its own tab', async () => {
   tab.evaluate(`while (true) alert('Stay!')`).catch(() => {})
   await told('tab', 'alert', '127.0.0.1', 'Stay!')
   assert.equal(await window.evaluate('1 + 1'), 2)
-  await assert.rejects(() => tab.focusedFieldTakesText(), /does not answer/)
+  await assert.rejects(() => tab.focusField(), /does not answer/)
   await window.evaluate(`told.length = 0; answers.shift()('')`)
   await told('tab', 'alert', '127.0.0.1', 'Stay!')
   await window.evaluate('tab.close()')
@@ -419,6 +439,20 @@ test('a browser without isolated apps shows the same page, but no web tabs', asy
   const page = '[tab, brindleWick.rendererToken, brindleWick.apiOrigins.calls]'
   assert.deepEqual(await window.evaluate(page), [false, 'secret', 'http://127.0.0.1:1'])
 })
+
+/** A site with a text field in a frame; the site's title is what was typed there. */
+async function openNote(host: string): Promise<Guest> {
+  const tab = await openSite('/')
+  await tab.evaluate(`{
+    const frame = document.createElement('iframe')
+    frame.src = '${siteAddress().replace('127.0.0.1', host)}/note'
+    frame.style.cssText = 'position: fixed; left: 50px; top: 100px; border: 0'
+    document.body.append(frame)
+    onmessage = ({ data }) => { document.title = data }
+  }`)
+  await until(tab, `document.title === 'drawn'`)
+  return tab
+}
 
 async function openSite(path: string): Promise<Guest> {
   const address = siteAddress() + path

@@ -17,26 +17,20 @@ export interface Guest extends PageContents {
   address(): string
   title(): string
   isClosed(): boolean
-  /** Whether typed text would go into a field of the page. */
-  focusedFieldTakesText(): Promise<boolean>
+  /** Gives the focus back to what had it in the page; whether typed text would go into a field there. */
+  focusField(): Promise<boolean>
   insertText(text: string): Promise<void>
-  focus(): Promise<void>
   historySteps(): Promise<HistorySteps>
   back(): Promise<void>
   forward(): Promise<void>
   reload(): Promise<void>
-  /** Loads a small file with the site's cookies; null when the site refuses, or it is too big or too slow. */
-  fetchFile(address: string, maxBytes: number): Promise<FetchedFile | null>
+  /** Who the browser says that it is, with the cookies for an address of the page's own site. */
+  requestHeaders(address: string): Promise<Record<string, string>>
   on(event: GuestEvent, listener: () => void): () => void
   /** Runs an expression in the page, for tests. */
   evaluate(expression: string): Promise<unknown>
   /** Clicks into the page, for tests. */
   click(x: number, y: number, button?: 'left' | 'right'): Promise<void>
-}
-
-interface FetchedFile {
-  contentType: string
-  body: Buffer
 }
 
 /** `navigated` is a new page, `moved` a new address of the same one, `loaded` its completed load. */
@@ -66,6 +60,9 @@ export class WebGuest implements Guest {
   readonly #listeners = new Listeners<GuestEvent>()
   readonly #contents: PageContents
   #clicked: ScriptContext | null = null
+  #pressed: ScriptContext | null = null
+  /** Of the page, or of the frame in it that has the focus. */
+  #focused: Session
   #address = ''
   #title = ''
   #closed = false
@@ -77,6 +74,7 @@ export class WebGuest implements Guest {
     this.isPopup = isPopup
     this.restored = restored
     this.#session = session
+    this.#focused = session
     this.#contents = pageContents(session, (channel, value) => {
       if (this.#clicked) sendTo(this.#clicked, { channel, value })
     })
@@ -120,8 +118,9 @@ export class WebGuest implements Guest {
     this.#listeners.emit('titled')
   }
 
-  notePress() {
+  notePress(frame: ScriptContext) {
     this.#lastPress = performance.now()
+    this.#pressed = frame
   }
 
   /** Whether the person pressed something in the page a moment ago; each press counts once. */
@@ -165,31 +164,28 @@ export class WebGuest implements Guest {
   }
 
   async returnFocus() {
-    if (!this.#clicked) return
-    sendTo(this.#clicked, { channel: RETURN_FOCUS_CHANNEL })
-    const { session, contextId } = this.#clicked
-    const expression = `(${untilFocused})()`
-    const options = { contextId, awaitPromise: true }
-    await inTime(session.send('Runtime.evaluate', { expression, ...options })).catch(() => {}) // gone
+    if (this.#clicked) await returnFocusTo(this.#clicked).catch(() => {}) // gone
   }
 
-  async focusedFieldTakesText() {
+  async focusField() {
+    await this.#askFrame('focus()')
+    this.#focused = this.#session
     // In a world of its own, where the page's scripts can't change the answer.
     const world = { frameId: this.targetId, worldName: 'brindlewick-focus' }
     const { executionContextId: contextId } = await inTime(
       this.#session.send('Page.createIsolatedWorld', world),
     )
-    const expression = `(${focusTakesText})()`
-    const answer = this.#session.send('Runtime.evaluate', { expression, contextId })
-    return (await inTime(answer)).result.value === true
+    if (await runIn({ session: this.#session, contextId }, focusTakesText)) return true
+    // The field may stand in a frame, to which the page doesn't pass the focus on.
+    const frame = this.#pressed
+    if (!frame) return false
+    await returnFocusTo(frame)
+    this.#focused = frame.session
+    return runIn(frame, focusTakesText)
   }
 
   async insertText(text: string) {
-    await inTime(this.#session.send('Input.insertText', { text }))
-  }
-
-  async focus() {
-    await this.#askFrame('focus()')
+    await inTime(this.#focused.send('Input.insertText', { text }))
   }
 
   async historySteps() {
@@ -227,8 +223,14 @@ export class WebGuest implements Guest {
     }
   }
 
-  async fetchFile(address: string, maxBytes: number) {
-    return fetchThrough(this.#session, this.targetId, address, maxBytes)
+  async requestHeaders(address: string) {
+    const { userAgent } = await this.#session.send('Browser.getVersion')
+    const headers = { 'User-Agent': userAgent }
+    // On other sites, a page must not act in the person's name.
+    if (URL.parse(address)?.origin !== URL.parse(this.#address)?.origin) return headers
+    const { cookies } = await this.#session.send('Network.getCookies', { urls: [address] })
+    const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join('; ')
+    return cookie ? { ...headers, Cookie: cookie } : headers
   }
 }
 
@@ -239,11 +241,23 @@ function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
   return Promise.race([answer, tooLate])
 }
 
-/** Runs inside a web page. */
+async function returnFocusTo(frame: ScriptContext) {
+  sendTo(frame, { channel: RETURN_FOCUS_CHANNEL })
+  await runIn(frame, untilFocused)
+}
+
+/** Runs a function inside a web page or a frame; whether it answers `true`. */
+async function runIn({ session, contextId }: ScriptContext, question: () => unknown) {
+  const options = { expression: `(${question})()`, contextId, awaitPromise: true }
+  return (await inTime(session.send('Runtime.evaluate', options))).result.value === true
+}
+
+/** Runs inside a web page or a frame. */
 function focusTakesText(): boolean {
-  const focused = document.activeElement
+  let focused = document.activeElement
+  // A message box may be part of an element of the site's own making.
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement
   if (!focused || focused === document.body || focused === document.documentElement) return false
-  if (focused instanceof HTMLIFrameElement) return true
   if (focused instanceof HTMLElement && focused.isContentEditable) return true
   if (focused instanceof HTMLTextAreaElement) return !focused.readOnly && !focused.disabled
   if (!(focused instanceof HTMLInputElement)) return false
@@ -257,37 +271,4 @@ async function untilFocused() {
   for (let n = 0; n < 50 && !document.hasFocus(); n++) {
     await new Promise((resolve) => setTimeout(resolve, 10))
   }
-}
-
-const FETCH_LIMIT_MS = 5000
-
-async function fetchThrough(
-  session: Session,
-  frameId: string,
-  url: string,
-  maxBytes: number,
-): Promise<FetchedFile | null> {
-  const options = { disableCache: false, includeCredentials: true }
-  const answer = session.send('Network.loadNetworkResource', { frameId, url, options })
-  const tooLate = new Promise<null>((resolve) => {
-    setTimeout(resolve, FETCH_LIMIT_MS, null).unref()
-  })
-  const resource = (await Promise.race([answer, tooLate]))?.resource
-  if (!resource?.stream) return null
-  const { stream: handle, httpStatusCode: status = 0, headers = {} } = resource
-  const header = new Headers(headers as Record<string, string>)
-  const pieces: Buffer[] = []
-  let size = 0
-  if (status >= 200 && status < 300 && Number(header.get('content-length') ?? 0) <= maxBytes) {
-    for (let end = false; !end && size <= maxBytes; ) {
-      const { data, base64Encoded, eof } = await session.send('IO.read', { handle })
-      const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8')
-      pieces.push(piece)
-      size += piece.length
-      end = eof
-    }
-  }
-  await session.send('IO.close', { handle })
-  if (size === 0 || size > maxBytes) return null
-  return { contentType: header.get('content-type') ?? '', body: Buffer.concat(pieces) }
 }

@@ -12,7 +12,7 @@ export const GUEST_WORLD = 'brindlewick'
 
 interface InputListener {
   /** A click, a key press or a turn of the wheel. Without a press, the page may open no window. */
-  onInput(isPress: boolean): void
+  onInput(isPress: boolean, frame: ScriptContext): void
   /** A right click at a place of the page, perhaps in a frame that it holds. */
   onRightClick(place: ClickedPlace, frame: ScriptContext): void
 }
@@ -52,14 +52,15 @@ export function watchInput(
   session.on('Runtime.bindingCalled', async ({ name, payload, executionContextId }) => {
     if (name !== SEND_FUNCTION) return
     const { channel, args }: PageMessage = JSON.parse(payload)
-    if (channel === PAGE_INPUT_CHANNEL) listener.onInput(args[0] === true)
+    const frame = { session, contextId: executionContextId }
+    if (channel === PAGE_INPUT_CHANNEL) listener.onInput(args[0] === true, frame)
     if (channel !== CONTEXT_MENU_CHANNEL) return
     const place = args[0] as ClickedPlace
     // A frame that is gone by now needs no menu.
     const corner = await cornerOf(frames.get(executionContextId)).catch(() => null)
     if (!corner) return
     const placeInPage = { ...place, x: corner.x + place.x, y: corner.y + place.y }
-    listener.onRightClick(placeInPage, { session, contextId: executionContextId })
+    listener.onRightClick(placeInPage, frame)
   })
   // The browser draws frames of other sites in processes of their own, which it shows by themselves.
   session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {

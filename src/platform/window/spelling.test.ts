@@ -12,7 +12,7 @@ test('misspelled words get suggestions, until the person adds them', async (t) =
   const spelling = new Spelling(file)
 
   assert.ok((await spelling.suggestionsFor('recieve'))?.includes('receive'))
-  for (const right of ['Receive', 'don’t', 'x1', '{{name}}', '']) {
+  for (const right of ['Receive', 'don’t', 'x1', '{{name}}', '', 'gattaca'.repeat(9)]) {
     assert.equal(await spelling.suggestionsFor(right), null, right)
   }
 

@@ -5,6 +5,8 @@ import { dirname } from 'node:path'
 import type nspell from 'nspell'
 
 const MAX_SUGGESTIONS = 5
+/** No word is longer, and a thousand letters without a space would hold the back end for seconds. */
+const MAX_WORD_LENGTH = 50
 
 export class Spelling {
   enabled = true
@@ -18,7 +20,8 @@ export class Spelling {
 
   /** What a misspelled word may have meant, likeliest first; null when it is right. */
   async suggestionsFor(word: string): Promise<string[] | null> {
-    if (!this.enabled || !/^\p{L}[\p{L}\p{M}'’]*$/u.test(word)) return null
+    if (!this.enabled || word.length > MAX_WORD_LENGTH) return null
+    if (!/^\p{L}[\p{L}\p{M}'’]*$/u.test(word)) return null
     const checker = await this.#load()
     const plain = word.replaceAll('’', "'")
     return checker.correct(plain) ? null : checker.suggest(plain).slice(0, MAX_SUGGESTIONS)

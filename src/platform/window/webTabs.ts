@@ -97,9 +97,9 @@ export class WebTabs {
     const allowQuestions = limitQuestions(connection, session)
     let lastNews = Number.NEGATIVE_INFINITY
     watchInput(connection, session, targetId, {
-      onInput(isPress) {
+      onInput(isPress, frame) {
         if (isPress) {
-          guest.notePress()
+          guest.notePress(frame)
           allowQuestions()
         }
         if (performance.now() - lastNews < INPUT_NEWS_MS) return

@@ -15,7 +15,7 @@ import {
   type LocalRuntimeLease,
 } from '../localModel.ts'
 import { findInstalledModel, type InstalledModel } from './modelsFolder.ts'
-import { findFreePort, killPid } from './processes.ts'
+import { findFreePort } from './processes.ts'
 import { llamaServerArgs, llamaServerEnv, type ServerCommand } from './release.ts'
 import { endRecordedServer, removeServerRecord, writeServerRecord } from './serverRecord.ts'
 import { PortTaken, ServerRun } from './serverRun.ts'
@@ -131,7 +131,6 @@ export class LocalRuntime {
     this.#forget()
     if (!run) return
     run.stop()
-    if (run.serverPid !== null && !run.exited) killPid(run.serverPid)
     logDiagnosticsEvent('info', 'model', 'Local model stopped')
   }
 
@@ -249,7 +248,8 @@ export class LocalRuntime {
       if (run.stopping) throw new StoppedMeanwhile('crashed')
       if (run.hasEnded) throw run.failure()
       if (performance.now() > deadline) {
-        this.#endRun(run)
+        run.stop()
+        if (run === this.#run) this.#forget()
         throw new LocalRuntimeError('timedOut')
       }
       const isUp = await this.#answers(port, token)
@@ -278,15 +278,7 @@ export class LocalRuntime {
     if (run !== this.#run) return
     clearTimeout(this.#idleTimer)
     this.#forget()
-    // The watchdog may have been killed apart from its server.
-    if (run.serverPid !== null && !run.serverExited) killPid(run.serverPid)
     if (run.healthy && !run.stopping) this.#recordFailure('crashed', run.output)
-  }
-
-  #endRun(run: ServerRun) {
-    run.stop()
-    if (run.serverPid !== null && !run.serverExited) killPid(run.serverPid)
-    if (run === this.#run) this.#forget()
   }
 
   #forget() {

@@ -12,7 +12,7 @@ import { loopbackFetch } from '../../http.ts'
 import { LOCAL_RUNTIME_MESSAGES } from '../localModel.ts'
 import { LocalRuntime } from './LocalRuntime.ts'
 import { modelsDir } from './modelsFolder.ts'
-import { processPath } from './processes.ts'
+import { processPath, readCommand } from './processes.ts'
 
 const SERVER = fileURLToPath(new URL('../../../../tests/support/localServer.ts', import.meta.url))
 const WATCHDOG = fileURLToPath(new URL('./watchdog.ts', import.meta.url))
@@ -76,6 +76,8 @@ test('a start in the background tells of its failure in the settings at once', a
 test('a server that is stopped while it starts is no failure, and the next one can be used', async (t) => {
   let isStopped = false
   const runtime = openRuntime(t, 'Hello', {
+    idleMs: 1,
+    idleMinutes: () => 10,
     async fetch(...request) {
       const response = await loopbackFetch(...request)
       if (!isStopped) runtime.stop()
@@ -84,9 +86,11 @@ test('a server that is stopped while it starts is no failure, and the next one c
     },
   })
   await assert.rejects(runtime.acquire(), { message: LOCAL_RUNTIME_MESSAGES.crashed })
-  const { baseUrl, token } = await runtime.acquire()
+  const { baseUrl, token, release } = await runtime.acquire()
   const request = { method: 'POST', headers: { Authorization: `Bearer ${token}` }, body: '{}' }
   assert.equal((await fetch(`${baseUrl}/chat/completions`, request)).status, 200)
+  release()
+  await until(() => !runtime.status().running)
 })
 
 test('what can be known is refused before anything starts', async (t) => {
@@ -100,14 +104,19 @@ test('what can be known is refused before anything starts', async (t) => {
   await assert.rejects(damaged.acquire(), { message: LOCAL_RUNTIME_MESSAGES.modelDamaged })
 })
 
-test('a server that is killed is noticed, and the next request gets another', async (t) => {
-  const runtime = openRuntime(t, 'Hello')
-  const lease = await runtime.acquire()
-  process.kill(serverPid(lease), 'SIGKILL')
-  await until(() => lease.stoppedUnexpectedly())
-  const next = await runtime.acquire()
-  assert.notEqual(next.token, lease.token)
-})
+for (const killed of ['server', 'watchdog'] as const) {
+  test(`a ${killed} that is killed is noticed, and the next request gets another server`, async (t) => {
+    const runtime = openRuntime(t, 'Hello')
+    const lease = await runtime.acquire()
+    const pid = serverPid(lease)
+    const watchdog = await readCommand('ps', ['-o', 'ppid=', '-p', String(pid)])
+    process.kill(killed === 'server' ? pid : Number(watchdog), 'SIGKILL')
+    await until(() => lease.stoppedUnexpectedly())
+    await until(async () => (await processPath(pid)) === null)
+    const next = await runtime.acquire()
+    assert.notEqual(next.token, lease.token)
+  })
+}
 
 test('no server outlives a back end that is killed, and a left one is ended at the next start', async (t) => {
   const folder = makeModel(t, 'Hello')

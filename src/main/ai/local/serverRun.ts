@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { LocalRuntimeError } from '../localModel.ts'
+import { killPid } from './processes.ts'
 
 const OUTPUT_LINES_KEPT = 20
 
@@ -22,13 +23,13 @@ type Events = {
 
 /** One launch of the server behind its watchdog, and what it has said so far. */
 export class ServerRun {
-  serverPid: number | null = null
-  serverExited = false
   exited = false
   healthy = false
   stopping = false
-  spawnErrorCode: string | null = null
   readonly #watchdog: ChildProcess
+  #serverPid: number | null = null
+  #serverExited = false
+  #spawnErrorCode: string | null = null
   readonly #lines: string[] = []
   #partialLine = ''
   #exitCode: number | null = null
@@ -48,7 +49,13 @@ export class ServerRun {
     this.#watchdog.stderr?.on('data', (chunk) => this.#collect(String(chunk)))
     this.#watchdog.on('message', (message) => this.#hear(message as Message, events))
     this.#watchdog.on('error', (error: NodeJS.ErrnoException) => {
-      this.spawnErrorCode = error.code ?? 'UNKNOWN'
+      this.#spawnErrorCode = error.code ?? 'UNKNOWN'
+      ended()
+    })
+    // One that was killed leaves a server that nobody guards, and that holds the outputs open.
+    this.#watchdog.on('exit', (code) => {
+      if (code === 0 || this.#serverPid === null) return
+      this.#killServer()
       ended()
     })
     // Its output may still be on the way when the process has ended.
@@ -62,22 +69,23 @@ export class ServerRun {
   }
 
   get hasEnded(): boolean {
-    return this.exited || this.spawnErrorCode !== null
+    return this.exited || this.#spawnErrorCode !== null
   }
 
   stop() {
     this.stopping = true
     // It may have gone meanwhile.
     if (this.#watchdog.connected) this.#watchdog.send({ type: 'stop' }, () => {})
+    this.#killServer()
   }
 
   /** Why it didn't come up. */
   failure(): LocalRuntimeError | PortTaken {
-    if (this.spawnErrorCode === 'ENOENT') return new LocalRuntimeError('runtimeMissing')
-    if (this.spawnErrorCode === 'EACCES' || this.spawnErrorCode === 'EPERM') {
+    if (this.#spawnErrorCode === 'ENOENT') return new LocalRuntimeError('runtimeMissing')
+    if (this.#spawnErrorCode === 'EACCES' || this.#spawnErrorCode === 'EPERM') {
       return new LocalRuntimeError('blocked')
     }
-    if (this.spawnErrorCode) return new LocalRuntimeError('startFailed')
+    if (this.#spawnErrorCode) return new LocalRuntimeError('startFailed')
     const output = this.output.join('\n')
     if (BIND_FAILURE.test(output)) return new PortTaken()
     if (MEMORY_FAILURE.test(output)) return new LocalRuntimeError('noMemory')
@@ -86,14 +94,18 @@ export class ServerRun {
     return new LocalRuntimeError(status === ACCESS_DENIED ? 'blocked' : 'startFailed')
   }
 
+  #killServer() {
+    if (this.#serverPid !== null && !this.#serverExited) killPid(this.#serverPid)
+  }
+
   #hear(message: Message, { onServer }: Events) {
     if (message.type === 'spawned' && typeof message.pid === 'number') {
-      this.serverPid = message.pid
+      this.#serverPid = message.pid
       if (!this.stopping) onServer(message.pid)
     } else if (message.type === 'spawn-error') {
-      this.spawnErrorCode = typeof message.code === 'string' ? message.code : 'UNKNOWN'
+      this.#spawnErrorCode = typeof message.code === 'string' ? message.code : 'UNKNOWN'
     } else if (message.type === 'exit') {
-      this.serverExited = true
+      this.#serverExited = true
       this.#exitCode = typeof message.code === 'number' ? message.code : null
     }
   }

@@ -5,10 +5,7 @@ const LONGEST_RETRY_WAIT_MS = 10_000
 
 /** The requests of the client library to every provider but the local model. */
 export const providerFetch: typeof fetch = async (input, init) => {
-  const headers = new Headers(init?.headers)
-  // A server of the person's own may need no key; some refuse an empty one.
-  if (headers.get('Authorization')?.trim() === 'Bearer') headers.delete('Authorization')
-  const response = await appFetch(input, { ...init, headers })
+  const response = await appFetch(input, init)
   return response.ok ? response : withoutLongWait(response)
 }
 

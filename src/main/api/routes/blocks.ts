@@ -35,7 +35,10 @@ export const blockRoutes = [
     const ids = idsParam(call)
     if (ids !== null) return withBlockLibraryFields(getBlocksById(ids))
     if (query.embedded === 'true' && !archived) {
-      return answerRead(response, 'embeddedBlocks', listScope(call))
+      const scope = listScope(call)
+      // They are always answered whole; a cursor that is none is still refused.
+      sinceParam(call)
+      return answerRead(response, 'embeddedBlocks', scope)
     }
     return answerList(
       call,

@@ -9,7 +9,7 @@ export const packRoutes = [
   route('POST', '/packs/add-file', { body: PackFileBodySchema }, ({ body }) =>
     addPackFromFile(body.bundle),
   ),
-  route('POST', '/packs/:id/add', {}, ({ id }) =>
-    isBlockPackId(id) ? addPack(id) : notFound('Block pack not found'),
+  route('POST', '/packs/:pack/add', {}, ({ params: { pack } }) =>
+    isBlockPackId(pack) ? addPack(pack) : notFound('Block pack not found'),
   ),
 ]

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { createBlock, getBlock, updateBlock } from '../../library/blocks/blocks.ts'
 import { getDb } from '../../storage/database.ts'
 import { getSettings, updateSettings } from '../../storage/settings.ts'
+import { resendEverything } from './outbox.ts'
 import { seedMirror, seedPreferences } from './seeds.ts'
 import { byDan, inHours, type Line, openTestPc, take, write } from './testPcs.ts'
 
@@ -103,6 +104,17 @@ test('what a computer had before it synced is sent once, and ranks below any cho
       ['favorite', true],
       ['version', 'mine'],
     ],
+  )
+})
+
+test('a folder that may have lost them gets the settings again', async (t) => {
+  await openTestPc(t)
+  updateSettings({ theme: 'dark' })
+  write('local', inHours(-1))
+  resendEverything(getDb(), 'local')
+  assert.deepEqual(
+    write('local').map(({ payload }) => JSON.parse(payload).row),
+    [{ value: 'dark' }],
   )
 })
 

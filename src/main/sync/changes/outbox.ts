@@ -62,7 +62,12 @@ export function everythingToSend(db: DatabaseSync, libraryId: string): NewRow[] 
 
 /** For a folder that may have lost what was written. */
 export function resendEverything(db: DatabaseSync, libraryId: string) {
-  resend(db, libraryId, everyItem(db, libraryId))
+  const preferences = db
+    .prepare(`
+      SELECT kind, item_id AS id FROM sync_item_clock
+      WHERE library_id = ? AND kind = 'preference'`)
+    .all(libraryId) as ItemKey[]
+  resend(db, libraryId, [...allItems(db, libraryId), ...goneItems(db, libraryId), ...preferences])
 }
 
 /** Has items written again as they are, or that they are gone. */
@@ -89,18 +94,20 @@ export function resendFor(
   libraryId: string,
   isGone: (deviceId: string) => boolean,
 ) {
+  const gone = db
+    .prepare('SELECT DISTINCT device_id AS id FROM sync_item_clock WHERE library_id = ?')
+    .all(libraryId)
+    .map(({ id }) => String(id))
+    .filter(isGone)
   const clocks = db
     .prepare(`
-      SELECT kind, item_id AS id, device_id AS deviceId FROM sync_item_clock
-      WHERE library_id = ? AND row_hash IS NOT NULL`)
-    .all(libraryId) as (ItemKey & { deviceId: string })[]
-  // Marks belong to their members.
-  const items = clocks.filter(({ kind, deviceId }) => isItemKind(kind) && isGone(deviceId))
+      SELECT kind, item_id AS id FROM sync_item_clock
+      WHERE library_id = ? AND row_hash IS NOT NULL AND (kind <> 'preference' OR seed = 0)
+        AND device_id IN (SELECT value FROM json_each(?))`)
+    .all(libraryId, JSON.stringify(gone)) as ItemKey[]
+  // Marks belong to their members, and seeds rank by the computer that sends them.
+  const items = clocks.filter(({ kind }) => isItemKind(kind) || kind === 'preference')
   if (items.length > 0) resend(db, libraryId, items)
-}
-
-function everyItem(db: DatabaseSync, libraryId: string): ItemKey[] {
-  return [...allItems(db, libraryId), ...goneItems(db, libraryId)]
 }
 
 /** Those of which nothing waits yet: an edit that does keeps its place and its time. */

@@ -2,6 +2,7 @@ import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
+import { explainGone } from '../../items/form/useItemSave.ts'
 import type { BlockFields, Build, BuildChange } from '../composition/build.ts'
 import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
 import { editEmbeddedBlock, rememberAiRun } from '../composition/changes.ts'
@@ -21,7 +22,9 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const { reloadBlocks } = useAppData()
   const { shown, round } = useLastShown(instanceId)
   const entry = build.composition.state.entries.find((it) => it.instanceId === shown)
-  const found = entry?.kind === 'reference' && blocks.lookup.get(entry.blockId)
+  const stored = entry?.kind === 'reference' ? blocks.lookup.get(entry.blockId) : null
+  // An AI app or another computer may delete it meanwhile: what was typed stays.
+  const { shown: found } = useLastShown(stored ?? null)
   if (!found) return null
   const { block } = found
   const isEmbedded = isOwnBlock(build, block)
@@ -32,7 +35,7 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
       if (run) change(rememberAiRun(block.id, run))
       return
     }
-    await apiClient.blocks.update(block.id, edit, run?.runId)
+    await apiClient.blocks.update(block.id, edit, run?.runId).catch(explainGone('block'))
     await reloadBlocks().catch(() => {}) // it is saved
   }
   return (

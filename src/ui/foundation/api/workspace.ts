@@ -15,7 +15,7 @@ export const workspace = {
 
 export const packs = {
   list: () => ask('GET /packs'),
-  add: (id: string) => ask('POST /packs/:id/add', { id }, {}),
+  add: (pack: string) => ask('POST /packs/:pack/add', { pack }, {}),
   /** `bundle`: the parsed file. */
   addFromFile: (bundle: unknown) => ask('POST /packs/add-file', {}, { bundle }),
 }

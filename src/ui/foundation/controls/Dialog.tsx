@@ -47,7 +47,8 @@ const PLACES = {
   center: {
     card: 'inset-0 m-auto h-fit max-h-[calc(100dvh-2rem)] w-[calc(100%-2rem)] max-w-lg rounded-dialog border data-[state=closed]:animate-dialog-out data-[state=open]:animate-dialog-in',
     // What the keyboard scrolls to must not end up beneath the header or the buttons.
-    body: 'gap-5 scroll-pt-32 scroll-pb-20 overflow-y-auto p-5',
+    // The scroll bar keeps out of the round corners.
+    body: 'gap-5 scroll-pt-32 scroll-pb-20 overflow-y-auto p-5 [&::-webkit-scrollbar-track]:my-2',
   },
   right: {
     card: 'inset-y-0 right-0 w-95 max-w-full border-l data-[state=closed]:animate-dialog-out data-[state=open]:animate-panel-in',

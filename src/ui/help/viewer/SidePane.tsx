@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import type { HelpSearchResult } from '../../../shared/help/search.ts'
 import { helpSnippet } from '../../../shared/help/snippet.ts'
 import { cn } from '../../foundation/controls/cn.ts'
+import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
 import {
   Select,
@@ -41,7 +42,8 @@ export function SidePane({ slug }: { slug: string | null }) {
           value={query}
           onChange={setQuery}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && results?.[0]) choose(results[0])
+            if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+            if (results?.[0]) choose(results[0])
           }}
           containerClassName="flex-1"
           className="h-8"

@@ -62,10 +62,10 @@ export const PromptProperties = memo(
                 <Label htmlFor={`${id}-description`}>Description</Label>
                 <Textarea
                   id={`${id}-description`}
-                  rows={2}
                   placeholder={kind === 'prompt' ? 'What is this prompt for?' : undefined}
                   value={description}
                   onChange={(event) => onChange({ description: event.target.value })}
+                  className="field-sizing-content max-h-29 resize-none"
                 />
               </div>
             )}

@@ -47,9 +47,7 @@ export function useItemSave(
     finish,
   }: ItemSave<Saved>) {
     const saveAll = async () => {
-      const saved = await send().catch((error) => {
-        throw isItemGone(error) ? new AppError(404, goneMessage(word)) : error
-      })
+      const saved = await send().catch(explainGone(word))
       // It exists: whatever fails from here on, another try would make a second one.
       const failedCount = (await held?.saveHeld(saved.id)) ?? 0
       settle()
@@ -63,6 +61,10 @@ export function useItemSave(
   return { save, saving: running, justSaved, problem }
 }
 
-/** Another computer, an AI app or a chat has deleted it while it was open here. */
-const goneMessage = (word: string) =>
-  `This ${word} was deleted meanwhile, so it can’t be saved. Copy your text and save it as a new one.`
+/** Another computer, an AI app or a chat may have deleted an item while it was open here. */
+export function explainGone(word: string) {
+  const text = `This ${word} was deleted meanwhile, so it can’t be saved. Copy your text and save it as a new one.`
+  return (error: unknown): never => {
+    throw isItemGone(error) ? new AppError(404, text) : error
+  }
+}

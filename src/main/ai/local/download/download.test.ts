@@ -1,6 +1,14 @@
 import assert from 'node:assert/strict'
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -14,6 +22,7 @@ import type { ModelCatalogEntry } from '../manifests.ts'
 import { findInstalledModel, modelsDir } from '../modelsFolder.ts'
 import { ModelDownloader } from './ModelDownloader.ts'
 import { splitRanges } from './plan.ts'
+import { transferSegments } from './transfer.ts'
 
 const MODEL = randomBytes(200_003)
 const RANGES = { rangeMinBytes: 1000, rangeConnections: 3 }
@@ -125,6 +134,51 @@ test('licence, room and what the catalogue lists are looked at first', async (t)
   await assert.rejects(full.start(), { status: 507, message: /needs 0\.1 GB free, and 0\.0 GB/ })
 })
 
+for (const [what, change] of [
+  ['an option that no model may give its server', { serverArgs: ['--port', '1'] }],
+  ['parts that aren’t the whole', { parts: [{ file: 'a', bytes: 1, sha256: digest(MODEL) }] }],
+] as const) {
+  test(`a manifest with ${what} is refused before anything is fetched`, async (t) => {
+    const { downloader, server } = await open(t, {})
+    server.files.set('manifest.json', { ...server.files.get('manifest.json'), ...change })
+    await assert.rejects(downloader.start(), { message: MODEL_MESSAGES.badManifest })
+  })
+}
+
+test('a line that drops again and again is good enough while it brings something', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'brindlewick-'))
+  t.after(() => rmSync(folder, { recursive: true, force: true }))
+  const piece = Buffer.alloc(1024 * 1024)
+  const length = 3 * piece.length
+  const sendPiece: typeof fetch = async (_url, init) => {
+    const [from = 0] = /\d+/.exec(new Headers(init?.headers).get('range') ?? '') ?? []
+    const headers = { 'Content-Range': `bytes ${from}-${length - 1}/${length}` }
+    return new Response(piece, { status: from === 0 ? 200 : 206, headers })
+  }
+  const segment = { index: 0, fileName: 'm', url: 'x', length, start: 0, ranged: false }
+  const deps = {
+    fetch: sendPiece,
+    folder,
+    stallMs: 60_000,
+    retryDelaysMs: [],
+    etagOf: () => undefined,
+    keepEtag: async () => {},
+    onBytes() {},
+  }
+  await transferSegments([segment], deps, new AbortController().signal)
+  assert.equal(statSync(join(folder, 'm')).size, length)
+})
+
+test('a model that can’t take its place leaves its pieces, and no second copy of them', async (t) => {
+  const { downloader, folder } = await open(t, { plan: RANGES })
+  mkdirSync(join(modelsDir(folder), 'm-2.gguf'))
+  await downloader.start()
+  await finished(downloader)
+  assert.equal(downloader.downloadStatus().error, MODEL_MESSAGES.couldNotSave)
+  const parts = readdirSync(modelsDir(folder)).filter((file) => /\.part\d*$/.test(file))
+  assert.deepEqual(parts.sort(), ['m-2.part1', 'm-2.part2', 'm-2.part3'])
+})
+
 test('one model is fetched at a time, and only once', async (t) => {
   const { downloader, server } = await open(t, {})
   const listed = listedOn(server)
@@ -143,10 +197,14 @@ test('a new version takes the place of the old one, whose server lets go first',
   const { downloader, folder } = await open(t, { releaseModel: () => void released++ })
   writeFileSync(join(modelsDir(folder), 'm-1.gguf'), 'old')
   writeFileSync(join(modelsDir(folder), 'm-1.json'), '{}')
+  // One that can't be used doesn't count as installed.
+  writeFileSync(join(modelsDir(folder), 'm-2.gguf'), 'damaged')
+  writeFileSync(join(modelsDir(folder), 'm-2.json'), '')
   await downloader.start()
   await finished(downloader)
   assert.equal(released, 1)
   assert.deepEqual(readdirSync(modelsDir(folder)).sort(), ['m-2.gguf', 'm-2.json'])
+  assert.ok(readFileSync(join(modelsDir(folder), 'm-2.gguf')).equals(MODEL))
   await downloader.remove()
   assert.deepEqual(readdirSync(modelsDir(folder)), [])
 })

@@ -167,7 +167,9 @@ class StallLimit {
     this.#timer.refresh()
   }
 
+  /** The attempt is over; an answer that wasn't read to its end doesn't go on without it. */
   end() {
     clearTimeout(this.#timer)
+    this.#stalled.abort()
   }
 }

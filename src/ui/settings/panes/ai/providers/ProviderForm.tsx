@@ -23,7 +23,10 @@ interface ProviderFormProps {
 
 export function ProviderForm({ id, status, form }: ProviderFormProps) {
   const element = useRef<HTMLFormElement>(null)
-  useEffect(() => element.current?.querySelector('input')?.focus(), [])
+  useEffect(() => {
+    element.current?.querySelector('input')?.focus()
+    element.current?.scrollIntoView({ block: 'nearest' }) // down to its buttons
+  }, [])
   const { busy, canSave } = form
 
   function submit(event: FormEvent) {
