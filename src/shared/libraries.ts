@@ -20,6 +20,9 @@ export const DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR = 1000
 export const READER_CANNOT_EDIT =
   'You can view this library but not change it. Ask a library owner for edit access.'
 
+export const FOLDER_IN_OTHER_LIBRARY =
+  'That folder is in another library. Choose a folder in the same library.'
+
 /** The interface shows its own screen for exactly this message. */
 export const NEWER_LIBRARY_MESSAGE =
   'Your library was saved by a newer version of Brindlewick, so this version can’t open it. Nothing in it was changed. Update Brindlewick to open it.'

@@ -297,8 +297,14 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await warning.waitFor({ state: 'detached' })
   assert.deepEqual(await cards(page), ['First', 'Second'])
 
+  // So do its own blocks, which are in no list: their old words must not be saved again.
+  const { blockId } = blockRefs![0]!
+  await backEnd.request('mcp', 'PATCH', `/blocks/${blockId}`, { content: 'Newer words' })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await card(page, 'First').getByText('Newer words').waitFor()
+
   // One that is deleted meanwhile is named, and can be taken out.
-  await backEnd.request('renderer', 'DELETE', `/blocks/${blockRefs![0]!.blockId}`)
+  await backEnd.request('renderer', 'DELETE', `/blocks/${blockId}`)
   await button(page, 'Cancel').click()
   await openInBuild(page, 'Letter')
   await page.getByText('A block in this prompt was deleted: First.').waitFor()
@@ -443,6 +449,13 @@ test('a Skill is made of blocks and keeps its files', async (t) => {
   await page.getByText('Not linked from SKILL.md yet').waitFor()
   assert.ok(await button(page, 'Copy SKILL.md').isEnabled())
 
+  // A save of the files sends them all: so they must include what others have added.
+  const [{ id }] = (await storedPrompts(backEnd)) as [Prompt]
+  const files = ['sizes.md', 'prices.md'].map((path) => ({ path, text: '' }))
+  await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { files })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await button(page, 'Remove prices.md').waitFor()
+
   // A list of files that can't be read is never taken for an empty one.
   await button(page, 'Prompts').click()
   await page.route('**/prompts/*/files', (route) => route.fulfill({ status: 500 }))
@@ -454,7 +467,7 @@ test('a Skill is made of blocks and keeps its files', async (t) => {
   const [skill] = await storedPrompts(backEnd)
   assert.deepEqual(
     [skill?.kind, skill?.skill?.name, skill?.skillFileCount],
-    ['skill', 'bike-fitting', 1],
+    ['skill', 'bike-fitting', 2],
   )
 })
 

@@ -6,6 +6,8 @@ import { initSodium } from '../../src/main/sync/format/crypto.ts'
 import { installSyncHost } from '../../src/main/sync/host.ts'
 import { installSyncIdentitySetup } from '../../src/main/sync/store/identity.ts'
 
+export const KEPT_BACKUPS = 3
+
 /** Opens the library in this folder, with all that a backup needs. */
 export async function openComputer(dataFolder: string) {
   await initSodium()

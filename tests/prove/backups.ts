@@ -15,7 +15,7 @@ import { createBlock, getBlocks, updateBlock } from '../../src/main/library/bloc
 import { createExpectedOutput } from '../../src/main/library/expectedOutputs.ts'
 import { getDb } from '../../src/main/storage/database.ts'
 import { withTransaction } from '../../src/main/storage/transactions.ts'
-import { closeComputer, openComputer } from './backupComputer.ts'
+import { closeComputer, KEPT_BACKUPS, openComputer } from './backupComputer.ts'
 
 const KILLED = fileURLToPath(new URL('killedBackups.ts', import.meta.url))
 const LONGEST_LIFE_MS = 1000
@@ -26,6 +26,7 @@ const LONGEST_LIFE_MS = 1000
  */
 export async function proveKilledBackups(kills: number) {
   await inNewFolders(async (dataFolder, folder) => {
+    let left = 0
     for (let kill = 0; kill < kills; kill++) {
       const answered = await runUntilKilled([dataFolder, folder])
       await openComputer(dataFolder)
@@ -40,7 +41,10 @@ export async function proveKilledBackups(kills: number) {
         }
         const newest = Math.max(0, ...counts)
         assert.ok(newest >= answered, `${answered} blocks were backed up, and ${newest} are there.`)
-        assert.ok(files.length <= 4, `${files.length} backups are left, where 3 are kept.`)
+        // One that was killed after it wrote its file, and before the oldest went, leaves one more.
+        const most = (answered > 0 ? KEPT_BACKUPS : left) + 1
+        assert.ok(files.length <= most, `${files.length} backups are left, and not ${most}.`)
+        left = files.length
       } finally {
         closeComputer()
       }

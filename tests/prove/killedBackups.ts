@@ -10,11 +10,11 @@ import { restoreFromBackup } from '../../src/main/backup/restore.ts'
 import { runBackup } from '../../src/main/backup/run.ts'
 import { updateBackupSettings } from '../../src/main/backup/settings.ts'
 import { createBlock, getBlocks } from '../../src/main/library/blocks/blocks.ts'
-import { openComputer } from './backupComputer.ts'
+import { KEPT_BACKUPS, openComputer } from './backupComputer.ts'
 
 const [dataFolder = '', folder = ''] = process.argv.slice(2)
 await openComputer(dataFolder)
-await updateBackupSettings({ folder, keep: 3 })
+await updateBackupSettings({ folder, keep: KEPT_BACKUPS })
 writeSync(1, 'ready\n')
 while (true) {
   createBlock({ type: 'Role', name: 'Block', content: 'A text. '.repeat(100) })

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { type EntityType, type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { FOLDER_IN_OTHER_LIBRARY } from '../../shared/libraries.ts'
 import type { FolderInput, FolderPatch } from '../../shared/schemas/folders.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -139,11 +140,7 @@ export function assertFolderInLibrary(
   if (folderId == null) return
   const folder = db.prepare('SELECT workspace_id FROM folders WHERE id = ?').get(folderId)
   if (folder && folder.workspace_id !== libraryId) {
-    throw new LibraryRuleError(
-      409,
-      'That folder is in another library. Choose a folder in the same library.',
-      'FOLDER_IN_OTHER_LIBRARY',
-    )
+    throw new LibraryRuleError(409, FOLDER_IN_OTHER_LIBRARY, 'FOLDER_IN_OTHER_LIBRARY')
   }
 }
 

@@ -1,6 +1,7 @@
 import {
   type Document,
   isAlias,
+  isCollection,
   isMap,
   isScalar,
   isSeq,
@@ -47,9 +48,15 @@ export function readFrontMatter(text: string): FrontMatter {
   }
   const lineCounter = new LineCounter()
   const lineAt = (offset: number) => lineCounter.linePos(offset).line
-  const options = { version: '1.2', schema: 'core', logLevel: 'error', lineCounter } as const
-  const document = parseDocument(text, options)
+  const document = parseDocument(text, {
+    version: '1.2',
+    schema: 'core',
+    logLevel: 'error',
+    lineCounter,
+    uniqueKeys: false, // it compares each name with all others; `refuseDoubleNames` is quick
+  })
   refuseErrors(document, lineAt)
+  refuseDoubleNames(document, lineAt)
   refuseReferencesAndTags(document, lineAt)
 
   if (document.contents === null) return { fields: { name: '' }, description: '', fixes: [] }
@@ -75,6 +82,22 @@ function refuseErrors({ errors, warnings }: Document.Parsed, lineAt: LineAt): vo
   if (unknownTag) throw unreadableLine(lineOf(unknownTag), NO_TAGS)
 }
 
+function refuseDoubleNames(document: Document.Parsed, lineAt: LineAt): void {
+  visit(document, {
+    Map(_key, { items }) {
+      const names = new Set<string>()
+      for (const { key } of items) {
+        if (!isScalar(key)) continue
+        const name = String(key.value)
+        if (names.has(name)) {
+          throw unreadableLine(lineAt(key.range?.[0] ?? 0), 'a field name is used twice')
+        }
+        names.add(name)
+      }
+    },
+  })
+}
+
 function refuseReferencesAndTags(document: Document.Parsed, lineAt: LineAt): void {
   visit(document, {
     Node(_key, node) {
@@ -90,8 +113,8 @@ function reasonFor(error: Pick<YAMLError, 'code' | 'message'>): string {
   switch (error.code) {
     case 'TAB_AS_INDENT':
       return 'a tab was used where spaces are needed'
-    case 'DUPLICATE_KEY':
-      return 'a field name is used twice'
+    case 'RESOURCE_EXHAUSTION':
+      return 'its values are nested too deeply'
     case 'BAD_INDENT':
     case 'BAD_DIRECTIVE':
       return "the indentation doesn't line up"
@@ -122,12 +145,9 @@ function readFields(map: YAMLMap.Parsed, document: Document, lineAt: LineAt): Fr
 
   for (const { key, value } of map.items) {
     const name = nameOf(key)
-    if (name === null) {
-      const line = lineAt(key.range[0])
-      throw unreadableLine(line, 'a field name must be plain text', 'front-matter-not-fields')
-    }
+    if (name === null) throw notAName(key, lineAt)
     if (!KNOWN_KEYS.includes(name)) {
-      extra.push([name, value ? value.toJS(document) : null])
+      extra.push([name, value ? plainValue(value, document, lineAt) : null])
       continue
     }
     if (isNone(value)) continue
@@ -137,12 +157,27 @@ function readFields(map: YAMLMap.Parsed, document: Document, lineAt: LineAt): Fr
     if (name === 'compatibility') fields.compatibility = readText(name, value, fixes)
     if (name === 'allowed-tools') fields.allowedTools = readAllowedTools(value, fixes)
     if (name === 'metadata') {
-      const metadata = readMetadata(value, document, fixes)
+      const metadata = readMetadata(value, document, lineAt, fixes)
       if (metadata.length > 0) fields.metadata = Object.fromEntries(metadata)
     }
   }
   if (extra.length > 0) fields.extra = Object.fromEntries(extra)
   return { fields, description, fixes }
+}
+
+function notAName(key: ParsedNode, lineAt: LineAt) {
+  const line = lineAt(key.range[0])
+  return unreadableLine(line, 'a field name must be plain text', 'front-matter-not-fields')
+}
+
+/** Refuses lists and maps as names: nested, they take longer to write out with every level. */
+function plainValue(value: ParsedNode, document: Document, lineAt: LineAt): unknown {
+  visit(value, {
+    Pair(_key, { key }) {
+      if (isCollection(key)) throw notAName(key as ParsedNode, lineAt)
+    },
+  })
+  return value.toJS(document)
 }
 
 /** The name of an entry; null when it has none or a whole list or map in its place. */
@@ -180,7 +215,12 @@ function readAllowedTools(value: ParsedNode, fixes: string[]): string {
   return tools.join(' ')
 }
 
-function readMetadata(value: ParsedNode, document: Document, fixes: string[]): [string, string][] {
+function readMetadata(
+  value: ParsedNode,
+  document: Document,
+  lineAt: LineAt,
+  fixes: string[],
+): [string, string][] {
   const refusal = (message: string) =>
     new UnreadableSkill('metadata-not-fields', message, 'metadata')
   if (!isMap(value)) throw refusal('metadata must be a list of name: value pairs.')
@@ -194,7 +234,7 @@ function readMetadata(value: ParsedNode, document: Document, fixes: string[]): [
     }
     const text = isScalar(entry.value)
       ? sourceText(entry.value)
-      : JSON.stringify(entry.value.toJS(document))
+      : JSON.stringify(plainValue(entry.value, document, lineAt))
     fixes.push(`The metadata value for ‘${name}’ was not text, so it was kept as ‘${text}’.`)
     return [name, text]
   })

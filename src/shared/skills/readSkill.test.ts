@@ -47,6 +47,9 @@ const NO_REFERENCES = "aliases and anchors (& and *) can't be used"
 for (const [frontMatter, code, message] of [
   ['- a', 'front-matter-not-fields', /must be a list of fields/],
   ['a: 1\n[b]: 2', 'front-matter-not-fields', /^Line 2 .*: a field name must be plain text\.$/],
+  [`a:\n  ${'? '.repeat(300)}`, 'front-matter-not-fields', /: a field name must be plain text\.$/],
+  [`a: ${'['.repeat(9000)}`, 'front-matter-unreadable', /: its values are nested too deeply\.$/],
+  ['a:\n  1: b\n  "1": c', 'front-matter-unreadable', /^Line 3 .*: a field name is used twice\.$/],
   ['name: a\nname: b', 'front-matter-unreadable', /^Line 2 .*: a field name is used twice\.$/],
   ['a: "b', 'front-matter-unreadable', /^Line 1 .*: a character is missing or in the wrong/],
   ['a:\n\tb: 1', 'front-matter-unreadable', /^Line 2 .*: a tab was used/],

@@ -12,6 +12,8 @@ function isValidSkillName(name: string): boolean {
 /** A valid Skill name made from any text; null when it has no letter or digit to use. */
 export function fixSkillName(text: string): string | null {
   const words = text
+    // Long runs of marks would take minutes to put in order.
+    .replace(/\p{M}/gu, '')
     .normalize('NFKD')
     .replace(/\p{M}/gu, '')
     .toLowerCase()

@@ -29,7 +29,11 @@ export function useBuild(request: BuildRequest) {
   const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null
   const libraryId = useItemLibrary(livePrompt ?? activePrompt, build.promptFolderId)
 
-  const found = useBlocksById(useMemo(() => referencedIds(entries), [entries]))
+  // Its own blocks change with it.
+  const found = useBlocksById(
+    useMemo(() => referencedIds(entries), [entries]),
+    livePrompt?.updatedAt,
+  )
   const gone = goneBlockIds(entries, found.lookup)
   const removedNames = useRemovedNames(activePrompt, gone)
   const lookup = useMemo(
@@ -41,8 +45,8 @@ export function useBuild(request: BuildRequest) {
     [lookup, removedNames],
   )
 
-  const skillId = buildKind === 'skill' ? (activePrompt?.id ?? null) : null
-  const savedFiles = useSavedFiles(skillId, skill.filesSaved !== null, (files) =>
+  const stored = buildKind === 'skill' ? (livePrompt ?? activePrompt) : null
+  const savedFiles = useSavedFiles(stored, skill.filesSaved !== null, (files) =>
     change((build) => ({ ...build, skill: withSavedFiles(build.skill, files) })),
   )
 

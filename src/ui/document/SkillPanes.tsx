@@ -51,7 +51,7 @@ export function SkillPanes({ skill, hasChanges, ...panes }: SkillPanesProps) {
   const openDocument = useLatestCallback((document: Prompt) =>
     guardScreen(() => openPromptForEdit(document)),
   )
-  const savedFiles = useSavedFiles(item?.id ?? null, skill.filesSaved !== null, (files) =>
+  const savedFiles = useSavedFiles(item, skill.filesSaved !== null, (files) =>
     change({ skill: withSavedFiles(skill, files) }),
   )
   return (

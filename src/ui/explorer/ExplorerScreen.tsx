@@ -1,7 +1,6 @@
 import { FolderPlus } from 'lucide-react'
 import { useEffect, useEffectEvent } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
-import { Message } from '../foundation/controls/Message.tsx'
 import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
@@ -18,7 +17,7 @@ export function ExplorerScreen() {
   const { loading } = useAppData()
   const place = useExplorerPlace()
   const folderActions = useFolderActions()
-  const { fileByDrop, refusal, forgetRefusal } = useFileByDrop(folderActions)
+  const fileByDrop = useFileByDrop(folderActions)
   const createFolder = () => folderActions.openCreateFolder(place.folderId)
   useScreenHandle({ createNew: createFolder })
 
@@ -37,19 +36,6 @@ export function ExplorerScreen() {
         </Button>
       </ScreenHeader>
       <ExplorerBar place={place} />
-      {refusal && (
-        <Message
-          kind="problem"
-          className="mx-5 mt-3"
-          action={
-            <Button variant="outline" size="row" onClick={forgetRefusal}>
-              OK
-            </Button>
-          }
-        >
-          {refusal}
-        </Message>
-      )}
       {loading ? (
         <p className="px-5 pt-3 text-text-3">Loading…</p>
       ) : (

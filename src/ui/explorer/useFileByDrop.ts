@@ -1,6 +1,5 @@
-import { useState } from 'react'
 import { apiClient } from '../foundation/api/apiClient.ts'
-import { problemSentence } from '../foundation/api/problemSentence.ts'
+import { tellRefusal } from '../foundation/refusal.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
 import type { DropPlace, Fileable } from '../library/folders/FilingArea.tsx'
@@ -9,7 +8,6 @@ import type { FolderActions } from '../library/folders/useFolderActions.ts'
 /** Puts what was dragged into the folder that it was dropped on. */
 export function useFileByDrop({ reparentFolder }: FolderActions) {
   const { blocks, prompts, reloadBlocks, reloadPrompts } = useAppData()
-  const [refusal, setRefusal] = useState('')
 
   async function fileItem({ kind, id }: ArtifactEntry, folderId: string | null) {
     const item = (kind === 'block' ? blocks : prompts).find((it) => it.id === id)
@@ -18,17 +16,11 @@ export function useFileByDrop({ reparentFolder }: FolderActions) {
     await (kind === 'block' ? reloadBlocks() : reloadPrompts()).catch(() => {})
   }
 
-  return {
-    /** Why the last drop changed nothing; empty when it did. */
-    refusal,
-    forgetRefusal: () => setRefusal(''),
-    fileByDrop(dragged: Fileable, { folderId }: DropPlace) {
-      setRefusal('')
-      const filed =
-        dragged.type === 'item'
-          ? fileItem(dragged.entry, folderId)
-          : reparentFolder(dragged.folder.id, folderId)
-      filed.catch((error) => setRefusal(problemSentence(error)))
-    },
+  return (dragged: Fileable, { folderId }: DropPlace) => {
+    const filed =
+      dragged.type === 'item'
+        ? fileItem(dragged.entry, folderId)
+        : reparentFolder(dragged.folder.id, folderId)
+    filed.catch(tellRefusal)
   }
 }

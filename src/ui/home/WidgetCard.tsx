@@ -1,5 +1,5 @@
 import { GripVertical, Settings, X } from 'lucide-react'
-import { type ReactNode, useId, useState } from 'react'
+import { type PointerEvent, type ReactNode, useId, useState } from 'react'
 import {
   footprintOf,
   type HomeWidget,
@@ -33,10 +33,18 @@ export function WidgetCard({ widget, layout, children }: WidgetCardProps) {
   const { id, type, config, gridPos } = widget
   const titleId = useId()
   const [slot, setSlot] = useState<HTMLElement | null>(null)
+  const takeHold = useTakeHold<HeldWidget>()
   const name = WIDGET_TYPE_LABELS[type]
   const title = config.sankeyReversed && type === 'sankey' ? 'Prompts → Blocks' : name
   // Charts have their search there.
   const hasSlot = RESIZABLE_WIDGETS[type] !== undefined
+
+  function takeCard(event: PointerEvent<HTMLElement>) {
+    const card = event.currentTarget.closest<HTMLElement>('[data-widget]')!
+    const { left, top } = card.getBoundingClientRect()
+    const grip = { x: event.clientX - left, y: event.clientY - top }
+    takeHold(event, { id, type, card, grip })
+  }
 
   return (
     <section
@@ -52,11 +60,15 @@ export function WidgetCard({ widget, layout, children }: WidgetCardProps) {
           hasSlot && '@max-[24rem]/widget:flex-wrap',
         )}
       >
-        <Grip widget={widget} name={name} />
+        <Grip name={name} onPointerDown={takeCard} />
         <h2
           id={titleId}
           title={title}
-          className={cn('min-w-0 flex-1 truncate font-semibold', hasSlot && CHART_TITLE)}
+          onPointerDown={takeCard}
+          className={cn(
+            'min-w-0 flex-1 cursor-grab truncate font-semibold select-none',
+            hasSlot && CHART_TITLE,
+          )}
         >
           {title}
         </h2>
@@ -96,19 +108,19 @@ const CHART_BUTTONS = '@min-[36rem]/widget:flex-1'
 /** They also show while the panel that they have opened is there. */
 const QUIET_PARTS = `${QUIET} has-aria-expanded:opacity-100`
 
-function Grip({ widget: { id, type }, name }: { widget: HomeWidget; name: string }) {
-  const takeHold = useTakeHold<HeldWidget>()
+interface GripProps {
+  name: string
+  onPointerDown: (event: PointerEvent<HTMLElement>) => void
+}
+
+/** Shows that the card can be dragged, which its title does too. */
+function Grip({ name, onPointerDown }: GripProps) {
   return (
     <span
       role="img"
       aria-label={`Drag to move ${name} widget`}
       title="Drag to move"
-      onPointerDown={(event) => {
-        const card = event.currentTarget.closest<HTMLElement>('[data-widget]')!
-        const { left, top } = card.getBoundingClientRect()
-        const grip = { x: event.clientX - left, y: event.clientY - top }
-        takeHold(event, { id, type, card, grip })
-      }}
+      onPointerDown={onPointerDown}
       className={cn(
         'absolute top-2 left-0 flex h-7 w-4 cursor-grab touch-none items-center justify-center text-control select-none',
         QUIET,

@@ -78,7 +78,7 @@ export function EditBlockDialog({
   const save = () =>
     run(async () => {
       const edit = edits.name ? { ...edits, name: name.trim() } : edits
-      await onSave(edit, acceptedRun.current)
+      if (hasEdits) await onSave(edit, acceptedRun.current)
       settle()
       onClose()
     })

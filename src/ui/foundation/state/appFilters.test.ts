@@ -6,6 +6,7 @@ import {
   type AppFilters,
   clickTag,
   dropHiddenFilters,
+  leaveGoneFolder,
   NO_FILTERS,
   withFolder,
 } from './appFilters.ts'
@@ -28,6 +29,22 @@ test('a folder of another library takes the library filter along', () => {
   assert.equal(withFolder(limited, 'f', folders).activeLibraryId, 'team')
   assert.equal(withFolder(limited, null, folders).activeLibraryId, 'local')
   assert.equal(withFolder(NO_FILTERS, 'f', folders).activeLibraryId, null)
+})
+
+test('a folder that is deleted leaves the person in the nearest one above it', () => {
+  const folder = (id: string, parentId: string | null) => ({ id, parentId }) as Folder
+  const before = [folder('work', null), folder('drafts', 'work'), folder('old', 'drafts')]
+  const loop = [folder('a', 'b'), folder('b', 'a')]
+  for (const [activeFolderId, last, now, expected] of [
+    ['old', before, before.slice(0, 1), 'work'],
+    ['old', before, [], null],
+    ['work', before, before.slice(0, 1), 'work'],
+    ['new', before, before.slice(0, 1), 'new'],
+    ['a', loop, [], null],
+  ] as const) {
+    const left = leaveGoneFolder({ ...NO_FILTERS, activeFolderId }, last, now)
+    assert.equal(left.activeFolderId, expected)
+  }
 })
 
 test('filters that the person can’t see any more are dropped', () => {

@@ -33,6 +33,29 @@ export function withFolder(
   return { ...filters, activeFolderId: folderId, activeLibraryId: followed }
 }
 
+/**
+ * Whoever looks into a folder that is deleted, here or on another computer, comes to the nearest one
+ * above it that stays. The very same filters when theirs is still there.
+ */
+export function leaveGoneFolder(
+  filters: AppFilters,
+  lastFolders: readonly Folder[],
+  folders: readonly Folder[],
+): AppFilters {
+  const parents = new Map(lastFolders.map(({ id, parentId }) => [id, parentId]))
+  let folderId = filters.activeFolderId
+  // One that was never listed may be newer than the list.
+  if (folderId === null || !parents.has(folderId)) return filters
+  const isGone = (folderId: string) => !folders.some(({ id }) => id === folderId)
+  if (!isGone(folderId)) return filters
+  while (folderId !== null && isGone(folderId)) {
+    const above: string | null = parents.get(folderId) ?? null
+    parents.delete(folderId) // each is passed once, so that a loop ends
+    folderId = above
+  }
+  return { ...filters, activeFolderId: folderId }
+}
+
 /** A click makes a tag the only one, or clears it; with Ctrl or Command it adds or removes it. */
 export function clickTag(
   active: ReadonlySet<string>,

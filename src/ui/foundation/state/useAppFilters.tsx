@@ -4,6 +4,7 @@ import {
   type AppFilters,
   clickTag,
   dropHiddenFilters,
+  leaveGoneFolder,
   NO_FILTERS,
   withFolder,
 } from './appFilters.ts'
@@ -37,8 +38,13 @@ export function AppFiltersProvider({ children }: { children: ReactNode }) {
   const { libraries } = useLibraries()
   const { settings, loading } = useSettings()
   const [filters, setFilters] = useState<AppFilters>(NO_FILTERS)
+  const [lastFolders, setLastFolders] = useState(folders)
 
-  const kept = loading ? filters : dropHiddenFilters(filters, settings.features, libraries)
+  let kept = loading ? filters : dropHiddenFilters(filters, settings.features, libraries)
+  if (folders !== lastFolders) {
+    kept = leaveGoneFolder(kept, lastFolders, folders)
+    setLastFolders(folders)
+  }
   if (kept !== filters) setFilters(kept)
 
   useEffect(() => setDefaultCreateLibrary(kept.activeLibraryId), [kept.activeLibraryId])

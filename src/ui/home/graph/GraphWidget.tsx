@@ -1,5 +1,6 @@
 import { lazy, Suspense, useMemo, useState } from 'react'
 import type { GraphShow } from '../../../shared/home/widgets.ts'
+import { prefersLessMotion } from '../../foundation/drawing/lessMotion.ts'
 import { defaultGraph3d, hasWebGL } from '../../foundation/drawing/webGl.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -29,16 +30,15 @@ const EMPTY: GraphData = { nodes: [], links: [] }
 /** The library as a network of what uses and carries what. */
 export function GraphWidget({ widget }: WidgetProps) {
   const { graphShow, graph3d = defaultGraph3d(), graphAnimate, graphSpeed } = widget.config
-  const show = useOfferedKinds(graphShow)
-  const library = useGraphLibrary(show)
+  const library = useGraphLibrary(useOfferedKinds(graphShow))
   const [pickedKey, setPickedKey] = useState<string | null>(null)
   const [canDrawSpace, setCanDrawSpace] = useState(hasWebGL)
 
   const whole = useMemo(() => {
     if (!library) return EMPTY
     const blocks = [...library.blocks, ...library.embeddedBlocks]
-    return computeGraphData({ ...library, blocks, show })
-  }, [library, show])
+    return computeGraphData({ ...library, blocks })
+  }, [library])
   // It may have gone since; then the graph is whole, until it comes back.
   const picked = searchItems(whole).find(({ key }) => key === pickedKey) ?? null
   const data = useMemo(
@@ -77,7 +77,7 @@ export function GraphWidget({ widget }: WidgetProps) {
         <Suspense>
           <Graph3DView
             {...view}
-            speed={graphAnimate ? graphSpeed : null}
+            speed={graphAnimate && !prefersLessMotion() ? graphSpeed : null}
             onUnavailable={() => setCanDrawSpace(false)}
           />
         </Suspense>

@@ -15,6 +15,8 @@ const SLICE_MS = 8
 interface GraphLibrary extends HomeLibrary {
   embeddedBlocks: readonly ListedBlock[]
   chats: readonly ChatSummary[]
+  /** All that these kinds need is there. */
+  show: GraphShow
 }
 
 /** Null until all of it is there; after a change, the former one until its texts are read. */
@@ -27,18 +29,23 @@ export function useGraphLibrary(show: GraphShow): GraphLibrary | null {
   const embedded = useKeptList(apiClient.blocks.getEmbedded, show.variables, prompts)
   const [ready, setReady] = useState<GraphLibrary | null>(null)
 
+  // The library is another one whenever this leaves out others.
+  const withoutPackBlocks = useEffectEvent((blocks: readonly ListedBlock[]) => {
+    const ids = packItemIds(homeExcludePacks ? packItems : {})
+    return blocks.filter((block) => !isPackBlock(block, ids))
+  })
+
   useEffect(() => {
     if (loading || !chats || !embedded) return
-    const ids = packItemIds(homeExcludePacks ? packItems : {})
-    const embeddedBlocks = embedded.filter((block) => !isPackBlock(block, ids))
-    const finish = () => setReady({ ...library, embeddedBlocks, chats })
+    const embeddedBlocks = withoutPackBlocks(embedded)
+    const finish = () => setReady({ ...library, embeddedBlocks, chats, show })
     if (!show.variables) return finish()
     const texts = [
       ...[...library.blocks, ...embeddedBlocks].map((block) => () => namesInBlock(block)),
       ...library.prompts.map((prompt) => () => namesInPrompt(prompt)),
     ]
     return doInSlices([...texts, finish])
-  }, [library, loading, chats, embedded, show.variables, homeExcludePacks, packItems])
+  }, [library, loading, chats, embedded, show])
   return ready
 }
 

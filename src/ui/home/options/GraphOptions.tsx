@@ -1,6 +1,7 @@
 import { GRAPH_SPEED_MAX, GRAPH_SPEED_MIN, type GraphShow } from '../../../shared/home/widgets.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
+import { prefersLessMotion } from '../../foundation/drawing/lessMotion.ts'
 import { defaultGraph3d } from '../../foundation/drawing/webGl.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -34,6 +35,7 @@ export function GraphOptions(props: WidgetProps) {
   const { graph3d = defaultGraph3d(), graphAnimate, graphSpeed } = widget.config
   const isOffered = useOfferedKinds()
   const kinds = (Object.keys(SHOW_LABELS) as (keyof GraphShow)[]).filter(isOffered)
+  const canTurn = graph3d && !prefersLessMotion()
   const speedId = `${widget.id}-graph-speed`
   return (
     <>
@@ -45,7 +47,7 @@ export function GraphOptions(props: WidgetProps) {
           turn={(config, graph3d) => ({ ...config, graph3d })}
           {...props}
         />
-        {graph3d && (
+        {canTurn && (
           <ConfigSwitch
             name="graph-animate"
             label="Animate"
@@ -55,7 +57,7 @@ export function GraphOptions(props: WidgetProps) {
             {...props}
           />
         )}
-        {graph3d && graphAnimate && (
+        {canTurn && graphAnimate && (
           <div className="mt-1 flex items-center justify-between">
             <Label htmlFor={speedId} className="text-ui font-normal">
               Speed

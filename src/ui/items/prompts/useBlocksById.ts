@@ -13,45 +13,53 @@ export interface FoundBlock {
 /** Null: the block is gone. Without an entry, it hasn't been read yet, or in vain. */
 export type BlockLookup = ReadonlyMap<string, FoundBlock | null>
 
+/** With the `refreshKey` that they were read for. */
+type ReadBlocks = ReadonlyMap<string, { found: FoundBlock | null; refreshKey: unknown }>
+
 /**
  * The blocks that a prompt names. Those that the lists don't have, such as its own, are read in one
- * request; a read that fails is tried again. `refreshKey` has these read anew when it changes.
+ * request; a read that fails is tried again. `refreshKey` has these read anew when it changes;
+ * meanwhile they stay as they were.
  */
 export function useBlocksById(ids: readonly string[], refreshKey: unknown = null) {
   const { blocks, archivedBlocks, loading } = useAppData()
-  const [read, setRead] = useState({ refreshKey, lookup: new Map() as BlockLookup })
+  const [read, setRead] = useState<ReadBlocks>(new Map())
 
   const unlistedOf = (ids: readonly string[]) =>
     [...new Set(ids)].filter(
       (id) => !blocksById(blocks).has(id) && !blocksById(archivedBlocks).has(id),
     )
-  const isFresh = Object.is(read.refreshKey, refreshKey)
-  const missing = loading ? [] : unlistedOf(ids).filter((id) => !isFresh || !read.lookup.has(id))
-  const failed = useReadUntilDone(
-    missing.length > 0,
-    async (stop) => {
-      const found = await readBlocks(missing)
-      if (stop.aborted) return
-      setRead({ refreshKey, lookup: new Map([...(isFresh ? read.lookup : []), ...found]) })
-    },
-    [missing.join('\n'), refreshKey],
-  )
+  async function readNow(ids: readonly string[], stop?: AbortSignal) {
+    const found = await readBlocks(ids)
+    if (stop?.aborted) return
+    setRead(
+      (read) =>
+        new Map([...read, ...found.map(([id, found]) => [id, { found, refreshKey }] as const)]),
+    )
+  }
+  const unlisted = loading ? [] : unlistedOf(ids)
+  const stale = unlisted.filter((id) => {
+    const last = read.get(id)
+    return !last || last.refreshKey !== refreshKey
+  })
+  const failed = useReadUntilDone(stale.length > 0, (stop) => readNow(stale, stop), [
+    stale.join('\n'),
+    refreshKey,
+  ])
+  const ready = !loading && unlisted.every((id) => read.has(id))
 
   const lookup = useMemo(
-    () => mergeBlockLookup(ids, blocks, archivedBlocks, read.lookup),
+    () => mergeBlockLookup(ids, blocks, archivedBlocks, read),
     [ids, blocks, archivedBlocks, read],
   )
   return {
     lookup,
     /** Every block was found, or is known to be gone. */
-    ready: !loading && missing.length === 0,
-    /** The last read failed; it is being tried again. */
-    failed,
+    ready,
+    /** Some are still missing since the last read failed; it is being tried again. */
+    failed: failed && !ready,
     /** Reads these anew, ahead of their use. */
-    async readAhead(ids: readonly string[]) {
-      const found = await readBlocks(unlistedOf(ids))
-      setRead((held) => ({ ...held, lookup: new Map([...held.lookup, ...found]) }))
-    },
+    readAhead: (ids: readonly string[]) => readNow(unlistedOf(ids)),
   }
 }
 
@@ -60,20 +68,21 @@ function mergeBlockLookup(
   ids: readonly string[],
   blocks: readonly ListedBlock[],
   archivedBlocks: readonly ListedBlock[],
-  read: BlockLookup,
+  read: ReadBlocks,
 ): BlockLookup {
   const lookup = new Map<string, FoundBlock | null>()
   for (const id of ids) {
-    const found = blocksById(blocks).get(id) ?? blocksById(archivedBlocks).get(id) ?? read.get(id)
+    const listed = blocksById(blocks).get(id) ?? blocksById(archivedBlocks).get(id)
+    const found = listed ?? read.get(id)?.found
     if (found !== undefined) lookup.set(id, found)
   }
   return lookup
 }
 
-async function readBlocks(ids: readonly string[]): Promise<BlockLookup> {
+async function readBlocks(ids: readonly string[]) {
   const blocks = await apiClient.blocks.getSome(ids)
   const found = new Map(blocks.map((block) => [block.id, foundBlock(block)]))
-  return new Map(ids.map((id) => [id, found.get(id) ?? null]))
+  return ids.map((id) => [id, found.get(id) ?? null] as const)
 }
 
 const blocksById = cachedPer(

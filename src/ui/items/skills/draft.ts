@@ -2,7 +2,7 @@
 import type { Prompt, SkillFields } from '../../../shared/items.ts'
 import type { SkillFileSummary } from '../../../shared/schemas/skills.ts'
 import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
-import { draftsFromSummaries, filesDiffer, type SkillFileDraft } from './files.ts'
+import { filesDiffer, type SkillFileDraft, withNewsOfFiles } from './files.ts'
 import {
   emptyFrontMatter,
   type FrontMatterState,
@@ -29,11 +29,17 @@ export function skillDraftOf({ skill }: Pick<Prompt, 'skill'>): SkillDraft {
   return { frontMatter: fieldsToState(skill), files: [], filesSaved: null }
 }
 
+/** What was edited of them stays. */
 export function withSavedFiles(
   draft: SkillDraft,
   filesSaved: readonly SkillFileSummary[],
 ): SkillDraft {
-  return { ...draft, filesSaved, files: draftsFromSummaries(filesSaved) }
+  const files = draft.filesSaved ? draft.files : []
+  return {
+    ...draft,
+    filesSaved,
+    files: withNewsOfFiles(files, draft.filesSaved ?? [], filesSaved),
+  }
 }
 
 /** `stored`: the fields that the Skill has in the library; none for a new one. */

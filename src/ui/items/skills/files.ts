@@ -128,12 +128,42 @@ export function filesDiffer(
   const savedById = new Map(saved.map((file) => [file.id, file]))
   return (
     saved.length !== drafts.length ||
-    drafts.some(({ id, path, kind, textChanged, documentId }) => {
-      const file = id === null ? undefined : savedById.get(id)
-      if (file?.path !== path || file.kind !== kind) return true
-      return kind === 'text' ? textChanged : documentId !== file.linkedPromptId
-    })
+    drafts.some((draft) => isEdited(draft, draft.id === null ? undefined : savedById.get(draft.id)))
   )
+}
+
+function isEdited(
+  { path, kind, textChanged, documentId }: SkillFileDraft,
+  saved: SkillFileSummary | undefined,
+): boolean {
+  if (saved?.path !== path || saved.kind !== kind) return true
+  return kind === 'text' ? textChanged : documentId !== saved.linkedPromptId
+}
+
+/**
+ * The files as somebody else has saved them meanwhile, with what was edited here. As a save sends
+ * them all, it would otherwise remove what the others have added.
+ */
+export function withNewsOfFiles(
+  drafts: readonly SkillFileDraft[],
+  before: readonly SkillFileSummary[],
+  now: readonly SkillFileSummary[],
+): SkillFileDraft[] {
+  const lastById = new Map(before.map((file) => [file.id, file]))
+  const edited = drafts.filter((draft) => isEdited(draft, lastById.get(draft.id ?? '')))
+  const ownIds = new Set(edited.map(({ id }) => id))
+  const ownPaths = new Set(edited.map(({ path }) => path.toLowerCase()))
+  const keys = new Map(drafts.map(({ id, key }) => [id, key]))
+  const others = now.filter(({ id, path }) => {
+    const isRemovedHere = lastById.has(id) && !keys.has(id)
+    return !isRemovedHere && !ownIds.has(id) && !ownPaths.has(path.toLowerCase())
+  })
+  // One of them may be open in its dialog, which finds it by its key.
+  const taken = draftsFromSummaries(others).map((file) => ({
+    ...file,
+    key: keys.get(file.id) ?? file.key,
+  }))
+  return [...taken, ...edited]
 }
 
 /**

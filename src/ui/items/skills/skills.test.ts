@@ -118,6 +118,31 @@ test('files that aren’t known are never sent', () => {
   assert.equal(skillSaveParts({ ...newSkillDraft, files }, undefined).sendFiles, true)
 })
 
+test('what others save of the files meanwhile joins what is edited here', () => {
+  const before = ['kept', 'renamed', 'removed', 'gone'].map((id) => summary(id, `${id}.md`))
+  const opened = withSavedFiles(skillDraftOf({ skill: fields }), before)
+  const [kept, renamed, , gone] = opened.files
+  const files = [kept!, { ...renamed!, path: 'mine.md' }, gone!, newTextFile('new.md', 'mine')]
+  const now = [
+    summary('kept', 'moved.md'),
+    summary('renamed', 'renamed.md'),
+    summary('removed', 'removed.md'),
+    summary('added', 'added.md'),
+    summary('same', 'New.md'),
+  ]
+  const joined = withSavedFiles({ ...opened, files }, now).files
+  assert.deepEqual(
+    joined.map(({ id, path }) => [id, path]),
+    [
+      ['kept', 'moved.md'],
+      ['added', 'added.md'],
+      ['renamed', 'mine.md'],
+      [null, 'new.md'],
+    ],
+  )
+  assert.equal(joined[0]!.key, kept!.key) // its dialog may be open
+})
+
 test('a save sends every file, and none without its text', () => {
   const files = [...draftsFromSummaries(saved), newTextFile('new.md', 'new')]
   assert.deepEqual(filesToInput(files, new Map([['text-id', 'print(1)']])), [

@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { Prompt } from '../../../shared/items.ts'
 import type { SkillFileSummary } from '../../../shared/schemas/skills.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
@@ -11,20 +12,28 @@ export interface SavedFiles {
   readAgain: () => void
 }
 
-/** Reads the files of a stored Skill whenever its form doesn't know them. */
+/** Reads the files of a stored Skill when its form doesn't know them, or others have changed it. */
 export function useSavedFiles(
-  /** Null: it isn't stored yet, and has none. */
-  skillId: string | null,
+  /** As the lists have it; null: it isn't stored yet, and has no files. */
+  skill: Pick<Prompt, 'id' | 'updatedAt'> | null,
   areKnown: boolean,
   onRead: (files: readonly SkillFileSummary[]) => void,
 ): SavedFiles {
+  const { id = null, updatedAt } = skill ?? {}
+  /** When the Skill was changed last before its files were read. */
+  const [readOf, setReadOf] = useState<string>()
+  const isFresh = areKnown && readOf === updatedAt
   const { answer, problem, reload } = useAnswer(
-    async () => (skillId === null || areKnown ? null : apiClient.prompts.files.list(skillId)),
-    [skillId, areKnown],
+    async () => (id === null || isFresh ? null : apiClient.prompts.files.list(id)),
+    [id, updatedAt, isFresh],
   )
-  const take = useEffectEvent(onRead)
+  const take = useEffectEvent((files: readonly SkillFileSummary[]) => {
+    setReadOf(updatedAt)
+    onRead(files)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a form that begins anew forgets them
   useEffect(() => {
     if (answer) take(answer)
-  }, [answer])
+  }, [answer, areKnown])
   return { haveFailed: problem !== '', readAgain: useLatestCallback(reload) }
 }

@@ -23,12 +23,15 @@ export function FolderSelect({
   libraryId = null,
   rootLabel = 'My Files (no folder)',
 }: FolderSelectProps) {
+  // It may be deleted elsewhere while a form names it: then another has to be chosen.
+  const isGone = value !== null && !folders.some(({ id }) => id === value)
   return (
     <SearchSelect
       id={id}
       noun="Folders"
       value={value}
-      label={value === null ? rootLabel : folderPathLabel(folders, value)}
+      label={value === null ? rootLabel : isGone ? '' : folderPathLabel(folders, value)}
+      placeholder="This folder was deleted"
       choices={() => [
         { id: null, label: rootLabel },
         ...sortedChoices(folders).filter((it) => libraryId === null || it.libraryId === libraryId),

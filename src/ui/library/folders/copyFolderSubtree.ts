@@ -3,6 +3,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { runBulk } from '../../foundation/runBulk.ts'
 import { folderDescendantIds, resolveFolderPath } from '../entries/folderTree.ts'
+import { assertSameLibrary } from './folderRules.ts'
 
 export interface FolderLists {
   folders: readonly Folder[]
@@ -22,6 +23,7 @@ export async function copyFolderSubtree(
 ) {
   const source = folders.find(({ id }) => id === folderId)
   if (!source) return
+  assertSameLibrary(folders, folderId, destinationId)
   const top = { name: `${source.name} (copy)`, parentId: destinationId }
   /** From each folder's id to its copy's. */
   const copies = new Map([[folderId, (await client.folders.create(top, source.libraryId)).id]])

@@ -1,4 +1,6 @@
 import { type Block, type Folder, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import { FOLDER_IN_OTHER_LIBRARY } from '../../../shared/libraries.ts'
+import { ApiError } from '../../foundation/api/request.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import {
   countFolderSubtree,
@@ -15,6 +17,19 @@ export function canReparent(
   const folder = folders.find(({ id }) => id === folderId)
   if (!folder || folder.parentId === targetId) return false
   return !folderAncestorIds(folders, targetId).includes(folderId)
+}
+
+/** Folders never leave their library; the back end would begin a copy in the other one. */
+export function assertSameLibrary(
+  folders: readonly Folder[],
+  folderId: string,
+  targetId: string | null,
+) {
+  const folder = folders.find(({ id }) => id === folderId)
+  const target = folders.find(({ id }) => id === targetId)
+  if (folder && target && folder.libraryId !== target.libraryId) {
+    throw new ApiError(FOLDER_IN_OTHER_LIBRARY)
+  }
 }
 
 export interface FolderContents {

@@ -67,3 +67,40 @@ test('a folder is copied with all that is in it, parents first', async () => {
     'prompts.copy "in drafts" {"name":"in drafts","folderId":"new 2"}',
   ])
 })
+
+test('a folder is neither moved nor copied into another library, not even in part', async () => {
+  const lists = { ...NO_LISTS, folders: [...FOLDERS, { ...folder('team'), libraryId: 'team' }] }
+  for (const mode of ['move', 'copy'] as const) {
+    const { calls, client } = recorder()
+    const action = { mode, entries: [], folders: [folder('work')] }
+    const { failed } = await runFolderAction(action, { folderId: 'team' }, lists, client)
+    assert.match(failed[0]?.message ?? '', /^That folder is in another library/)
+    assert.deepEqual(calls, [])
+  }
+})
+
+test('what lies in a chosen folder stays in it, and is copied once', async () => {
+  const inside = testBlock('inside', { folderId: 'drafts' })
+  const entries = [blockToEntry(inside), blockToEntry(testBlock('outside'))]
+  const lists = { ...NO_LISTS, blocks: [inside] }
+  const move =
+    'items.change {"items":[{"entityType":"block","id":"outside"}],"change":{"type":"move","folderId":"art"}}'
+  for (const [mode, expected] of [
+    ['move', [move, 'folders.update "work" {"parentId":"art"}']],
+    [
+      'copy',
+      [
+        'blocks.copy "outside" {"folderId":"art"}',
+        'folders.create {"name":"work (copy)","parentId":"art"} "local"',
+        'folders.create {"name":"drafts","parentId":"new 2"}',
+        'blocks.copy "inside" {"name":"inside","folderId":"new 3"}',
+      ],
+    ],
+  ] as const) {
+    const { calls, client } = recorder({ [move]: { failed: [] } })
+    const action = { mode, entries, folders: [folder('work')] }
+    const { done } = await runFolderAction(action, { folderId: 'art' }, lists, client)
+    assert.deepEqual(calls, expected)
+    assert.equal(done.length, 3)
+  }
+})

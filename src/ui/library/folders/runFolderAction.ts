@@ -3,9 +3,10 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { type BulkOutcome, runBulk } from '../../foundation/runBulk.ts'
 import { type ArtifactEntry, entryKey, entryRef } from '../entries/entries.ts'
+import { folderDescendantIds } from '../entries/folderTree.ts'
 import { folderSelectionKey } from '../entries/selection.ts'
 import { copyFolderSubtree, type FolderLists } from './copyFolderSubtree.ts'
-import { canReparent } from './folderRules.ts'
+import { moveFolder } from './moveFolder.ts'
 
 /** Items and folders that are about to be moved or copied. */
 export interface FolderAction {
@@ -38,23 +39,26 @@ export async function runFolderAction(
 ): Promise<BulkOutcome<ArtifactEntry | Folder>> {
   const { folderId } = destination
   const copyEntry = ({ kind, id }: ArtifactEntry) => client[`${kind}s`].copy(id, { folderId })
-  const copyFolder = ({ id }: Folder) => copyFolderSubtree(lists, id, folderId, client)
-  const moveFolder = async ({ id }: Folder) => {
-    // What would end up in itself, or is there already, stays where it is.
-    if (canReparent(lists.folders, id, folderId)) {
-      await client.folders.update(id, { parentId: folderId })
-    }
-  }
   const isMove = mode === 'move'
-  const [items, subtrees] = await Promise.all([
+  // What lies in one of the folders goes with it: by itself it would be taken out, or copied twice.
+  const subtrees = new Set(
+    folders.flatMap(({ id }) => [id, ...folderDescendantIds(lists.folders, id)]),
+  )
+  const isInside = ({ folderId }: ArtifactEntry) => folderId !== null && subtrees.has(folderId)
+  const alone = entries.filter((entry) => !isInside(entry))
+  const [ofItems, ofFolders] = await Promise.all([
     isMove
-      ? changeItems(entries, entryRef, { type: 'move', ...destination }, client)
-      : runBulk(entries, copyEntry),
-    runBulk(folders, isMove ? moveFolder : copyFolder),
+      ? changeItems(alone, entryRef, { type: 'move', ...destination }, client)
+      : runBulk(alone, copyEntry),
+    runBulk(folders, ({ id }) =>
+      isMove
+        ? moveFolder(lists.folders, id, folderId, client)
+        : copyFolderSubtree(lists, id, folderId, client),
+    ),
   ])
   return {
-    done: [...items.done, ...subtrees.done],
-    failed: [...items.failed, ...subtrees.failed],
+    done: [...ofItems.done, ...ofFolders.done, ...entries.filter(isInside)],
+    failed: [...ofItems.failed, ...ofFolders.failed],
   }
 }
 

@@ -2,10 +2,9 @@ import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
-import { folderAncestorIds } from '../entries/folderTree.ts'
 import { copyFolderSubtree } from './copyFolderSubtree.ts'
-import { canReparent, type FolderContents, folderContents, isEmptyFolder } from './folderRules.ts'
+import { type FolderContents, folderContents, isEmptyFolder } from './folderRules.ts'
+import { moveFolder } from './moveFolder.ts'
 
 /** What the person is asked; `FolderActionDialogs` shows it. */
 type FolderQuestion =
@@ -19,7 +18,6 @@ export type FolderActions = ReturnType<typeof useFolderActions>
 export function useFolderActions() {
   const lists = useAppData()
   const { folders, blocks, prompts } = lists
-  const { activeFolderId, selectFolder } = useAppFilters()
   const [question, setQuestion] = useState<FolderQuestion | null>(null)
   const ask = (about: 'rename' | 'move' | 'copy') => (folder: Folder) =>
     setQuestion({ about, folder })
@@ -30,8 +28,7 @@ export function useFolderActions() {
     Promise.all([lists.reloadBlocks(), lists.reloadPrompts()]).catch(() => {})
 
   async function reparentFolder(folderId: string, targetId: string | null) {
-    if (!canReparent(folders, folderId, targetId)) return
-    await apiClient.folders.update(folderId, { parentId: targetId })
+    await moveFolder(folders, folderId, targetId)
     await reloadFolders()
   }
 
@@ -67,10 +64,8 @@ export function useFolderActions() {
       )
     },
     /** `contents`: what the person was told of; nothing else may go with the folder. */
-    async deleteFolder({ id, parentId }: Folder, contents: FolderContents) {
+    async deleteFolder({ id }: Folder, contents: FolderContents) {
       await apiClient.folders.delete(id, !isEmptyFolder(contents))
-      // Nobody is left looking into a folder that is gone.
-      if (folderAncestorIds(folders, activeFolderId).includes(id)) selectFolder(parentId)
       await Promise.all([reloadFolders(), reloadItems()])
     },
   }

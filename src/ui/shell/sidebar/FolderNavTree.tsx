@@ -1,6 +1,7 @@
 import { FolderPlus } from 'lucide-react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
+import { tellRefusal } from '../../foundation/refusal.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -29,8 +30,7 @@ export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
 
   function drop(dragged: Fileable, { folderId, libraryId }: DropPlace) {
     if (dragged.type !== 'folder' || dragged.folder.libraryId !== libraryId) return
-    // When it is refused, the folder stays where it was.
-    actions.reparentFolder(dragged.folder.id, folderId).catch(() => {})
+    actions.reparentFolder(dragged.folder.id, folderId).catch(tellRefusal)
   }
 
   function drawRow(row: FolderTreeRow) {

@@ -16,6 +16,7 @@ import {
   createFramePump,
   IDLE_MS,
 } from '../../../foundation/drawing/framePump.ts'
+import { prefersLessMotion } from '../../../foundation/drawing/lessMotion.ts'
 import { INPUT_IDLE_MS, watchInput } from '../../../foundation/drawing/watchInput.ts'
 import { type GraphNode, nodeTitle } from '../graphNodes.ts'
 import type { Picture } from '../layout/GraphLayout.ts'
@@ -205,7 +206,8 @@ export class SpaceScene {
     if (to) this.#moveCamera(to, duration)
   }
 
-  #moveCamera(to: CameraMove['to'], duration: number) {
+  #moveCamera(to: CameraMove['to'], wantedDuration: number) {
+    const duration = prefersLessMotion() ? 0 : wantedDuration
     const position = this.#camera.position.clone()
     const target = this.#controls.target.clone()
     this.#move = { from: { position, target }, to, start: performance.now(), duration }

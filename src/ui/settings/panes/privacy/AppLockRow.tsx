@@ -7,6 +7,7 @@ import { Badge } from '../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
 import { Input } from '../../../foundation/controls/Input.tsx'
+import { keepFocus } from '../../../foundation/controls/keepFocus.ts'
 import { Label } from '../../../foundation/controls/Label.tsx'
 import { Message } from '../../../foundation/controls/Message.tsx'
 import { OptionSelect } from '../../../foundation/controls/OptionSelect.tsx'
@@ -225,6 +226,9 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
   )
 }
 
+/** What the row offers once the form has gone. */
+const FIRST_CONTROL = '[data-setting="app-lock"] button:not([data-info-tip])'
+
 interface LockFormProps {
   title: string
   note?: string
@@ -239,6 +243,7 @@ interface LockFormProps {
 }
 
 function LockForm({ title, note, action, harmful, canAct, isBusy, ...props }: LockFormProps) {
+  useEffect(() => () => keepFocus(document.querySelector(FIRST_CONTROL)), [])
   function submit(event: FormEvent) {
     event.preventDefault()
     if (canAct && !isBusy) props.onAct()
