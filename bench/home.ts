@@ -55,6 +55,11 @@ export async function benchHome(): Promise<void> {
       await search.fill('')
       return () => search.pressSequentially('refund p')
     })
+    await search.fill('')
+    await page.locator('[data-widget=favorites]').hover()
+    await button('Configure Favorites widget').click()
+    const option = page.getByRole('switch', { name: 'Show kind' })
+    await report(page, 'switch an option of a widget', async () => () => option.click())
   } finally {
     for (const end of ends) await end()
     rmSync(dataFolder, { recursive: true })

@@ -7,6 +7,9 @@ import { proxyFor, readSystemProxy, type SystemProxy } from '../platform/systemP
 /** The person may change the proxy while Brindlewick runs. */
 const READ_PROXY_EVERY_MS = 60_000
 
+/** Lists of models and versions are far shorter. */
+const MAX_JSON_BYTES = 1024 * 1024
+
 const NO_LIMITS = { headersTimeout: 0, bodyTimeout: 0 }
 
 /** One for each proxy, under '' the one without; each keeps its connections. */
@@ -24,6 +27,23 @@ export const appFetch: typeof fetch = async (input, init) => {
 
 /** Reaches what runs on this computer, and never asks a proxy. */
 export const loopbackFetch: typeof fetch = (input, init) => fetchBy('', input, init)
+
+/** The bytes of an answer. One that doesn't end would fill the memory, so it is given up. */
+export async function readAnswer({ body }: Response, maxBytes: number): Promise<Buffer> {
+  const pieces: Uint8Array[] = []
+  let size = 0
+  for await (const piece of body ?? []) {
+    size += piece.length
+    if (size > maxBytes) throw new Error(`The answer is longer than ${maxBytes} bytes.`)
+    pieces.push(piece)
+  }
+  return Buffer.concat(pieces)
+}
+
+/** The same for JSON. */
+export async function readJsonAnswer(response: Response): Promise<unknown> {
+  return JSON.parse(new TextDecoder().decode(await readAnswer(response, MAX_JSON_BYTES)))
+}
 
 async function fetchBy(proxy: string, ...[input, init]: Parameters<typeof fetch>) {
   const dispatcher = dispatchers.get(proxy) ?? openDispatcher(proxy)

@@ -302,6 +302,9 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await backEnd.request('mcp', 'PATCH', `/blocks/${blockId}`, { content: 'Newer words' })
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await card(page, 'First').getByText('Newer words').waitFor()
+  await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { tags: ['calm'] })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await button(page, 'Remove calm').waitFor()
 
   // One that is deleted meanwhile is named, and can be taken out.
   await backEnd.request('renderer', 'DELETE', `/blocks/${blockId}`)
@@ -310,6 +313,14 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await page.getByText('A block in this prompt was deleted: First.').waitFor()
   await button(page, 'Take it out').click()
   await page.getByText('A block in this prompt was deleted').waitFor({ state: 'detached' })
+  assert.deepEqual(await cards(page), ['Second'])
+
+  // Deleted meanwhile, the prompt doesn't take its words along.
+  await backEnd.request('renderer', 'DELETE', `/prompts/${id}`)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await button(page, 'Add to favorites').waitFor({ state: 'detached' })
+  await button(page, 'Update Prompt').click()
+  await page.getByText('This prompt was deleted meanwhile').waitFor()
   assert.deepEqual(await cards(page), ['Second'])
   await button(page, 'Blocks').click()
   await asks(page).waitFor()

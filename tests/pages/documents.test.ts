@@ -173,8 +173,12 @@ test('a Skill whose files can’t be read keeps them', async (t) => {
   await page.getByText(/files couldn’t be read/).waitFor()
   assert.ok(await button(page, 'Add file').isDisabled())
 
+  // A save reads them again.
+  const filesAfterSave = await holdAnswers(page, 'GET', '/prompts/*/files')
   await field(page, 'Instructions').fill('Ask twice.')
   await button(page, 'Apply').click()
+  await filesAfterSave.asked
+  filesAfterSave.end('refuse')
   await page.locator('[aria-busy=true]').waitFor({ state: 'detached' }) // until then it takes no clicks
   await button(page, 'Try again').click()
   await button(page, 'Edit a.md').waitFor()

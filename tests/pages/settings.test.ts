@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
 import { defaultWidgetConfig } from '../../src/shared/home/widgets.ts'
+import type { Profile } from '../../src/shared/items.ts'
 import type { AppConfig, AppSettings } from '../../src/shared/settings/defaults.ts'
 import { SETTINGS } from '../../src/ui/foundation/settings/settingsIndex.ts'
 import { type AppOptions, openApp } from '../support/app.ts'
@@ -104,6 +105,34 @@ test('quick changes all last, whatever the answers take', async (t) => {
   await note.waitFor({ state: 'detached' })
 })
 
+test('what is changed back before the answer stays so', async (t) => {
+  const { page, backEnd, stored } = await openSettings(t)
+  const { keyboard } = page
+  await find(page, 'hashtags')
+  const settings = await holdAnswers(page, 'PATCH', '/settings')
+  await keyboard.press('Control+a')
+  await keyboard.type('***')
+  await page.getByRole('button', { name: 'Reset the header marker' }).click()
+  const last = page.getByRole('switch', { name: 'Include the step number' })
+  await last.click()
+  settings.end('answer')
+  await last.and(page.getByRole('switch', { checked: true })).waitFor()
+  assert.equal((await stored()).blockHeaderMarker, '###')
+
+  await find(page, 'display name')
+  const profile = await holdAnswers(page, 'PATCH', '/profile')
+  const cleared = page.waitForResponse((it) => it.request().postData() === '{"displayName":""}')
+  await keyboard.type('Mara')
+  await keyboard.press('Enter')
+  await profile.asked
+  await page.getByLabel('Your name').fill('')
+  await keyboard.press('Enter')
+  profile.end('answer')
+  await cleared
+  const { body } = await backEnd.request<Profile>('renderer', 'GET', '/profile')
+  assert.equal(body.isDefault, true)
+})
+
 test('Home gets no smaller than its widgets allow', async (t) => {
   const { page, stored } = await openSettings(t, {
     async prepare({ request }) {
@@ -134,7 +163,9 @@ test('a shortcut is recorded, refused where it is taken, and works at once', asy
   const dialog = page.getByRole('dialog')
   const recorder = (name: string) => dialog.getByRole('button', { name }).first()
 
-  await recorder('Go to Blocks').click()
+  await recorder('Go to Blocks').focus()
+  for (const _ of 'held') await keyboard.down('Enter')
+  await keyboard.up('Enter')
   await keyboard.press('Control+2')
   await page.getByText('"Ctrl+2" is already used by Go to Canvas.').waitFor()
   await recorder('Go to Blocks').click()

@@ -36,6 +36,7 @@ export async function openWindow(t: TestContext) {
     pagesFolder: await buildInterface(),
     trustedKey: certificate.fingerprint,
     chooseDownloadPath: async () => null,
+    onDownloadFailed() {},
     env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' },
   })
   open.desktop = desktop

@@ -7,6 +7,7 @@ import { type Desktop, startDesktop } from '../../platform/window/desktop.ts'
 import { latestBuild } from '../../platform/window/pages.ts'
 import { APP_FOLDER } from '../appFolder.ts'
 import { dataFolder } from '../dataFolder.ts'
+import { noteFailedDownload } from '../notices/failedDownload.ts'
 import { askForDownloads } from './downloads.ts'
 
 export interface EarlyBrowser {
@@ -22,6 +23,7 @@ export function startBrowserEarly(): EarlyBrowser {
     pagesFolder: latestBuild(APP_FOLDER),
     trustedKey: certificate.fingerprint,
     chooseDownloadPath: askForDownloads(systemDialogs()),
+    onDownloadFailed: noteFailedDownload,
   })
   desktop.catch(() => {}) // told when the window should open
   return { certificate, desktop }

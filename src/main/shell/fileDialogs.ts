@@ -1,6 +1,5 @@
 /** What the window's page can't do itself: ask for folders and files, and take the focus back. */
 
-import { writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import {
   PICK_FOLDER_CHANNEL,
@@ -11,6 +10,7 @@ import type { FileDialogs } from '../../platform/dialogs.ts'
 import type { AppWindow } from '../../platform/window/appWindow.ts'
 import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { newFolderIn } from '../ownFolders.ts'
+import { writeWholeFile } from '../storage/durableFiles.ts'
 
 const SAVE_FILE_FILTERS = {
   json: { name: 'Brindlewick file', extension: 'json' },
@@ -62,7 +62,8 @@ export function installFileDialogs({ bridge, dialogs, getMainWindow }: FileDialo
     })
     if (path === null) return null
     lastFolder = dirname(path)
-    writeFileSync(path, String(contents))
+    // On a full disk, an older recovery kit of that name must stay.
+    writeWholeFile(path, Buffer.from(String(contents)))
     return { path }
   })
 

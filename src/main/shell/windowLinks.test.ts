@@ -18,6 +18,7 @@ test('a link reaches the page, also one that came before the page listens', asyn
     pagesFolder: folder,
     trustedKey: '',
     chooseDownloadPath: async () => null,
+    onDownloadFailed() {},
     env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '' },
   })
   t.after(async () => {

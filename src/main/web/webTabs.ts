@@ -15,7 +15,7 @@ import {
   parseInsertTextRequest,
   parseOpenInBrowserRequest,
 } from '../../shared/web/webTabs.ts'
-import { appFetch } from '../http.ts'
+import { appFetch, readAnswer } from '../http.ts'
 import { expectReloads } from './recordVisits.ts'
 import { deleteAllWebHistory } from './webHistory.ts'
 
@@ -76,19 +76,14 @@ const ICON_LIMIT_MS = 5000
 async function fetchFavicon(page: Guest, url: string): Promise<string | null> {
   const headers = await page.requestHeaders(url)
   const signal = AbortSignal.timeout(ICON_LIMIT_MS)
-  const { ok, headers: answered, body } = await appFetch(url, { headers, signal })
+  const answer = await appFetch(url, { headers, signal })
+  const { ok, headers: answered, body } = answer
   const type = answered.get('content-type')?.split(';')[0].trim().toLowerCase() ?? ''
   const declaredSize = Number(answered.get('content-length') ?? 0)
   if (!body || !ok || !IMAGE_TYPE.test(type) || declaredSize > MAX_FAVICON_BYTES) {
     await body?.cancel()
     return null
   }
-  const pieces: Uint8Array[] = []
-  let size = 0
-  for await (const piece of body) {
-    size += piece.length
-    if (size > MAX_FAVICON_BYTES) return null
-    pieces.push(piece)
-  }
-  return size > 0 ? `data:${type};base64,${Buffer.concat(pieces).toString('base64')}` : null
+  const icon = await readAnswer(answer, MAX_FAVICON_BYTES)
+  return icon.length > 0 ? `data:${type};base64,${icon.toString('base64')}` : null
 }

@@ -43,6 +43,25 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   assert.equal(JSON.parse(preferences).printing.enabled, false)
 })
 
+test('the log tells of a browser that crashed, and of no other end', { skip }, async (t) => {
+  const profileFolder = mkdtempSync(join(tmpdir(), 'browser-'))
+  t.after(() => rmSync(profileFolder, { recursive: true, maxRetries: 9 }))
+  const report = t.mock.method(console, 'error', () => {})
+  const start = () => startBrowser({ profileFolder, kind: 'isolated', env })
+
+  const closed = await start()
+  await closed.end()
+  const crashed = await start()
+  const { processInfo } = await crashed.connection.browser.send('SystemInfo.getProcessInfo')
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  await crashed.connection.ended
+  await crashed.end()
+  assert.deepEqual(
+    report.mock.calls.map(({ arguments: [text] }) => text),
+    ['[window] The browser stopped (SIGKILL)'],
+  )
+})
+
 test('a browser that is named but not there is no browser', () => {
   assert.equal(findBrowser({ BRINDLEWICK_BROWSER: '/nowhere/browser' }), null)
 })

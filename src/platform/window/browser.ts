@@ -143,10 +143,21 @@ async function launch(
     child.kill('SIGKILL')
     throw error
   }
+  let isEnding = false
+  // The window vanishes then, and all that the log would say is that Brindlewick closes.
+  void connection.ended.then(async () => {
+    if (isEnding) return
+    await ended
+    const { exitCode, signalCode } = child
+    if (exitCode !== 0) {
+      console.error(`[window] The browser stopped (${signalCode ?? `exit code ${exitCode}`})`)
+    }
+  })
   return {
     connection,
     ended,
     async end() {
+      isEnding = true
       connection.browser.send('Browser.close').catch(() => {})
       const killer = setTimeout(() => child.kill('SIGKILL'), CLOSING_MS)
       await ended

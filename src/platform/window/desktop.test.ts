@@ -2,7 +2,7 @@
 
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
@@ -25,6 +25,7 @@ import { Spelling } from './spelling.ts'
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
 const certificate = createCertificate()
 const opened: string[] = []
+const notSaved: string[] = []
 const bridge = new BridgeHost()
 let site: Server
 let api: Server
@@ -88,6 +89,7 @@ async function start(env: NodeJS.ProcessEnv = {}) {
     pagesFolder: join(folder, 'pages'),
     trustedKey: certificate.fingerprint,
     chooseDownloadPath: async (name) => join(folder, name),
+    onDownloadFailed: (name) => notSaved.push(name),
     env: { ...process.env, DISPLAY: '', WAYLAND_DISPLAY: '', ...env },
   })
   const port = portOf(api)
@@ -199,13 +201,18 @@ test('a misspelled word is replaced from the right-click menu', async () => {
   await until(window, `document.getElementById('field').value === 'I receive it'`)
 })
 
-test('a download lands where the person wants it', async () => {
-  await window.evaluate(`{
-    const link = document.createElement('a')
-    link.href = URL.createObjectURL(new Blob(['content']))
-    link.download = 'my file.txt'
-    link.click()
-  }`)
+test('a download lands where the person wants it, or they are told', async () => {
+  const download = (name: string) =>
+    window.evaluate(`{
+      const link = document.createElement('a')
+      link.href = URL.createObjectURL(new Blob(['content']))
+      link.download = '${name}'
+      link.click()
+    }`)
+  mkdirSync(join(folder, 'taken.txt'))
+  await download('taken.txt')
+  await waitFor('the person is told', () => notSaved.includes('taken.txt'))
+  await download('my file.txt')
   await openSite('/')
   await window.evaluate(`tab.go('${siteAddress()}/file')`)
   for (const name of ['my file.txt', 'their file.txt']) {

@@ -11,20 +11,19 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { hasScreen } from '../screen.ts'
 import type { AppWindow } from './appWindow.ts'
 import { type Browser, startBrowser } from './browser.ts'
-import { type ChooseDownloadPath, watchDownloads } from './downloads.ts'
+import { type DownloadOptions, watchDownloads } from './downloads.ts'
 import { fillWindow, type WindowSettings } from './fillWindow.ts'
 import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
 import { type Pages, readPages } from './pages.ts'
 import type { Connection } from './protocol.ts'
 
-interface DesktopOptions {
+interface DesktopOptions extends DownloadOptions {
   /** Where the browser keeps its things: sign-ins of web tabs, the interface's own storage. */
   profileFolder: string
   /** The built interface. */
   pagesFolder: string
   /** The fingerprint of the certificate with which the API answers the window. */
   trustedKey: string
-  chooseDownloadPath: ChooseDownloadPath
   env?: NodeJS.ProcessEnv
 }
 
@@ -58,8 +57,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   try {
     const browser = await startBrowserForApp(place)
     if (await installApp(browser, pages)) {
-      await prepare(browser, place)
-      return { ...isolatedDesktop(browser, pages), takenPort }
+      const downloadsSaved = await prepare(browser, place)
+      return { ...isolatedDesktop(browser, pages, downloadsSaved), takenPort }
     }
     await browser.end()
     return { ...plainDesktop(place, pages, browser.version), takenPort }
@@ -158,6 +157,7 @@ async function installApp({ connection }: Browser, { address }: PageServer): Pro
   }
 }
 
+/** The answer waits for downloads that are being saved. */
 async function prepare({ connection: { browser } }: Browser, options: DesktopOptions) {
   // The pages of web tabs may write to the clipboard; all else that asks is refused by a flag.
   await browser.send('Browser.setPermission', {
@@ -165,10 +165,14 @@ async function prepare({ connection: { browser } }: Browser, options: DesktopOpt
     setting: 'granted',
   })
   const folder = join(options.profileFolder, 'downloads')
-  await watchDownloads(browser, folder, options.chooseDownloadPath)
+  return watchDownloads(browser, folder, options)
 }
 
-function isolatedDesktop(browser: Browser, pages: PageServer): Omit<Desktop, 'takenPort'> {
+function isolatedDesktop(
+  browser: Browser,
+  pages: PageServer,
+  downloadsSaved: () => Promise<unknown>,
+): Omit<Desktop, 'takenPort'> {
   const { connection, headless } = browser
   return {
     browserVersion: browser.version,
@@ -186,6 +190,7 @@ function isolatedDesktop(browser: Browser, pages: PageServer): Omit<Desktop, 'ta
     },
     async close() {
       await browser.end()
+      await downloadsSaved()
       pages.close()
     },
   }
@@ -200,6 +205,7 @@ function plainDesktop(
   const startPage = pages.address + START_PAGE
   const headless = !hasScreen(options.env)
   let browser: Browser | null = null
+  let downloadsSaved: () => Promise<unknown> = async () => {}
   return {
     browserVersion,
     origin: pages.address,
@@ -209,7 +215,7 @@ function plainDesktop(
       await browser?.end()
       browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
       const { connection } = browser
-      await prepare(browser, options)
+      downloadsSaved = await prepare(browser, options)
       const { targetId } = await connection.findTarget(({ url }) => url === startPage)
       const page = `${pages.address}/`
       const place = { connection, targetId, page, servedFrom: page, headless }
@@ -219,6 +225,7 @@ function plainDesktop(
     },
     async close() {
       await browser?.end()
+      await downloadsSaved()
       pages.close()
     },
   }

@@ -1,18 +1,28 @@
 /** Downloads of the window and of web tabs: the person says where each one goes. */
 
-import { copyFileSync, mkdirSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, rmSync } from 'node:fs'
+import { copyFile, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { Session } from './protocol.ts'
 
 /** Answers the path to save a download at, or null to drop it. */
 export type ChooseDownloadPath = (fileName: string) => Promise<string | null>
 
-/** The browser loads into a folder of ours; the finished file then moves to the chosen path. */
+export interface DownloadOptions {
+  chooseDownloadPath: ChooseDownloadPath
+  /** The page doesn't hear of it, so nobody else would tell the person. */
+  onDownloadFailed(fileName: string, error: Error): void
+}
+
+/**
+ * The browser loads into a folder of ours; the finished file then moves to the chosen path. The
+ * answer waits for the files that are on their way there.
+ */
 export async function watchDownloads(
   browser: Session,
   folder: string,
-  choosePath: ChooseDownloadPath,
-): Promise<void> {
+  { chooseDownloadPath, onDownloadFailed }: DownloadOptions,
+): Promise<() => Promise<unknown>> {
   // What an interrupted download left behind belongs to nobody.
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder, { recursive: true })
@@ -20,16 +30,25 @@ export async function watchDownloads(
   const finished = new Map<string, (completed: boolean) => void>()
   /** One question at a time. */
   let asking: Promise<unknown> = Promise.resolve()
+  const moving = new Set<Promise<void>>()
   browser.on('Browser.downloadWillBegin', async ({ guid, suggestedFilename }) => {
     const completed = new Promise<boolean>((resolve) => finished.set(guid, resolve))
+    const cancel = () => browser.send('Browser.cancelDownload', { guid }).catch(() => {})
     try {
-      const choice = asking.then(() => choosePath(suggestedFilename))
+      const choice = asking.then(() => chooseDownloadPath(suggestedFilename))
       asking = choice.catch(() => {})
       const path = await choice
-      if (path === null) await browser.send('Browser.cancelDownload', { guid }).catch(() => {})
-      if ((await completed) && path !== null) move(join(folder, guid), path)
+      if (path === null) await cancel()
+      const isWhole = await completed
+      if (path !== null) {
+        if (!isWhole) throw new Error('The download broke off. Try it again.')
+        const move = moveFile(join(folder, guid), path)
+        moving.add(move)
+        await move.finally(() => moving.delete(move))
+      }
     } catch (error) {
-      console.error('[downloads] A download could not be saved:', error)
+      await cancel()
+      onDownloadFailed(suggestedFilename, error as Error)
     }
     rmSync(join(folder, guid), { force: true })
   })
@@ -43,13 +62,26 @@ export async function watchDownloads(
     downloadPath: folder,
     eventsEnabled: true,
   })
+  return () => Promise.allSettled(moving)
 }
 
-function move(from: string, to: string) {
+async function moveFile(from: string, to: string) {
   try {
-    renameSync(from, to)
+    await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    copyFileSync(from, to) // another disk
+    await copyToOtherDisk(from, to)
+  }
+}
+
+/** The file has its name only once it is whole: until then, an older one of that name stays. */
+async function copyToOtherDisk(from: string, to: string) {
+  const draft = join(dirname(to), `.${basename(to)}.part`)
+  try {
+    await copyFile(from, draft)
+    await rename(draft, to)
+  } catch (error) {
+    await rm(draft, { force: true }).catch(() => {})
+    throw error
   }
 }

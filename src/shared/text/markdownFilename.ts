@@ -13,5 +13,6 @@ export function markdownFilename(name: string): string {
 }
 
 function cleanEnd(name: string): string {
-  return name.replace(/(?:\.md|[. ])+$/i, '')
+  // Only the beginning of a run is tried: from each of its letters, a long one would take seconds.
+  return name.replace(/(?<!\.md|[. ])(?:\.md|[. ])+$/i, '')
 }

@@ -51,9 +51,11 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   useNewestInSight(canvas, entries)
   const form = useStill<HTMLDivElement>(saving.isStill)
 
-  const isReplacing = !saving.isStill && isOvertaken(build.activePrompt, livePrompt)
+  const { activePrompt } = build
+  const isReplacing = !saving.isStill && isOvertaken(activePrompt, livePrompt)
+  const hasNews = activePrompt && livePrompt && livePrompt.updatedAt > activePrompt.updatedAt
   // Nobody is at work on the canvas: it goes on with what an AI app or another computer has made of it.
-  if (isReplacing && livePrompt && !data.hasChanged && editedCard === null) {
+  if (hasNews && !saving.isStill && !data.hasChanged && editedCard === null) {
     change(seedFromPrompt(livePrompt))
   }
 
@@ -71,7 +73,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   })
 
   const skillMd = useBuiltSkill(build, blocks, libraryId)
-  const steps = useSteps(entries, build.activePrompt, libraryId)
+  const steps = useSteps(entries, activePrompt, libraryId)
 
   function drop(dragged: DraggedCard, point: Point) {
     const index = landingIndex(canvas.current, dragged, point)
@@ -96,7 +98,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
     >
       <div ref={form} onFocusCapture={saving.guard.noteFocus} className="flex h-full flex-col">
         <BuildHeader
-          activePrompt={build.activePrompt}
+          activePrompt={activePrompt}
           buildKind={build.buildKind}
           promptName={build.promptName}
           composition={build.composition}
@@ -123,7 +125,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           </ResizablePanel>
           <ResizableHandle />
           <ResizablePanel id="canvas-main" defaultSize="48%" minSize="25%">
-            <PaneWithNotes entityType="prompt" item={livePrompt ?? build.activePrompt}>
+            <PaneWithNotes entityType="prompt" item={livePrompt ?? activePrompt}>
               <div className="@container/canvas flex h-full flex-col gap-2.5 scrolls-4 bg-chrome py-3">
                 {data.isSet ? (
                   <StepsPane build={build} change={change} steps={steps.steps} canvas={canvas} />

@@ -5,6 +5,7 @@ import type { ScreenRequests } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
+import { useLastShown } from '../foundation/useLastShown.ts'
 import { useBlocksById } from '../items/prompts/useBlocksById.ts'
 import { withSavedFiles } from '../items/skills/draft.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
@@ -29,10 +30,11 @@ export function useBuild(request: BuildRequest) {
   const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null
   const libraryId = useItemLibrary(livePrompt ?? activePrompt, build.promptFolderId)
 
-  // Its own blocks change with it.
+  // Its own blocks change with it. Once it is deleted, they stay as they were last: to be copied.
+  const { shown: lastChange } = useLastShown(livePrompt?.updatedAt ?? null)
   const found = useBlocksById(
     useMemo(() => referencedIds(entries), [entries]),
-    livePrompt?.updatedAt,
+    lastChange,
   )
   const gone = goneBlockIds(entries, found.lookup)
   const removedNames = useRemovedNames(activePrompt, gone)

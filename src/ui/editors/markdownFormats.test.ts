@@ -55,6 +55,7 @@ for (const [name, file] of [
   ['CON', 'CON_.md'],
   ['Plan. . .', 'Plan.md'],
   ['x.md .MD..', 'x.md'],
+  [`x${'. .md'.repeat(100_000)}/y`, `x${'. .md'.repeat(20).slice(0, 99)}.md`],
   ['', 'document.md'],
   ['👍'.repeat(150), `${'👍'.repeat(100)}.md`],
 ]) {

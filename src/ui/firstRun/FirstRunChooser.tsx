@@ -27,7 +27,7 @@ export function FirstRunChooser() {
   }
 
   return (
-    <Dialog open={!featureSetupComplete} onOpenChange={() => choose('simple')}>
+    <Dialog open={!featureSetupComplete} onOpenChange={() => chosen ?? choose('simple')}>
       <DialogContent aria-describedby={undefined} className="max-w-140">
         <DialogHeader>
           <DialogTitle>How would you like to start?</DialogTitle>

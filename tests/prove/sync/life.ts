@@ -127,6 +127,13 @@ export class Life {
   /** Everybody who belongs in does what they are told to, until all is quiet. */
   async settle() {
     this.#world.log.push('--- in the end')
+    await this.#rest()
+    // By then nobody waits any longer for what never comes.
+    this.#world.now += 24 * HOUR
+    await this.#rest()
+  }
+
+  async #rest() {
     for (let round = 1, quietRounds = 0; quietRounds < 3; round++) {
       assert.ok(round < MOST_ROUNDS, 'somebody never gets in, or never comes to rest')
       quietRounds++

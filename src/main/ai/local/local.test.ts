@@ -138,6 +138,7 @@ for (const [what, change] of [
   ['another server', { manifestUrl: 'https://elsewhere.example/m.json' }],
   ['a written port', { manifestUrl: 'https://models.brindlewick.example:443/m.json' }],
   ['half a byte', { bytes: 2.5 }],
+  ['more text than any list has', { notes: 'x'.repeat(2 ** 20) }],
 ] as const) {
   test(`a catalogue with ${what} is refused whole, and the built-in model stays on offer`, async (t) => {
     const { server, catalog } = await openCatalog(t)

@@ -4,6 +4,7 @@ import { z } from 'zod'
 import { MODEL_SERVER } from '../../../shared/addresses.ts'
 import type { LocalModelOffer, LocalModelTier } from '../../../shared/ai/localModel.ts'
 import { ModelNameSchema } from '../../../shared/ai/modelNames.ts'
+import { readJsonAnswer } from '../../http.ts'
 import { describeNetworkError, LocalModelError, MODEL_MESSAGES } from './localModelError.ts'
 import { checkContextSize, checkServerArgs } from './modelSettings.ts'
 
@@ -148,7 +149,7 @@ async function fetchJsonFile(fetcher: typeof fetch, url: string): Promise<unknow
     throw unreachable(MODEL_MESSAGES.blocked)
   }
   try {
-    return await response.json()
+    return await readJsonAnswer(response)
   } catch {
     throw limit.aborted ? unreachable(MODEL_MESSAGES.offline) : badManifest()
   }

@@ -6,7 +6,7 @@
 
 import { z } from 'zod'
 import { compareAppVersions } from '../../../shared/appVersions.ts'
-import { appFetch } from '../../http.ts'
+import { appFetch, readJsonAnswer } from '../../http.ts'
 
 const ANSWER_LIMIT_MS = 30_000
 
@@ -37,7 +37,7 @@ export async function findUpdate(
   const address = `${feed.replace(/\/$/, '')}/${encodeURIComponent(channel)}.json`
   const response = await appFetch(address, { signal: AbortSignal.timeout(ANSWER_LIMIT_MS) })
   if (!response.ok) throw new Error(`The update feed answered with status ${response.status}`)
-  const { version, archives } = FeedSchema.parse(await response.json())
+  const { version, archives } = FeedSchema.parse(await readJsonAnswer(response))
   const archive = archives[`${process.platform}-${process.arch}`]
   if (!archive || compareAppVersions(version, currentVersion) <= 0) return null
   const { path, bytes, sha256 } = archive

@@ -9,7 +9,7 @@ import { getDb } from '../../storage/database.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { ownPcLabel, syncedLibraryIds } from '../answers/syncStatus.ts'
-import { resend } from '../changes/outbox.ts'
+import { resend, resendEverything } from '../changes/outbox.ts'
 import {
   amApproving,
   headOf,
@@ -39,6 +39,7 @@ import { requestNoteFor } from '../records/requestNote.ts'
 import { canSettleFork, settleByGoing, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
+import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
@@ -189,7 +190,10 @@ function beginAnew(libraryId: string) {
   withTransaction(db, () => {
     const isStranded = listIssues(libraryId).some(({ code }) => code === 'stranded')
     if (isStranded) forgetWhatWasRead(db, libraryId, { keepChain: false })
-    resend(db, libraryId, signedItems(libraryId))
+    const { seq, stopped } = getSyncRow(libraryId)!
+    // Where its old lines never came back, nothing tells what of its content the others have.
+    if (seq === 0 && stopped !== 'rejoin') resendEverything(db, libraryId)
+    else resend(db, libraryId, signedItems(libraryId))
     for (const table of ['sync_signed', 'sync_own_pages', 'sync_page_cache']) {
       db.prepare(`DELETE FROM ${table} WHERE library_id = ?`).run(libraryId)
     }

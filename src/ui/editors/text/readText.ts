@@ -15,8 +15,14 @@ const NODE_TYPES: Record<string, string> = {
 export function readText(markdown: string): JSONContent {
   const lines = markdown.split(/\r\n?|\n/)
   const [above] = /^(?:[ \t]*\n)*/.exec(markdown)!
-  const [below] = /(?:\n[ \t]*)*$/.exec(markdown)!
-  const root: JSONContent = { type: 'doc', attrs: { layout: { above, below } }, content: [] }
+  const rows = markdown.split('\n')
+  const lastText = rows.findLastIndex((row) => /[^ \t]/.test(row))
+  const below = rows.slice(Math.max(lastText, 0) + 1).map((row) => `\n${row}`)
+  const root: JSONContent = {
+    type: 'doc',
+    attrs: { layout: { above, below: below.join('') } },
+    content: [],
+  }
   const open = [root]
   for (const token of textGrammar.parse(markdown, {})) {
     const parent = open.at(-1)!

@@ -110,10 +110,7 @@ function FlowNode({
       onClick={onClick}
       onDoubleClick={onOpen}
       onKeyDown={answerKey}
-      className={cn(
-        'cursor-pointer transition-opacity not-focus-visible:outline-none',
-        isFaded && 'opacity-15',
-      )}
+      className={cn('cursor-pointer not-focus-visible:outline-none', isFaded && 'opacity-15')}
       {...useRovingRow(node.id)}
     >
       <title>{node.name}</title>

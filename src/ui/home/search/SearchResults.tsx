@@ -78,7 +78,7 @@ export function SearchResults({
         {answer === null && <p>Searching…</p>}
         {answer?.failed && <p>Search couldn’t finish. Try again in a moment.</p>}
         {answer && !answer.failed && groups.length === 0 && (
-          <p className="wrap-anywhere">Nothing matches “{query}”.</p>
+          <p className="line-clamp-4 wrap-anywhere">Nothing matches “{query}”.</p>
         )}
         {isCut && (
           <p>

@@ -25,21 +25,24 @@ export function MaxCharsControl({
   max = Number.POSITIVE_INFINITY,
   help,
 }: MaxCharsControlProps) {
-  // Outlasts switching the limit off; 0 is an emptied field.
-  const [typed, setTyped] = useState(() => Math.min(value ?? defaultValue, max))
+  const usual = Math.min(defaultValue, max)
+  /** Outlasts switching the limit off. */
+  const [last, setLast] = useState(usual)
+  const limit = value && Math.min(value, max)
   const id = useId()
 
   function type({ value: text, validity }: HTMLInputElement) {
     if (validity.badInput) return // half written, such as "1e"
-    const limit = readLimit(text, max)
-    setTyped(limit)
-    onChange(limit || null)
+    const typed = readLimit(text, max)
+    onChange(typed || null)
+    if (typed) return
+    setLast(usual)
     // The field goes, and would take the focus along.
-    if (!limit) document.getElementById(`${id}-enabled`)?.focus()
+    document.getElementById(`${id}-enabled`)?.focus()
   }
   function switchLimit(isOn: boolean) {
-    if (typed === 0) setTyped(Math.min(defaultValue, max))
-    onChange(isOn ? typed || Math.min(defaultValue, max) : null)
+    if (limit) setLast(limit)
+    onChange(isOn ? last : null)
   }
 
   return (
@@ -48,10 +51,10 @@ export function MaxCharsControl({
         id={`${id}-enabled`}
         label="Enforce a character limit"
         help={help}
-        checked={value !== null}
+        checked={limit !== null}
         onChange={switchLimit}
       />
-      {value !== null && (
+      {limit !== null && (
         <div className="flex items-center gap-2.5 pl-6.25">
           <Label htmlFor={`${id}-value`}>Max characters</Label>
           <Input
@@ -59,7 +62,7 @@ export function MaxCharsControl({
             type="number"
             min={1}
             max={Number.isFinite(max) ? max : undefined}
-            value={typed || ''}
+            value={limit}
             onChange={(event) => type(event.target)}
             className="h-8 w-24"
           />

@@ -47,8 +47,9 @@ export const SkillFilesSection = memo(
     const titleId = useId()
 
     function finish(file: SkillFileDraft) {
-      const isNew = files.every(({ key }) => key !== file.key)
-      onChange(isNew ? [...files, file] : files.map((it) => (it.key === file.key ? file : it)))
+      // The form may have begun anew meanwhile, with other keys.
+      const index = files.findIndex(({ key, id }) => key === file.key || (id && id === file.id))
+      onChange(index === -1 ? [...files, file] : files.with(index, file))
     }
 
     function list() {

@@ -40,10 +40,13 @@ export function HeaderMarkerEditor({ inputId }: { inputId: string }) {
     const blockHeaderMarker = text.trim()
     setTyped({ text, over: stored })
     if (newHeaderMarkerProblem(blockHeaderMarker) !== null) return
-    if (blockHeaderMarker === stored) return setTyped(null)
     try {
-      await updateSettings({ blockHeaderMarker })
+      // Compared with the latest: another one may still be on its way when this is the old one again.
+      await updateSettings((latest) =>
+        latest.blockHeaderMarker === blockHeaderMarker ? {} : { blockHeaderMarker },
+      )
       setSaveProblem('')
+      setTyped((held) => (held?.text === text ? null : held))
     } catch {
       setSaveProblem("Couldn't save this marker. Try again.")
     }

@@ -1,9 +1,10 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Input } from '../../../foundation/controls/Input.tsx'
 import { isComposing } from '../../../foundation/controls/openLayers.ts'
 import type { SettingId } from '../../../foundation/settings/panes.ts'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
+import { takeTurns } from '../../../foundation/takeTurns.ts'
 
 const MAX_NAME_LENGTH = 80
 
@@ -22,17 +23,26 @@ export function ProfileField({ id, value, unsetNote, onSave }: ProfileFieldProps
   /** Null: the name as it is, which may come from another of the person's computers meanwhile. */
   const [typed, setTyped] = useState<string | null>(null)
   const [isSaved, setSaved] = useState(false)
+  /** The last name that was sent, until `value` has caught up with it. */
+  const sent = useRef<string>(null)
+  const [inTurn] = useState(takeTurns)
   const text = typed ?? value
 
   async function save() {
-    if (text === value) return
+    if (text === (sent.current ?? value)) return
+    sent.current = text
+    const follow = () => {
+      if (sent.current !== text) return
+      sent.current = null
+      setTyped((latest) => (latest === text ? null : latest))
+    }
     try {
-      await onSave(text)
+      await inTurn(() => onSave(text))
     } catch {
+      if (sent.current === text) sent.current = null
       return // it just doesn't say that it is saved
     }
     setSaved(true)
-    const follow = () => setTyped((latest) => (latest === text ? null : latest))
     refresh().then(follow, () => {}) // the next one catches up
   }
 

@@ -31,7 +31,8 @@ export function ShortcutRecorder({
     event.preventDefault()
     event.stopPropagation()
     const recorded = comboFromEvent(event, isMac)
-    if (recorded === null || isComposing(event.nativeEvent)) return
+    // The Enter that began it may still be held down.
+    if (recorded === null || event.repeat || isComposing(event.nativeEvent)) return
     if (whileEditing && isForText(event)) return
     setRecording(false)
     onRecord(recorded)

@@ -35,13 +35,13 @@ export function ShortcutsDialog() {
   const visible = SHORTCUT_DEFS.filter(({ id }) => isShortcutVisible(id, features))
 
   function record(id: ShortcutId, combo: string) {
-    const owner = findComboOwner(combo, customShortcuts, id)
-    if (owner) {
-      setConflict(`"${displayCombo(combo, isMac)}" is already used by ${owner.label}.`)
-      return
-    }
     setConflict('')
-    change(({ customShortcuts }) => ({ customShortcuts: { ...customShortcuts, [id]: combo } }))
+    change(({ customShortcuts }) => {
+      const owner = findComboOwner(combo, customShortcuts, id)
+      if (!owner) return { customShortcuts: { ...customShortcuts, [id]: combo } }
+      setConflict(`"${displayCombo(combo, isMac)}" is already used by ${owner.label}.`)
+      return {}
+    })
   }
 
   function reset(id: ShortcutId) {

@@ -1,0 +1,28 @@
+import { errorKind, logDiagnosticsEvent } from '../log/log.ts'
+import { diskProblem } from '../storage/diskProblems.ts'
+import { registerNotificationSource } from './notifications.ts'
+
+/** Tells of the last download that couldn't be saved. */
+export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoException) {
+  // The file may be named after a document: the log does without its name and place.
+  const reason = error.code ?? errorKind(error)
+  logDiagnosticsEvent('warn', 'app', `A download could not be saved: ${reason}`)
+  const createdAt = new Date().toISOString()
+  const refused = 'The file can’t be written there. Download it again to another folder.'
+  registerNotificationSource('failed-download', () => [
+    {
+      id: `failed-download:${createdAt}`,
+      kind: 'info',
+      source: 'window',
+      code: 'failed-download',
+      title: `“${fileName}” wasn’t saved`,
+      message: diskProblem(error)?.message ?? (error.code ? refused : error.message),
+      libraryId: null,
+      libraryName: null,
+      createdAt,
+      guide: null,
+      actions: [],
+      data: {},
+    },
+  ])
+}
