@@ -138,9 +138,11 @@ function cachedRedaction(read: DiagnosticsLogOptions['redaction']): () => Redact
   let input: RedactionInput = {}
   let readAt = Number.NEGATIVE_INFINITY
   return () => {
-    if (read && Date.now() - readAt >= REDACTION_REFRESH_MS) {
+    // Not by the clock of the computer: one that is set back would keep new keys unknown.
+    const now = performance.now()
+    if (read && now - readAt >= REDACTION_REFRESH_MS) {
       // Set first, since reading may itself write a line.
-      readAt = Date.now()
+      readAt = now
       try {
         input = read() ?? {}
       } catch {

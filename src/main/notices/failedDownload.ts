@@ -1,5 +1,5 @@
 import { errorKind, logDiagnosticsEvent } from '../log/log.ts'
-import { diskProblem } from '../storage/diskProblems.ts'
+import { savingProblem } from '../storage/diskProblems.ts'
 import { registerNotificationSource } from './notifications.ts'
 
 /** Tells of the last download that couldn't be saved. */
@@ -8,7 +8,6 @@ export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoExceptio
   const reason = error.code ?? errorKind(error)
   logDiagnosticsEvent('warn', 'app', `A download could not be saved: ${reason}`)
   const createdAt = new Date().toISOString()
-  const refused = 'The file can’t be written there. Download it again to another folder.'
   registerNotificationSource('failed-download', () => [
     {
       id: `failed-download:${createdAt}`,
@@ -16,7 +15,7 @@ export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoExceptio
       source: 'window',
       code: 'failed-download',
       title: `“${fileName}” wasn’t saved`,
-      message: diskProblem(error)?.message ?? (error.code ? refused : error.message),
+      message: (savingProblem(error) ?? error).message,
       libraryId: null,
       libraryName: null,
       createdAt,

@@ -8,11 +8,10 @@ import { basename, dirname, join } from 'node:path'
 import { EXPORT_LIBRARY_CHANNEL } from '../../bridge/channels.ts'
 import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import type { ChooseDownloadPath } from '../../platform/window/downloads.ts'
-import { AppError } from '../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { streamWorkspaceBundle } from '../bundles/write/streamWorkspaceBundle.ts'
 import { isDbOpen } from '../storage/database.ts'
-import { diskProblem } from '../storage/diskProblems.ts'
+import { savingProblem } from '../storage/diskProblems.ts'
 import { deleteSetting, readSetting, writeSetting } from '../storage/settingRows.ts'
 
 /** The files that are being written; a program that is killed leaves them. */
@@ -52,19 +51,10 @@ async function writeExport(libraryId: string, path: string) {
     await rename(draft, path)
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {})
-    throw problemOf(error)
+    throw savingProblem(error) ?? error
   } finally {
     drafts.delete(draft)
     // Quitting ends an export, and must not open the library again.
     if (isDbOpen()) writeSetting(DRAFTS_KEY, [...drafts])
   }
-}
-
-function problemOf(error: unknown) {
-  if (error instanceof AppError) return error
-  const isFolders = ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'ENOTDIR'].includes(
-    (error as NodeJS.ErrnoException).code ?? '',
-  )
-  if (isFolders) return new AppError(409, 'The file can’t be written there. Choose another place.')
-  return diskProblem(error) ?? error
 }

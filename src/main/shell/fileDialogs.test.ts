@@ -53,10 +53,12 @@ test('a folder to be made gets a name that is free', async (t) => {
   assert.equal(await pick('Brindlewick backups'), join(folder, 'Brindlewick backups'))
 })
 
-test('a saved file holds its text', async (t) => {
+test('a saved file holds its text, or the person hears why not', async (t) => {
   const { folder, person, ask } = openDialogs(t)
   const path = join(folder, 'x.json')
   person.answer = path
   assert.deepEqual(await ask(SAVE_FILE_CHANNEL, { contents: '{"é":1}' }), { path })
   assert.equal(readFileSync(path, 'utf8'), '{"é":1}')
+  person.answer = join(folder, 'gone', 'x.json')
+  await assert.rejects(ask(SAVE_FILE_CHANNEL, { contents: '' }), /Choose another place/)
 })

@@ -10,6 +10,7 @@ import type { FileDialogs } from '../../platform/dialogs.ts'
 import type { AppWindow } from '../../platform/window/appWindow.ts'
 import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { newFolderIn } from '../ownFolders.ts'
+import { savingProblem } from '../storage/diskProblems.ts'
 import { writeWholeFile } from '../storage/durableFiles.ts'
 
 const SAVE_FILE_FILTERS = {
@@ -62,8 +63,12 @@ export function installFileDialogs({ bridge, dialogs, getMainWindow }: FileDialo
     })
     if (path === null) return null
     lastFolder = dirname(path)
-    // On a full disk, an older recovery kit of that name must stay.
-    writeWholeFile(path, Buffer.from(String(contents)))
+    try {
+      // On a full disk, an older recovery kit of that name must stay.
+      writeWholeFile(path, Buffer.from(String(contents)))
+    } catch (error) {
+      throw savingProblem(error) ?? error
+    }
     return { path }
   })
 

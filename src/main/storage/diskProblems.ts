@@ -22,3 +22,13 @@ export function diskProblem(error: unknown): AppError | null {
   }
   return diskProblem(error.cause)
 }
+
+const REFUSED = ['EACCES', 'EPERM', 'EROFS', 'ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG']
+
+/** The sentence for a file that could not be saved where the person wanted it; null for a bug. */
+export function savingProblem(error: unknown): AppError | null {
+  if (REFUSED.includes((error as NodeJS.ErrnoException).code ?? '')) {
+    return new AppError(409, 'The file can’t be written there. Choose another place.')
+  }
+  return diskProblem(error)
+}

@@ -126,6 +126,8 @@ test('a name is supplied or made usable', () => {
   assert.deepEqual(read('PDF Processing'), ['pdf-processing', 'pdf-processing', 1])
   assert.deepEqual(read('fine'), ['fine', 'fine', 0])
   assert.throws(() => read('日本語'), /needs letters or numbers/)
+  const heading = `# Cafe${'\u0301\u0316'.repeat(200_000)}`
+  assert.equal(readSkillMd(skillMd('description: d', heading)).fields.name, 'cafe')
 })
 
 for (const [what, frontMatter, message] of [

@@ -27,7 +27,7 @@ export function CreateLibraryDialog({ onClose }: { onClose: () => void }) {
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   const [folder, setFolder] = useState<string | null>(null)
   const [isShared, setShared] = useState(false)
-  const { change, running, problem } = useChange()
+  const { change, running, problem } = useChange(folder)
 
   function create(event: FormEvent) {
     event.preventDefault()

@@ -63,7 +63,7 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
   const [kitInput, setKitInput] = useState<KitInput | null>(null)
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   const [joined, setJoined] = useState<Joined | null>(null)
-  const { change, running, problem } = useChange()
+  const { change, running, problem } = useChange(folder)
   const isInvite = invite.trim().startsWith(INVITE_START)
   const name = inviteName(invite) ?? 'the library'
   const withKit = who === 'mine' && usesKit

@@ -35,7 +35,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const [isConnected, setConnected] = useState(false)
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   const [joined, setJoined] = useState<JoinAnswer | null>(null)
-  const { change, running, problem } = useChange()
+  const { change, running, problem } = useChange(folder)
 
   const personal = entries.find(({ library }) => library.id === PERSONAL_LIBRARY_ID)
   const makes = libraryFolderName(personal?.library.name ?? 'Personal')

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useRequest } from '../foundation/useRequest.ts'
 
 interface Change<Answer> {
@@ -10,9 +10,13 @@ interface Change<Answer> {
   follow?: () => Promise<unknown>
 }
 
-/** A step that changes a library: once it has worked, nothing that comes after makes it a failure. */
-export function useChange() {
+/**
+ * A step that changes a library: once it has worked, nothing that comes after makes it a failure.
+ * With a `folder`, a problem is told only until another one is chosen.
+ */
+export function useChange(folder: string | null = null) {
   const { run, running, problem } = useRequest()
+  const [sentFolder, setSentFolder] = useState(folder)
   const isGone = useRef(false)
   useEffect(() => {
     isGone.current = false
@@ -22,6 +26,7 @@ export function useChange() {
   }, [])
 
   function change<Answer>({ send, keep, follow }: Change<Answer>): Promise<void> {
+    setSentFolder(folder)
     return run(async () => {
       const answer = await send()
       // Who closed the dialog meanwhile sees no kit; it waits to be collected.
@@ -29,5 +34,5 @@ export function useChange() {
       follow?.().catch(() => {})
     })
   }
-  return { change, running, problem }
+  return { change, running, problem: folder === sentFolder ? problem : '' }
 }

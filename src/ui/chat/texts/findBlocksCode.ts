@@ -1,6 +1,6 @@
 import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 
-const FENCED_CODE = /^ {0,3}(`{3,})([^\n`]*)\n([\s\S]*?)\n {0,3}\1`*[ \t]*$/gm
+const FENCED_CODE = /^ {0,3}(`{3,})(?!`)([^\n]*)\n([\s\S]*?)\n {0,3}\1`*[ \t]*$/gm
 const CODE_WORDS = ['', 'json', 'jsonc']
 
 /** The last prompt that a reply wrote as blocks code, to be saved with one click. */

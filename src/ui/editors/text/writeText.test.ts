@@ -115,6 +115,11 @@ test('an edit changes only what was edited', () => {
   }
 })
 
+test('a gap of any size stays between two words', () => {
+  const text = `a${'\n'.repeat(200_000)}b`
+  assert.equal(writeText(readText(text)), text)
+})
+
 test('a very deep list keeps its text', () => {
   const deep = `${'- '.repeat(500)}end`
   assert.ok(writeText(readText(deep)).endsWith('end'))

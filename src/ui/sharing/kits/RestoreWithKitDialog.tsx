@@ -22,7 +22,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
   const [folder, setFolder] = useState<string | null>(null)
   const [invite, setInvite] = useState('')
   const [result, setResult] = useState<RestoreAnswer | null>(null)
-  const { change, running, problem } = useChange()
+  const { change, running, problem } = useChange(folder)
 
   function restore(kit: KitInput, location: string) {
     const line = invite.trim()

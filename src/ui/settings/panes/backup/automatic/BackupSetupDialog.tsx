@@ -27,7 +27,7 @@ export function BackupSetupDialog({ identityExists, onClose, onDone }: BackupSet
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   /** Of the first backup; null while it is being made, empty when it worked. */
   const [first, setFirst] = useState<{ problem: string | null } | null>(null)
-  const { change, running, problem } = useChange()
+  const { change, running, problem } = useChange(folder)
 
   async function backUp() {
     setKit(null)
