@@ -16,8 +16,12 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   await page.getByRole('textbox', { name: 'Models' }).fill('first')
   await page.getByRole('button', { name: 'Add model' }).click()
   await page.getByLabel('Model 2', { exact: true }).fill('second')
+  await page.getByRole('button', { name: 'Add model' }).click()
+  await page.getByLabel('Model 3', { exact: true }).fill('first')
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByText('Saved.').waitFor()
+  // Each model stands there once.
+  await page.getByLabel('Model 3', { exact: true }).waitFor({ state: 'detached' })
   await page.getByText("OpenAI isn't set up on this computer, so AI assist uses").waitFor()
 
   server.play('OK', { status: 404, message: 'No such model' })

@@ -151,7 +151,7 @@ test('a prompt built with AI says so in its version, and a new library block in 
   assert.deepEqual(await markers(`/blocks/${library}`), ['test'])
 })
 
-test('a document is improved, undone and saved like a block', async (t) => {
+test('a document is improved, undone and saved like a block, and a Skill keeps its variables', async (t) => {
   const { page, server, backEnd } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   await button('Prompts').click()
@@ -196,4 +196,13 @@ test('a document is improved, undone and saved like a block', async (t) => {
   const [prompt] = await read<Prompt[]>('/prompts')
   const [version] = await read<BlockVersion[]>(`/prompts/${prompt.id}/versions`)
   assert.equal(version.aiAssist?.model, 'test')
+
+  // What a Skill names in braces is filled in, unlike that of a document.
+  await button('Prompts').click()
+  await button('New').click()
+  await page.getByRole('menuitem', { name: 'Skill', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Instructions', exact: true }).fill('Ask {{who}} first.')
+  server.play('Ask first.')
+  await improve()
+  await suggestion.getByText('This suggestion leaves out {{who}}.').waitFor()
 })

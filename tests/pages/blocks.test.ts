@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import type { Page } from 'playwright-core'
-import type { Block } from '../../src/shared/items.ts'
+import type { Block, Note } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { reaches } from '../support/keyboard.ts'
@@ -181,9 +181,10 @@ test('what an AI app writes while a person edits isn’t taken back unseen', asy
       id = (await request<Block>('renderer', 'POST', '/blocks', block)).body.id
     },
   })
+  const comeBack = () => page.evaluate(() => window.dispatchEvent(new Event('focus')))
   async function changeByAiApp(patch: object) {
     await backEnd.request('mcp', 'PATCH', `/blocks/${id}`, patch)
-    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    await comeBack()
   }
   await button(page, 'Blocks').click()
   await button(page, 'Tone').click()
@@ -203,6 +204,41 @@ test('what an AI app writes while a person edits isn’t taken back unseen', asy
   await button(page, 'Edit block').waitFor()
   const [saved] = (await backEnd.request<Block[]>('renderer', 'GET', '/blocks')).body
   assert.deepEqual([saved!.name, saved!.content, saved!.tags], ['Voice', 'Be kind.', ['short']])
+
+  // Results and comments of others come in, too, and leave in their place what is being read.
+  const addResult = (content: string) =>
+    backEnd.request('mcp', 'POST', `/blocks/${id}/expected-outputs`, {
+      ...{ content, aiTool: 'Tool', aiModel: 'M1', attachment: null },
+    })
+  await addResult('Dear Ann')
+  const comment = { content: 'Too short.', author: null }
+  const { body: note } = await backEnd.request<Note>('mcp', 'POST', `/blocks/${id}/notes`, comment)
+  await comeBack()
+  await button(page, 'Expected Output (1)').click()
+  await page.getByText('Dear Ann').waitFor()
+  await addResult('Dear Bo')
+  await comeBack()
+  await page.getByText('Entry 1 of 2').waitFor()
+  assert.ok(await page.getByText('Dear Ann').isVisible())
+
+  await button(page, 'Comments (1)').click()
+  await page.getByRole('button', { name: /Too short\.$/ }).click()
+  const commentBox = page.getByPlaceholder('Add a comment…')
+  await commentBox.fill('Too long.')
+  await backEnd.request('mcp', 'DELETE', `/notes/${note.id}`)
+  await inDialog(page, 'Save').click()
+  await page.getByText(/^This comment was deleted meanwhile/).waitFor()
+  await inDialog(page, 'Cancel').click()
+  // While one is saved its form stays: closed later, it would take the next one along.
+  const saving = await holdAnswers(page, 'POST', '/blocks/*/notes')
+  await button(page, 'Add comment').click()
+  await commentBox.fill('Just right.')
+  await inDialog(page, 'Save').click()
+  await saving.asked
+  await page.keyboard.press('Escape')
+  assert.equal(await page.getByText('Discard your comment?').count(), 0)
+  saving.end('answer')
+  await page.getByRole('button', { name: /Just right\.$/ }).waitFor()
 })
 
 test('the keys go to the text that the person is writing', async (t) => {

@@ -22,6 +22,8 @@ export class ReplyWriter {
   text = ''
   firstTextAt: number | null = null
   readonly calls: ChatToolCall[] = []
+  /** Told of each call that has ended, before the person is. */
+  onCall = () => {}
   readonly #prepared: PreparedReply
   readonly #listener: Listener<ChatStreamEvent>
   readonly #hold = new TimeoutHold()
@@ -90,6 +92,7 @@ export class ReplyWriter {
       onStart: (callId, name) => listener.send({ type: 'tool', callId, name, call: null }),
       onDone: (callId, call) => {
         this.calls.push(call)
+        this.onCall()
         listener.send({ type: 'tool', callId, name: call.name, call })
       },
       onLoad: (names) => addChatLoadedTools(chatId, names),

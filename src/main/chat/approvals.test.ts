@@ -3,12 +3,14 @@ import { test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import { TimeoutHold } from '../ai/timeouts.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
 import {
   answerApproval,
   approveChange,
   forgetAllChatApprovals,
   forgetChatApprovals,
 } from './approvals.ts'
+import { createChat } from './chats.ts'
 
 /** Asks for a change, and gives what became of it so far: a card that waits, or the answer. */
 async function ask(chatId: string) {
@@ -31,20 +33,24 @@ async function ask(chatId: string) {
 }
 
 test('a yes to every change counts in its chat alone, and ends with it', async (t) => {
+  openTestLibrary(t)
   t.after(forgetAllChatApprovals)
-  const [mine, alsoMine, other] = [await ask('mine'), await ask('mine'), await ask('other')]
-  assert.equal(answerApproval('mine', mine.card!, 'allowChat'), true)
+  const [chat, otherChat] = [newChat(), newChat()]
+  const [mine, alsoMine, other] = [await ask(chat), await ask(chat), await ask(otherChat)]
+  assert.equal(answerApproval(chat, mine.card!, 'allowChat'), true)
   await setImmediate()
   assert.deepEqual([mine.allowed, alsoMine.allowed, other.allowed], [true, true, undefined])
-  assert.deepEqual(await ask('mine'), { allowed: true })
+  assert.deepEqual(await ask(chat), { allowed: true })
 
-  forgetChatApprovals('other')
+  forgetChatApprovals(otherChat)
   await setImmediate()
   assert.equal(other.allowed, false)
-  for (const forget of [() => forgetChatApprovals('mine'), forgetAllChatApprovals]) {
+  for (const forget of [() => forgetChatApprovals(chat), forgetAllChatApprovals]) {
     forget()
-    const again = await ask('mine')
+    const again = await ask(chat)
     assert.ok(again.card, 'it asks again')
-    answerApproval('mine', again.card, 'allowChat')
+    answerApproval(chat, again.card, 'allowChat')
   }
 })
+
+const newChat = () => createChat('openai', 'test', null).id

@@ -4,6 +4,7 @@ import type { ApprovalDecision, ApprovalRequest, ChatToolCall } from '../../shar
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import type { Listener } from '../ai/listener.ts'
 import type { TimeoutHold } from '../ai/timeouts.ts'
+import { getChatSummary } from './chats.ts'
 
 type Waiting = { chatId: string; settle: (allowed: boolean) => void }
 
@@ -31,6 +32,8 @@ export async function approveChange(
   return hold.during(async () => {
     const request = await describe()
     if (allowedChats.has(chatId)) return true
+    // Nobody could answer the card of a chat that was deleted, and the reply would wait for ever.
+    if (!getChatSummary(chatId)) return false
     const { approvalId, answer } = waitForApproval(chatId, listener.gone)
     listener.send({ type: 'approval', callId, name, approvalId, request })
     return answer

@@ -226,7 +226,13 @@ test('stopping while a card waits changes nothing and keeps what was written', a
 test('a reply that is tried again doesn’t make its changes twice', async (t) => {
   const stage = await openChat(t)
   stage.server.play({ says: [createEditor] }, { says: ['Saved, and'], ends: 'dropped' })
-  await send(stage, 'Save an editor role', decide(stage, 'allow'))
+  await send(stage, 'Save an editor role', async (event) => {
+    await decide(stage, 'allow')(event)
+    // Even a crash right after the change would leave it known.
+    if (event.type === 'tool' && event.call) {
+      assert.equal((await open(stage)).messages[1].toolCalls.length, 1)
+    }
+  })
   const [, broken] = (await open(stage)).messages
   assert.equal(broken.status, 'failed')
 
@@ -384,11 +390,13 @@ test('a card is answered from its own chat only', async (t) => {
 for (const route of ['DELETE /chats/:id', 'DELETE /chats']) {
   test(`a change that waits is not made once its chat is gone: ${route}`, async (t) => {
     const stage = await openChat(t)
-    stage.server.play({ says: [createEditor] }, 'Done.')
-    await send(stage, 'Make a block', async ({ type }) => {
+    stage.server.play({ says: [createEditor] }, { says: [createEditor] }, 'Done.')
+    const events = await send(stage, 'Make a block', async ({ type }) => {
       if (type === 'approval') await stage.api.call('renderer', route.replace(':id', stage.chat.id))
     })
     assert.deepEqual(getBlocks(), [])
+    // Nobody is asked about the next one.
+    assert.equal(events.filter(({ type }) => type === 'approval').length, 1)
   })
 }
 

@@ -43,7 +43,7 @@ export function addUserMessage(
   })
 }
 
-/** Stands empty and "stopped" until the reply has ended: that is also what a crash leaves. */
+/** Has no text and is "stopped" until the reply has ended: that is also what a crash leaves. */
 export function addAssistantMessage(
   chatId: string,
   provider: AiProviderId,
@@ -70,6 +70,11 @@ export function restartAssistantMessage(
     error: null,
     tool_calls: storedToolCalls(done),
   })
+}
+
+/** While the reply is still being written: a crash must not hide what it has changed. */
+export function keepToolCalls(id: string, calls: readonly ChatToolCall[]) {
+  changeReply(id, { tool_calls: storedToolCalls(calls) })
 }
 
 /** Null when the reply was deleted while it was written. */

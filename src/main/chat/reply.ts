@@ -20,6 +20,7 @@ import {
   addAssistantMessage,
   addUserMessage,
   finishAssistantMessage,
+  keepToolCalls,
   listMessages,
   restartAssistantMessage,
 } from './messages.ts'
@@ -108,6 +109,8 @@ async function sendChatReply(
   const { provider, model } = prepared
   const answering = { provider, model }
   const { userMessage, reply } = begin(answering)
+  const toolCalls = () => [...reply.toolCalls, ...writer.calls]
+  writer.onCall = () => keepToolCalls(reply.id, toolCalls())
   const run = recordAiRun({
     ...answering,
     ...NO_COUNTS,
@@ -129,7 +132,7 @@ async function sendChatReply(
     content: writer.text,
     status: failure ? 'failed' : stopped ? 'stopped' : 'complete',
     error: errorMessage,
-    toolCalls: [...reply.toolCalls, ...writer.calls],
+    toolCalls: toolCalls(),
   })
   const counts = writer.countsWith(usage) ?? NO_COUNTS
   const ended = failure ? { failed: true, errorMessage } : { answered: true }

@@ -8,6 +8,7 @@ import { getRecentlyDeleted } from '../library/recentlyDeleted.ts'
 import { getVariables, updateVariable } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { getSettings } from '../storage/settings.ts'
+import { resendFor } from '../sync/changes/outbox.ts'
 import { mergePackCopies } from '../sync/changes/packCopies.ts'
 import { inHours, type Line, openTestPc, take, write } from '../sync/changes/testPcs.ts'
 import { connectLibrary } from '../sync/flows/connect.ts'
@@ -99,6 +100,26 @@ test('of a pack that two computers have added at a time, one copy stays, with al
     const names = getVariables().map(({ name }) => name)
     assert.equal(new Set(names).size, names.length)
   }
+})
+
+test('two computers keep the same copies, also while one of them sends on what the other said', async (t) => {
+  const begin = async (hours: number) => {
+    const turnTo = await openTestPc(t)
+    await addPack('legal')
+    return { turnTo, lines: write('local', inHours(hours)) }
+  }
+  const merge = () => {
+    mergePackCopies(getDb())
+    return new Set(getBlocks().map(({ id }) => id))
+  }
+  const first = await begin(-2)
+  const second = await begin(-1)
+  take('local', first.lines)
+  resendFor(getDb(), 'local', (id) => id === first.lines[0]!.deviceId)
+  const kept = merge()
+  first.turnTo()
+  take('local', second.lines)
+  assert.deepEqual(merge(), kept)
 })
 
 function createPromptOf(blockId: string) {

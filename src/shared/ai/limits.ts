@@ -3,6 +3,9 @@ import { type AiAssistTarget, type EvaluatedKind, isEvaluationTarget } from './t
 
 export const AI_ASSIST_TEXT_LIMIT = 20_000
 export const AI_ASSIST_MARKDOWN_DOC_TEXT_LIMIT = 100_000
+/** Of a longer name, only the beginning is sent. */
+export const AI_ASSIST_NAME_LIMIT = 200
+export const AI_ASSIST_INSTRUCTION_LIMIT = 300
 
 /** What the local model can read and write in one request, when the installed one names no size. */
 export const DEFAULT_LOCAL_CONTEXT_TOKENS = 8192

@@ -1,5 +1,10 @@
 import { z } from 'zod'
-import { AI_ASSIST_MARKDOWN_DOC_TEXT_LIMIT, aiAssistTextLimit } from '../ai/limits.ts'
+import {
+  AI_ASSIST_INSTRUCTION_LIMIT,
+  AI_ASSIST_MARKDOWN_DOC_TEXT_LIMIT,
+  AI_ASSIST_NAME_LIMIT,
+  aiAssistTextLimit,
+} from '../ai/limits.ts'
 import type { EvaluatedKind } from '../ai/targets.ts'
 import { AI_ASSIST_TARGETS, isEvaluationTarget } from '../ai/targets.ts'
 import { queryNumber, queryTime } from './queries.ts'
@@ -32,12 +37,12 @@ export const AiAssistBodySchema = z
     itemId: z.uuid().nullable().optional(),
     itemKind: z.enum(['block', 'prompt']).optional(),
     blockType: z.string().trim().min(1).max(100).optional(),
-    name: z.string().trim().max(200).optional(),
+    name: z.string().trim().max(AI_ASSIST_NAME_LIMIT).optional(),
     text: z.string().max(AI_ASSIST_MARKDOWN_DOC_TEXT_LIMIT).optional(),
     instruction: z
       .string()
       .trim()
-      .max(300)
+      .max(AI_ASSIST_INSTRUCTION_LIMIT)
       .refine((text) => !text.includes('\n'), 'must be a single line')
       .optional(),
     provider: AiProviderIdSchema.optional(),

@@ -113,6 +113,8 @@ function reasonFor(error: Pick<YAMLError, 'code' | 'message'>): string {
   switch (error.code) {
     case 'TAB_AS_INDENT':
       return 'a tab was used where spaces are needed'
+    case 'MULTIPLE_DOCS':
+      return 'a line of three dots or dashes ends it too early'
     case 'RESOURCE_EXHAUSTION':
       return 'its values are nested too deeply'
     case 'BAD_INDENT':

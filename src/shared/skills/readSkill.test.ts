@@ -52,6 +52,7 @@ for (const [frontMatter, code, message] of [
   ['a:\n  1: b\n  "1": c', 'front-matter-unreadable', /^Line 3 .*: a field name is used twice\.$/],
   ['name: a\nname: b', 'front-matter-unreadable', /^Line 2 .*: a field name is used twice\.$/],
   ['a: "b', 'front-matter-unreadable', /^Line 1 .*: a character is missing or in the wrong/],
+  ['a: 1\n...\nb: 2', 'front-matter-unreadable', /: a line of three dots or dashes ends it/],
   ['a:\n\tb: 1', 'front-matter-unreadable', /^Line 2 .*: a tab was used/],
   ['a: `b', 'front-matter-unreadable', /: plain value cannot start with reserved character `\.$/],
   [

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react'
 import type { AssistStreamEvent } from '../../shared/ai/assistEvents.ts'
-import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
+import { AI_ASSIST_NAME_LIMIT, aiAssistTextLimit } from '../../shared/ai/limits.ts'
 import {
   AI_PROVIDERS,
   type AiProviderChoice,
@@ -31,7 +31,6 @@ import { AssistProblemCard } from './AssistProblemCard.tsx'
 import { localModelDisplayName } from './modelNames.ts'
 
 const FAILED = "AI assist couldn't finish. Check your connection and try again."
-const NAME_MAX = 200
 
 interface AiAssist {
   /** The feature is on, and a provider is set up. */
@@ -144,7 +143,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
       onEvent({ type: 'error', ...event })
     }
     try {
-      const name = cutText(body.name?.trim() ?? '', NAME_MAX)
+      const name = cutText(body.name?.trim() ?? '', AI_ASSIST_NAME_LIMIT)
       await apiClient.ai.assistStream(
         { ...body, provider, ...(name && { name }) },
         {

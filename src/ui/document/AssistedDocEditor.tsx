@@ -15,15 +15,15 @@ interface AssistedDocEditorProps
 /** The editor of a document or Skill, which AI may improve; a suggestion stands below it. */
 export function AssistedDocEditor({ assist, ...props }: AssistedDocEditorProps) {
   const editor = useRef<TextEditorHandle>(null)
+  const isSkill = props.variant === 'skill'
   // A Skill's text has headings and code too, which no prompt keeps.
-  const target: RewriteTarget = { ...assist, target: 'markdownDoc' }
+  const target: RewriteTarget = { ...assist, target: 'markdownDoc', isSkill }
   const rewrite = useRewrite({ text: props.text, editor, target })
-  const isDocument = props.variant !== 'skill'
   return (
     <>
       <AssistArea
         rewrite={rewrite}
-        className={isDocument ? 'flex min-h-60 flex-1 flex-col' : 'contents'}
+        className={isSkill ? 'contents' : 'flex min-h-60 flex-1 flex-col'}
       >
         <MarkdownDocEditor ref={editor} tools={<AssistButton rewrite={rewrite} />} {...props} />
       </AssistArea>

@@ -71,7 +71,8 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormPr
   }
 
   return (
-    <Dialog open={open} onOpenChange={leave}>
+    // Closed before its answer is there, it would take the next comment's form along.
+    <Dialog open={open} onOpenChange={() => running || leave()}>
       <DialogContent aria-describedby={undefined}>
         <DialogHeader>
           <DialogTitle>{note ? 'Edit comment' : 'Add comment'}</DialogTitle>

@@ -7,8 +7,10 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { timeLabel } from '../foundation/dates.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
+import { useLibraryRefreshed } from '../foundation/state/windowEvents.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { CommentAuthor } from './AuthorNames.tsx'
+import { explainGone } from './form/useItemSave.ts'
 import { NoteFormDialog, type NoteFormRequest } from './NoteFormDialog.tsx'
 import { PaneDock } from './PaneDock.tsx'
 
@@ -28,10 +30,11 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
     problem,
     reload,
   } = useAnswer(() => api.notes(id), [entityType, id], 'Could not load comments.')
+  useLibraryRefreshed(reload)
 
   async function save(note: Note | null, fields: NoteInput) {
     if (note) {
-      await apiClient.notes.update(note.id, fields)
+      await apiClient.notes.update(note.id, fields).catch(explainGone('comment'))
     } else {
       await api.addNote(id, fields)
       setOpen(true)

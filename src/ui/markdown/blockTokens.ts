@@ -9,6 +9,9 @@ import { sealLiterals } from './literals.ts'
 import { seal, unseal } from './sealedText.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
+/** No text goes on behind it. */
+const TO_NEXT_SIGN = /^(?:`+|~+|.)[^\\<![`*~_\n]*.?/s
+
 const { defaults } = new Marked({
   gfm: true,
   breaks: true,
@@ -24,7 +27,13 @@ const { defaults } = new Marked({
       if (!/^ {0,3}>/.test(source)) return undefined
       return Tokenizer.prototype.blockquote.call(this, beforeTagLine(source, 4))
     },
+    // For an email address, the library would look through all of a long word, at each sign in it.
+    inlineText(source) {
+      const text = source.includes('@') ? source : TO_NEXT_SIGN.exec(source)![0]
+      return Tokenizer.prototype.inlineText.call(this, text)
+    },
     url(source) {
+      if (!source.includes('@') && !/^(?:https?:|ftp:|www\.)/i.test(source)) return undefined
       // Behind an address, a backtick begins code.
       const end = Tokenizer.prototype.url.call(this, source)?.raw.search(/\\*`/) ?? -1
       const address = end < 0 ? source : source.slice(0, end)

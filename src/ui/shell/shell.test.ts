@@ -112,6 +112,28 @@ test('a link says what became of an item that isn’t there any more', async (t)
   await page.getByText('This variable isn’t in your library').waitFor()
 })
 
+test('of two links the later one counts, even if its item is found sooner', async (t) => {
+  const { page, backEnd, tell } = await openApp(t)
+  const listed = await addBlock(backEnd, 'Listed', 'First text')
+  await comeBack(page)
+  const unlisted = await addBlock(backEnd, 'Unlisted', 'Second text')
+  const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
+  await page.route('**/blocks?news*', async (route) => {
+    await isReleased
+    await route.continue()
+  })
+
+  const isAsked = page.waitForRequest('**/blocks?news*')
+  await tell.deepLink({ kind: 'block', id: unlisted.id })
+  await isAsked
+  await tell.deepLink({ kind: 'block', id: listed.id })
+  const shown = page.getByRole('heading', { name: 'Listed', level: 2, exact: true })
+  await shown.waitFor()
+  release()
+  await page.getByText('Unlisted').waitFor()
+  assert.ok(await shown.isVisible())
+})
+
 test('links and notifications open their item, but never drop an edit unasked', async (t) => {
   const { page, backEnd, tell } = await openApp(t)
   const linked = await addBlock(backEnd, 'Linked', 'First text')

@@ -54,7 +54,7 @@ export function* recentBlocksOfType(type: string, libraryId: string): Generator<
     where: `workspace_id = ? AND instr(type, ?) > 0 AND scoped_to_prompt_id IS NULL
       AND archived_at IS NULL AND deleted_at IS NULL`,
     params: [libraryId, type],
-    order: 'updated_at DESC',
+    order: 'updated_at DESC, id',
   })
   for (const rows of slices) yield rows.map(rowToBlock)
 }

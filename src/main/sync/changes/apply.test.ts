@@ -68,7 +68,7 @@ test('a save that waits to be written is judged by its own time', async (t) => {
   updateBlock(id, { content: 'mine' }, library)
   assert.equal(receive('older', later(-60_000)), 'outranked')
   assert.equal(text(), 'mine')
-  assert.equal(readClock(db, library, 'block', id)?.rowHash, null, 'mine is sure to be sent')
+  assert.equal(readClock(db, library, 'block', id)?.rowHash, '', 'mine is sure to be sent')
   assert.equal(receive('newer', later(60_000)), 'applied')
   assert.equal(text(), 'newer')
   assert.equal(waitingRow(db, library, 'block', id), null)

@@ -20,7 +20,10 @@ type Stamp = {
 }
 
 export type ItemClock = Stamp & {
-  /** Of the payload that was last written or applied; null has the item written again. */
+  /**
+   * Of the payload that was last written or applied. Null where the others may never have heard of the
+   * item, empty where they have: either has it written again.
+   */
   rowHash: string | null
 }
 
@@ -125,7 +128,7 @@ export function wins(
   const isOthers = clockKey !== id && !meta.ownMember
   const waiting = isOthers ? null : waitingStamp(db, libraryId, kind, id, clock)
   if (newer(change, waiting)) return true
-  writeClock(db, libraryId, kind, clockKey, { ...change, rowHash: null })
+  writeClock(db, libraryId, kind, clockKey, { ...change, rowHash: '' })
   return false
 }
 

@@ -74,8 +74,8 @@ export function resendEverything(db: DatabaseSync, libraryId: string) {
 export function resend(db: DatabaseSync, libraryId: string, items: readonly ItemKey[]) {
   const gone = new Set(goneItems(db, libraryId).map(keyOf))
   const forget = db.prepare(`
-    UPDATE sync_item_clock SET row_hash = NULL
-    WHERE library_id = :libraryId AND kind = :kind
+    UPDATE sync_item_clock SET row_hash = ''
+    WHERE library_id = :libraryId AND kind = :kind AND row_hash IS NOT NULL
       AND (item_id = :id OR item_id >= :id || ':' AND item_id < :id || ';')`)
   for (const { kind, id } of items) forget.run({ libraryId, kind, id })
   const rows = items.map((item) => ({
@@ -102,7 +102,7 @@ export function resendFor(
   const clocks = db
     .prepare(`
       SELECT kind, item_id AS id FROM sync_item_clock
-      WHERE library_id = ? AND row_hash IS NOT NULL AND (kind <> 'preference' OR seed = 0)
+      WHERE library_id = ? AND row_hash <> '' AND (kind <> 'preference' OR seed = 0)
         AND device_id IN (SELECT value FROM json_each(?))`)
     .all(libraryId, JSON.stringify(gone)) as ItemKey[]
   // Marks belong to their members, and seeds rank by the computer that sends them.

@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { createFolder } from '../../library/folders.ts'
+import { getDb } from '../../storage/database.ts'
 import { getIdentityStatus } from '../../storage/identity.ts'
+import { waitingCount } from '../changes/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { LocationError } from '../host.ts'
 import { approvingDeviceOf } from '../members/record.ts'
@@ -103,6 +108,29 @@ test('a copied computer comes back with new keys, also when that stops half-way'
     assert.equal(getSyncRow(id)!.stopped, null)
   }
 })
+
+for (const [role, waiting] of [
+  ['editor', 1],
+  ['reader', 0],
+] as const) {
+  test(`a computer whose lines never came back sends what it may under new keys: ${role}`, async (t) => {
+    const { root, ana, dan, sign, sync } = await openTestFolder(t)
+    createFolder({ name: 'a', parentId: null }, TEAM)
+    await sync()
+    const { memberId } = dan
+    sign([
+      { type: 'set-role', memberId, role: 'owner' },
+      { type: 'transfer', memberId },
+      { type: 'set-role', memberId: ana.memberId, role },
+    ])
+    await sync()
+    rmSync(join(root, 'pages'), { recursive: true })
+    getDb().exec('DELETE FROM sync_signed; DELETE FROM sync_own_pages')
+    updateSyncRow(TEAM, { seq: 0, stopped: 'clone' })
+    await rejoinWithNewKeys()
+    assert.equal(waitingCount(getDb(), TEAM), waiting)
+  })
+}
 
 test('a copied computer gets on when a lost one has retired its kit', async (t) => {
   const { ana, lib, pc, sign, sync } = await openTestFolder(t)

@@ -39,7 +39,6 @@ import { requestNoteFor } from '../records/requestNote.ts'
 import { canSettleFork, settleByGoing, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
-import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
@@ -190,14 +189,16 @@ function beginAnew(libraryId: string) {
   withTransaction(db, () => {
     const isStranded = listIssues(libraryId).some(({ code }) => code === 'stranded')
     if (isStranded) forgetWhatWasRead(db, libraryId, { keepChain: false })
-    const { seq, stopped } = getSyncRow(libraryId)!
+    const ctx = loadContext(libraryId)
+    const { row, library } = ctx
     // Where its old lines never came back, nothing tells what of its content the others have.
-    if (seq === 0 && stopped !== 'rejoin') resendEverything(db, libraryId)
+    const isUnsure = row.seq === 0 && row.stopped !== 'rejoin'
+    if (isUnsure && library.role !== 'reader') resendEverything(db, libraryId)
     else resend(db, libraryId, signedItems(libraryId))
     for (const table of ['sync_signed', 'sync_own_pages', 'sync_page_cache']) {
       db.prepare(`DELETE FROM ${table} WHERE library_id = ?`).run(libraryId)
     }
-    patchRow(loadContext(libraryId), {
+    patchRow(ctx, {
       seq: 0,
       prev_hash: ZERO64,
       page: null,

@@ -18,6 +18,12 @@ for (const [what, reply, expected] of [
   })
 }
 
+test('a text that is one block of code keeps its fence', () => {
+  const reply = '```json\n{ "b": 2 }\n```'
+  assert.equal(postProcessAssist('```json\n{}\n```\n', `${reply}\n`).text, reply)
+  assert.equal(postProcessAssist('Like this:\n```json\n{}\n```', reply).text, '{ "b": 2 }')
+})
+
 for (const [what, input, reply, expected] of [
   ['marked as Markdown', 'x\n', '\n```markdown\n# Title\n```\n', '# Title\n'],
   ['in tildes', 'x', '~~~MD\r\n# Title\r\n~~~', '# Title\r'],

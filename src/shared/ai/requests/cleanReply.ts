@@ -14,7 +14,9 @@ export function postProcessAssist(
   { markdown = false, advice = false } = {},
 ): CleanedReply {
   if (markdown) return { text: cleanDocument(input, modelOutput) }
-  const text = stripCodeFence(modelOutput).trimEnd()
+  // What was one block of code is given back as one.
+  const isCode = !advice && stripCodeFence(input) !== input.trim()
+  const text = isCode ? modelOutput.trim() : stripCodeFence(modelOutput).trimEnd()
   const missingTokens = advice ? [] : findMissingTokens(input, text)
   return { text, ...(missingTokens.length > 0 && { missingTokens }) }
 }

@@ -17,6 +17,8 @@ import { chatToolInfo } from './toolInfo.ts'
 
 const APPROVAL_NAME_CHARS = 60
 const APPROVAL_DETAIL_CHARS = 240
+/** Marks by which a name could turn around the words that follow it on the card. */
+const TURNS_WRITING = /[\u202A-\u202E\u2066-\u2069]/g
 
 type Target = { kind: string; id: string | null }
 type Targets = { item: Target | null; destination: Target | null }
@@ -63,9 +65,9 @@ function itemTarget(tool: string, askKind: string | undefined, args: ToolArgumen
 }
 
 function destinationTarget(tool: string, args: ToolArguments): Target | null {
-  if (movesToFolder(tool)) return { kind: 'folder', id: givenText(args.folderId) }
-  const libraryId = tool === 'move_to_library' ? givenText(args.libraryId) : null
-  return libraryId ? { kind: 'library', id: libraryId } : null
+  if (tool === 'move_to_library') return { kind: 'library', id: givenText(args.libraryId) }
+  const canMove = /^move_\w+_to_folder$/.test(tool) || changesItem(tool)
+  return canMove ? { kind: 'folder', id: givenText(folderOf(args)) } : null
 }
 
 /** Others will see what goes into their library, so the card says it. */
@@ -118,7 +120,8 @@ function describeApproval(tool: string, input: unknown, names: Names): ApprovalR
   const item = name === null ? `${article(kind)} ${kind}` : `${kind} ${quoted(name)}`
   const action = actionOf(tool, args, { does: ask.does, item, kind, names })
   const place = names.place ? ` in ${names.place}` : ''
-  return { action: action + place, detail: shortDetail(detailLines(tool, args)) }
+  const lines = [...furtherChanges(tool, args, names), ...detailLines(tool, args)]
+  return { action: action + place, detail: shortDetail(lines) }
 }
 
 type Wording = { does: string; item: string; kind: string; names: Names }
@@ -162,6 +165,25 @@ function libraryWords(name: string | null): string {
   return name ? `library ${quoted(name)}` : 'another library'
 }
 
+/**
+ * What a call can change along with what its card speaks of. It stands first, where a long text
+ * can't push it off the card.
+ */
+function furtherChanges(tool: string, args: ToolArguments, { destination }: Names): string[] {
+  if (!changesItem(tool)) return []
+  const lines: string[] = []
+  const folder = folderOf(args)
+  if (folder !== undefined) {
+    const name = destination ? quoted(destination) : 'another one'
+    lines.push(`Folder: ${givenText(folder) ? name : 'none'}`)
+  }
+  if (Array.isArray(args.blockRefs)) lines.push(madeOf(args.blockRefs))
+  if (Array.isArray(args.files)) {
+    lines.push(args.files.length > 0 ? 'Its files are replaced.' : 'All its files are removed.')
+  }
+  return lines
+}
+
 function detailLines(tool: string, args: ToolArguments): string[] {
   const lines = (...fields: [label: string | null, field: string][]) =>
     fields.flatMap(([label, field]) => {
@@ -179,9 +201,7 @@ function detailLines(tool: string, args: ToolArguments): string[] {
       return lines(['New name', 'name'], ['Type', 'type'], [null, 'content'])
     case 'create_prompt':
       if (typeof args.staticText === 'string') return [args.staticText]
-      return Array.isArray(args.blockRefs)
-        ? [`Made of ${counted(args.blockRefs.length, 'block')}`]
-        : []
+      return Array.isArray(args.blockRefs) ? [madeOf(args.blockRefs)] : []
     case 'update_prompt':
       return lines(
         ['New name', 'name'],
@@ -225,7 +245,11 @@ function compositionLines(code: unknown): string[] {
     if (!given) return 'a block you already have'
     return [givenText(type), quoted(given)].filter((part) => part !== null).join(' ')
   })
-  return [`Made of ${counted(blocks.length, 'block')}: ${parts.join(', ')}`]
+  return [`${madeOf(blocks)}: ${parts.join(', ')}`]
+}
+
+function madeOf(blocks: readonly unknown[]): string {
+  return `Made of ${counted(blocks.length, 'block')}`
 }
 
 /** Only the first look at a SKILL.md: it may still be refused when it is saved. */
@@ -247,8 +271,12 @@ function skillMdSummary(skillMd: unknown): { name: string | null; description: s
   }
 }
 
-function movesToFolder(tool: string): boolean {
-  return /^move_\w+_to_folder$/.test(tool)
+function changesItem(tool: string): boolean {
+  return /^(update|rename)_/.test(tool)
+}
+
+function folderOf({ folderId, parentId }: ToolArguments): unknown {
+  return folderId === undefined ? parentId : folderId
 }
 
 function blockOrPrompt({ itemType, entityType }: ToolArguments): 'block' | 'prompt' | null {
@@ -265,7 +293,8 @@ function quoted(name: string): string {
 }
 
 function shortName(name: string): string {
-  return shortened(name.replace(/\s+/g, ' ').trim(), APPROVAL_NAME_CHARS)
+  const plain = name.replace(TURNS_WRITING, '').replace(/\s+/g, ' ').trim()
+  return shortened(plain, APPROVAL_NAME_CHARS)
 }
 
 function shortDetail(lines: readonly string[]): string | null {

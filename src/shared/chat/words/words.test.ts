@@ -8,6 +8,7 @@ const ANSWERS: Record<string, unknown> = {
   '/blocks/b1': { name: 'Old intro' },
   '/blocks/b2': { name: `${'Long '.repeat(14)}name` },
   '/prompts/p1': { name: 'Weekly' },
+  '/prompts/p2': { name: '\u202Eylkeew' },
   '/folders': [
     { id: 'f1', name: 'Drafts', libraryId: 'local' },
     { id: 'f2', name: 'Shared', libraryId: 'team' },
@@ -23,6 +24,7 @@ for (const [tool, input, action, detail] of [
   ['delete_block', { id: 'b1' }, 'Delete block "Old intro"', null],
   ['delete_block', { id: '../secret' }, 'Delete a block', null],
   ['delete_block', { id: 'hidden' }, 'Delete a block', null],
+  ['delete_prompt', { id: 'p2' }, 'Delete prompt "ylkeew"', null],
   ['archive_block', { id: 'b2' }, `Archive block "${'Long '.repeat(11)}Long…"`, null],
   [
     'create_block',
@@ -51,7 +53,20 @@ for (const [tool, input, action, detail] of [
     null,
   ],
   ['rename_folder', { id: 'f1', name: 'Done' }, 'Rename folder "Drafts" to "Done"', null],
-  ['rename_folder', { id: 'f1', parentId: null }, 'Change folder "Drafts"', null],
+  // What a call changes besides is told, and before a text that fills the card.
+  ['rename_folder', { id: 'f1', parentId: null }, 'Change folder "Drafts"', 'Folder: none'],
+  [
+    'rename_folder',
+    { id: 'f1', name: 'Done', parentId: 'f2' },
+    'Rename folder "Drafts" to "Done"',
+    'Folder: "Shared"',
+  ],
+  [
+    'update_prompt',
+    { id: 'p1', name: 'New', blockRefs: [], folderId: 'hidden' },
+    'Change prompt "Weekly"',
+    'Folder: another one\nMade of 0 blocks\nNew name: New',
+  ],
   ['update_note', { id: 'n', content: 'Better' }, 'Change a note', 'Better'],
   ['delete_expected_output', { id: 'o' }, 'Delete an expected output', null],
   [
@@ -99,9 +114,9 @@ for (const [tool, input, action, detail] of [
   ],
   [
     'update_skill',
-    { id: 'p1', skillMd: '---\ndescription: >\n---' },
+    { id: 'p1', skillMd: '---\ndescription: >\n---', files: [] },
     'Replace the text of "Weekly"',
-    null,
+    'All its files are removed.',
   ],
   [
     'create_prompt_from_code',

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../../foundation/assistShortcut.ts'
+import { firstModelOf } from '../models/modelChoice.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
 import type { Rewrite } from './useRewrite.ts'
 
@@ -11,11 +12,11 @@ interface AssistAreaProps {
 
 /** Around an editor: there, the keyboard shortcut of AI assist improves its text. */
 export function AssistArea({ rewrite, className, children }: AssistAreaProps) {
-  const { defaultProvider = 'local' } = useAiAssist() ?? {}
+  const { providers = [], defaultProvider = 'local' } = useAiAssist() ?? {}
   const { enabled } = rewrite
   const area = useRef<HTMLDivElement>(null)
   const improve = useEffectEvent(() =>
-    rewrite.run({ instruction: '', provider: defaultProvider, model: '' }),
+    rewrite.run({ instruction: '', ...firstModelOf(defaultProvider, providers) }),
   )
   useEffect(() => {
     const element = area.current

@@ -1,6 +1,7 @@
 import { Sparkles } from 'lucide-react'
 import { type FormEvent, type KeyboardEvent, type RefObject, useId, useRef, useState } from 'react'
 import { visibleAiSuggestions } from '../../../shared/ai/instructions/instructionSet.ts'
+import { AI_ASSIST_INSTRUCTION_LIMIT } from '../../../shared/ai/limits.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
@@ -12,7 +13,6 @@ import { effectiveModel, firstModelOf } from '../models/modelChoice.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
 import type { Rewrite, RewriteRequest } from './useRewrite.ts'
 
-const INSTRUCTION_MAX = 300
 const MAX_SUGGESTIONS = 3
 
 /** A narrow pane has no room for it beside the formatting. */
@@ -134,7 +134,7 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
           id={`${id}-text`}
           aria-describedby={`${id}-hint`}
           autoComplete="off"
-          maxLength={INSTRUCTION_MAX}
+          maxLength={AI_ASSIST_INSTRUCTION_LIMIT}
           value={instruction}
           onChange={(event) => setInstruction(event.target.value)}
           className="h-8"

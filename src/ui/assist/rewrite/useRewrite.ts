@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
+import { findMissingTokens } from '../../../shared/ai/requests/tokens.ts'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
@@ -14,6 +15,8 @@ export interface RewriteTarget {
   itemId?: string | null | undefined
   blockType?: string | undefined
   name?: string | undefined
+  /** Of a document, braces are mere text; in a Skill, what they name is filled in. */
+  isSkill?: boolean
   /** The next save may say that AI had a part in it. */
   onAccept: (run: AcceptedAiRun) => void
 }
@@ -83,7 +86,8 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     let started: Pick<Suggestion, 'provider' | 'run' | 'sentText'> | null = null
     const show = (part: Pick<Suggestion, 'text'> & Partial<Suggestion>) => {
       if (!started || !isCurrent()) return
-      setSuggestion({ ...started, streaming: false, partial: null, missingTokens: [], ...part })
+      const lost = target.isSkill && !part.streaming ? findMissingTokens(text, part.text) : []
+      setSuggestion({ ...started, streaming: false, partial: null, missingTokens: lost, ...part })
     }
     const showReceived = (partial: Suggestion['partial']) => {
       if (received.trim() === '') return setSuggestion(null)
@@ -114,8 +118,9 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
             show({ text: received, streaming: true })
           } else if (event.type === 'done') {
             hasEnded = true
-            const { text, missingTokens = [], cutOff } = event
-            show({ text, missingTokens, partial: cutOff ? 'cutOff' : null })
+            const { text, missingTokens, cutOff } = event
+            const partial = cutOff ? 'cutOff' : null
+            show({ text, partial, ...(missingTokens && { missingTokens }) })
           } else {
             hasEnded = true
             showReceived('failed')

@@ -5,7 +5,7 @@ import { useLastShown } from '../../foundation/useLastShown.ts'
 import { explainGone } from '../../items/form/useItemSave.ts'
 import type { BlockFields, Build, BuildChange } from '../composition/build.ts'
 import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
-import { editEmbeddedBlock, rememberAiRun } from '../composition/changes.ts'
+import { convertToEmbedded, editEmbeddedBlock, rememberAiRun } from '../composition/changes.ts'
 import { EditBlockDialog } from './EditBlockDialog.tsx'
 
 interface EditedBlockProps {
@@ -30,6 +30,10 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const isEmbedded = isOwnBlock(build, block)
 
   async function save(edit: Partial<BlockFields>, run: AcceptedAiRun | null) {
+    if (isEmbedded && entry && !stored) {
+      change(convertToEmbedded(entry.instanceId, { ...block, ...edit }))
+      return
+    }
     if (isEmbedded) {
       change(editEmbeddedBlock(block.id, edit))
       if (run) change(rememberAiRun(block.id, run))

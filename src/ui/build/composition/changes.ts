@@ -198,9 +198,23 @@ export function rememberAiRun(key: string, run: AcceptedAiRun): BuildChange {
   }
 }
 
-/** Goes on with what was saved. */
+/** Goes on with what was saved, here or by others. A card that is still there keeps the focus. */
 export function seedFromPrompt(prompt: Prompt, notice = ''): BuildChange {
-  return ({ canvasView }) => ({ ...buildOf(prompt), canvasView, notice })
+  return ({ canvasView, composition }) => {
+    const build = buildOf(prompt)
+    const { entries, tags } = build.composition.state
+    const cards = Map.groupBy(composition.state.entries, subjectOf)
+    const kept = entries.map((entry) => {
+      const { instanceId } = cards.get(subjectOf(entry))?.shift() ?? entry
+      return { ...entry, instanceId }
+    })
+    return { ...build, composition: startHistory({ entries: kept, tags }), canvasView, notice }
+  }
+}
+
+function subjectOf(entry: CanvasEntry): string {
+  if (entry.kind === 'new') return entry.instanceId
+  return entry.kind === 'step' ? entry.promptId : entry.blockId
 }
 
 function holdDraft(instanceId: string, draft: NewBlockDraft): BuildChange {

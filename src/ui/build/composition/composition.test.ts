@@ -166,6 +166,18 @@ test('undo brings back what was written on a card', () => {
   ])
 })
 
+test('what others save leaves the cards alone that it still has', () => {
+  const [tone, own] = letter.blockRefs!
+  const opened = buildOf({ ...letter, blockRefs: [tone!, own!, tone!] })
+  const ids = (build: Build) => build.composition.state.entries.map((entry) => entry.instanceId)
+  const [firstTone, , secondTone] = ids(opened)
+  const blockRefs = [{ blockId: 'new', ...PLAIN }, tone!, { ...tone!, includeName: true }]
+  const now = does.seedFromPrompt({ ...letter, blockRefs })(opened)
+  assert.deepEqual(ids(now).slice(1), [firstTone, secondTone])
+  assert.ok(!ids(opened).includes(ids(now)[0]!))
+  assert.ok(!compositionChanged(now, CATEGORIES))
+})
+
 test('typing on a new card is no step of the history', () => {
   const typed = after(
     newPrompt(),

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import type { Library } from '../../../shared/items.ts'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import type { SyncStatus } from '../../../shared/schemas/sharing.ts'
-import { changeNumbers, describeLibraries, haveLibrariesChanged } from './librariesOverview.ts'
+import { createChangeWatch, describeLibraries } from './librariesOverview.ts'
 
 function entry(library: Partial<Library>, sync?: Partial<SyncStatus>, changes = 0) {
   return { library, sync: sync ?? null, changes, primaryOwnerName: null } as LibraryOverviewEntry
@@ -45,12 +45,25 @@ test('a library that isn’t listed has a name all the same', () => {
   assert.equal(libraryName('gone'), 'Library')
 })
 
-test('changes are told by a library’s number, and by libraries that come or go', () => {
-  const numbers = (...numbered: [string, number][]) =>
-    changeNumbers(numbered.map(([id, changes]) => entry({ id }, undefined, changes)))
-  const before = numbers(['local', 41], ['bikes', 0])
-  assert.equal(haveLibrariesChanged(before, numbers(['bikes', 0], ['local', 41])), false)
-  assert.equal(haveLibrariesChanged(before, numbers(['local', 42], ['bikes', 0])), true)
-  assert.equal(haveLibrariesChanged(before, numbers(['local', 41])), true)
-  assert.equal(haveLibrariesChanged(before, numbers(['local', 41], ['new', 0])), true)
+test('the lists follow a library’s number, and libraries that come or go', async () => {
+  let reloads = 0
+  let isFailing = false
+  const look = createChangeWatch(async () => {
+    reloads += 1
+    if (isFailing) throw new Error('no answer')
+  })
+  const reloadsAfter = async (...numbered: [string, number][]) => {
+    reloads = 0
+    await look(numbered.map(([id, changes]) => entry({ id }, undefined, changes))).catch(() => {})
+    return reloads
+  }
+  assert.equal(await reloadsAfter(['local', 41], ['bikes', 0]), 0)
+  assert.equal(await reloadsAfter(['bikes', 0], ['local', 41]), 0)
+  assert.equal(await reloadsAfter(['local', 41]), 1)
+  assert.equal(await reloadsAfter(['new', 0]), 1)
+  isFailing = true
+  assert.equal(await reloadsAfter(['new', 1]), 1)
+  isFailing = false
+  assert.equal(await reloadsAfter(['new', 1]), 1, 'what failed is tried again')
+  assert.equal(await reloadsAfter(['new', 1]), 0)
 })

@@ -37,13 +37,22 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
   }
 }
 
-export type ChangeNumbers = ReadonlyMap<string, number>
-
-export function changeNumbers(entries: readonly LibraryOverviewEntry[]): ChangeNumbers {
-  return new Map(entries.map(({ library, changes }) => [library.id, changes]))
+/**
+ * Gives a function that takes each new overview, and reloads the lists when something arrived from
+ * another computer, or a library came or went. The next overview tries again what failed.
+ */
+export function createChangeWatch(reload: () => Promise<void>) {
+  let before: ReadonlyMap<string, number> | null = null
+  return async (entries: readonly LibraryOverviewEntry[]) => {
+    const now = new Map(entries.map(({ library, changes }) => [library.id, changes]))
+    if (before && haveLibrariesChanged(before, now)) await reload()
+    before = now
+  }
 }
 
-/** Whether something arrived from another computer, or a library came or went. */
-export function haveLibrariesChanged(before: ChangeNumbers, now: ChangeNumbers): boolean {
+function haveLibrariesChanged(
+  before: ReadonlyMap<string, number>,
+  now: ReadonlyMap<string, number>,
+): boolean {
   return before.size !== now.size || [...now].some(([id, changes]) => before.get(id) !== changes)
 }

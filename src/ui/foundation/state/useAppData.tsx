@@ -15,7 +15,7 @@ import { takeTurns } from '../takeTurns.ts'
 import { createLibraryLists, EMPTY_LISTS, type LibraryLists, type Reloads } from './libraryLists.ts'
 import { useRequired } from './useRequired.ts'
 import { useFeature, useSettings } from './useSettings.tsx'
-import { useSettingsSynced, useWindowFocus } from './windowEvents.ts'
+import { tellLibraryRefreshed, useSettingsSynced, useWindowFocus } from './windowEvents.ts'
 
 const EMPTY_CONFIG: AppConfig = { blockTypes: [], promptTypes: [] }
 /** A burst of changes costs one look at the unresolved variables. */
@@ -101,7 +101,10 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
 
   // A refresh that fails leaves what is shown; the next one catches up.
   useWindowFocus(() => {
-    const reload = () => reloadShown().catch(() => {})
+    const reload = () => {
+      reloadShown().catch(() => {})
+      tellLibraryRefreshed()
+    }
     reload()
     // What others have changed meanwhile takes as long as their folders do.
     apiClient.sync.now().then(reload, reload)

@@ -12,12 +12,8 @@ import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import type { AuthorDirectory } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../api/apiClient.ts'
-import {
-  type ChangeNumbers,
-  changeNumbers,
-  describeLibraries,
-  haveLibrariesChanged,
-} from './librariesOverview.ts'
+import { takeTurns } from '../takeTurns.ts'
+import { createChangeWatch, describeLibraries } from './librariesOverview.ts'
 import { useAppData } from './useAppData.tsx'
 import { useRequired } from './useRequired.ts'
 import { useWindowFocus } from './windowEvents.ts'
@@ -62,9 +58,12 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     notifications: [],
   })
   const [loading, setLoading] = useState(true)
-  const lastNumbers = useRef<ChangeNumbers>(null)
+  const [followChanges] = useState(() => createChangeWatch(reloadAll))
+  // In turn: late answers would bring back a notification that a newer refresh has seen gone.
+  const [inTurn] = useState(takeTurns)
+  const refresh = () => inTurn(readOverview)
 
-  async function refresh() {
+  async function readOverview() {
     const [{ libraries: entries }, authors, identity, { items: notifications }, profile] =
       await Promise.all([
         apiClient.libraries.overview(),
@@ -76,11 +75,7 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
     setOverview((held) =>
       keepUnchanged(held, { entries, authors, identity, notifications, profile }),
     )
-
-    const before = lastNumbers.current
-    const now = changeNumbers(entries)
-    lastNumbers.current = now
-    if (before && haveLibrariesChanged(before, now)) await reloadAll()
+    await followChanges(entries)
   }
 
   const isSyncing = overview.entries.some(({ library }) => library.location !== null)

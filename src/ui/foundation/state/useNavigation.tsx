@@ -142,12 +142,15 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
     prompt: data.reloadPrompts,
     variable: data.reloadVariables,
   }
+  const lastTarget = useRef<SearchTarget>(null)
   async function openSearchTarget(target: SearchTarget) {
+    lastTarget.current = target
     // The search may know an item that the list doesn't show yet.
     if (isItem(target) && !lists[target.kind].some(({ id }) => id === target.id)) {
       await reloads[target.kind]().catch(() => {})
     }
-    guardCurrentScreen(() => show(target))
+    // The person may have opened another one meanwhile.
+    if (lastTarget.current === target) guardCurrentScreen(() => show(target))
   }
 
   function show(target: SearchTarget) {

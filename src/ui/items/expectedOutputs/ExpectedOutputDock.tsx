@@ -17,7 +17,8 @@ interface ExpectedOutputDockProps {
   problem?: string
   /** Stands with each entry. */
   note?: string
-  onAdd: (input: ExpectedOutputInput) => Promise<void>
+  /** Gives the id of the new one. */
+  onAdd: (input: ExpectedOutputInput) => Promise<string>
   asksBeforeDelete?: boolean
   onDelete: (id: string) => Promise<void>
   renderAttachment: (entry: ExpectedOutputDisplayEntry) => ReactNode
@@ -35,25 +36,30 @@ export function ExpectedOutputDock({
 }: ExpectedOutputDockProps) {
   const [open, setOpen] = useState(false)
   const [form, setForm] = useState<'unused' | 'open' | 'closed'>('unused')
-  /** 0: the newest. */
-  const [position, setPosition] = useState(0)
+  /** It stays in sight when others add theirs. */
+  const [shownId, setShownId] = useState<string>()
   const count = entries?.length ?? 0
-  // The last one may just have been deleted.
-  const shown = Math.min(position, count - 1)
-  const entry = entries?.[shown]
+  /** 0: the newest. */
+  const position = Math.max(0, entries?.findIndex(({ id }) => id === shownId) ?? 0)
+  const entry = entries?.[position]
+  if (entry && shownId === undefined) setShownId(entry.id)
 
   async function add(input: ExpectedOutputInput) {
-    await onAdd(input)
-    setPosition(0)
+    setShownId(await onAdd(input))
     setForm('closed')
+  }
+  async function remove(id: string) {
+    await onDelete(id)
+    setShownId((entries?.[position + 1] ?? entries?.[position - 1])?.id)
   }
 
   function content() {
-    if (problem) return <FieldError>{problem}</FieldError>
-    if (!entries) return <p className="text-text-3">Loading…</p>
+    // A list that can't be read again takes nothing from what is being written.
     if (form === 'open') {
       return <ExpectedOutputForm onSubmit={add} onCancel={() => setForm('closed')} />
     }
+    if (problem) return <FieldError>{problem}</FieldError>
+    if (!entries) return <p className="text-text-3">Loading…</p>
     return (
       <div className="flex flex-col gap-2.5">
         <div className="flex flex-wrap items-center gap-1">
@@ -68,7 +74,13 @@ export function ExpectedOutputDock({
             <Plus aria-hidden />
             Add result
           </Button>
-          {count > 1 && <EntryPager position={shown} count={count} onChange={setPosition} />}
+          {count > 1 && (
+            <EntryPager
+              position={position}
+              count={count}
+              onChange={(position) => setShownId(entries[position]?.id)}
+            />
+          )}
         </div>
         {entry ? (
           <>
@@ -86,7 +98,7 @@ export function ExpectedOutputDock({
               </p>
             )}
             {renderAttachment(entry)}
-            <DeleteEntry asks={asksBeforeDelete} onDelete={() => onDelete(entry.id)} />
+            <DeleteEntry asks={asksBeforeDelete} onDelete={() => remove(entry.id)} />
           </>
         ) : (
           <p className="text-text-3">No expected output recorded yet.</p>

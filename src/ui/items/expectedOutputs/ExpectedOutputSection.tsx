@@ -1,6 +1,7 @@
 import type { EntityType } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
+import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
 import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
@@ -23,13 +24,15 @@ function SavedOutputs({ entityType, entityId }: ExpectedOutputSectionProps) {
     [entityType, entityId],
     'Could not load expected output.',
   )
+  useLibraryRefreshed(reload)
   return (
     <ExpectedOutputDock
       entries={answer}
       problem={problem}
       onAdd={async (input) => {
-        await api.addExpectedOutput(entityId, input)
+        const { id } = await api.addExpectedOutput(entityId, input)
         reload()
+        return id
       }}
       asksBeforeDelete
       onDelete={async (id) => {

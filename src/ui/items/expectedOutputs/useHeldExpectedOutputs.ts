@@ -17,7 +17,11 @@ export function useHeldExpectedOutputs(entityType: EntityType) {
     entityType,
     /** The newest first. */
     entries,
-    add: (input: ExpectedOutputInput) => setEntries((held) => [holdExpectedOutput(input), ...held]),
+    add(input: ExpectedOutputInput): string {
+      const entry = holdExpectedOutput(input)
+      setEntries((held) => [entry, ...held])
+      return entry.id
+    },
     remove: (id: string) => setEntries((held) => held.filter((entry) => entry.id !== id)),
 
     /** Saves them to the item, which now has an id, and tells how many couldn't be saved. */

@@ -150,7 +150,12 @@ export function withNewsOfFiles(
   now: readonly SkillFileSummary[],
 ): SkillFileDraft[] {
   const lastById = new Map(before.map((file) => [file.id, file]))
-  const edited = drafts.filter((draft) => isEdited(draft, lastById.get(draft.id ?? '')))
+  const nowIds = new Set(now.map(({ id }) => id))
+  const edited = drafts.filter((draft) => {
+    // Renamed here and removed by others: its text was never read, and is gone.
+    const isLost = draft.kind === 'text' && draft.text === null && !nowIds.has(draft.id ?? '')
+    return !isLost && isEdited(draft, lastById.get(draft.id ?? ''))
+  })
   const ownIds = new Set(edited.map(({ id }) => id))
   const ownPaths = new Set(edited.map(({ path }) => path.toLowerCase()))
   const keys = new Map(drafts.map(({ id, key }) => [id, key]))

@@ -119,10 +119,19 @@ test('files that aren’t known are never sent', () => {
 })
 
 test('what others save of the files meanwhile joins what is edited here', () => {
-  const before = ['kept', 'renamed', 'removed', 'gone'].map((id) => summary(id, `${id}.md`))
+  const before = [
+    ...['kept', 'renamed', 'removed', 'gone'].map((id) => summary(id, `${id}.md`)),
+    { ...summary('lost', 'lost.md'), kind: 'text' as const },
+  ]
   const opened = withSavedFiles(skillDraftOf({ skill: fields }), before)
-  const [kept, renamed, , gone] = opened.files
-  const files = [kept!, { ...renamed!, path: 'mine.md' }, gone!, newTextFile('new.md', 'mine')]
+  const [kept, renamed, , gone, lost] = opened.files
+  const files = [
+    kept!,
+    { ...renamed!, path: 'mine.md' },
+    gone!,
+    { ...lost!, path: 'found.md' },
+    newTextFile('new.md', 'mine'),
+  ]
   const now = [
     summary('kept', 'moved.md'),
     summary('renamed', 'renamed.md'),

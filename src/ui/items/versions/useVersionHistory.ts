@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import type { AnyVersion } from './VersionCard.tsx'
@@ -11,6 +12,7 @@ export function useVersionHistory<Version extends AnyVersion>(
   restoreVersion: (version: Version) => Promise<string>,
 ) {
   const { answer, problem, reload } = useAnswer(load, [itemId], 'Could not load version history.')
+  useLibraryRefreshed(reload)
   const restoring = useRequest('Restore failed — try again.')
   const [lastRestored, setLastRestored] = useState<Version | null>(null)
   const [notice, setNotice] = useState('')

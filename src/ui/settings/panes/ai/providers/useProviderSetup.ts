@@ -23,7 +23,7 @@ const keyOf = (models: readonly string[]) => models.join('\n')
 /** What the person types to set up a provider, and the steps that save and try it. */
 export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
   const { settings, updateSettings } = useSettings()
-  const saved = [settings.ai.models[id], ...settings.ai.extraModels[id]]
+  const saved = [...new Set([settings.ai.models[id], ...settings.ai.extraModels[id]])]
   const { requiresBaseUrl } = AI_PROVIDERS[id]
 
   const [key, setKey] = useState('')

@@ -1,5 +1,5 @@
 import type { AiInstructionSet } from '../../../../../../shared/ai/instructions/instructionSet.ts'
-import { aiAssistTextLimit } from '../../../../../../shared/ai/limits.ts'
+import { AI_ASSIST_NAME_LIMIT, aiAssistTextLimit } from '../../../../../../shared/ai/limits.ts'
 import type { AiProviderId } from '../../../../../../shared/ai/providers.ts'
 import {
   evaluationRequestOptions,
@@ -19,6 +19,7 @@ import {
   type AiEvaluationTarget,
   isEvaluationTarget,
 } from '../../../../../../shared/ai/targets.ts'
+import { cutText } from '../../../../../../shared/cutText.ts'
 import { apiClient } from '../../../../../foundation/api/apiClient.ts'
 import { useAppData } from '../../../../../foundation/state/useAppData.tsx'
 import { useAnswer } from '../../../../../foundation/useAnswer.ts'
@@ -74,6 +75,7 @@ function RewriteOutcome({
     target,
     provider,
     ...typed,
+    name: cutText(typed.name.trim(), AI_ASSIST_NAME_LIMIT),
     ...(isBlockTarget(target) && { blockType }),
     ownExamples: examples.map(({ text }) => text),
   })

@@ -1,5 +1,6 @@
 import { type ReactNode, useId, useState } from 'react'
 import type { AiInstructionSet } from '../../../../../../shared/ai/instructions/instructionSet.ts'
+import { AI_ASSIST_INSTRUCTION_LIMIT } from '../../../../../../shared/ai/limits.ts'
 import {
   type AiProviderId,
   configuredAiProviderChoices,
@@ -148,6 +149,7 @@ export function PreviewForm({ set, status }: PreviewFormProps) {
                 <Input
                   id={id}
                   autoComplete="off"
+                  maxLength={AI_ASSIST_INSTRUCTION_LIMIT}
                   value={typed.instruction}
                   onChange={(event) => setTyped({ ...typed, instruction: event.target.value })}
                 />

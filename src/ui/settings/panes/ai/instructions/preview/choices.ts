@@ -12,6 +12,7 @@ import { compareCodeUnits } from '../../../../../../shared/compareCodeUnits.ts'
 import type { Block, ListedBlock, ListedPrompt } from '../../../../../../shared/items.ts'
 import { promptKindLabel } from '../../../../../../shared/text/categories.ts'
 import { compareNames } from '../../../../../foundation/textOrder.ts'
+import { kindIdOf } from '../../../../../library/entries/promptKinds.ts'
 
 export type ChatPreview = 'chat' | 'chatSummary'
 export type PreviewTarget = AiAssistTarget | ChatPreview
@@ -100,11 +101,12 @@ function listItems(target: AiAssistTarget, type: string, library: Library): Pick
       })
     case 'staticPrompt':
       return prompts
-        .filter(({ format, saveMode }) => format !== 'markdown' && saveMode === 'static')
+        .filter((prompt) => kindIdOf(prompt) === 'static')
         .map((prompt) => promptItem(prompt))
     case 'markdownDoc':
+      // A Skill written as one text has the same editor.
       return prompts
-        .filter(({ format }) => format === 'markdown')
+        .filter((prompt) => ['markdown', 'staticSkill'].includes(kindIdOf(prompt)))
         .map((prompt) => promptItem(prompt))
     case 'grade':
     case 'privacy':
