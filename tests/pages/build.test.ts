@@ -306,11 +306,24 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await button(page, 'Remove calm').waitFor()
 
-  // One that is deleted meanwhile is named, and can be taken out.
+  // One that is deleted while it is edited comes back with what was written.
+  const deleted = page.getByText('A block in this prompt was deleted: First.')
+  await card(page, 'First').getByRole('button', { name: 'Edit block' }).click()
+  await text.fill('Last words')
   await backEnd.request('renderer', 'DELETE', `/blocks/${blockId}`)
+  await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { tags: [] })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await deleted.waitFor()
+  await page.keyboard.press('Control+s')
+  await card(page, 'First').getByText('Last words').waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+
+  // It is named, and can be taken out.
+  await deleted.waitFor()
   await button(page, 'Cancel').click()
   await openInBuild(page, 'Letter')
-  await page.getByText('A block in this prompt was deleted: First.').waitFor()
+  await deleted.waitFor()
   await button(page, 'Take it out').click()
   await page.getByText('A block in this prompt was deleted').waitFor({ state: 'detached' })
   assert.deepEqual(await cards(page), ['Second'])

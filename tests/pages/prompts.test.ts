@@ -231,9 +231,16 @@ test('what can’t be read is not copied, and what is being written stays', asyn
   const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
   const path = `/prompts/${body[0]!.id}`
   await backEnd.request('renderer', 'PATCH', path, { staticText: 'Be brief.' })
-  await button(page, 'Copy to Clipboard').click()
+  const reading = await holdAnswers(page, 'GET', '/prompts/*/resolve*')
+  let reads = 0
+  page.on('request', (request) => {
+    if (request.url().includes('/resolve')) reads += 1
+  })
+  await button(page, 'Copy to Clipboard').dblclick()
+  reading.end('answer')
   await button(page, 'Copied').waitFor()
   assert.equal(await copiedText(page), 'Be brief.')
+  assert.equal(reads, 1, 'a second one would empty the boxes for values that are asked for')
 
   // What a click can't change says why.
   const marked = await holdAnswers(page, 'PATCH', '/prompts/*')

@@ -53,7 +53,9 @@ export function getRecentlyDeleted(
 }
 
 function purgeAt(deletedAt: string): string {
-  return new Date(Date.parse(deletedAt) + RETENTION_MS).toISOString()
+  // A damaged time must not take the list with it.
+  const from = Date.parse(deletedAt) || Date.now()
+  return new Date(from + RETENTION_MS).toISOString()
 }
 
 /** Where a deleted item would come back, whoever may see it; null when there is no such item. */

@@ -28,6 +28,7 @@ import { getPromptVersions, restorePromptVersion } from './prompts/promptVersion
 import { resolvePromptText } from './prompts/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from './prompts/saveFromCode.ts'
 import { getSkill, getSkillZip, updateSkill } from './prompts/skills.ts'
+import { getRecentlyDeleted } from './recentlyDeleted.ts'
 import { searchLibrary } from './search/search.ts'
 import { getUnresolvedVariables, getVariablesWithUsedBy } from './variables/variableReports.ts'
 import { createVariable, deleteVariable, updateVariable } from './variables/variables.ts'
@@ -68,12 +69,15 @@ test('a damaged row takes no list with it', (t) => {
   damage('prompts', 'static_text')
   getDb().exec("UPDATE blocks SET tags = 'a, b'; UPDATE prompts SET tags = 'null'")
   getDb().prepare("UPDATE prompts SET block_ids = '[{' WHERE id = ?").run(listless.id)
+  deleteBlock(createBlock({ type: 'Role', name: 'Gone', content: '' }).id)
+  getDb().exec("UPDATE blocks SET deleted_at = '2026-0' WHERE name = 'Gone'")
 
   const marks = (items: readonly { name: string; unreadable?: true }[]) =>
     items.map(({ name, unreadable }) => (unreadable ? `${name}!` : name)).join(' ')
   assert.equal(marks([...listBlocks(['local'], false)].flat()), 'Reader! Other')
   assert.equal(marks(getPrompts()), 'Both Lost! Text!')
   assert.equal(marks(getVariablesWithUsedBy(['local'])), 'who!')
+  assert.equal(marks(getRecentlyDeleted()), 'Gone')
   assert.deepEqual(
     getNotes('block', id).map((note) => [note.content, note.unreadable]),
     [['', true]],
@@ -208,6 +212,13 @@ test('a damaged file of a Skill stays until it is taken out or restored', (t) =>
   assert.equal(getPrompt(id)?.skillFileCount, 1)
 
   updatePrompt(id, { files })
+  restorePromptVersion(id, getPromptVersions(id).at(-1)!.id)
+  assert.deepEqual(asRead(), files)
+
+  // Another file has taken the path meanwhile, and that one is damaged.
+  updatePrompt(id, { files: [] })
+  updatePrompt(id, { files: [{ path: 'a.md', text: 'Other' }] })
+  damage('prompt_files', 'content')
   restorePromptVersion(id, getPromptVersions(id).at(-1)!.id)
   assert.deepEqual(asRead(), files)
 })

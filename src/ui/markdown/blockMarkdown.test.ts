@@ -31,6 +31,11 @@ for (const [what, markdown, html] of [
     '### ROLE: Agent ###\n### Rules',
     '<h3 class="block-header">ROLE: Agent</h3>\n<h3>Rules</h3>',
   ],
+  [
+    'addresses are links, beside any sign, up to where code begins',
+    '*www.a.b* (x_y@a.b) **www.c.d/`e`',
+    '<p><em><a href="http://www.a.b">www.a.b</a></em> (<a href="mailto:x_y@a.b">x_y@a.b</a>) **<a href="http://www.c.d/">www.c.d/</a><code>e</code></p>',
+  ],
   ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],

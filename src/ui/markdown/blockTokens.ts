@@ -19,7 +19,7 @@ const { defaults } = new Marked({
     html: () => undefined,
     def: () => undefined,
     list(source) {
-      const marker = /^ {0,3}(?:[-+*]|\d{1,9}[.)]) */.exec(source)?.[0]
+      const marker = /^ {0,3}(?:[-+*]|\d{1,9}[.)])(?!\S) */.exec(source)?.[0]
       if (!marker) return undefined
       return Tokenizer.prototype.list.call(this, beforeTagLine(source, marker.length))
     },
@@ -90,7 +90,7 @@ function beforeTagLine(source: string, width: number): string {
     const indent = line.search(/\S/)
     if (indent >= 0 && indent < width && isTagLine(unseal(line))) return source.slice(0, start)
     // No list or quote goes on behind this.
-    if (isBelowBlank && /^[^\s\d>*+-]/.test(line)) return source
+    if (isBelowBlank && /^(?!(?:[-+*]|\d{1,9}[.)])(?!\S))\S/.test(line)) return source
     isBelowBlank = indent < 0
   }
   return source

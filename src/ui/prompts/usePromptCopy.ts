@@ -13,9 +13,11 @@ export function usePromptCopy(
 ) {
   const { copyResolved, runtimeDialog } = useRuntimeCopy()
   const { copied, showCopied } = useCopied()
-  const { run, problem } = useRequest()
+  const { run, running, problem } = useRequest()
 
+  // A second one, read late, would take the place of the values that are being filled in.
   const copy = (readText: typeof read | typeof choice.read) =>
+    running ||
     run(async () => {
       const text = await readText()
       if (text && (await copyResolved(text, maxCharCount))) showCopied()

@@ -115,7 +115,9 @@ test('a link says what became of an item that isn’t there any more', async (t)
 test('of two links the later one counts, even if its item is found sooner', async (t) => {
   const { page, backEnd, tell } = await openApp(t)
   const listed = await addBlock(backEnd, 'Listed', 'First text')
+  await link(page, 'Blocks').click()
   await comeBack(page)
+  await page.getByText('Listed').waitFor()
   const unlisted = await addBlock(backEnd, 'Unlisted', 'Second text')
   const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
   await page.route('**/blocks?news*', async (route) => {
@@ -131,6 +133,7 @@ test('of two links the later one counts, even if its item is found sooner', asyn
   await shown.waitFor()
   release()
   await page.getByText('Unlisted').waitFor()
+  await comeBack(page) // reads the list after all who have asked for it before
   assert.ok(await shown.isVisible())
 })
 

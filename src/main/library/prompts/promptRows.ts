@@ -16,6 +16,7 @@ import {
   rowFormat,
   skillJson,
 } from '../../storage/records.ts'
+import { insertRow, updateRow } from '../../storage/rows.ts'
 import { parseBlockRefs, parseTags } from '../../storage/storedLists.ts'
 import { assertReadable } from '../unreadable.ts'
 
@@ -123,26 +124,18 @@ function textOf({ saveMode, staticText, blocksJson }: StoredPrompt): string | Un
 
 export function insertPromptRow(db: DatabaseSync, prompt: StoredPrompt) {
   const { id, libraryId, format, createdAt } = prompt
-  const row = {
+  insertRow(db, 'prompts', {
     id,
     workspace_id: libraryId,
     format,
     created_at: createdAt,
     ...changeableColumns(prompt, null),
-  }
-  const names = Object.keys(row)
-  const values = names.map((name) => `:${name}`)
-  db.prepare(`INSERT INTO prompts (${names.join(', ')}) VALUES (${values.join(', ')})`).run(row)
+  })
 }
 
 /** `stored` is what the row holds so far. */
 export function updatePromptRow(db: DatabaseSync, prompt: StoredPrompt, stored: StoredPrompt) {
-  const columns = changeableColumns(prompt, stored)
-  const values = Object.keys(columns).map((name) => `${name} = :${name}`)
-  db.prepare(`UPDATE prompts SET ${values.join(', ')} WHERE id = :id`).run({
-    ...columns,
-    id: prompt.id,
-  })
+  updateRow(db, 'prompts', prompt.id, changeableColumns(prompt, stored))
 }
 
 /**

@@ -80,7 +80,10 @@ export function planFiles(
     if ('documentId' in file) assertLinkTarget(db, libraryId, file.path, file.documentId)
     const match = matches.get(file)
     if (match) {
-      const planned = { ...plannedFile(match.id, file), textChanged: isNewText(db, match, file) }
+      const planned = {
+        ...plannedFile(match.id, file),
+        textChanged: isNewText(db, match, file, restoring),
+      }
       if (differs(planned, match)) updates.push(planned)
     } else {
       const keepsId = restoring && file.id !== undefined && !isFileId(db, file.id)
@@ -142,14 +145,21 @@ function differs(planned: FilesPlan['updates'][number], stored: StoredFile): boo
 
 /**
  * Of a damaged file readers are given an empty text, so a save that sends that back changes
- * nothing; what replaces it must be the text of one of its versions.
+ * nothing; what replaces it must be the text of one of its versions. A restore brings such a
+ * text, perhaps of another file that had this path before.
  */
-function isNewText(db: DatabaseSync, stored: StoredFile, file: SkillFileInput): boolean {
+function isNewText(
+  db: DatabaseSync,
+  stored: StoredFile,
+  file: SkillFileInput,
+  restoring: boolean,
+): boolean {
   if (!('text' in file)) return false
   if (stored.kind !== 'text') return true
   const row = db.prepare('SELECT content FROM prompt_files WHERE id = ?').get(stored.id)
   const current = readNullable(row?.content as string | null)
   if (current !== UNREADABLE) return current !== file.text
+  if (restoring) return true
   if (file.text === '') return false
   const isKnown = db
     .prepare('SELECT content FROM prompt_file_versions WHERE file_id = ?')

@@ -30,6 +30,7 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const isEmbedded = isOwnBlock(build, block)
 
   async function save(edit: Partial<BlockFields>, run: AcceptedAiRun | null) {
+    // Without its block, the card becomes a new one, which the prompt's next save stores.
     if (isEmbedded && entry && !stored) {
       change(convertToEmbedded(entry.instanceId, { ...block, ...edit }))
       return

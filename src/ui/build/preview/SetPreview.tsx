@@ -25,6 +25,7 @@ export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPrevi
   const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
 
   const copy = () =>
+    copying.running ||
     copying.run(async () => {
       // A prompt may have changed since it was shown.
       if (await copyResolved(composeSet(entries, await readStepsAgain(steps)))) showCopied()

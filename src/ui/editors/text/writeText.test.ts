@@ -85,6 +85,11 @@ for (const [what, blocks, stored] of [
     '```\n\nf(*args)\n\n```',
   ],
   [
+    'fenced code with a line in it that only begins like its last one',
+    ['~~~', '```a``` b', 'f(*args*)', '~~~'].map((line) => paragraph(text(line))),
+    '~~~\n\n```a``` b\n\nf(*args*)\n\n~~~',
+  ],
+  [
     'lists, nested and side by side',
     [
       list('bulletList', [paragraph(text('a')), list('orderedList', [paragraph(text('b'))])]),

@@ -88,8 +88,9 @@ function canFollowText(firstLine: string): boolean {
 function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number): string[] {
   const lines: string[] = []
   let last: JSONContent | null = null
+  const missing = new Map<RegExp, number>()
   for (let start = 0, end = 0; start < paragraphs.length; start = end) {
-    end = endOfGroup(paragraphs, start)
+    end = endOfGroup(paragraphs, start, missing)
     const group = paragraphs.slice(start, end)
     const content = end - start > 1 ? joinParagraphs(group) : contentOf(group[0])
     if (isBlank(content.text)) continue
@@ -123,20 +124,32 @@ function writeContent(content: MarkedText): string[] {
   return lines
 }
 
+const VARIABLE_END = /\}\}/
+const FENCE_END = /^ {0,3}(?:`{3,}|~{3,})[ \t]*$/m
+
 /** What may end the variable or fence that a paragraph leaves open; null when there is none. */
 const closerOf = remembered((paragraph) => {
   const signs = withoutEscaped(contentOf(paragraph))
-  if (signs.lastIndexOf('{{') > signs.lastIndexOf('}}')) return /\}\}/
-  return hasOpenFence(signs) ? /^ {0,3}(?:```|~~~)/m : null
+  if (signs.lastIndexOf('{{') > signs.lastIndexOf('}}')) return VARIABLE_END
+  return hasOpenFence(signs) ? FENCE_END : null
 })
 
-function endOfGroup(paragraphs: readonly JSONContent[], start: number): number {
+/** `missing` notes from where on an end stands nowhere: it is searched for only once. */
+function endOfGroup(
+  paragraphs: readonly JSONContent[],
+  start: number,
+  missing: Map<RegExp, number>,
+): number {
   let end = start + 1
   for (let closer = closerOf(paragraphs[start]); closer; closer = closerOf(paragraphs[end - 1])) {
+    if (end >= (missing.get(closer) ?? Number.POSITIVE_INFINITY)) break
     const found = paragraphs.findIndex(
       (paragraph, index) => index >= end && closer!.test(contentOf(paragraph).text),
     )
-    if (found < 0) break
+    if (found < 0) {
+      missing.set(closer, end)
+      break
+    }
     end = found + 1
   }
   if (end === start + 1) return end

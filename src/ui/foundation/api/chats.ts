@@ -1,6 +1,7 @@
 import type { ApprovalDecision } from '../../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../../shared/chat/events.ts'
 import type { ChatInput, ChatPatch, ChatSendInput } from '../../../shared/schemas/chats.ts'
+import { pathSegment } from '../../../shared/schemas/ids.ts'
 import { ask } from './ask.ts'
 import { type StreamOptions, streamEvents } from './request.ts'
 
@@ -12,11 +13,15 @@ export const chats = {
   remove: (id: string) => ask('DELETE /chats/:id', { id }),
   removeAll: () => ask('DELETE /chats'),
 
-  sendStream: (id: string, message: ChatSendInput, options: StreamOptions<ChatStreamEvent>) =>
-    streamEvents(`/chats/${id}/messages`, { ...message, stream: true }, options),
+  sendStream: async (id: string, message: ChatSendInput, options: StreamOptions<ChatStreamEvent>) =>
+    streamEvents(`/chats/${pathSegment(id)}/messages`, { ...message, stream: true }, options),
   /** Writes the last reply again. */
-  retryStream: (id: string, messageId: string, options: StreamOptions<ChatStreamEvent>) =>
-    streamEvents(`/chats/${id}/messages/${messageId}/retry`, { stream: true }, options),
+  retryStream: async (id: string, messageId: string, options: StreamOptions<ChatStreamEvent>) =>
+    streamEvents(
+      `/chats/${pathSegment(id)}/messages/${pathSegment(messageId)}/retry`,
+      { stream: true },
+      options,
+    ),
   answerApproval: (id: string, approvalId: string, decision: ApprovalDecision) =>
     ask('POST /chats/:id/approvals/:approvalId', { id, approvalId }, { decision }),
 }
