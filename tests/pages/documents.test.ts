@@ -259,7 +259,8 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   await button(page, 'Apply').and(page.locator(':not([aria-busy])')).waitFor()
   assert.equal(await page.getByRole('alert').count(), 0)
 
-  // What an AI app writes shows at once where nobody is at work.
+  // What an AI app writes shows at once where nobody is at work, and leaves the caret in its place.
+  await field(page, 'Markdown').press('Control+Home')
   const [stored] = await storedPrompts(backEnd)
   const change = { staticText: 'By an AI app.' }
   await backEnd.request('mcp', 'PATCH', `/prompts/${stored!.id}`, change)
@@ -267,6 +268,8 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   const shows = async () =>
     assert.equal(await field(page, 'Markdown').inputValue(), change.staticText)
   await t.waitFor(shows, { timeout: PATIENCE_MS })
+  const caret = () => document.querySelector('textarea')!.selectionStart
+  assert.equal(await page.evaluate(caret), 0)
 
   // Closing the window waits for the answer, and then goes on by itself.
   await field(page, 'Markdown').fill('At any time.')

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { buildInterface } from '../../../scripts/build.js'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import { planChatTools } from './tools.ts'
 
@@ -35,6 +36,8 @@ test('no tool changes the library without the person’s yes, and each does with
 })
 
 test('a question about the application is answered from its guides', async () => {
+  // What the guides are searched by is built with it.
+  await buildInterface()
   const plan = planChatTools({
     ...{ provider: 'local', model: 'small', mode: 'off', loaded: [] },
     ...{ localOn: new Set(['guides']), routingTexts: ['How do I restore a backup?'] },

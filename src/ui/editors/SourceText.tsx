@@ -1,6 +1,13 @@
-import type { ClipboardEventHandler, Ref } from 'react'
+import {
+  type ClipboardEventHandler,
+  type Ref,
+  type SyntheticEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { cn } from '../foundation/controls/cn.ts'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { replacementBetween } from './markdownFormats.ts'
 
 interface SourceTextProps {
   ref?: Ref<HTMLTextAreaElement>
@@ -14,11 +21,16 @@ interface SourceTextProps {
 
 /** A text that is kept letter by letter: markdown source, or any file. */
 export function SourceText({ label, text, onChange, className, ...props }: SourceTextProps) {
+  const { noteText, noteCaret } = useCaretInPlace(text)
   return (
     <Textarea
       aria-label={label}
       value={text}
-      onChange={(event) => onChange(event.target.value)}
+      onChange={(event) => {
+        noteText(event.target.value)
+        onChange(event.target.value)
+      }}
+      onSelect={noteCaret}
       spellCheck={false}
       autoCorrect="off"
       autoCapitalize="off"
@@ -28,4 +40,30 @@ export function SourceText({ label, text, onChange, className, ...props }: Sourc
       {...props}
     />
   )
+}
+
+/** When somebody else changes the text, the browser would put the caret at its end. */
+function useCaretInPlace(text: string) {
+  const shown = useRef(text)
+  const caret = useRef({ start: 0, end: 0 })
+  const area = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => {
+    if (shown.current === text) return
+    const { from, to, insert } = replacementBetween(shown.current, text)
+    shown.current = text
+    if (!area.current || document.activeElement !== area.current) return
+    const placeNow = (place: number) =>
+      place < to ? Math.min(place, from) : place + insert.length - (to - from)
+    const { start, end } = caret.current
+    area.current.setSelectionRange(placeNow(start), placeNow(end))
+  }, [text])
+  return {
+    noteText(typed: string) {
+      shown.current = typed
+    },
+    noteCaret({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>) {
+      area.current = currentTarget
+      caret.current = { start: currentTarget.selectionStart, end: currentTarget.selectionEnd }
+    },
+  }
 }

@@ -1,6 +1,6 @@
 /**
  * All that the Build screen holds of an item until it is saved. It changes by what the person does
- * (`changes.ts`) and when it is opened, never because a list was read again.
+ * (`changes.ts`). What others change comes in while there is nothing to save, a Skill's files always.
  */
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block, BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
