@@ -97,11 +97,14 @@ export async function openApp(
   // A key that is pressed before would go nowhere.
   await page.waitForFunction(() => document.getElementById('root')?.textContent)
 
-  const tell = (event: string) => (detail?: unknown) =>
-    page.evaluate(
-      ([event, detail]) => void window.dispatchEvent(new CustomEvent(event as string, { detail })),
+  const tell = (event: string) => async (detail?: unknown) => {
+    // Before, nobody would hear it.
+    await page.waitForFunction((event) => (window as Listening).heardEvents?.has(event), event)
+    await page.evaluate(
+      ([name, detail]) => void window.dispatchEvent(new CustomEvent(name as string, { detail })),
       [`test:${event}`, detail],
     )
+  }
   return {
     page,
     backEnd,
@@ -119,9 +122,13 @@ async function answerFirstQuestions({ request }: BackEnd) {
   await request('renderer', 'PATCH', '/settings', answers)
 }
 
+type Listening = Window & { heardEvents?: Set<string> }
+
 /** Runs in the page, in place of our own window's script. */
 function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
+  const heardEvents = new Set<string>()
   const listen = (event: string) => (callback: (detail: never) => void) => {
+    heardEvents.add(event)
     const listener = (happened: Event) => callback((happened as CustomEvent).detail as never)
     window.addEventListener(`test:${event}`, listener)
     return () => window.removeEventListener(`test:${event}`, listener)
@@ -152,5 +159,5 @@ function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
     pickFolder: (title, makes) => test.pickFolder(title, makes),
     saveFile: (title, name, contents, type) => test.saveFile(title, name, contents, type),
   }
-  Object.assign(window, { brindleWick: bridge })
+  Object.assign(window, { brindleWick: bridge, heardEvents })
 }

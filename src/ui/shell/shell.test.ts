@@ -118,16 +118,14 @@ test('of two links the later one counts, even if its item is found sooner', asyn
   await link(page, 'Blocks').click()
   await comeBack(page)
   await page.getByText('Listed').waitFor()
-  const unlisted = await addBlock(backEnd, 'Unlisted', 'Second text')
   const { promise: isReleased, resolve: release } = Promise.withResolvers<void>()
   await page.route('**/blocks?news*', async (route) => {
     await isReleased
     await route.continue()
   })
 
-  const isAsked = page.waitForRequest('**/blocks?news*')
+  const unlisted = await addBlock(backEnd, 'Unlisted', 'Second text')
   await tell.deepLink({ kind: 'block', id: unlisted.id })
-  await isAsked
   await tell.deepLink({ kind: 'block', id: listed.id })
   const shown = page.getByRole('heading', { name: 'Listed', level: 2, exact: true })
   await shown.waitFor()

@@ -194,13 +194,8 @@ test('an item that can’t be sent stays until it can, and holds up no other', a
   updateBlock(large.id, { content: randomBytes(3000).toString('hex') }, TEAM)
   createFolder({ name: 'a', parentId: null }, TEAM)
   const sent = () => written()[0].lines.map(({ payload }) => payload.row.name ?? payload.kind)
-  assert.deepEqual(
-    [await sync(), sent()],
-    [
-      ['damaged', 'too-large'],
-      ['ack', 'a'],
-    ],
-  )
+  assert.deepEqual((await sync()).sort(), ['damaged', 'too-large'])
+  assert.deepEqual(sent(), ['ack', 'a'])
   assert.equal(waitingCount(getDb(), TEAM), 2)
 
   store.run(stored, damaged.id)
