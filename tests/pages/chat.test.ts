@@ -190,6 +190,8 @@ test('a long chat opens at its end, and its beginning comes as one scrolls up', 
     (list) => list!.scrollHeight - list!.scrollTop - list!.clientHeight <= 1,
     await messages.elementHandle(),
   )
-  await messages.hover()
-  while ((await first.count()) === 0) await page.mouse.wheel(0, -1000)
+  while ((await first.count()) === 0) {
+    await messages.hover()
+    await page.mouse.wheel(0, -1000)
+  }
 })

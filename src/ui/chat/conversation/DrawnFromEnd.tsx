@@ -23,8 +23,9 @@ export function DrawnFromEnd<Item>({ items, list, draw }: DrawnFromEndProps<Item
     const [box, mark] = [list.current, start.current]
     if (!box || !mark) return
     const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (!entry?.isIntersecting) return
+      (entries) => {
+        // A busy page hears of several changes at once.
+        if (!entries.at(-1)?.isIntersecting) return
         // At the very top, the browser wouldn't hold what is in sight in its place.
         box.scrollTop ||= 1
         setFirst((first) => Math.max(0, first - DRAWN_AT_ONCE))

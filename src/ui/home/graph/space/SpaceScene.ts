@@ -143,8 +143,8 @@ export class SpaceScene {
       this.#pump.setContinuous(
         isOnScreen && isPresent && document.visibilityState === 'visible' && document.hasFocus(),
       )
-    const observer = new IntersectionObserver(([entry]) => {
-      isOnScreen = entry!.isIntersecting
+    const observer = new IntersectionObserver((entries) => {
+      isOnScreen = entries.at(-1)!.isIntersecting
       look()
     })
     observer.observe(this.#host)
