@@ -44,7 +44,11 @@ export async function applyRetention(folder: string, { keep, deviceId, spared }:
   }
   own.sort((a, b) => compareCodeUnits(b.createdAt, a.createdAt) || compareCodeUnits(b.name, a.name))
   for (const { name } of own.slice(keep)) {
-    if (!spared.includes(name)) await rm(join(folder, name), { force: true }).catch(() => {})
+    if (spared.includes(name)) continue
+    const path = join(folder, name)
+    await rm(path, { force: true }).catch(() => {})
+    // A new backup may get the same name.
+    knownHeaders.delete(path)
   }
 }
 
