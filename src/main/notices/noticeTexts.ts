@@ -1,4 +1,5 @@
 import type { NotificationAction, NotificationItem } from '../../shared/schemas/notifications.ts'
+import { listWords } from '../../shared/text/listWords.ts'
 import { aiAppName, isClaudeDesktop } from './aiAppNames.ts'
 import type { AppNoticesState, NewModel, OldAiApp } from './noticeState.ts'
 
@@ -67,7 +68,7 @@ const installAction = (label: string): NotificationAction => ({
 
 export function newModelsNotice(models: readonly NewModel[]): NotificationItem {
   const latest = models.at(-1)?.since ?? ''
-  const names = listNames(models.map(({ displayName }) => displayName))
+  const names = listWords(models.map(({ displayName }) => displayName))
   const [title, offer] =
     models.length === 1
       ? [
@@ -88,12 +89,6 @@ export function newModelsNotice(models: readonly NewModel[]): NotificationItem {
     guide: 'local-model',
     actions: [{ intent: 'open-local-models', label: 'See local models', primary: true }, DISMISS],
   })
-}
-
-/** "A", "A and B", "A, B and C". */
-function listNames(names: readonly string[]): string {
-  if (names.length < 2) return names[0] ?? ''
-  return `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`
 }
 
 type OwnPart = Omit<NotificationItem, 'kind' | 'libraryId' | 'libraryName' | 'data'>

@@ -1,7 +1,7 @@
 import { type EntityType, PERSONAL_LIBRARY_ID, type TeamRating } from '../../shared/items.ts'
+import { listWords } from '../../shared/text/listWords.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
-import { joinNames } from './authors.ts'
 
 interface TeamRatingSummaryProps {
   entityType: EntityType
@@ -39,7 +39,7 @@ function RatedBy({ entityType, id, ownRating, average, count }: RatedByProps) {
   const names = raters ? [...raters.names, ...(raters.you ? ['you'] : [])] : []
   const rounded = (Math.round(average * 10) / 10).toFixed(1)
   return (
-    <span title={names.length > 0 ? `Rated by ${joinNames(names)}` : undefined}>
+    <span title={names.length > 0 ? `Rated by ${listWords(names)}` : undefined}>
       {rounded} ({count})
     </span>
   )

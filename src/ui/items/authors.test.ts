@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AuthorDirectory } from '../../shared/schemas/sharing.ts'
-import { authorOf, identityResetBefore, joinNames } from './authors.ts'
+import { authorOf, identityResetBefore } from './authors.ts'
 
 const person = (name: string) => ({ name, verified: true, thisDevice: false, pc: '' })
 const directory: AuthorDirectory = {
@@ -30,13 +30,4 @@ test('only versions since a reset carry its mark', () => {
     identityResetBefore(directory, 'team', { authorId: 'a', createdAt })?.at
   assert.equal(resetAt('2026-04-30'), undefined)
   assert.equal(resetAt('2026-05-01'), '2026-05-01')
-})
-
-test('names are joined as one would say them', () => {
-  assert.deepEqual([[], ['Ann'], ['Ann', 'you'], ['Ann', 'Bo', 'you']].map(joinNames), [
-    '',
-    'Ann',
-    'Ann and you',
-    'Ann, Bo and you',
-  ])
 })

@@ -29,12 +29,6 @@ export function identityResetBefore(
   )
 }
 
-/** "Ann, Bo and you" */
-export function joinNames(names: readonly string[]): string {
-  const last = names.at(-1) ?? ''
-  return names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${last}` : last
-}
-
 /** Ids come from other computers: one that is called "constructor" has no author. */
 function ownMember<Value>(record: Record<string, Value>, key: string): Value | undefined {
   return Object.hasOwn(record, key) ? record[key] : undefined

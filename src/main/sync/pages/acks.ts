@@ -3,6 +3,7 @@
  * the application it runs. All of that travels in one small change, an acknowledgement.
  */
 
+import { listWords } from '../../../shared/text/listWords.ts'
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { enqueue } from '../changes/outbox.ts'
@@ -78,11 +79,5 @@ function describe(
     const person = isTeam ? displayNameOf(privatePart, findDevice(head, id)!.member.memberId) : null
     return person && !pcs.name(id).includes(person) ? `${label} (${person})` : label
   })
-  return { pcs: listOf(labels), several: labels.length > 1 }
-}
-
-/** Such as "a, b and c". */
-function listOf(names: readonly string[]): string {
-  const last = names.at(-1) ?? ''
-  return names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${last}` : last
+  return { pcs: listWords(labels), several: labels.length > 1 }
 }

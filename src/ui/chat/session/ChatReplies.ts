@@ -75,7 +75,7 @@ export class ChatReplies {
     if (live || !conversation || !message) return
     this.#store.change({ error: '' })
     const { id: chatId, provider, model } = conversation
-    const again = { content: '', toolCalls: [], status: 'stopped', error: null } as const
+    const again = { content: '', status: 'stopped', error: null } as const
     const reply: ChatMessage = { ...message, ...again, toolCalls: [], provider, model }
     try {
       await this.#run(newReply(chatId, { reply, retryOf: messageId }), (options) =>

@@ -3,6 +3,7 @@ import type { LocalModelStatus } from '../../../shared/ai/localModel.ts'
 import { AI_PROVIDERS, type AiProviderId, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
 import type { ChatProviderUsage } from '../../../shared/ai/runs.ts'
 import type { ChatMessage, OpenedChat } from '../../../shared/chat/chats.ts'
+import { listWords } from '../../../shared/text/listWords.ts'
 import { modelNameToShow } from '../../assist/modelNames.ts'
 
 export const UNTITLED_CHAT = 'New chat'
@@ -26,12 +27,6 @@ export const CHAT_MEMORY = {
     },
   ],
   link: 'Learn more about chat and context',
-}
-
-/** "a, b and c". */
-function listOf(parts: readonly string[]): string {
-  const last = parts.at(-1) ?? ''
-  return parts.length > 1 ? `${parts.slice(0, -1).join(', ')} and ${last}` : last
 }
 
 export function oneLine(text: string): string {
@@ -81,7 +76,7 @@ export function providerSwitchQuestion(
       ? 'Messages in this chat have stayed on this computer.'
       : hasLocal
         ? 'Some messages in this chat have stayed on this computer.'
-        : `Messages in this chat have been sent to ${listOf(cloud.map(providerInSentence))}.`
+        : `Messages in this chat have been sent to ${listWords(cloud.map(providerInSentence))}.`
   return {
     title: `Switch this chat to ${to}?`,
     text: `${soFar} Switching sends the recent conversation to ${to} with your next message. To use ${to} without sending earlier messages, start a new chat.`,
@@ -112,7 +107,7 @@ export function chatUsageLine(usage: readonly ChatProviderUsage[]): string | nul
     return `${usageCount(inputTokens, estimated)} ${unit} to ${to}${cacheNote ?? ''}`
   })
   const about = sent.some(({ estimated }) => estimated) ? 'about ' : ''
-  return `Sent in this chat: ${about}${listOf(parts)}`
+  return `Sent in this chat: ${about}${listWords(parts)}`
 }
 
 /** An estimate is rounded, so that it doesn't look exact. */

@@ -4,6 +4,7 @@ import type {
   LocalModelStatus,
   RunTimings,
 } from '../../../../../shared/ai/localModel.ts'
+import { listWords } from '../../../../../shared/text/listWords.ts'
 import type { LocalModelState } from './state.ts'
 
 const GB = 1_000_000_000
@@ -73,7 +74,7 @@ export function requirementsText({
     `${minRamGb} GB of memory`,
     `${freeDiskGb(bytes)} GB of free disk space`,
   ]
-  return `Needs ${needs.slice(0, -1).join(', ')} and ${needs.at(-1)}.`
+  return `Needs ${listWords(needs)}.`
 }
 
 export function verdictText(verdict: LocalModelOffer['verdict']): string {
