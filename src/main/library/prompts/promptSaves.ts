@@ -82,6 +82,7 @@ const FIELDS_THAT_MAKE_A_VERSION = [
   'name',
   'promptType',
   'category',
+  'saveMode',
   'staticText',
   'blocksJson',
   'stepsJson',

@@ -106,7 +106,37 @@ test('a block that has left the prompt stays as it is, wherever it is now', (t) 
   assert.equal(getBlock(blockId, library.id)?.name, 'Shared')
 })
 
-test('a restore never changes what a prompt is', (t) => {
+test('a version brings back a text in place of blocks, and blocks in place of a text', (t) => {
+  openTestLibrary(t)
+  const { id, blockId, first } = createLetter()
+  updatePrompt(id, { saveMode: 'static', staticText: 'Short.' })
+  const written = getPromptVersions(id)[0]!.id
+  deleteBlock(blockId)
+
+  for (let round = 0; round < 2; round += 1) {
+    const built = restorePromptVersion(id, first)!.prompt
+    assert.deepEqual([built.saveMode, built.staticText], ['dynamic', undefined])
+    assert.equal(resolvePromptText(id)?.text, 'Write.')
+    const { prompt } = restorePromptVersion(id, written)!
+    assert.deepEqual([prompt.saveMode, prompt.staticText], ['static', 'Short.'])
+    assert.equal(prompt.blockRefs, undefined)
+  }
+  // A changed save mode alone has a version too, or nothing would lead back from it.
+  const count = getPromptVersions(id).length
+  updatePrompt(id, { saveMode: 'dynamic' })
+  assert.equal(getPromptVersions(id).length, count + 1)
+})
+
+test('a lost text gives way to the blocks of a version', (t) => {
+  openTestLibrary(t)
+  const { id, first } = createLetter()
+  updatePrompt(id, { saveMode: 'static', staticText: 'Short.' })
+  getDb().prepare("UPDATE prompts SET static_text = 'enc:v1:broken' WHERE id = ?").run(id)
+  restorePromptVersion(id, first)
+  assert.equal(resolvePromptText(id)?.text, 'Write.')
+})
+
+test('a restore never makes a Skill of a prompt, or a prompt of a Skill', (t) => {
   openTestLibrary(t)
   const { id } = createPrompt(skill)
   const first = getPromptVersions(id)[0]!.id
@@ -114,8 +144,7 @@ test('a restore never changes what a prompt is', (t) => {
   updatePrompt(id, { description: 'Something else' })
 
   const { prompt } = restorePromptVersion(id, first)!
-  assert.deepEqual([prompt.kind, prompt.saveMode], ['prompt', 'dynamic'])
-  assert.deepEqual([prompt.staticText, prompt.blockRefs], [undefined, undefined])
+  assert.deepEqual([prompt.kind, prompt.staticText], ['prompt', 'Sort it.'])
   assert.deepEqual([prompt.description, prompt.skill], ['Sorts', { name: 'sorting' }])
 
   const plain = getPromptVersions(id).find((version) => version.promptType !== 'Skill')!.id

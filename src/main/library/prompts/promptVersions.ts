@@ -44,8 +44,8 @@ export function getPromptVersions(
 }
 
 /**
- * Gives the prompt the words of an old version, with its own blocks and files. What it is
- * (format, save mode, Skill or not) stays; so do blocks and files that can't be restored.
+ * Gives the prompt what an old version held: its text or its blocks, with its own blocks and
+ * files. Its format and whether it is a Skill stay; so do blocks and files that can't be restored.
  */
 export function restorePromptVersion(
   promptId: string,
@@ -63,7 +63,8 @@ export function restorePromptVersion(
     const { embeddedBlocks, ...words } = rowToPromptVersion(version)
     if (words.unreadable) throw new UnreadableError(DAMAGED_VERSION)
     const next = restoredPrompt(stored, version, words)
-    keepUnreadable(db, next, stored)
+    // A text that is lost is no reason to keep the blocks from coming back, or the other way round.
+    if (next.saveMode === stored.saveMode) keepUnreadable(db, next, stored)
     if (next.blocksJson !== stored.blocksJson) {
       assertNoCrossLibraryRefs(db, libraryId, parseBlockRefs(next.blocksJson) ?? [])
     }
@@ -92,8 +93,10 @@ function restoredPrompt(
   row: PromptVersionRow,
   version: Omit<PromptVersion, 'embeddedBlocks'>,
 ): StoredPrompt {
-  const { format, saveMode } = stored
+  const { format } = stored
   const { name, tags, category, staticText = null, skill } = version
+  // Text and blocks mean something only with the save mode that they were saved in.
+  const saveMode = format === 'standard' ? version.saveMode : stored.saveMode
   const isSkill = format === 'standard' && isSkillType(stored.promptType)
   const next: StoredPrompt = {
     ...stored,
@@ -101,6 +104,7 @@ function restoredPrompt(
     tags,
     category,
     promptType: compatPromptType(format, isSkill, category, stored.promptType),
+    saveMode,
     staticText: saveMode === 'static' ? staticText : null,
     blocksJson: saveMode === 'dynamic' ? row.block_ids : null,
   }

@@ -120,7 +120,7 @@ for (const [what, input, patch, expected] of [
   ['a description', letter, { description: 'New' }, TIME_ONLY],
   ['the description of a Skill', skill, { description: 'New' }, BOTH],
   ['a character limit', letter, { maxCharCount: 10 }, TIME_ONLY],
-  ['the save mode alone', letter, { saveMode: 'dynamic' }, TIME_ONLY],
+  ['the save mode alone', letter, { saveMode: 'dynamic' }, BOTH],
   ['the order of tags', letter, { tags: ['b', 'a'] }, NOTHING],
   ['rating and favourite', letter, { rating: 5, favorite: true }, NOTHING],
   ['the stored values', letter, letter, NOTHING],

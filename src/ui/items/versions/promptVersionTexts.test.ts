@@ -38,8 +38,9 @@ test('a set may not have recorded its steps', () => {
   )
 })
 
-for (const [ids, paths, notice] of [
+for (const [ids, paths, notice, staticText = 'Sort it.'] of [
   [[], [], ''],
+  [[], [], 'Restored. That version was empty, so this prompt is empty too.', ''],
   [
     ['a'],
     [],
@@ -56,8 +57,9 @@ for (const [ids, paths, notice] of [
     "Restored. 1 block from that version was deleted; only a library owner can bring it back. 2 files from that version couldn't be brought back: ‘a.md’, ‘b.md’.",
   ],
 ] as const) {
-  test(`after a restore without ${[...ids, ...paths].join(', ') || 'losses'}`, () => {
+  test(`after a restore of "${staticText}" without ${[...ids, ...paths].join(', ') || 'losses'}`, () => {
     const result = {
+      prompt: { format: 'standard', staticText },
       skippedEmbeddedBlocks: ids.map((id) => ({ id, name: id })),
       skippedFiles: paths.map((path) => ({ id: path, path })),
     } as PromptRestoreResult

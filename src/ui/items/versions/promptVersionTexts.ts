@@ -60,14 +60,19 @@ function ownBlockName({ embeddedBlocks }: PromptVersion, id: string): string | u
   return embeddedBlocks?.find((block) => block.id === id)?.name
 }
 
+function isEmpty({ format, staticText = '', blockRefs = [] }: Prompt): boolean {
+  return format === 'standard' && staticText.trim() === '' && blockRefs.length === 0
+}
+
 /** Empty when everything came back. `deletedIds`: the skipped blocks that are deleted. */
 export function restoreNotice(
-  { skippedEmbeddedBlocks, skippedFiles }: PromptRestoreResult,
+  { prompt, skippedEmbeddedBlocks, skippedFiles }: PromptRestoreResult,
   deletedIds: ReadonlySet<string>,
 ): string {
   const deleted = skippedEmbeddedBlocks.filter(({ id }) => deletedIds.has(id)).length
   const elsewhere = skippedEmbeddedBlocks.length - deleted
   const lines: string[] = []
+  if (isEmpty(prompt)) lines.push('That version was empty, so this prompt is empty too.')
   if (elsewhere > 0) {
     const [isnt, it, wasnt] =
       elsewhere === 1 ? ["isn't", 'it', "wasn't"] : ["aren't", 'they', "weren't"]
