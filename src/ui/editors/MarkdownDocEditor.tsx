@@ -9,14 +9,14 @@ import {
   useRef,
   useState,
 } from 'react'
+import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
+import { hasOpenFence } from '../../shared/markdown/fences.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Segments } from '../foundation/controls/Segments.tsx'
 import { MARKDOWN_FORMAT_EVENT } from '../foundation/markdownFormat.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
-import { escapeHtml } from '../markdown/escapeHtml.ts'
-import { hasOpenFence } from '../markdown/fences.ts'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import { FormatToolbar } from './FormatToolbar.tsx'
 import type { TextEditorHandle } from './MarkdownRichEditor.tsx'

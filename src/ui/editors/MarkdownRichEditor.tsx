@@ -13,12 +13,12 @@ import {
   useRef,
   useState,
 } from 'react'
+import { readText } from '../../shared/markdown/readText.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { createPlaceholder, getMarkdown, richTextExtensions } from './richTextExtensions.ts'
 import { TextToolbar } from './TextToolbar.tsx'
-import { readText } from './text/readText.ts'
 import { VariableSuggestions } from './VariableSuggestions.tsx'
 import { createVariableColors, type KnownVariables, recolorVariables } from './variableColors.ts'
 import {

@@ -3,8 +3,8 @@
 import { Extension } from '@tiptap/core'
 import { autoJoin, joinTextblockBackward, joinTextblockForward } from '@tiptap/pm/commands'
 import type { Command, Selection, Transaction } from '@tiptap/pm/state'
-import { hasOpenFence } from '../markdown/fences.ts'
-import { tokenSpans, withWholeTokens } from './text/verbatim.ts'
+import { hasOpenFence } from '../../shared/markdown/fences.ts'
+import { tokenSpans, withWholeTokens } from '../../shared/markdown/verbatim.ts'
 
 const CODE_INDENT = '  '
 const TABLE_ROW = /^ {0,3}\|/

@@ -5,10 +5,11 @@ import { history, redo, undo } from '@tiptap/pm/history'
 import type { Node as PmNode } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import type { Layout } from '../../shared/markdown/textDocument.ts'
+import { writeText } from '../../shared/markdown/writeText.ts'
 import { LineKeys } from './lineKeys.ts'
 import { Pasting } from './pasting/pasting.ts'
-import { type Layout, plainNode } from './text/textDocument.ts'
-import { writeText } from './text/writeText.ts'
+import { plainNode } from './plainNode.ts'
 
 export function getMarkdown(editor: Editor): string {
   return writeText(plainNode(editor.state.doc))

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { sealedSlot } from '../../shared/markdown/sealedText.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { documentHtml } from './documentMarkdown.ts'
 import { markdownToPlainText } from './plainText.ts'
-import { sealedSlot } from './sealedText.ts'
 
 const SLOT = sealedSlot('[a *b* c]')
 const SLOT_HTML = '<span class="runtime-slot">[a *b* c]</span>'

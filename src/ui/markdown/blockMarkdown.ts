@@ -1,8 +1,8 @@
 import { Marked } from 'marked'
+import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
+import { unsealHtml } from '../../shared/markdown/sealedText.ts'
 import { readBlocks } from './blockTokens.ts'
-import { escapeHtml } from './escapeHtml.ts'
 import { inlineToText, taskBox } from './plainText.ts'
-import { unsealHtml } from './sealedText.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 const blockMarked = new Marked({

@@ -2,11 +2,11 @@
 // Tags are text, in prompts they mark parts.
 
 import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
-import { findFences } from './fences.ts'
+import { findFences } from '../../shared/markdown/fences.ts'
+import { isTagLine } from '../../shared/markdown/lineKinds.ts'
+import { sealLiterals } from '../../shared/markdown/literals.ts'
+import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
-import { isTagLine } from './lineKinds.ts'
-import { sealLiterals } from './literals.ts'
-import { seal, unseal } from './sealedText.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
 /** No text goes on behind it. */

@@ -2,7 +2,7 @@
 // within the sanitiser's limits, and a single line break is none.
 
 import { Lexer, type Links, Marked, type Token } from 'marked'
-import { escapeHtml } from './escapeHtml.ts'
+import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'

@@ -3,8 +3,8 @@
 
 import MarkdownIt from 'markdown-it'
 import type { Token, Tokens } from 'marked'
+import { unseal } from '../../shared/markdown/sealedText.ts'
 import { readBlocks } from './blockTokens.ts'
-import { unseal } from './sealedText.ts'
 import { splitTextSections } from './textSections.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 

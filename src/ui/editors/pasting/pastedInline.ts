@@ -1,8 +1,8 @@
 // The text of pasted HTML: words with their marks, and signs for what has no mark.
 
-import { inlineNodes } from '../text/textDocument.ts'
-import { BOLD, ITALIC } from '../text/textGrammar.ts'
-import { writeText } from '../text/writeText.ts'
+import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
+import { BOLD, ITALIC } from '../../../shared/markdown/textGrammar.ts'
+import { writeText } from '../../../shared/markdown/writeText.ts'
 
 export const SKIPPED =
   'button, head, noscript, script, style, svg, template, title, [hidden], [aria-hidden=true]'

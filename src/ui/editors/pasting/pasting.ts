@@ -13,13 +13,13 @@ import {
   Slice,
 } from '@tiptap/pm/model'
 import { Plugin, type Selection } from '@tiptap/pm/state'
-import { hasOpenFence } from '../../markdown/fences.ts'
+import { hasOpenFence } from '../../../shared/markdown/fences.ts'
+import { readPastedText } from '../../../shared/markdown/pastedText.ts'
+import { readText } from '../../../shared/markdown/readText.ts'
+import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
+import { writeText } from '../../../shared/markdown/writeText.ts'
 import { markdownToPlainText } from '../../markdown/plainText.ts'
-import { readText } from '../text/readText.ts'
-import { inlineNodes } from '../text/textDocument.ts'
-import { writeText } from '../text/writeText.ts'
 import { htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
-import { readPastedText } from './pastedText.ts'
 
 export const Pasting = Extension.create({
   name: 'pasting',

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { unseal } from '../../../shared/markdown/sealedText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
-import { unseal } from '../../markdown/sealedText.ts'
 import { CharLimitWarning } from '../text/TextStats.tsx'
 import { RuntimeValueField } from './RuntimeValueField.tsx'
 import {

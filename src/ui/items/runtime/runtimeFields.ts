@@ -1,6 +1,7 @@
 // What the boxes of the form "Fill in your values" hold, and what a copy makes of it. Nothing
 // here changes what it is given.
 
+import { seal } from '../../../shared/markdown/sealedText.ts'
 import {
   fillTemplate,
   type ResolvedText,
@@ -8,7 +9,6 @@ import {
   type RuntimeVariable,
   runtimePlaceholder,
 } from '../../../shared/text/variables.ts'
-import { seal } from '../../markdown/sealedText.ts'
 
 const MAX_HISTORY_ENTRIES = 200
 

@@ -1,9 +1,9 @@
+import { sealedSlot } from '../../../shared/markdown/sealedText.ts'
 import {
   fillTemplate,
   type ResolvedText,
   runtimePlaceholder,
 } from '../../../shared/text/variables.ts'
-import { sealedSlot } from '../../markdown/sealedText.ts'
 
 /** A text for its preview: what is asked each time shows its default, or stands out as a slot. */
 export function previewMarkdown({ text, template, runtime }: ResolvedText): string {

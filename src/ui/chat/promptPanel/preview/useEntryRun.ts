@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { unseal } from '../../../../shared/markdown/sealedText.ts'
 import type { ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
@@ -7,7 +8,6 @@ import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm
 import { answeredText } from '../../../items/runtime/runtimeFields.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
-import { unseal } from '../../../markdown/sealedText.ts'
 import { type CopyPlan, type FinishedEntry, planCopy, readFinished } from './finishedEntry.ts'
 
 /** What the panel's host can do with a finished prompt, besides copying it. */

@@ -2,11 +2,11 @@
 // comments, code fences, code spans, tags and addresses. Reader and writer of the text grammar find them
 // by these same rules, so that neither ever changes a letter of them.
 
-import { commentSpans } from '../../../shared/text/comments.ts'
-import { VARIABLE_TOKEN_RE } from '../../../shared/text/variables.ts'
-import { findFences } from '../../markdown/fences.ts'
-import { endsBlock, quotedText, startsBlock } from '../../markdown/lineKinds.ts'
-import { literalSpans } from '../../markdown/literals.ts'
+import { commentSpans } from '../text/comments.ts'
+import { VARIABLE_TOKEN_RE } from '../text/variables.ts'
+import { findFences } from './fences.ts'
+import { endsBlock, quotedText, startsBlock } from './lineKinds.ts'
+import { literalSpans } from './literals.ts'
 
 /** `end` is exclusive. */
 export interface Span {

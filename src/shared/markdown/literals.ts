@@ -1,7 +1,7 @@
 // Tags and addresses: every sign in them is a part of them, whatever markdown makes of it
 // elsewhere. The block editor and the renderer of block text find them by these same rules.
 
-import { VARIABLE_TOKEN_RE } from '../../shared/text/variables.ts'
+import { VARIABLE_TOKEN_RE } from '../text/variables.ts'
 import { seal } from './sealedText.ts'
 
 const NO_BRACKETED_ADDRESS = '(?![a-z][a-z\\d+.-]+:[^\\s<>]*>|[^\\s<>]+@[^\\s<>]+>)'

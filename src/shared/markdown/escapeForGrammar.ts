@@ -1,7 +1,7 @@
 // Backslashes for the characters of a typed text that the text grammar would read as more
 // than text. All others stay as they are.
 
-import { SEPARATOR } from '../../markdown/lineKinds.ts'
+import { SEPARATOR } from './lineKinds.ts'
 import { ASCII_PUNCTUATION, textGrammar } from './textGrammar.ts'
 
 const BULLET_AT_LINE_START = /^ {0,3}[-+*](?=[ \t]|$)/

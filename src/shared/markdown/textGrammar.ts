@@ -9,8 +9,8 @@ import MarkdownIt, {
   type StateInline,
   type Token,
 } from 'markdown-it'
-import { fenceLength, fenceMarker } from '../../markdown/fences.ts'
-import { allowsAnyList, endsList, SEPARATOR } from '../../markdown/lineKinds.ts'
+import { fenceLength, fenceMarker } from './fences.ts'
+import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
 import { joinSpans, renderedBlocks, type Span, tokenSpans, verbatimParts } from './verbatim.ts'
 
 const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']

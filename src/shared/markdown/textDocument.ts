@@ -1,7 +1,6 @@
 // The editor's document as plain data: paragraphs, and lists of entries that hold more of both.
 
 import type { JSONContent } from '@tiptap/core'
-import type { Node } from '@tiptap/pm/model'
 import { ASCII_PUNCTUATION, BOLD, ESCAPED, ITALIC, type MarkedText } from './textGrammar.ts'
 
 /**
@@ -82,22 +81,6 @@ function areSame(nodes: readonly JSONContent[] = [], others: readonly JSONConten
       )
     })
   )
-}
-
-const converted = new WeakMap<Node, JSONContent>()
-
-/** The editor's own document as plain data; what hasn't changed is the same object each time. */
-export function plainNode(node: Node): JSONContent {
-  const known = converted.get(node)
-  if (known) return known
-  const { type, attrs, content, children } = node
-  const plain: JSONContent = {
-    type: type.name,
-    attrs,
-    content: node.isTextblock ? (content.toJSON() ?? []) : children.map(plainNode),
-  }
-  converted.set(node, plain)
-  return plain
 }
 
 const MARKS = [

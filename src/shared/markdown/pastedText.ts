@@ -3,10 +3,10 @@
 // text, and so are stars that don't clearly stand around words.
 
 import type { JSONContent } from '@tiptap/core'
-import { SEPARATOR } from '../../markdown/lineKinds.ts'
-import { seal, unseal } from '../../markdown/sealedText.ts'
-import { readText } from '../text/readText.ts'
-import { isInside, type Span } from '../text/verbatim.ts'
+import { SEPARATOR } from './lineKinds.ts'
+import { readText } from './readText.ts'
+import { seal, unseal } from './sealedText.ts'
+import { isInside, type Span } from './verbatim.ts'
 
 const BOLD_WORDS =
   /(?<![\w*\\/])(\*\*\*?)(?=[^\s*/.,;])(?:[^*\n]|(?<!\*)\*(?!\*))*[^\s*\\/]\1(?![\w*/])/g

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
-import { fenceLength, hasOpenFence } from '../../markdown/fences.ts'
-import { allowsAnyList, endsList, SEPARATOR } from '../../markdown/lineKinds.ts'
+import { fenceLength, hasOpenFence } from './fences.ts'
+import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
 import { areUntouched, layoutOf, markedTextOf, remembered, sourceOf } from './textDocument.ts'
 import type { MarkedText } from './textGrammar.ts'
 import { fenceSpans, isInside, type Span, tokenSpans, withWholeTokens } from './verbatim.ts'

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { markdownToPlainText } from '../markdown/plainText.ts'
-import { readPastedText } from './pasting/pastedText.ts'
+import { markdownToPlainText } from '../../ui/markdown/plainText.ts'
+import { readPastedText } from './pastedText.ts'
+import { readText } from './readText.ts'
 import { asEdited } from './testing/asEdited.ts'
 import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
-import { readText } from './text/readText.ts'
-import { inlineNodes } from './text/textDocument.ts'
-import { writeText } from './text/writeText.ts'
+import { inlineNodes } from './textDocument.ts'
+import { writeText } from './writeText.ts'
 
 for (const { text, plain = text, stored = text } of PROMPT_TEXTS) {
   const name = JSON.stringify(text.slice(0, 40))
