@@ -3,6 +3,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { type EntityType, type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { FOLDER_IN_OTHER_LIBRARY } from '../../shared/libraries.ts'
+import type { Begun } from '../../shared/schemas/began.ts'
 import type { FolderInput, FolderPatch } from '../../shared/schemas/folders.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -11,6 +12,7 @@ import { rowToFolder } from '../storage/records.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { markDeleted, markPromptsDeleted } from './itemState.ts'
+import { settled } from './settled.ts'
 
 export class FolderNotFoundError extends AppError {
   constructor(parentId: string) {
@@ -56,12 +58,13 @@ export function createFolder(input: FolderInput, libraryId = PERSONAL_LIBRARY_ID
 
 export function updateFolder(
   id: string,
-  patch: FolderPatch,
+  save: Begun<FolderPatch>,
   libraryId = PERSONAL_LIBRARY_ID,
 ): Folder | null {
   const db = getDb()
   const folder = findFolder(db, id, libraryId)
   if (!folder) return null
+  const patch = settled(save, folder, libraryId)
   const { name = folder.name, parentId = folder.parentId } = patch
   if (patch.parentId != null) {
     assertParentFolderExists(db, patch.parentId, libraryId)

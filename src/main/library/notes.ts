@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import type { Begun } from '../../shared/schemas/began.ts'
 import type { NoteInput, NotePatch } from '../../shared/schemas/notes.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -10,6 +11,7 @@ import { rowToNote } from '../storage/records.ts'
 import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { isLive } from './itemState.ts'
+import { settled } from './settled.ts'
 import { UnreadableError } from './unreadable.ts'
 
 /** The item's comments, oldest first. */
@@ -79,7 +81,7 @@ export function createNote(
 
 export function updateNote(
   id: string,
-  patch: NotePatch,
+  save: Begun<NotePatch>,
   libraryId = PERSONAL_LIBRARY_ID,
 ): Note | null {
   const db = getDb()
@@ -91,6 +93,7 @@ export function updateNote(
       "This comment is damaged and can't be read. Delete it and write it again.",
     )
   }
+  const patch = settled(save, stored, libraryId)
   const note: Note = {
     ...stored,
     content: patch.content ?? stored.content,

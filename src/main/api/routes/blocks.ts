@@ -1,3 +1,4 @@
+import { withBegan } from '../../../shared/schemas/began.ts'
 import { BlockInputSchema, BlockPatchSchema } from '../../../shared/schemas/blocks.ts'
 import {
   copyBlock,
@@ -57,11 +58,16 @@ export const blockRoutes = [
     createBlock(call.body, targetLibrary(call), aiMarkerFor(call.aiRuns, 'block', null)),
   ),
 
-  route('PATCH', '/blocks/:id', { body: BlockPatchSchema, ai: true }, ({ id, body, aiRuns }) => {
-    const libraryId = libraryOfBlock(id)
-    const marker = aiMarkerFor(aiRuns, 'block', id)
-    return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND.block)
-  }),
+  route(
+    'PATCH',
+    '/blocks/:id',
+    { body: withBegan(BlockPatchSchema), ai: true },
+    ({ id, body, aiRuns }) => {
+      const libraryId = libraryOfBlock(id)
+      const marker = aiMarkerFor(aiRuns, 'block', id)
+      return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND.block)
+    },
+  ),
 
   ...itemRoutes('block', {
     copy: copyBlock,

@@ -1,4 +1,5 @@
 import type { EntityType } from '../../../shared/items.ts'
+import { withBegan } from '../../../shared/schemas/began.ts'
 import { ExpectedOutputInputSchema } from '../../../shared/schemas/expectedOutputs.ts'
 import { NoteInputSchema, NotePatchSchema } from '../../../shared/schemas/notes.ts'
 import {
@@ -36,7 +37,7 @@ export const commentRoutes = [
     return ANSWERED
   }),
 
-  route('PATCH', '/notes/:id', { body: NotePatchSchema }, ({ id, body }) => {
+  route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, ({ id, body }) => {
     const missing = 'Note not found'
     return updateNote(id, body, requireLibraryOf('note', id, missing)) ?? notFound(missing)
   }),

@@ -1,3 +1,4 @@
+import { withBegan } from '../../../shared/schemas/began.ts'
 import { FolderInputSchema, FolderPatchSchema } from '../../../shared/schemas/folders.ts'
 import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { foldersSince } from '../../library/lists/listReads.ts'
@@ -10,7 +11,7 @@ export const folderRoutes = [
   route('POST', '/folders', { body: FolderInputSchema, status: 201 }, (call) =>
     createFolder(call.body, targetLibrary(call)),
   ),
-  route('PATCH', '/folders/:id', { body: FolderPatchSchema }, ({ id, body }) => {
+  route('PATCH', '/folders/:id', { body: withBegan(FolderPatchSchema) }, ({ id, body }) => {
     const libraryId = requireLibraryOf('folder', id, 'Folder not found')
     return updateFolder(id, body, libraryId) ?? notFound('Folder not found')
   }),

@@ -1,3 +1,4 @@
+import { withBegan } from '../../../shared/schemas/began.ts'
 import {
   PromptFromCodeInputSchema,
   PromptInputSchema,
@@ -64,7 +65,7 @@ export const promptRoutes = [
   route(
     'PATCH',
     '/prompts/:id/from-code',
-    { body: PromptFromCodeInputSchema, ai: true },
+    { body: withBegan(PromptFromCodeInputSchema), ai: true },
     ({ id, body, aiRuns }) => {
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
@@ -75,11 +76,16 @@ export const promptRoutes = [
     },
   ),
 
-  route('PATCH', '/prompts/:id', { body: PromptPatchSchema, ai: true }, ({ id, body, aiRuns }) => {
-    const libraryId = libraryOfPrompt(id)
-    const marker = aiMarkerFor(aiRuns, 'prompt', id)
-    return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
-  }),
+  route(
+    'PATCH',
+    '/prompts/:id',
+    { body: withBegan(PromptPatchSchema), ai: true },
+    ({ id, body, aiRuns }) => {
+      const libraryId = libraryOfPrompt(id)
+      const marker = aiMarkerFor(aiRuns, 'prompt', id)
+      return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
+    },
+  ),
 
   ...itemRoutes('prompt', {
     copy: copyPrompt,

@@ -1,3 +1,4 @@
+import { withBegan } from '../../../shared/schemas/began.ts'
 import {
   RuntimeHistoryInputSchema,
   VariableInputSchema,
@@ -67,7 +68,7 @@ export const variableRoutes = [
   route('POST', '/variables', { body: VariableInputSchema, status: 201 }, (call) =>
     createVariable(call.body, targetLibrary(call)),
   ),
-  route('PATCH', '/variables/:id', { body: VariablePatchSchema }, ({ id, body }) => {
+  route('PATCH', '/variables/:id', { body: withBegan(VariablePatchSchema) }, ({ id, body }) => {
     const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
     return updateVariable(id, body, libraryId) ?? notFound(NOT_FOUND)
   }),

@@ -13,6 +13,7 @@ import {
   type SavedBlock,
   type UsedByPrompt,
 } from '../../../shared/items.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type { BlockInput, BlockPatch, CopyInput } from '../../../shared/schemas/blocks.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
@@ -35,6 +36,7 @@ import { isLive, markDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
 import { toStoredPrompt } from '../prompts/promptRows.ts'
 import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
+import { settled } from '../settled.ts'
 import { assertReadable } from '../unreadable.ts'
 import { addBlock, captureBlockVersion, tagsMoved, withText, wordsChanged } from './blockRows.ts'
 import { attachUsedBy, buildUsedByMap, getPromptRefsForUsedBy } from './usedBy.ts'
@@ -158,7 +160,7 @@ export function copyBlock(
 
 export function updateBlock(
   id: string,
-  patch: BlockPatch,
+  save: Begun<BlockPatch>,
   libraryId = PERSONAL_LIBRARY_ID,
   marker: AiMarker | null = null,
 ): SavedBlock | null {
@@ -166,6 +168,7 @@ export function updateBlock(
   const row = findBlockRow(db, id, libraryId)
   if (!row) return null
   const stored = rowToBlock(row)
+  const patch = settled(save, stored, libraryId)
   const next: Block = {
     ...withText(db, stored, patch.content),
     type: patch.type ?? stored.type,

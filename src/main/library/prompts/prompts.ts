@@ -6,6 +6,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { type AiMarker, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { PromptInput, PromptPatch } from '../../../shared/schemas/prompts.ts'
 import type { SkillFileSummary, SkillFileWithText } from '../../../shared/schemas/skills.ts'
@@ -23,6 +24,7 @@ import { copyExpectedOutputs, deleteExpectedOutputsForEntities } from '../expect
 import { assertFolderInLibrary, withItemTransaction } from '../folders.ts'
 import { embeddedBlockIds, isLive, markPromptsDeleted, setArchived } from '../itemState.ts'
 import { deleteNotesForEntities } from '../notes.ts'
+import { settled } from '../settled.ts'
 import { assertReadable } from '../unreadable.ts'
 import { assertNewRefs, assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import {
@@ -168,13 +170,14 @@ export function copyPrompt(
 
 export function updatePrompt(
   id: string,
-  patch: PromptPatch,
+  save: Begun<PromptPatch>,
   libraryId = PERSONAL_LIBRARY_ID,
   marker: AiMarker | null = null,
 ): Prompt | null {
   const db = getDb()
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
+  const patch = settled(save, promptToSettle(id, save, libraryId), libraryId)
   const next = changedPrompt(stored, patch)
   keepUnreadable(db, next, stored)
   const files = patch.files ? planFiles(db, id, libraryId, stored.format, patch.files) : null
@@ -188,6 +191,20 @@ export function updatePrompt(
     saveChangedPrompt(db, next, stored, change, now, marker)
     return getPrompt(id, libraryId)
   })
+}
+
+/** The prompt as it is read; with its files, in the form of a save, where they are to be compared. */
+export function promptToSettle(
+  id: string,
+  { began, files }: Begun<Pick<PromptPatch, 'files'>>,
+  libraryId: string,
+): object {
+  const prompt = getPrompt(id, libraryId)
+  if (!began || !files) return { ...prompt }
+  const stored = readFilesWithText(getDb(), id).map(({ id, path, text, linkedPromptId }) =>
+    linkedPromptId === null ? { id, path, text } : { id, path, documentId: linkedPromptId },
+  )
+  return { ...prompt, files: stored }
 }
 
 /** Only what is new is checked: a prompt can be saved while something that it already names is gone. */

@@ -7,6 +7,7 @@ import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID, type Variable } from '../../../shared/items.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type {
   LibraryVariable,
   VariableInput,
@@ -26,6 +27,7 @@ import { encryptString } from '../../storage/encryption.ts'
 import { type Row, rowToVariable } from '../../storage/records.ts'
 import { stampRow, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
+import { settled } from '../settled.ts'
 import { UnreadableError } from '../unreadable.ts'
 
 class DuplicateVariableNameError extends AppError {
@@ -123,7 +125,7 @@ export function createVariable(input: VariableInput, libraryId = PERSONAL_LIBRAR
 /** Null when the library has no such variable. */
 export function updateVariable(
   id: string,
-  patch: VariablePatch,
+  save: Begun<VariablePatch>,
   libraryId = PERSONAL_LIBRARY_ID,
 ): Variable | null {
   const db = getDb()
@@ -134,6 +136,7 @@ export function updateVariable(
       `The value of "${stored.name}" is damaged and can't be read. Delete the variable and create it again.`,
     )
   }
+  const patch = settled(save, stored, libraryId)
   const name = patch.name?.trim() ?? stored.name
   // Two computers that come together may each have brought one of the same name: both can be edited.
   if (name !== stored.name) assertNameIsFree(db, libraryId, name, id)

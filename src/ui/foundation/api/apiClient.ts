@@ -1,3 +1,4 @@
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type { ItemsChangeInput } from '../../../shared/schemas/itemChanges.ts'
 import type { NotePatch } from '../../../shared/schemas/notes.ts'
 import { takeTurns } from '../takeTurns.ts'
@@ -64,7 +65,7 @@ const versionCounts = {
 }
 
 const notes = {
-  update: (id: string, patch: NotePatch) => ask('PATCH /notes/:id', { id }, patch),
+  update: (id: string, patch: Begun<NotePatch>) => ask('PATCH /notes/:id', { id }, patch),
   delete: (id: string) => ask('DELETE /notes/:id', { id }),
 }
 

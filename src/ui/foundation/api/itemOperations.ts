@@ -1,3 +1,4 @@
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import type { NoteInput } from '../../../shared/schemas/notes.ts'
@@ -23,7 +24,7 @@ export function itemOperations<
       const libraryId = libraryForNew(input.folderId)
       return ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId))
     },
-    update: async (id: string, patch: Patch, aiRunId?: string) =>
+    update: async (id: string, patch: Begun<Patch>, aiRunId?: string) =>
       ask(`PATCH ${root}/:id`, { id }, await withAiRuns(patch, aiRunId)),
     delete: (id: string) => ask(`DELETE ${root}/:id`, { id }),
     copy: (id: string, input: CopyInput) => ask(`POST ${root}/:id/copy`, { id }, input),

@@ -1,3 +1,4 @@
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type {
   PromptFromCodeInput,
   PromptInput,
@@ -27,7 +28,7 @@ export const prompts = {
   },
   async updateFromCode(
     id: string,
-    input: PromptFromCodeInput,
+    input: Begun<PromptFromCodeInput>,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
   ) {

@@ -1,0 +1,57 @@
+/** Where every save of an item that is there already is settled with what others have done to it meanwhile. */
+
+import { AppError } from '../../shared/errors.ts'
+import { settleSave } from '../../shared/saves/settleSave.ts'
+import type { Began, Begun } from '../../shared/schemas/began.ts'
+
+/** Both sides have changed the same thing, and nothing of the save is written. */
+class ChangedMeanwhileError extends AppError {
+  constructor(overtaken: Record<string, unknown>) {
+    const changed = Object.keys(overtaken)
+    const now = Object.entries(overtaken).map(([field, value]) => `${field}: ${inWords(value)}`)
+    super(
+      409,
+      `Somebody else has changed this meanwhile, so nothing was saved. It is now:\n${now.join('\n')}\nRead it again, and send your change to that.`,
+      'CHANGED_MEANWHILE',
+      { changed, stored: overtaken },
+    )
+  }
+}
+
+class MovedMeanwhileError extends AppError {
+  constructor(libraryId: string) {
+    super(
+      409,
+      'Somebody else has moved this to another library meanwhile, so nothing was saved. Read it again: others may see there what you write.',
+      'MOVED_MEANWHILE',
+      { libraryId },
+    )
+  }
+}
+
+/** What of the save is to be written to the item as it is stored. */
+export function settled<Patch extends object>(
+  save: Begun<Patch>,
+  stored: object,
+  libraryId: string,
+): Partial<Patch> {
+  assertNotMoved(save.began, libraryId)
+  const { patch, overtaken } = settleSave(save, stored)
+  assertNotOvertaken(overtaken)
+  return patch
+}
+
+export function assertNotMoved(began: Began | undefined, libraryId: string) {
+  if (began?.libraryId !== undefined && began.libraryId !== libraryId) {
+    throw new MovedMeanwhileError(libraryId)
+  }
+}
+
+export function assertNotOvertaken(overtaken: Record<string, unknown>) {
+  if (Object.keys(overtaken).length > 0) throw new ChangedMeanwhileError(overtaken)
+}
+
+function inWords(value: unknown): string {
+  if (value === null) return '(nothing)'
+  return typeof value === 'string' ? value : JSON.stringify(value)
+}

@@ -1,0 +1,108 @@
+/**
+ * What a save changes of an item that others may have changed since its writer read it. Whatever
+ * only one of them has changed stays, or goes in; where both have, the writer has to choose.
+ */
+
+import type { Began, Begun } from '../schemas/began.ts'
+import { fieldOf, membersOf } from './members.ts'
+import { mergeOrder } from './mergeOrder.ts'
+import { sameValue } from './sameValue.ts'
+
+/** Fields that mean something only together: a prompt's content, and what fills a variable. */
+const TOGETHER: readonly (readonly string[])[] = [
+  ['saveMode', 'staticText', 'blockRefs'],
+  ['value', 'runtime', 'hasDefault', 'hasChoices', 'choices', 'choiceLabels', 'choicesOnly'],
+]
+
+type Fields = Record<string, unknown>
+type Save = { began: Began; stored: Fields; patch: Fields; overtaken: Fields }
+
+type SettledSave<Patch> = {
+  /** What to write. What the writer hasn't changed is left out. */
+  patch: Partial<Patch>
+  /**
+   * The present value of each thing that both have changed; null where it is gone. Put into what
+   * the writer began from, these let the same save through.
+   */
+  overtaken: Fields
+}
+
+export function settleSave<Patch extends object>(
+  { began, ...sent }: Begun<Patch>,
+  stored: object,
+): SettledSave<Patch> {
+  const patch: Fields = { ...sent }
+  const overtaken: Fields = {}
+  if (began) {
+    const save: Save = { began, stored: stored as Fields, patch, overtaken }
+    for (const fields of TOGETHER) settleTogether(save, fields)
+    const alone = Object.keys(sent).filter((field) => !TOGETHER.flat().includes(field))
+    for (const field of alone) settleField(save, field)
+  }
+  return { patch: patch as Partial<Patch>, overtaken }
+}
+
+/** What others have done to one of the fields counts for all, unless it comes to the same. */
+function settleTogether({ began, stored, patch, overtaken }: Save, fields: readonly string[]) {
+  const sent = fields.filter((field) => patch[field] !== undefined)
+  const others = fields.filter(
+    (field) => Object.hasOwn(began, field) && !sameValue(began[field], stored[field]),
+  )
+  if (sent.length === 0 || others.length === 0) return
+  const isUnchanged = sent.every(
+    (field) => Object.hasOwn(began, field) && sameValue(patch[field], began[field]),
+  )
+  const wanted: Fields = { ...began, ...patch }
+  const isTheSame = [...sent, ...others].every((field) => sameValue(wanted[field], stored[field]))
+  if (isUnchanged || isTheSame) for (const field of sent) delete patch[field]
+  else for (const field of others) overtaken[field] = stored[field] ?? null
+}
+
+function settleField(save: Save, field: string) {
+  const { began, stored, patch } = save
+  if (patch[field] === undefined || !Object.hasOwn(began, field)) return
+  if (sameValue(patch[field], began[field])) delete patch[field]
+  else patch[field] = settleValue(save, field, began[field], stored[field], patch[field])
+}
+
+/** `path` names a part of a field as `began` and a refusal do. */
+function settleValue(
+  save: Save,
+  path: string,
+  begun: unknown,
+  stored: unknown,
+  wanted: unknown,
+): unknown {
+  const before = Object.hasOwn(save.began, path) ? save.began[path] : begun
+  if (sameValue(wanted, before)) return stored
+  if (sameValue(stored, before) || sameValue(stored, wanted)) return wanted
+  const merged = settleMembers(save, path, before, stored, wanted)
+  if (merged) return merged
+  save.overtaken[path] = stored ?? null
+  return stored
+}
+
+/** Null where the value is one thing. */
+function settleMembers(
+  save: Save,
+  path: string,
+  ...values: [begun: unknown, stored: unknown, wanted: unknown]
+): unknown {
+  const [before, now, next] = values.map((value) => membersOf(path, value))
+  if (!before || !now || !next) return null
+  const settled = new Map<string, unknown>()
+  for (const name of new Set([...now.keys(), ...next.keys()])) {
+    const [was, is, becomes] = [before, now, next].map((members) => members.get(name))
+    const value = settleValue(save, `${path}.${name}`, was?.value, is?.value, becomes?.value)
+    if (value === undefined) continue
+    const source = [becomes, is].find((member) => member && sameValue(member.value, value))
+    settled.set(name, source ? source.whole : value)
+  }
+  const order = mergeOrder([...before.keys()], [...now.keys()], [...next.keys()], (name) =>
+    settled.has(name),
+  )
+  return fieldOf(
+    path,
+    order.map((name) => [name, settled.get(name)]),
+  )
+}
