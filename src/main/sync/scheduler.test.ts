@@ -82,14 +82,16 @@ test('a pass follows when a burst of edits is over, and none a write that was un
   assert.equal(await passes(), before + 1)
 })
 
-test('none follows once the library closes', async (t) => {
+test('what was changed last leaves before the library closes, and nothing follows', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
-  const { passes } = await startScheduler(t)
+  const { passes, written } = await startScheduler(t)
   createFolder({ name: 'a', parentId: null }, TEAM)
   await stopSyncScheduler()
+  assert.equal(written()[0].lines.at(-1)?.payload.row.name, 'a')
+  const before = await passes()
   createFolder({ name: 'b', parentId: null }, TEAM)
   t.mock.timers.tick(5 * MINUTE)
-  assert.equal(await passes(), 0)
+  assert.equal(await passes(), before)
 })
 
 test('whoever looks at the window sees what others do sooner', async (t) => {

@@ -22,7 +22,8 @@ const FOCUSED_INTERVAL_MS = 30 * 1000
 const BACKGROUND_INTERVAL_MS = 5 * 60 * 1000
 const LOCAL_DEBOUNCE_MS = 150
 const WATCH_DEBOUNCE_MS = 750
-const LONGEST_STOP_MS = 1000
+const LAST_PASS_MS = 1000
+const LONGEST_STOP_MS = 500
 /** While nothing happens in a library, the log says so only now and then. */
 const IDLE_LOG_EVERY_MS = 30 * 60 * 1000
 
@@ -40,16 +41,28 @@ export function startSyncScheduler() {
   void syncAll()
 }
 
-/** Before the library closes. Passes end at their next pause; one over a folder that hangs doesn't. */
+/**
+ * Before the library closes. What was changed last still leaves, as far as a moment reaches. Then
+ * passes end at their next pause; one over a folder that hangs doesn't.
+ */
 export async function stopSyncScheduler() {
   isRunning = false
   clearInterval(interval)
   for (const timer of pending.values()) clearTimeout(timer)
-  pending.clear()
   unwatchAll()
+  const due = [...pending.keys(), ...passes.keys()]
+  pending.clear()
+  await endWithin(LAST_PASS_MS, due.filter((id) => waitingCount(getDb(), id) > 0).map(passOf))
   stopLongWork(true)
-  const ended = Promise.all(Array.from(passes.values(), ({ running }) => running))
-  await Promise.race([ended, wait(LONGEST_STOP_MS, undefined, { ref: false })])
+  await endWithin(
+    LONGEST_STOP_MS,
+    Array.from(passes.values(), ({ running }) => running),
+  )
+}
+
+async function endWithin(ms: number, work: readonly Promise<void>[]) {
+  if (work.length === 0) return
+  await Promise.race([Promise.all(work), wait(ms, undefined, { ref: false })])
 }
 
 /** Whoever looks at the window sees what others do soon. */

@@ -17,7 +17,6 @@ export { makeLibrary }
 
 type Pc = {
   memberId: string
-  lastSeen: string
   /** By library, what is about items that lie in another one here. */
   heldUp: Map<string, Line[]>
 }
@@ -31,7 +30,7 @@ export async function begin(memberId: string, teams: readonly string[], seed: nu
   setChance(seed)
   await openTestPc({ after: (end) => ends.push(end) }, teams)
   shareTime(getDb())
-  pc = { memberId, lastSeen: '', heldUp: new Map() }
+  pc = { memberId, heldUp: new Map() }
 }
 
 export function work(libraries: readonly string[], seed: number): Done {
@@ -41,19 +40,8 @@ export function work(libraries: readonly string[], seed: number): Done {
 
 /** What waits, as lines for the others. */
 export function write(libraryId: string): Line[] {
-  return writeLines(libraryId, pc.memberId, () => {
-    pc.lastSeen = laterTime(pc.lastSeen)
-    return pc.lastSeen
-  })
+  return writeLines(libraryId, pc.memberId)
 }
-
-/** Now, or just after the last time that was written or seen. */
-function laterTime(lastSeen: string): string {
-  const now = new Date().toISOString()
-  return now > lastSeen ? now : new Date(Date.parse(lastSeen) + 1).toISOString()
-}
-
-const HOUR_MS = 60 * 60 * 1000
 
 /** Lines of others, those of one computer in their order. Gives what became of them. */
 export function read(libraryId: string, lines: readonly Line[]): string[] {
@@ -63,11 +51,6 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
     lines.map((line) => takeLine(libraryId, line, pc.memberId)),
   )
   heldUp.push(...lines.filter((_line, index) => results[index] === 'collision'))
-  const limit = new Date(Date.now() + HOUR_MS).toISOString()
-  for (const { ts } of lines) {
-    const [seen] = [ts, limit].sort()
-    if (seen > pc.lastSeen) pc.lastSeen = seen
-  }
   return results
 }
 

@@ -83,7 +83,7 @@ test('an old copy that joins is sent with the time of its last change', async (t
   db.exec('DELETE FROM sync_outbox')
   enqueueEverything(db, library)
   const row = waitingRow(db, library, 'block', id)!
-  assert.equal(changeTime(db, row, null, later(0)), '2020-01-01T00:00:00.000Z')
+  assert.equal(changeTime(db, row, null), '2020-01-01T00:00:00.000Z')
 })
 
 test('a damaged text isn’t sent, its deletion is, and a newer text replaces it', async (t) => {

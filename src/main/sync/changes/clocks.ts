@@ -75,17 +75,20 @@ export function writeClock(
 }
 
 /**
- * The time that a waiting change has, or gets in its line: always later than the clock. That of
- * an edit is `editTime`. What is sent without one keeps the time of the item's last change, or
- * an old copy would win over all that others have done since.
+ * The time of a waiting change, also in its line: when the person made it, however late it leaves,
+ * but later than the item's clock. An edit dated ahead of now was made by a wrong clock, and counts
+ * as made now. What is sent without an edit keeps the time of the item's last change, or an old copy
+ * would win over all that others have done since.
  */
 export function changeTime(
   db: DatabaseSync,
-  { kind, item_id: id, op }: OutboxRow,
+  { kind, item_id: id, op, created_at: noted }: OutboxRow,
   clock: Stamp | null,
-  editTime: string,
+  now = new Date(),
 ): string {
   const isEdit = op !== 'resend' && op !== 'resend-delete'
+  const latest = now.toISOString()
+  const editTime = noted < latest ? noted : latest
   const time = isEdit ? editTime : lastOwnTime(db, kind, id)
   const afterClock = clock && afterTime(clock.ts)
   if (time === null) return afterClock ?? editTime
@@ -161,7 +164,7 @@ function waitingStamp(
 ): Stamp | null {
   const row = waitingRow(db, libraryId, kind, id)
   if (!row || row.op === 'seed') return null
-  const ts = changeTime(db, row, clock, row.created_at)
+  const ts = changeTime(db, row, clock)
   const seed = row.op === 'resend' ? (clock?.seed ?? 0) : 0
   return { ts, deviceId: thisDeviceId(db), seed }
 }

@@ -11,10 +11,11 @@ import { type Ending, openTestLibrary } from '../../storage/testLibrary.ts'
 import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
 import { initSodium } from '../format/crypto.ts'
 import { applyPayload } from './apply.ts'
+import { changeTime } from './clocks.ts'
 import { orderForReaders } from './outbox.ts'
 import type { Applied } from './payload.ts'
 import { readPayload } from './readPayload.ts'
-import { lineTime, noteWritten, prepareChange, type WaitingChange } from './writing.ts'
+import { noteWritten, prepareChange, type WaitingChange } from './writing.ts'
 
 /**
  * The next computer, in place of the one before: its personal library and the team's are empty, and
@@ -49,8 +50,8 @@ export type Line = {
   payload: string
 }
 
-/** What waits here, as lines for the others. `nextTime` gives a later time for each. */
-export function writeLines(libraryId: string, memberId: string, nextTime: () => string): Line[] {
+/** What waits here, as lines for the others: as if each had just been made at a time that `nextTime` gives. */
+export function writeLines(libraryId: string, memberId: string, nextTime?: () => string): Line[] {
   const db = getDb()
   const deviceId = thisDeviceId(db)
   const writer = { deviceId, memberId, approvedIn: 1, isApproving: false }
@@ -64,7 +65,11 @@ export function writeLines(libraryId: string, memberId: string, nextTime: () => 
         row.kind,
         row.item_id,
       )
-      if (change !== 'done') written.push({ ...change, ts: lineTime(db, change, nextTime()) })
+      if (change === 'done') continue
+      const madeAt = nextTime?.() ?? row.created_at
+      const now = nextTime ? new Date(madeAt) : new Date()
+      const ts = changeTime(db, { ...row, created_at: madeAt }, change.clock, now)
+      written.push({ ...change, ts })
     }
     noteWritten(db, libraryId, writer, written)
   })

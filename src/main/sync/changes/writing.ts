@@ -4,7 +4,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import { capturePayload } from './capture.ts'
-import { changeTime, clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
+import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
 import { settleFolders } from './folders.ts'
 import { isItemKind } from './kinds.ts'
 import { enqueueFirstRating } from './marks.ts'
@@ -60,11 +60,6 @@ function captureOp({ kind, op }: OutboxRow, clock: ItemClock | null) {
   if (op !== 'resend') return op
   const canBeSeed = kind === 'preference' || kind === 'favorite'
   return canBeSeed && clock?.seed !== 0 ? 'seed' : 'upsert'
-}
-
-/** The time of the line. `editTime` is later than all that was written or seen. */
-export function lineTime(db: DatabaseSync, change: WaitingChange, editTime: string): string {
-  return changeTime(db, change.row, change.clock, editTime)
 }
 
 /**

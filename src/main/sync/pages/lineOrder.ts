@@ -35,7 +35,6 @@ export type Reading = {
   state: AppliedState
   /** The stretch that was last found to lead to a pin. */
   pinned: Map<number, IndexedLine>
-  lastSeen: string | null
   isCaughtUp: boolean
   isForked: boolean
   hasAlteredLine: boolean

@@ -21,8 +21,6 @@ import {
 import { type MemberListRecord, versionHash } from '../format/records.ts'
 import { ownPage, saveOwnPage } from './ownPages.ts'
 
-const HOUR_MS = 60 * 60 * 1000
-
 /** The page that is being filled. */
 type OpenPage = { name: string; parts: Uint8Array[]; lineBytes: number }
 
@@ -34,8 +32,6 @@ export type OwnLines = {
   now: Date
   seq: number
   prev: string
-  /** The latest time that was written or seen. */
-  lastSeen: string | null
   page: OpenPage | null
   /** The pages that have got lines. */
   changed: Set<string>
@@ -57,24 +53,9 @@ export function continueLines(
     now,
     seq,
     prev,
-    lastSeen: latestTime(ctx, now),
     page: isOfToday ? reopenPage(ctx.libraryId, page!) : null,
     changed: new Set(),
   }
-}
-
-/**
- * The latest time that was written or seen. Where no other computer was ever seen that late, the clock
- * of this one was ahead for a while: now that it is right, its changes shouldn't go on winning.
- */
-function latestTime({ libraryId, row }: PassContext, now: Date): string | null {
-  const { last_seen_ts: latest } = row
-  const limit = new Date(now.getTime() + HOUR_MS).toISOString()
-  if (latest === null || latest <= limit) return latest
-  const others = getDb()
-    .prepare('SELECT max(last_ts) AS latest FROM sync_applied WHERE library_id = ?')
-    .get(libraryId)?.latest as string | null
-  return others !== null && others > limit ? latest : others
 }
 
 /** Gives the size of the line, or why it wasn't added. */
@@ -117,8 +98,8 @@ export function addLine(
 
 export function saveLines(lines: OwnLines) {
   savePage(lines)
-  const { ctx, seq, prev, lastSeen, page } = lines
-  patchRow(ctx, { seq, prev_hash: prev, last_seen_ts: lastSeen, ...(page && { page: page.name }) })
+  const { ctx, seq, prev, page } = lines
+  patchRow(ctx, { seq, prev_hash: prev, ...(page && { page: page.name }) })
 }
 
 /** The page with room for a line; null when this day has no pages left. */

@@ -10,7 +10,6 @@ import { withTransaction } from '../../storage/transactions.ts'
 import { isChangeTime } from '../changes/clocks.ts'
 import { resendFor } from '../changes/outbox.ts'
 import type { ChangePayload } from '../changes/payload.ts'
-import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { type ChangeLine, utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
@@ -40,8 +39,7 @@ import { cacheTag } from './pageTags.ts'
 import { appliedState, clearGap, clearStuck, noteStuck, saveApplied } from './readState.ts'
 import { noteCollision, refuseLive, rejudgeRefused } from './refusedLines.ts'
 
-const HOUR_MS = 60 * 60 * 1000
-const DAY_MS = 24 * HOUR_MS
+const DAY_MS = 24 * 60 * 60 * 1000
 
 /** `files` are the pages that have changed, in their order. */
 export async function readDevice(
@@ -69,7 +67,6 @@ export async function readDevice(
   if (reading.isForked) return
 
   await rejudgeRefused(ctx, view, author, reading.state.lastSeq)
-  if (reading.lastSeen !== ctx.row.last_seen_ts) patchRow(ctx, { last_seen_ts: reading.lastSeen })
   if (reading.isCaughtUp) clearGap(libraryId, deviceId)
   if (!reading.isRecordMissing) clearIssue(libraryId, 'record-waiting', deviceId)
   clearIssue(libraryId, 'fork', deviceId)
@@ -103,7 +100,6 @@ function beginReading(
     bytes,
     state: appliedState(ctx.libraryId, author.device.deviceId),
     pinned: new Map(),
-    lastSeen: ctx.row.last_seen_ts,
     isCaughtUp: true,
     isForked: false,
     hasAlteredLine: false,
@@ -187,7 +183,6 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
     lastTs: laterOf(state.lastTs, time),
   }
   saveApplied(getDb(), ctx.libraryId, author.device.deviceId, reading.state, at)
-  if (time) reading.lastSeen = advanceSeen(reading.lastSeen, time, reading.now)
   return true
 }
 
@@ -211,12 +206,6 @@ function applyAllowed(
   }
   const result = applyLine(ctx, view, author, line, payload)
   if (result === 'collision') noteCollision(ctx, author, at, payload)
-}
-
-/** The latest time seen, but never far ahead of now: a clock that is wrong shouldn't spread. */
-export function advanceSeen(lastSeen: string | null, ts: string, now: Date): string | null {
-  const limit = new Date(now.getTime() + HOUR_MS).toISOString()
-  return laterOf(lastSeen, ts < limit ? ts : limit)
 }
 
 function laterOf(a: string | null, b: string | null): string | null {

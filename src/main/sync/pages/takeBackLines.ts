@@ -7,7 +7,6 @@
 import { getDb } from '../../storage/database.ts'
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withDurableTransaction } from '../../storage/transactions.ts'
-import { isChangeTime } from '../changes/clocks.ts'
 import { enqueueEverything } from '../changes/outbox.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
@@ -32,7 +31,6 @@ import { type Author, authorOf, type ListView } from './listView.ts'
 import { saveOwnPage } from './ownPages.ts'
 import { type IndexedLine, indexPages, type PageBytes } from './pageIndex.ts'
 import { pinnedSegment } from './pinnedChain.ts'
-import { advanceSeen } from './readDevice.ts'
 
 /** `files` are all of the folder's. False while some of its lines haven't arrived. */
 export async function takeBackLines(
@@ -82,17 +80,15 @@ async function takeLines(
   const sign = db.prepare(`
     INSERT INTO sync_signed (library_id, seq, s, prev, page, kind, item_id)
     VALUES (?, ?, ?, ?, ?, ?, ?)`)
-  let lastTime = ctx.row.last_seen_ts
   for (const [path, ofPage] of Map.groupBy(lines, (line) => line.path)) {
     if (!(await bytes.load(path))) return false
     const page = PAGE_FILE_RE.exec(path)![2]
     const taken: ChangeLine[] = []
     const step = () => {
       const line = bytes.lineAt(ofPage[taken.length])!
-      const { seq, prev, ts } = line.h
+      const { seq, prev } = line.h
       const payload = applyOwn(ctx, view, author, line)
       sign.run(libraryId, seq, line.s, prev, page, payload?.kind ?? null, payload?.id ?? null)
-      if (isChangeTime(ts)) lastTime = advanceSeen(lastTime, ts, ctx.now())
       taken.push(line)
       return taken.length < ofPage.length
     }
@@ -105,7 +101,7 @@ async function takeLines(
     // What was changed here in between, when it had no folder.
     enqueueEverything(db, libraryId)
     const page = PAGE_FILE_RE.exec(last.path)![2]
-    patchRow(ctx, { seq: last.seq, prev_hash: last.hash, page, last_seen_ts: lastTime })
+    patchRow(ctx, { seq: last.seq, prev_hash: last.hash, page })
   })
   return true
 }

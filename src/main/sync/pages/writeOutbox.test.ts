@@ -146,42 +146,28 @@ test('each day begins a page', async (t) => {
   )
 })
 
-test('a line is later than all that was written or seen, also where the clock is behind', async (t) => {
+test('a line has the time of its edit, later only than what was known of the item', async (t) => {
   const now = new Date('2031-01-09T12:00:00.000Z')
   const { danPc, sync, written } = await openTestFolder(t, () => now)
   danPc.add(folderChange('a', 'a'), { ts: '2031-01-09T12:30:00.000Z' })
   danPc.add(folderChange('b', 'b'), { ts: '2031-01-10T18:00:00.000Z' })
   danPc.send()
   assert.deepEqual(await sync(), ['clock'])
-  createFolder({ name: 'c', parentId: null }, TEAM)
+  const madeAt = (name: string, at: string) => {
+    createFolder({ name, parentId: null }, TEAM)
+    getDb().prepare("UPDATE sync_outbox SET created_at = ? WHERE created_at < '2031'").run(at)
+  }
+  madeAt('while the folder was away', '2031-01-02T00:00:00.000Z')
+  madeAt('while the clock was ahead', '2032-01-01T00:00:00.000Z')
   updateFolder('b', { name: 'mine' }, TEAM)
   await sync()
-  const [, c, b] = written()[0].lines
-  // A clock that is wrong by more than an hour counts for its own items alone.
-  assert.deepEqual([c.ts, b.ts], ['2031-01-09T13:00:00.001Z', '2031-01-10T18:00:00.001Z'])
+  const times = written()[0].lines.map(({ ts }) => ts)
+  assert.deepEqual(times.slice(1), [
+    '2031-01-02T00:00:00.000Z',
+    '2031-01-09T12:00:00.000Z',
+    '2031-01-10T18:00:00.001Z',
+  ])
 })
-
-for (const [what, othersAt, expected] of [
-  ['was ahead wins no longer', '2031-01-09T10:00:00.000Z', '2031-01-09T12:00:00.000Z'],
-  [
-    'falls behind the others goes on from them',
-    '2031-05-31T10:00:00.000Z',
-    '2031-06-01T00:00:00.001Z',
-  ],
-] as const) {
-  test(`a clock that ${what}`, async (t) => {
-    let now = new Date('2031-06-01T00:00:00.000Z')
-    const { danPc, sync, written } = await openTestFolder(t, () => now)
-    danPc.add(folderChange('a', 'a'), { ts: othersAt })
-    danPc.send()
-    await sync()
-    now = new Date('2031-01-09T12:00:00.000Z')
-    createFolder({ name: 'b', parentId: null }, TEAM)
-    await sync()
-    const [line] = written().flatMap(({ lines }) => lines.filter(({ seq }) => seq === 2))
-    assert.equal(line.ts, expected)
-  })
-}
 
 test('an item that can’t be sent stays until it can, and holds up no other', async (t) => {
   const { sync, written } = await openTestFolder(t)

@@ -3,18 +3,12 @@
 import type { LibraryRole } from '../../../shared/items.ts'
 import { getDb } from '../../storage/database.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { afterTime } from '../changes/clocks.ts'
+import { changeTime } from '../changes/clocks.ts'
 import { isItemKind } from '../changes/kinds.ts'
 import { orderForReaders, waitingCount } from '../changes/outbox.ts'
 import type { OutboxRow } from '../changes/payload.ts'
 import { authorizedOp } from '../changes/readPayload.ts'
-import {
-  lineTime,
-  noteWritten,
-  prepareChange,
-  type WaitingChange,
-  type Writer,
-} from '../changes/writing.ts'
+import { noteWritten, prepareChange, type WaitingChange, type Writer } from '../changes/writing.ts'
 import { headOf } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { utcDay } from '../format/pages.ts'
@@ -158,8 +152,7 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
     run.held++
     return 'stays'
   }
-  lines.lastSeen = nextTimestamp(lines.lastSeen, run.now)
-  const ts = lineTime(getDb(), change, lines.lastSeen)
+  const ts = changeTime(getDb(), row, change.clock, run.now)
   const added = addLine(lines, change.payload, ts)
   if (added === 'too-large') run.tooLarge++
   if (added === 'page-limit') {
@@ -169,11 +162,6 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   if (typeof added === 'string') return 'stays'
   run.bytes += added
   return { ...change, ts }
-}
-
-/** Now, or just after the last time that was written or seen: some clocks are behind. */
-function nextTimestamp(lastSeen: string | null, now: Date): string {
-  return lastSeen === null || now.toISOString() > lastSeen ? now.toISOString() : afterTime(lastSeen)
 }
 
 function reportHeldBack({ ctx, role, held, tooLarge, damaged, now, state }: Run) {

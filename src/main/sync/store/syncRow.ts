@@ -25,7 +25,7 @@ export type SyncRow = {
   /** The page that is being filled. */
   page: string | null
   acked_epoch: number
-  /** The latest time written or seen. */
+  /** Earlier versions dated their lines by it. */
   last_seen_ts: string | null
   /** Why this computer doesn't write as usual. "rejoin": it has new keys and begins at line 1. */
   stopped: 'removed' | 'clone' | 'rejoin' | null
