@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Library, Prompt } from '../../shared/items.ts'
-import type { SkillFileWithText } from '../../shared/schemas/skills.ts'
+import type { SkillFileWithText, StoredSkill } from '../../shared/schemas/skills.ts'
 import { openTestApi, type TestApi } from './testApi.ts'
 
 const BLOCK = { type: 'Task', name: 'a', content: 'old' }
@@ -87,6 +87,27 @@ test('files of a Skill that others have added stay, each under its own id', asyn
       [true, 'c.md', 'old'],
     ],
   )
+})
+
+test('a SKILL.md changes what differs from the one that its writer read', async (t) => {
+  const api = await openTestApi(t)
+  const md = (license: string, text: string) =>
+    `---\nname: s\ndescription: d\nlicense: ${license}\n---\n\n${text}\n`
+  const { id } = await create(api, '/skills', { skillMd: md('MIT', 'old') })
+  const route = `/skills/${id}`
+  const began = (await api.call<StoredSkill>('mcp', `GET ${route}`)).body
+  await api.call('renderer', `PATCH /prompts/${id}`, { name: 'Mine', staticText: 'mine' })
+
+  const update = (skillMd: string) => api.call<Refusal>('mcp', `PUT ${route}`, { skillMd, began })
+  assert.equal((await update(md('Apache', 'old'))).status, 200)
+  const refused = await update(md('MIT', 'theirs'))
+  assert.deepEqual(refused.body.error.stored, { staticText: 'mine' })
+  const stored = (await api.call<Prompt>('mcp', `GET /prompts/${id}`)).body
+  assert.partialDeepStrictEqual(stored, {
+    name: 'Mine',
+    staticText: 'mine',
+    skill: { license: 'Apache' },
+  })
 })
 
 test('what has gone to another library meanwhile is saved there only by who knows it', async (t) => {

@@ -9,7 +9,7 @@ const MAPS = new Set(['skill', 'skill.metadata', 'skill.extra'])
 
 const LISTS = new Map<string, (member: Record<string, unknown>) => [name: unknown, value: unknown]>(
   [
-    ['files', ({ path, text, documentId }) => [path, text ?? { documentId }]],
+    ['files', ({ path, text, documentId }) => [path, documentId ? { documentId } : text]],
     [
       'promptSteps',
       ({ promptId, includeStep = true, includeName = true }) => [

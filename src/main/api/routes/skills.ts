@@ -1,3 +1,4 @@
+import { withBegan } from '../../../shared/schemas/began.ts'
 import { SkillSaveInputSchema, SkillUpdateInputSchema } from '../../../shared/schemas/skills.ts'
 import { ResolveValuesSchema } from '../../../shared/schemas/variables.ts'
 import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
@@ -15,7 +16,7 @@ export const skillRoutes = [
   route(
     'PUT',
     '/skills/:id',
-    { body: SkillUpdateInputSchema },
+    { body: withBegan(SkillUpdateInputSchema) },
     ({ id, body }) => updateSkill(id, body, libraryOfSkill(id)) ?? notFound(NOT_FOUND),
   ),
   route(

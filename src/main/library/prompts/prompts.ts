@@ -38,7 +38,7 @@ import {
 import { changedPrompt, newPrompt } from './promptRules.ts'
 import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { capturePromptVersion } from './promptVersionCapture.ts'
-import { assertPromptSetSteps, promptStepsJson } from './setSteps.ts'
+import { assertPromptSetSteps, promptStepsJson, rearrangedSteps } from './setSteps.ts'
 import { planFiles } from './skillFilePlans.ts'
 import {
   copyFiles,
@@ -178,6 +178,7 @@ export function updatePrompt(
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
   const patch = settled(save, promptToSettle(id, save, libraryId), libraryId)
+  if (save.began && patch.promptIds) patch.promptSteps = rearrangedSteps(patch.promptIds, stored)
   const next = changedPrompt(stored, patch)
   keepUnreadable(db, next, stored)
   const files = patch.files ? planFiles(db, id, libraryId, stored.format, patch.files) : null
@@ -198,9 +199,9 @@ export function promptToSettle(
   id: string,
   { began, files }: Begun<Pick<PromptPatch, 'files'>>,
   libraryId: string,
-): object {
-  const prompt = getPrompt(id, libraryId)
-  if (!began || !files) return { ...prompt }
+): Prompt & Pick<PromptPatch, 'files'> {
+  const prompt = getPrompt(id, libraryId)!
+  if (!began || !files) return prompt
   const stored = readFilesWithText(getDb(), id).map(({ id, path, text, linkedPromptId }) =>
     linkedPromptId === null ? { id, path, text } : { id, path, documentId: linkedPromptId },
   )

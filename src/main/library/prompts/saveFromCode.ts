@@ -2,6 +2,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { type AiMarker, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
 import { composePromptText } from '../../../shared/text/blocks.ts'
 import { type BlocksCodeEntry, parseBlocksCode } from '../../../shared/text/blocksCode.ts'
@@ -15,8 +16,9 @@ import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { blockRefsJson, findStoredPrompt, keepUnreadable, type StoredPrompt } from './promptRows.ts'
 import { changedPrompt, MarkdownDocumentError, newPrompt } from './promptRules.ts'
 import { insertPrompt, promptChange, saveChangedPrompt } from './promptSaves.ts'
-import { getPrompt } from './prompts.ts'
+import { getPrompt, promptToSettle } from './prompts.ts'
 import { PromptSetError } from './setSteps.ts'
+import { settleCode } from './settleCode.ts'
 import { planFiles } from './skillFilePlans.ts'
 
 const NO_MARKERS: ReadonlyMap<number, AiMarker> = new Map()
@@ -45,18 +47,20 @@ export function createPromptFromCode(
 /** The document replaces the whole composition. What the input leaves out is kept. */
 export function updatePromptFromCode(
   id: string,
-  input: PromptFromCodeInput,
+  save: Begun<PromptFromCodeInput>,
   libraryId = PERSONAL_LIBRARY_ID,
   marker: AiMarker | null = null,
   newBlockMarkers = NO_MARKERS,
 ): Prompt | null {
   const db = getDb()
-  const entries = readEntries(input.code)
+  const sent = readEntries(save.code)
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
   assertHasComposition(stored)
-  const prompt = changedPrompt(stored, input)
-  const files = input.files ? planFiles(db, id, libraryId, 'standard', input.files) : null
+  const item = promptToSettle(id, save, libraryId)
+  const { patch, entries, keepsComposition } = settleCode(save, sent, item)
+  const prompt = changedPrompt(stored, patch)
+  const files = patch.files ? planFiles(db, id, libraryId, 'standard', patch.files) : null
   const now = new Date().toISOString()
 
   return withItemTransaction(db, () => {
@@ -64,7 +68,10 @@ export function updatePromptFromCode(
     if (prompt.folderId !== stored.folderId) {
       assertFolderInLibrary(db, prompt.folderId, libraryId)
     }
-    const blocks = composeFromCode(db, entries, { prompt, now, newBlockMarkers })
+    const code = { prompt, now, newBlockMarkers }
+    const blocks = keepsComposition
+      ? applyBlocksCode(db, entries, { ...code, knownIds: new Set() })
+      : composeFromCode(db, entries, code)
     keepUnreadable(db, prompt, stored)
     const change = promptChange(prompt, stored, files)
     change.movesTime ||= blocks.wroteAnyBlock

@@ -7,7 +7,11 @@ import { isSkillType } from '../../../shared/text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { isLibraryVisible, LibraryRuleError } from '../../storage/libraries.ts'
-import { normalizePromptSetStep, parsePromptIds } from '../../storage/storedLists.ts'
+import {
+  normalizePromptSetStep,
+  parsePromptIds,
+  parsePromptSteps,
+} from '../../storage/storedLists.ts'
 
 export class PromptSetError extends AppError {
   constructor(message: string) {
@@ -30,6 +34,15 @@ export function stepsOfInput(input: {
 }): PromptSetStep[] | null {
   if (input.promptSteps) return input.promptSteps.map(normalizePromptSetStep)
   return input.promptIds ? promptSetStepsFromIds(input.promptIds) : null
+}
+
+/** The steps of a set in another order or number; those that it had keep their headings. */
+export function rearrangedSteps(
+  promptIds: readonly string[],
+  { stepsJson }: { stepsJson: string | null },
+): PromptSetStep[] {
+  const before = new Map(parsePromptSteps(stepsJson)?.map((step) => [step.promptId, step]))
+  return promptIds.map((promptId) => before.get(promptId) ?? { promptId })
 }
 
 export type PromptStepRow = {

@@ -2,6 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import type {
   SkillFileWithText,
   SkillSaveInput,
@@ -9,15 +10,27 @@ import type {
   SkillUpdateInput,
   StoredSkill,
 } from '../../../shared/schemas/skills.ts'
-import { readSkillMd, refuse, type SkillMdReading } from '../../../shared/skills/readSkill.ts'
+import {
+  readSkillMd,
+  refuse,
+  type SkillMdReading,
+  SkillRuleError,
+} from '../../../shared/skills/readSkill.ts'
 import type { SkillBuild, SkillMessage } from '../../../shared/skills/skillBuild.ts'
 import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
 import { buildSkillZip, skillZipFileName } from '../../../shared/skills/zip.ts'
 import { SKILL_PROMPT_TYPE } from '../../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
+import { settled } from '../settled.ts'
 import { assertReadable } from '../unreadable.ts'
 import { composeDynamicBlocks, skillBuildInput } from './composition.ts'
-import { createPrompt, getPrompt, getPromptFilesWithText, updatePrompt } from './prompts.ts'
+import {
+  createPrompt,
+  getPrompt,
+  getPromptFilesWithText,
+  promptToSettle,
+  updatePrompt,
+} from './prompts.ts'
 import { resolvePromptText } from './resolve.ts'
 import { damagedFileMessage } from './skillFilePlans.ts'
 import { skillFileChecks } from './skillFileStore.ts'
@@ -54,7 +67,7 @@ export function saveSkill(input: SkillSaveInput, libraryId = PERSONAL_LIBRARY_ID
 /** Replaces the text, and the files when the input lists any. Null when there is no such prompt. */
 export function updateSkill(
   id: string,
-  input: SkillUpdateInput,
+  { skillMd, files, began }: Begun<SkillUpdateInput>,
   libraryId = PERSONAL_LIBRARY_ID,
 ): SkillSaveResult | null {
   const stored = getPrompt(id, libraryId)
@@ -62,9 +75,28 @@ export function updateSkill(
   const refusal = updateRefusal(stored)
   if (refusal !== null) refuse(refusal)
 
-  const reading = readSkillMd(input.skillMd)
-  const prompt = updatePrompt(id, { ...promptFields(reading), files: input.files }, libraryId)
+  const reading = readSkillMd(skillMd)
+  const save = {
+    ...promptFields(reading),
+    files,
+    began: began && { ...fieldsOf(began.skillMd), ...began },
+  }
+  // The whole text is read as its writer's was: a heading, for example, is the name of the item.
+  const item = promptToSettle(id, save, libraryId)
+  const now = began && fieldsOf(buildStored(stored, libraryId).text)
+  const prompt = updatePrompt(id, settled(save, { ...item, ...now }, libraryId), libraryId)
   return prompt && saveResult(prompt, reading)
+}
+
+/** Nothing where the text is none that could be saved. */
+function fieldsOf(skillMd: unknown): Partial<ReturnType<typeof promptFields>> {
+  if (typeof skillMd !== 'string') return {}
+  try {
+    return promptFields(readSkillMd(skillMd))
+  } catch (error) {
+    if (error instanceof SkillRuleError) return {}
+    throw error
+  }
 }
 
 /** Why a prompt's text can't be replaced by a SKILL.md, or null. */

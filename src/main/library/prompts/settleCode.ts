@@ -1,0 +1,93 @@
+/** What a blocks-code document changes of a prompt that others may have changed since its writer read it. */
+
+import type { Prompt } from '../../../shared/items.ts'
+import { settleSave } from '../../../shared/saves/settleSave.ts'
+import type { Began, Begun } from '../../../shared/schemas/began.ts'
+import type { PromptFromCodeInput, PromptPatch } from '../../../shared/schemas/prompts.ts'
+import type { BlocksCodeEntry, BlocksCodeReference } from '../../../shared/text/blocksCode.ts'
+import { getBlocksById } from '../blocks/blocks.ts'
+import { assertNotMoved, assertNotOvertaken } from '../settled.ts'
+
+type SettledCode = {
+  patch: PromptPatch
+  /** What is left to apply. */
+  entries: BlocksCodeEntry[]
+  /** The writer has changed only words of blocks: the prompt stays composed as others have left it. */
+  keepsComposition: boolean
+}
+
+export function settleCode(
+  { code: _code, ...save }: Begun<PromptFromCodeInput>,
+  entries: BlocksCodeEntry[],
+  /** As it is stored; with its files, where the save brings any. */
+  prompt: Prompt,
+): SettledCode {
+  const { began } = save
+  if (!began) return { patch: save, entries, keepsComposition: false }
+  assertNotMoved(began, prompt.libraryId)
+  const whole = settleSave({ ...save, blockRefs: refsOf(entries) }, prompt)
+  const words = settleWords(began, entries, prompt.id)
+  const { blockRefs, ...patch } = whole.patch
+  const keepsComposition = blockRefs === undefined
+  const overtaken = { ...whole.overtaken, ...words.overtaken }
+  if (keepsComposition && !isShown(words.changes, prompt)) {
+    // New words of a block that the prompt doesn't hold any more would be seen by nobody.
+    const { saveMode, staticText = null, blockRefs = null } = prompt
+    Object.assign(overtaken, { saveMode, staticText, blockRefs })
+  }
+  assertNotOvertaken(overtaken)
+  return { patch, entries: keepsComposition ? words.changes : words.entries, keepsComposition }
+}
+
+/** A new block has no id yet, and so makes a list that no other one equals. */
+function refsOf(entries: readonly BlocksCodeEntry[]) {
+  return entries.map((entry) => ({
+    blockId: entry.kind === 'reference' ? entry.id : null,
+    includeName: entry.includeName ?? false,
+    includeType: entry.includeType ?? false,
+  }))
+}
+
+/** The words of each of the prompt's own blocks count by themselves. */
+function settleWords(began: Began, entries: readonly BlocksCodeEntry[], promptId: string) {
+  const ids = entries.flatMap((entry) => (entry.kind === 'reference' ? entry.id : []))
+  const stored = new Map(getBlocksById(ids).map((block) => [block.id, block]))
+  const changes: BlocksCodeReference[] = []
+  const overtaken: Record<string, unknown> = {}
+  const settled = entries.map((entry): BlocksCodeEntry => {
+    if (entry.kind === 'new') return entry
+    const block = stored.get(entry.id)
+    if (block?.scopedToPromptId !== promptId) return entry
+    const { name, type, content, tags, ...rest } = entry
+    const sent = { name, type, content, tags }
+    const words = settleSave({ ...sent, began: beganOf(began, entry.id) }, block)
+    for (const [field, value] of Object.entries(words.overtaken)) {
+      overtaken[`${placeOf(entry.id)}${field}`] = value
+    }
+    const left = { ...rest, ...words.patch }
+    const hasWords = Object.values(words.patch).some((word) => word !== undefined)
+    if (hasWords || rest.saveToLibrary) changes.push(left)
+    return left
+  })
+  return { entries: settled, changes, overtaken }
+}
+
+/** How `began` and a refusal name the words of a block. */
+const placeOf = (blockId: string) => `blocks.${blockId}.`
+
+function beganOf(began: Began, blockId: string): Began {
+  const place = placeOf(blockId)
+  const named = Object.entries(began).filter(([path]) => path.startsWith(place))
+  return {
+    ...began.blocks?.[blockId],
+    ...Object.fromEntries(named.map(([path, value]) => [path.slice(place.length), value])),
+  }
+}
+
+function isShown(
+  entries: readonly BlocksCodeReference[],
+  { saveMode, blockRefs = [] }: Prompt,
+): boolean {
+  const shown = new Set(saveMode === 'dynamic' ? blockRefs.map((ref) => ref.blockId) : [])
+  return entries.every((entry) => shown.has(entry.id))
+}
