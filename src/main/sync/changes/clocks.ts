@@ -34,6 +34,16 @@ export function isChangeTime(ts: string): boolean {
   return !Number.isNaN(time) && new Date(time).toISOString() === ts
 }
 
+const FAR_AHEAD_MS = 100 * 365.25 * 24 * 60 * 60 * 1000
+
+/**
+ * Each edit of an item is later than the one before. Were any time taken, one change at the end of all
+ * times would leave none for those that follow. Clocks that are some years ahead are only wrong.
+ */
+export function isFarAhead(ts: string, now = new Date()): boolean {
+  return Date.parse(ts) - now.getTime() > FAR_AHEAD_MS
+}
+
 export function newer(change: Stamp, held: Stamp | null): boolean {
   if (!held) return true
   if (change.seed !== held.seed) return change.seed < held.seed
@@ -58,8 +68,9 @@ export function readClock(
     .prepare(`
       SELECT ts, device_id AS deviceId, row_hash AS rowHash, seed FROM sync_item_clock
       WHERE library_id = ? AND kind = ? AND item_id = ?`)
-    .get(libraryId, kind, id)
-  return (row as ItemClock | undefined) ?? null
+    .get(libraryId, kind, id) as ItemClock | undefined
+  // One that an older version took leaves no room for edits either.
+  return row && !isFarAhead(row.ts) ? row : null
 }
 
 export function writeClock(

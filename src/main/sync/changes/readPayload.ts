@@ -7,6 +7,9 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
+import { isB64 } from '../format/crypto.ts'
+import { limits } from '../format/layout.ts'
+import { holdsMore } from '../format/readJson.ts'
 import type { AuthorizedOp } from '../members/authority.ts'
 import { cleanAppVersion } from '../store/appVersions.ts'
 import { cleanPcName } from '../store/pcNames.ts'
@@ -34,7 +37,6 @@ import {
 
 /** Between an item and its payload lie no more levels than this. */
 const IDENTITY_DEPTH = 6
-const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/
 
 /** The payload of a line of that time, for whoever applies it. Null when it is refused. */
 export const readPayload: ReadPayload = (decoded, ts) => {
@@ -61,7 +63,32 @@ export function emptyDelete(kind: ChangePayload['kind'], id: string): ChangePayl
 
 export function validatePayload(decoded: unknown): ChangePayload | null {
   const payload = validateShape(decoded)
-  return payload && idsOk(payload) && canBeHashed(payload) ? payload : null
+  const isSound = payload && !isTooLarge(payload) && idsOk(payload) && canBeHashed(payload)
+  return isSound ? payload : null
+}
+
+/** Columns with JSON texts, which everybody who reads the item parses. */
+const LISTS = [
+  'tags',
+  'block_ids',
+  'prompt_ids',
+  'choices',
+  'choice_labels',
+  'skill',
+  'files',
+  'embedded_blocks',
+]
+
+/** Whether nobody takes a change, for what it would cost to read it. */
+export function isTooLarge({ attachments = [], ...change }: ChangePayload): boolean {
+  const text = Buffer.from(JSON.stringify(change))
+  const files = attachments.reduce((sum, { dataBase64 }) => sum + dataBase64.length, 0)
+  return (
+    text.length > limits.textBytes ||
+    text.length + files > limits.payloadBytes ||
+    holdsMore(text) ||
+    LISTS.some((column) => holdsMore(Buffer.from(String(change.row[column] ?? ''))))
+  )
 }
 
 /** The right that the author of a change needs. */
@@ -184,7 +211,7 @@ function cleanAttachments(kind: string, value: unknown): ChangeAttachment[] | nu
   const files = value.map((file: unknown) => {
     const { ref, filename, mimeType, dataBase64 } = isPlainObject(file) ? file : {}
     const areTexts = [ref, filename, mimeType, dataBase64].every((text) => typeof text === 'string')
-    return areTexts && BASE64.test(dataBase64 as string)
+    return areTexts && isB64(dataBase64 as string)
       ? ({ ref, filename, mimeType, dataBase64 } as ChangeAttachment)
       : null
   })
@@ -238,7 +265,7 @@ function cleanColumns(
 function typeOk(type: ColumnType, value: unknown): boolean {
   if (value === null) return type.endsWith('?')
   if (type.startsWith('int')) return isWholeNumber(value)
-  return typeof value === 'string' && (type !== 'blob?' || BASE64.test(value))
+  return typeof value === 'string' && (type !== 'blob?' || isB64(value))
 }
 
 /** Larger ones can be written to the database, but not read from it again. */

@@ -32,9 +32,13 @@ export function b64(bytes: Uint8Array): string {
 export function fromB64(text: unknown): Uint8Array {
   if (typeof text !== 'string') throw new MalformedError('Not base64.')
   const bytes = Buffer.from(text, 'base64')
-  // Mostly it is as everybody writes it: to look at each character takes twenty times as long.
-  if (bytes.toString('base64') === text || BASE64_RE.test(text)) return bytes
+  if (isB64(text, bytes)) return bytes
   throw new MalformedError('Not base64.')
+}
+
+export function isB64(text: string, bytes = Buffer.from(text, 'base64')): boolean {
+  // Mostly it is as everybody writes it: to look at each character takes twenty times as long.
+  return bytes.toString('base64') === text || BASE64_RE.test(text)
 }
 
 /** BLAKE2b with 32 bytes, as 64 lower-case hex digits. */

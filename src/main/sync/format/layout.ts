@@ -73,6 +73,12 @@ export const limits = {
   pageBytes: Math.max(PAGE_LIMIT_BYTES, MAX_LINE_BYTES) + 64 * KIB,
   /** Counted with its line feed; a longer one is never written. */
   lineBytes: MAX_LINE_BYTES,
+  /** Of what a line says, unpacked: the largest attachment, and all the text that an item may have. */
+  payloadBytes: 48 * MIB,
+  /** Of that without its attachments: more would keep everybody's computer busy for seconds. */
+  textBytes: 8 * MIB,
+  /** The same for ratings, favourite marks and acknowledgements. */
+  markBytes: 16 * KIB,
   pageLines: PAGE_LIMIT_BYTES / SMALLEST_LINE_BYTES,
   recordBytes: 16 * MIB,
   libraryBytes: 64 * KIB,

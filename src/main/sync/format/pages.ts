@@ -5,12 +5,12 @@
 
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import { parseJson } from '../../../shared/json/parseJson.ts'
 import { canonical, canonicalBytes } from './canonical.ts'
 import { isInt } from './checks.ts'
 import { aeadDecrypt, aeadEncrypt, b64, fromB64, hashHex, sign, verify } from './crypto.ts'
 import { FORMAT } from './ids.ts'
 import { limits } from './layout.ts'
+import { readJson } from './readJson.ts'
 
 export type ChangeHeader = {
   format: typeof FORMAT
@@ -50,8 +50,8 @@ type ParsedPage = {
   truncated: boolean
 }
 
-/** A payload that unpacks to more is a trap: the largest line holds 64 MiB. */
-const MAX_PAYLOAD_BYTES = 512 * 1024 * 1024
+/** A header and a line have a dozen. */
+const MAX_ROW_VALUES = 1000
 
 /** Half the time of the usual level, for a twentieth more of text. */
 const PACKING = { level: 4 }
@@ -80,18 +80,34 @@ export function verifyChange(line: ChangeLine, signPublicKey: Uint8Array): boole
 
 type DecodedChange =
   | { payload: unknown; error?: undefined }
-  /** "decrypt": another key wrote it, or it was altered. "malformed": it holds no JSON text. */
-  | { error: 'decrypt' | 'malformed' }
+  /**
+   * "decrypt": another key wrote it, or it was altered. "malformed": it holds no JSON text that anybody
+   * writes. "too-large": it was only begun with.
+   */
+  | { error: 'decrypt' | 'malformed' | 'too-large' }
 
 /** Doesn't look at the signature: callers verify first. */
-export function decodeChange(line: ChangeLine, epochKey: Uint8Array): DecodedChange {
+export function decodeChange(
+  line: ChangeLine,
+  epochKey: Uint8Array,
+  maxBytes: number = limits.payloadBytes,
+): DecodedChange {
+  // Packed, a text is never longer than half as much again.
+  if (line.c.length > 2 * maxBytes) return { error: 'too-large' }
   const packed = decrypt(line, epochKey)
   if (!packed) return { error: 'decrypt' }
+  const text = inflate(packed, maxBytes)
+  if (typeof text === 'string') return { error: text }
+  const payload = readJson(text)
+  return payload === undefined ? { error: 'malformed' } : { payload }
+}
+
+function inflate(packed: Uint8Array, maxBytes: number): Uint8Array | 'malformed' | 'too-large' {
   try {
-    const text = inflateRawSync(packed, { maxOutputLength: MAX_PAYLOAD_BYTES })
-    return { payload: JSON.parse(new TextDecoder().decode(text)) }
-  } catch {
-    return { error: 'malformed' }
+    return inflateRawSync(packed, { maxOutputLength: maxBytes })
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    return code === 'ERR_BUFFER_TOO_LARGE' ? 'too-large' : 'malformed'
   }
 }
 
@@ -120,12 +136,11 @@ type PageRow = { start: number; end: number; value: unknown; isCutOff: boolean }
 
 /** The rows from a byte on, where one begins; `value` is undefined for a row that is no JSON. */
 export function* pageRows(bytes: Uint8Array, from = 0): Generator<PageRow> {
-  const text = new TextDecoder()
   for (let start = from; start < bytes.length || start === 0; ) {
     const lineFeed = bytes.indexOf(LINE_FEED, start)
     const isCutOff = lineFeed === -1
     const end = isCutOff ? Math.max(bytes.length, 1) : lineFeed + 1
-    const value = parseJson(text.decode(bytes.subarray(start, isCutOff ? end : lineFeed)))
+    const value = readJson(bytes.subarray(start, isCutOff ? end : lineFeed), MAX_ROW_VALUES)
     yield { start, end, value, isCutOff: isCutOff && value === undefined }
     start = end
   }

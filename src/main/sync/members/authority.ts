@@ -39,11 +39,21 @@ export function authorize(
   { deviceId, seq, op, attachmentBytes }: AuthoredChange,
   attachmentLimit: (record: MemberListRecord) => number,
 ): Verdict {
+  const role = authorRole(chain, deviceId, seq)
+  if (role === null) return 'cut off'
+  if (!roleAllows(role, op)) return 'not allowed'
   const record = chain[governingIndex(chain, deviceId, seq)]
-  const author = findDevice(record, deviceId)
-  if (!author || !deviceIsActive(author.member, author.device)) return 'cut off'
-  if (!roleAllows(author.member.role, op)) return 'not allowed'
   return attachmentBytes > attachmentLimit(record) ? 'not allowed' : 'ok'
+}
+
+/** What the author of a line is for it; null when they are out of the library. */
+export function authorRole(
+  chain: readonly MemberListRecord[],
+  deviceId: string,
+  seq: number,
+): LibraryRole | null {
+  const author = findDevice(chain[governingIndex(chain, deviceId, seq)], deviceId)
+  return author && deviceIsActive(author.member, author.device) ? author.member.role : null
 }
 
 function governingIndex(chain: readonly MemberListRecord[], deviceId: string, seq: number): number {

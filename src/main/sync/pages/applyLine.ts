@@ -5,11 +5,13 @@ import { getLibrary } from '../../storage/libraries.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { tellWriteListeners } from '../../storage/writeRules.ts'
 import { applyPayload } from '../changes/apply.ts'
+import { isFarAhead } from '../changes/clocks.ts'
 import type { Applied, ChangePayload } from '../changes/payload.ts'
 import { attachmentBytes, authorizedOp, readPayload } from '../changes/readPayload.ts'
 import type { PassContext } from '../folder/passContext.ts'
+import { limits } from '../format/layout.ts'
 import { type ChangeLine, decodeChange } from '../format/pages.ts'
-import { authorize, type Verdict } from '../members/authority.ts'
+import { authorize, authorRole, roleAllows, type Verdict } from '../members/authority.ts'
 import { SLICE_MS } from '../slices.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -17,25 +19,43 @@ import type { Author, ListView } from './listView.ts'
 import { tallyResult } from './tally.ts'
 
 /** "closed": no key here opens it. "refused": only a newer version can read it. */
-type Unreadable = 'closed' | 'refused'
+type Unreadable = 'closed' | 'refused' | 'too large'
 
 /** The signature was checked before. */
-export function readLine({ keys }: PassContext, line: ChangeLine): ChangePayload | Unreadable {
+export function readLine(
+  { keys }: PassContext,
+  line: ChangeLine,
+  maxBytes?: number,
+): ChangePayload | Unreadable {
   const key = keys.get(line.h.epoch)
-  const decoded = key ? decodeChange(line, key) : ({ error: 'decrypt' } as const)
+  const decoded = key ? decodeChange(line, key, maxBytes) : ({ error: 'decrypt' } as const)
+  if (decoded.error === 'too-large') return 'too large'
   if (decoded.error) return decoded.error === 'decrypt' ? 'closed' : 'refused'
   return readPayload(decoded.payload, line.h.ts) ?? 'refused'
 }
 
-export function judgeLine(
-  { chain }: PassContext,
-  view: ListView,
-  { h: { deviceId, seq } }: ChangeLine,
-  payload: ChangePayload,
-): Verdict {
+/** What may be applied of a line, or why nothing may. "too early": its time is far ahead. */
+export type LineSaid =
+  ChangePayload | Exclude<Unreadable, 'too large'> | Exclude<Verdict, 'ok'> | 'too early'
+
+/**
+ * What a line says, if its author may say that. Rights come first: of whoever has none, nothing is
+ * unpacked, and of whoever may only leave marks, no more than a mark takes.
+ */
+export function readAllowed(ctx: PassContext, view: ListView, line: ChangeLine): LineSaid {
+  const { deviceId, seq, ts } = line.h
+  const role = authorRole(ctx.chain, deviceId, seq)
+  if (role === null) return 'cut off'
+  if (isFarAhead(ts, ctx.now())) return 'too early'
+
+  const mayEdit = roleAllows(role, 'upsert')
+  const payload = readLine(ctx, line, mayEdit ? limits.payloadBytes : limits.markBytes)
+  if (payload === 'too large') return mayEdit ? 'refused' : 'not allowed'
+  if (typeof payload === 'string') return payload
   const op = authorizedOp(payload)
   const change = { deviceId, seq, op, attachmentBytes: attachmentBytes(payload) }
-  return authorize(chain, change, view.attachmentLimit)
+  const verdict = authorize(ctx.chain, change, view.attachmentLimit)
+  return verdict === 'ok' ? payload : verdict
 }
 
 /** Runs in `applySlice`. */

@@ -10,7 +10,7 @@ import type { ListedFile } from '../host.ts'
 import { deviceIsActive } from '../members/record.ts'
 import { letOthersIn } from '../slices.ts'
 import { clearIssue } from '../store/issues.ts'
-import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
+import { applyLine, applySlice, readAllowed } from './applyLine.ts'
 import { authorOf, type ListView } from './listView.ts'
 import { appliedState } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
@@ -38,9 +38,9 @@ export async function catchUp(
     let next = 0
     const step = () => {
       const line = lines[next++]
-      const payload = isTakenLine(ctx, author, line) ? readLine(ctx, line) : null
-      if (typeof payload === 'string') unreadable.add(deviceId)
-      else if (payload && isWanted(payload) && judgeLine(ctx, view, line, payload) === 'ok') {
+      const payload = isTakenLine(ctx, author, line) ? readAllowed(ctx, view, line) : null
+      if (payload === 'closed' || payload === 'refused') unreadable.add(deviceId)
+      else if (payload !== null && typeof payload === 'object' && isWanted(payload)) {
         applyLine(ctx, view, author, line, payload)
       }
       return next < lines.length

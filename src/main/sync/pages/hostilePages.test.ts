@@ -21,6 +21,12 @@ function alter(change: (line: ChangeLine) => ChangeLine): Attack {
   }
 }
 
+const MUCH = 'x'.repeat(100_000)
+
+function setRole({ sign, head }: Folder, role: 'reader') {
+  sign([{ type: 'set-role', memberId: head().record.members.at(-1)!.memberId, role }])
+}
+
 const ATTACKS: Record<string, { attack: Attack; issues: string[]; names?: string }> = {
   'a line with another time': {
     attack: alter((line) => ({ ...line, h: { ...line.h, ts: '2099-01-01T00:00:00.000Z' } })),
@@ -81,6 +87,33 @@ const ATTACKS: Record<string, { attack: Attack; issues: string[]; names?: string
       eva.send()
     },
     issues: ['rejected'],
+  },
+  'a change of more values than anybody writes': {
+    attack(_, eva) {
+      eva.add(folderChange('eva', 'eva'))
+      eva.add({ ...bad, more: Array(300_000).fill(0) })
+      eva.send()
+    },
+    issues: ['rejected'],
+  },
+  'a reader’s mark that unpacks to far more than a mark': {
+    attack(folder, eva) {
+      eva.add(folderChange('eva', 'eva'))
+      setRole(folder, 'reader')
+      eva.add({ kind: 'favorite', op: 'upsert', id: 'x', row: { value: true }, more: MUCH })
+      eva.send()
+    },
+    issues: ['not-allowed'],
+    names: 'dan',
+  },
+  'what a removed member packs': {
+    attack({ sign, head }, eva) {
+      sign([{ type: 'remove-member', memberId: head().record.members.at(-1)!.memberId }])
+      eva.add({ more: MUCH })
+      eva.send()
+    },
+    issues: ['key-pickup'],
+    names: 'dan',
   },
   'the page of a removed member': {
     attack({ sign }, eva) {

@@ -7,6 +7,7 @@ import { boundaryFor } from '../members/authority.ts'
 import { offPinnedChain } from '../store/boundaries.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
+import type { LineSaid } from './applyLine.ts'
 import type { Author, ListView } from './listView.ts'
 import type { IndexedLine, PageBytes } from './pageIndex.ts'
 import { pinnedRunsThrough, pinnedSegment } from './pinnedChain.ts'
@@ -35,6 +36,8 @@ export type Reading = {
   state: AppliedState
   /** The stretch that was last found to lead to a pin. */
   pinned: Map<number, IndexedLine>
+  /** What the next line says, where that was read beforehand. */
+  longLine: { hash: string; said: LineSaid } | null
   isCaughtUp: boolean
   isForked: boolean
   hasAlteredLine: boolean

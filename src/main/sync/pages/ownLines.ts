@@ -5,6 +5,7 @@
 
 import { getDb } from '../../storage/database.ts'
 import type { ChangePayload } from '../changes/payload.ts'
+import { isTooLarge } from '../changes/readPayload.ts'
 import { patchRow } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonical } from '../format/canonical.ts'
@@ -64,6 +65,7 @@ export function addLine(
   payload: ChangePayload,
   ts: string,
 ): number | 'too-large' | 'page-limit' {
+  if (isTooLarge(payload)) return 'too-large'
   const { ctx, head, epochKey, prev } = lines
   const seq = lines.seq + 1
   const header = {

@@ -3,7 +3,7 @@ import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
-import { createFolder, deleteFolder, getFolders } from '../../library/folders.ts'
+import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
@@ -30,6 +30,8 @@ const names = () =>
     .map(({ name }) => name)
     .sort()
     .join()
+
+const DAY_MS = 24 * 60 * 60 * 1000
 
 const rename = (name: string) => folderChange('folder', name)
 
@@ -239,6 +241,28 @@ test('what a role doesn’t allow is applied once it does', async (t) => {
   sign([{ type: 'set-role', memberId, role: 'editor' }], new Map())
   await sync()
   assert.equal(names(), 'by a reader')
+})
+
+test('a change of the far future waits for it, and leaves room for the edits of today', async (t) => {
+  let now = new Date()
+  const { danPc, sync, written } = await openTestFolder(t, () => now)
+  const inYears = (years: number) => new Date(Date.now() + years * 366 * DAY_MS).toISOString()
+  danPc.add(rename('at the end of all times'), { ts: '9998-12-31T23:59:59.999Z' })
+  danPc.add(folderChange('ahead', 'ahead'), { ts: inYears(10) })
+  danPc.add(rename('today'))
+  danPc.send()
+  assert.deepEqual([await sync(), names()], [['clock'], 'ahead,today'])
+
+  updateFolder('folder', { name: 'mine' }, TEAM)
+  updateFolder('ahead', { name: 'mine too' }, TEAM)
+  await sync()
+  const times = written().flatMap(({ lines }) => lines.map(({ ts }) => ts))
+  assert.ok(times.every((ts) => ts < inYears(11)))
+  assert.equal(times.length, 3)
+
+  now = new Date('9950-01-01T00:00:00.000Z')
+  await sync()
+  assert.equal(names(), 'at the end of all times,mine too')
 })
 
 test('a change of an item that is in another library here waits until it isn’t', async (t) => {

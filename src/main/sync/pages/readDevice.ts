@@ -18,7 +18,7 @@ import { deviceIsActive } from '../members/record.ts'
 import { letOthersIn, StoppedError } from '../slices.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { applyLine, applySlice, judgeLine, noteRejected, readLine } from './applyLine.ts'
+import { applyLine, applySlice, noteRejected, readAllowed } from './applyLine.ts'
 import {
   contestedLines,
   forkInTaken,
@@ -37,7 +37,7 @@ import {
 } from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
 import { appliedState, clearGap, clearStuck, noteStuck, saveApplied } from './readState.ts'
-import { noteCollision, refuseLive, rejudgeRefused } from './refusedLines.ts'
+import { keepForLater, noteCollision, refuseLive, rejudgeRefused } from './refusedLines.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -100,6 +100,7 @@ function beginReading(
     bytes,
     state: appliedState(ctx.libraryId, author.device.deviceId),
     pinned: new Map(),
+    longLine: null,
     isCaughtUp: true,
     isForked: false,
     hasAlteredLine: false,
@@ -121,7 +122,8 @@ async function takeLines(reading: Reading): Promise<boolean> {
   const { ctx, author, bytes } = reading
   const { deviceId } = author.device
   let isOneByOne = false
-  while (nextLine(reading)) {
+  for (let first = nextLine(reading); first; first = nextLine(reading)) {
+    await readLongLine(reading, first)
     let unloaded = ''
     const step = () => {
       const next = nextLine(reading)
@@ -150,6 +152,19 @@ async function takeLines(reading: Reading): Promise<boolean> {
   return true
 }
 
+const LONG_LINE_BYTES = 1024 * 1024
+
+/** To check one, read it and store it takes half a second each: others get their turn in between. */
+async function readLongLine(reading: Reading, at: IndexedLine) {
+  reading.longLine = null
+  if (at.end - at.start < LONG_LINE_BYTES) return
+  await letOthersIn()
+  const line = reading.bytes.lineAt(at)
+  if (!line) return
+  reading.longLine = { hash: at.hash, said: readAllowed(reading.ctx, reading.view, line) }
+  await letOthersIn()
+}
+
 /** False where the line has to wait. */
 function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean {
   const { ctx, view, author, state } = reading
@@ -170,10 +185,14 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
     reading.isCaughtUp = false
     return false
   }
-  const payload = isOffChain ? null : readLine(ctx, line)
+  const isRead = reading.longLine?.hash === at.hash
+  const said = () => (isRead ? reading.longLine!.said : readAllowed(ctx, view, line))
+  const payload = isOffChain ? 'cut off' : said()
   if (payload === 'closed') return noteAltered(reading, seq)
   if (payload === 'refused') noteRejected(ctx.libraryId, author)
-  else if (payload) applyAllowed(reading, at, line, payload)
+  else if (payload === 'not allowed') noteNotAllowed(reading, at)
+  else if (payload === 'too early') keepForLater(ctx, author, at, ts)
+  else if (payload !== 'cut off') applyAllowed(reading, at, line, payload)
 
   const time = isChangeTime(ts) ? ts : null
   reading.state = {
@@ -186,23 +205,23 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
   return true
 }
 
+function noteNotAllowed({ ctx, view, author, now }: Reading, at: IndexedLine) {
+  const { libraryId, chain } = ctx
+  const { deviceId } = author.device
+  const message = SYNC_MESSAGES.notAllowed({ name: author.name })
+  raiseIssue(libraryId, 'not-allowed', `${deviceId}:${utcDay(now)}`, message)
+  if (!boundaryFor(chain, deviceId, at.seq)) refuseLive(ctx, view, author, at)
+}
+
 function applyAllowed(
   { ctx, view, author, now }: Reading,
   at: IndexedLine,
   line: ChangeLine,
   payload: ChangePayload,
 ) {
-  const { libraryId, chain } = ctx
-  const { deviceId } = author.device
-  const verdict = judgeLine(ctx, view, line, payload)
-  if (verdict === 'not allowed') {
-    const message = SYNC_MESSAGES.notAllowed({ name: author.name })
-    raiseIssue(libraryId, 'not-allowed', `${deviceId}:${utcDay(now)}`, message)
-    if (!boundaryFor(chain, deviceId, at.seq)) refuseLive(ctx, view, author, at)
-  }
-  if (verdict !== 'ok') return
   if (Date.parse(line.h.ts) - now.getTime() > DAY_MS) {
-    raiseIssue(libraryId, 'clock', deviceId, SYNC_MESSAGES.clock({ pc: author.pc }))
+    const message = SYNC_MESSAGES.clock({ pc: author.pc })
+    raiseIssue(ctx.libraryId, 'clock', author.device.deviceId, message)
   }
   const result = applyLine(ctx, view, author, line, payload)
   if (result === 'collision') noteCollision(ctx, author, at, payload)

@@ -1,10 +1,12 @@
 /**
- * Lines that were taken without being applied, and may be yet: the author's role didn't allow them, or
- * their item lay in another library here. Only their places are kept; the lines stay in their pages.
+ * Lines that were taken without being applied, and may be yet: the author's role didn't allow them,
+ * their item lay in another library here, or their time is far ahead. Only their places are kept; the
+ * lines stay in their pages.
  */
 
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { getDb } from '../../storage/database.ts'
+import { isFarAhead } from '../changes/clocks.ts'
 import { isInOtherLibrary, itemsOf } from '../changes/collisions.ts'
 import { isItemKind } from '../changes/kinds.ts'
 import type { ChangePayload } from '../changes/payload.ts'
@@ -16,7 +18,7 @@ import { boundaryFor } from '../members/authority.ts'
 import { letOthersIn } from '../slices.ts'
 import { clearIssue, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
+import { applyLine, applySlice, readAllowed } from './applyLine.ts'
 import type { Author, ListView } from './listView.ts'
 import { appliedHash } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
@@ -29,11 +31,12 @@ type RefusedLine = {
   /** Older versions kept the whole line; else it is empty. */
   line: string
   path: string | null
-  /** The member list by which it was judged, or the item that was in its way. */
+  /** The member list by which it was judged, the item that was in its way, or the time that it waits for. */
   judgedHead: string | null
 }
 
 const IN_THE_WAY = 'in the way: '
+const UNTIL = 'until: '
 
 /** A live line is judged again by each new member list. Beyond a limit, no more are remembered. */
 export function refuseLive(ctx: PassContext, { head }: ListView, author: Author, at: LinePlace) {
@@ -41,9 +44,17 @@ export function refuseLive(ctx: PassContext, { head }: ListView, author: Author,
   const { others } = getDb()
     .prepare(`
       SELECT count(*) AS others FROM sync_refused_live
-      WHERE library_id = ? AND device_id = ? AND seq <> ? AND judged_head NOT GLOB ?`)
-    .get(ctx.libraryId, deviceId, at.seq, `${IN_THE_WAY}*`) as { others: number }
+      WHERE library_id = ? AND device_id = ? AND seq <> ?
+        AND judged_head NOT GLOB ? AND judged_head NOT GLOB ?`)
+    .get(ctx.libraryId, deviceId, at.seq, `${IN_THE_WAY}*`, `${UNTIL}*`) as { others: number }
   if (others < limits.refusedPerDevice) keepLine(ctx, deviceId, at, versionHash(head))
+}
+
+/** Its time is so far ahead that it waits until that is nearer. */
+export function keepForLater(ctx: PassContext, author: Author, at: LinePlace, ts: string) {
+  const { deviceId } = author.device
+  raiseIssue(ctx.libraryId, 'clock', deviceId, SYNC_MESSAGES.clock({ pc: author.pc }))
+  keepLine(ctx, deviceId, at, `${UNTIL}${ts}`)
 }
 
 /** The item moved here from another library, and this computer hasn't heard yet that it left that one. */
@@ -105,19 +116,17 @@ function judgeAgain(
   forgetLine(ctx, deviceId, at.seq)
   const boundary = boundaryFor(ctx.chain, deviceId, at.seq)
   if (boundary && appliedHash(ctx.libraryId, deviceId, boundary.seq) !== boundary.hash) return
-  const payload = readLine(ctx, line)
+  const payload = readAllowed(ctx, view, line)
+  if (payload === 'not allowed' && !boundary) refuseLive(ctx, view, author, at)
+  if (payload === 'too early') keepForLater(ctx, author, at, line.h.ts)
   if (typeof payload === 'string') return
-
-  const verdict = judgeLine(ctx, view, line, payload)
-  if (verdict === 'not allowed' && !boundary) refuseLive(ctx, view, author, at)
-  if (verdict !== 'ok') return
   clearIssue(ctx.libraryId, 'id-collision', collisionKey(payload))
   const result = applyLine(ctx, view, author, line, payload)
   if (result === 'collision') noteCollision(ctx, author, at, payload)
 }
 
 function isDue(
-  { libraryId, chain }: PassContext,
+  { libraryId, chain, now }: PassContext,
   { device: { deviceId } }: Author,
   { seq, judgedHead }: RefusedLine,
   lastSeq: number,
@@ -125,6 +134,7 @@ function isDue(
   // Whether a pinned line counts is known once all up to its pin has been read.
   const boundary = boundaryFor(chain, deviceId, seq)
   if (boundary && boundary.seq > lastSeq) return false
+  if (judgedHead?.startsWith(UNTIL)) return !isFarAhead(judgedHead.slice(UNTIL.length), now())
   if (judgedHead?.startsWith(IN_THE_WAY)) {
     const [kind, id] = judgedHead.slice(IN_THE_WAY.length).split(':')
     return !isItemKind(kind) || !isInOtherLibrary(getDb(), libraryId, { kind, id })

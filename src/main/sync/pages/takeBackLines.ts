@@ -26,7 +26,7 @@ import { letOthersIn } from '../slices.ts'
 import { clearIssue, listIssues, raiseIssue } from '../store/issues.ts'
 import { isOverdue } from '../store/patience.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { applyLine, applySlice, judgeLine, readLine } from './applyLine.ts'
+import { applyLine, applySlice, readAllowed, readLine } from './applyLine.ts'
 import { type Author, authorOf, type ListView } from './listView.ts'
 import { saveOwnPage } from './ownPages.ts'
 import { type IndexedLine, indexPages, type PageBytes } from './pageIndex.ts'
@@ -124,9 +124,8 @@ function applyOwn(ctx: PassContext, view: ListView, author: Author, line: Change
   if (typeof payload === 'string') return null
   const { standing, forkEpoch } = view.standing(line.h.record)
   const counts = standing === 'chain' || line.h.epoch <= forkEpoch
-  if (counts && judgeLine(ctx, view, line, payload) === 'ok') {
-    applyLine(ctx, view, author, line, payload)
-  }
+  const allowed = counts ? readAllowed(ctx, view, line) : 'cut off'
+  if (typeof allowed === 'object') applyLine(ctx, view, author, line, allowed)
   return payload
 }
 

@@ -139,8 +139,16 @@ function nextRow(run: Run): OutboxRow | null {
   return null
 }
 
+/** Rows that were too large, so that no pass reads all of that again. A changed item has another row. */
+const tooLargeRows = new Set<string>()
+
 function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'done' | 'stays' {
   const { libraryId } = run.ctx
+  const rowKey = `${row.id} ${row.created_at}`
+  if (tooLargeRows.has(rowKey)) {
+    run.tooLarge++
+    return 'stays'
+  }
   const change = prepareChange(getDb(), libraryId, row, run.writer)
   if (change === 'done') return 'done'
   if (change === 'damaged') {
@@ -154,7 +162,10 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   }
   const ts = changeTime(getDb(), row, change.clock, run.now)
   const added = addLine(lines, change.payload, ts)
-  if (added === 'too-large') run.tooLarge++
+  if (added === 'too-large') {
+    run.tooLarge++
+    tooLargeRows.add(rowKey)
+  }
   if (added === 'page-limit') {
     run.state = 'cut short'
     raiseIssue(libraryId, 'page-limit', utcDay(run.now), SYNC_MESSAGES.pageLimit)
