@@ -2,7 +2,6 @@ import { useState } from 'react'
 import type { ListedBlock, SavedBlock } from '../../shared/items.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
-import { useLastShown } from '../foundation/useLastShown.ts'
 import { MissingItem } from '../items/MissingItem.tsx'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
@@ -33,9 +32,6 @@ export function BlockDetailPane({
   const guardPane = useScreenGuard()
   // A damaged text can't be edited, only restored.
   const [editing, setEditing] = useState(initialMode === 'edit' && !block?.unreadable)
-  const { shown: lastBlock } = useLastShown(block)
-  // Another computer may take a block away while it is edited here: the edits stay.
-  const shown = block ?? (editing ? lastBlock : null)
 
   function close() {
     guardPane(() => {
@@ -44,21 +40,20 @@ export function BlockDetailPane({
     })
   }
   function content() {
-    if (!shown) return <BlockCreateForm onCreated={onCreated} onCancelled={close} />
+    if (!block) return <BlockCreateForm onCreated={onCreated} onCancelled={close} />
     return editing ? (
-      <BlockEditForm block={shown} onDone={() => setEditing(false)} />
+      <BlockEditForm block={block} onDone={() => setEditing(false)} />
     ) : (
-      <BlockView block={shown} onEdit={() => guardPane(() => setEditing(true))} onClose={close} />
+      <BlockView block={block} onEdit={() => guardPane(() => setEditing(true))} onClose={close} />
     )
   }
 
-  if (!shown && !creating) {
-    // What was here and has left the list needs no explanation.
-    if (openId && !lastBlock) return <MissingItem kind="block" id={openId} onClose={close} />
+  if (!block && !creating) {
+    if (openId) return <MissingItem kind="block" id={openId} onClose={close} />
     return <EmptyDetailPane>Select a block to view it here.</EmptyDetailPane>
   }
   return (
-    <DetailPane key={String(editing)} label={shown?.name ?? 'New block'}>
+    <DetailPane key={String(editing)} label={block?.name ?? 'New block'}>
       {content()}
     </DetailPane>
   )

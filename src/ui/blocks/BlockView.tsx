@@ -10,6 +10,7 @@ import { useRequest } from '../foundation/useRequest.ts'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { ItemView } from '../items/form/ItemView.tsx'
 import { useRuntimeCopy } from '../items/runtime/useRuntimeCopy.tsx'
+import { readFinished } from '../items/text/finishedEntry.ts'
 import { TextStats } from '../items/text/TextStats.tsx'
 import { UnresolvedVariablesNotice } from '../items/text/UnresolvedVariablesNotice.tsx'
 import { PreviewCard } from '../markdown/PreviewCard.tsx'
@@ -31,8 +32,9 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const copying = useRequest()
 
   const copy = () =>
+    copying.running ||
     copying.run(async () => {
-      if (resolved && (await copyResolved(resolved))) showCopied()
+      if (await copyResolved(await readFinished({ kind: 'block', id: block.id }))) showCopied()
     })
   useScreenHandle({ cancelEdit: onClose, copyCurrent: copy })
 

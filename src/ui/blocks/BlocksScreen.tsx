@@ -5,6 +5,7 @@ import { ScreenHeader } from '../foundation/controls/ScreenHeader.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { ListWithPane } from '../items/ListWithPane.tsx'
+import { useOpenItem } from '../items/useOpenItem.ts'
 import { blockToEntry } from '../library/entries/entries.ts'
 import { useRemoveInScreen } from '../library/removing/useRemoveInScreen.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
@@ -17,7 +18,7 @@ export function BlocksScreen() {
   const pane = useDetailPaneState(useScreenRequest('blocks'))
   const blockOf = (blockId: string | null) => blocks.find(({ id }) => id === blockId)
   // Filters may hide it from the list; it stays open.
-  const openBlock = blockOf(pane.selectedId) ?? null
+  const openBlock = useOpenItem(blocks, pane.selectedId)
   const { remove, removeDialog } = useRemoveInScreen(pane, (id) => {
     const block = blockOf(id)
     return block && blockToEntry(block)

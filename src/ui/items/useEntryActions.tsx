@@ -1,6 +1,7 @@
 import { ArrowRight, Copy, History, Link, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { downloadMarkdown } from '../editors/markdownFile.ts'
+import { tellRefusal } from '../foundation/refusal.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import type { MenuAction, RowAction } from '../library/contracts.ts'
@@ -18,6 +19,7 @@ import {
 } from '../library/menuActions.ts'
 import { BlockUsedByDialog, PromptUsedByDialog } from '../library/usedBy/UsedByDialog.tsx'
 import { useSkillActions } from './skills/useSkillActions.tsx'
+import { readFinished } from './text/finishedEntry.ts'
 import { BlockVersionHistoryDialog } from './versions/BlockVersionHistoryDialog.tsx'
 import { PromptVersionHistoryDialog } from './versions/PromptVersionHistoryDialog.tsx'
 
@@ -91,7 +93,7 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
     if (entry.kind === 'block') return []
     const { id, data } = entry
     return [
-      ...markdownDownloadActions(data, () => downloadMarkdown(data.staticText ?? '', data.name)),
+      ...markdownDownloadActions(data, () => downloadNow(entry)),
       ...skillMenuActions(
         data,
         () => skills.download(id),
@@ -155,4 +157,9 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
       </>
     ),
   }
+}
+
+async function downloadNow(entry: ArtifactEntry) {
+  const finished = await readFinished(entry).catch(tellRefusal)
+  if (finished) downloadMarkdown(finished.text, entry.name)
 }

@@ -2,10 +2,13 @@ import { Download } from 'lucide-react'
 import { useMarkdownDocumentActions } from '../editors/useMarkdownDocumentActions.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { CopyLabel } from '../foundation/controls/CopyLabel.tsx'
+import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useFeature } from '../foundation/state/useSettings.tsx'
+import { useRequest } from '../foundation/useRequest.ts'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { ItemView } from '../items/form/ItemView.tsx'
+import { readFinished } from '../items/text/finishedEntry.ts'
 import { TextStats } from '../items/text/TextStats.tsx'
 import { MarkdownDocumentView } from '../markdown/MarkdownDocumentView.tsx'
 import type { PromptViewProps } from './PromptBody.tsx'
@@ -16,8 +19,15 @@ import { UnreadText } from './UnreadText.tsx'
 export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
   const hasEditor = useFeature('markdownEditor')
   const { copied, copy, download } = useMarkdownDocumentActions()
+  const { run, problem } = useRequest()
   const text = prompt.staticText ?? ''
-  const copyText = () => prompt.unreadable || copy(text)
+  const take = (use: (text: string) => unknown) => () =>
+    prompt.unreadable ||
+    run(async () => {
+      const { text } = await readFinished({ kind: 'prompt', id: prompt.id })
+      await use(text)
+    })
+  const copyText = take(copy)
   useScreenHandle({ cancelEdit: onClose, copyCurrent: copyText })
 
   return (
@@ -49,7 +59,8 @@ export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
         )}
       </ItemView>
       <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
-      <div className="flex shrink-0 gap-2 border-t px-4 py-2">
+      <div className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-2">
+        <FieldError className="basis-full">{problem}</FieldError>
         <Button disabled={prompt.unreadable} onClick={copyText} className="flex-1">
           <CopyLabel copied={copied}>Copy to Clipboard</CopyLabel>
         </Button>
@@ -57,7 +68,7 @@ export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
           variant="outline"
           title="Download .md"
           disabled={prompt.unreadable}
-          onClick={() => download(text, prompt.name)}
+          onClick={take((text) => download(text, prompt.name))}
         >
           <Download aria-hidden />
           <span className="@max-[340px]/pane:sr-only">Download .md</span>

@@ -1,15 +1,14 @@
-import { useState } from 'react'
+import { type ComponentType, useState } from 'react'
 import type { ListedPrompt, Prompt } from '../../shared/items.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
-import { useScreenGuard } from '../foundation/state/useScreen.ts'
-import { useLastShown } from '../foundation/useLastShown.ts'
+import { useIsWriting, useScreenGuard } from '../foundation/state/useScreen.ts'
 import { MissingItem } from '../items/MissingItem.tsx'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { isSkill, kindIdOf } from '../library/entries/promptKinds.ts'
 import { returnToList } from '../library/paneFocus.ts'
 import { DocumentBody } from './DocumentBody.tsx'
-import { PromptBody } from './PromptBody.tsx'
+import { PromptBody, type PromptViewProps } from './PromptBody.tsx'
 import { PromptCreateForm } from './PromptCreateForm.tsx'
 import { PromptEditForm } from './PromptEditForm.tsx'
 import { SkillBody } from './SkillBody.tsx'
@@ -37,9 +36,7 @@ export function PromptDetailPane({
   const guardPane = useScreenGuard()
   const { openPromptForEdit } = useNavigation()
   const [editing, setEditing] = useState(initialMode === 'edit' && !prompt?.unreadable)
-  const { shown: lastPrompt } = useLastShown(prompt)
-  // Another computer may take a prompt away while it is edited here: the edits stay.
-  const shown = prompt ?? (editing ? lastPrompt : null)
+  const Body = useBody(prompt)
 
   function close() {
     guardPane(() => {
@@ -48,26 +45,36 @@ export function PromptDetailPane({
     })
   }
   function content() {
-    if (!shown) return <PromptCreateForm onCreated={onCreated} onCancelled={close} />
+    if (!prompt) return <PromptCreateForm onCreated={onCreated} onCancelled={close} />
     // Also when it has been made a Skill meanwhile.
-    if (editing) return <PromptEditForm prompt={shown} onDone={() => setEditing(false)} />
-    const Body = isSkill(shown)
-      ? SkillBody
-      : shown.format === 'markdown'
-        ? DocumentBody
-        : PromptBody
-    const edit = () => (kindIdOf(shown) === 'static' ? setEditing(true) : openPromptForEdit(shown))
-    return <Body prompt={shown} onEdit={() => guardPane(edit)} onClose={close} />
+    if (editing) return <PromptEditForm prompt={prompt} onDone={() => setEditing(false)} />
+    const edit = () =>
+      kindIdOf(prompt) === 'static' ? setEditing(true) : openPromptForEdit(prompt)
+    return <Body prompt={prompt} onEdit={() => guardPane(edit)} onClose={close} />
   }
 
-  if (!shown && !creating) {
-    // What was here and has left the list needs no explanation.
-    if (openId && !lastPrompt) return <MissingItem kind="prompt" id={openId} onClose={close} />
+  if (!prompt && !creating) {
+    if (openId) return <MissingItem kind="prompt" id={openId} onClose={close} />
     return <EmptyDetailPane>Select a prompt to view it here.</EmptyDetailPane>
   }
   return (
-    <DetailPane key={String(editing)} label={shown?.name ?? 'New prompt'}>
+    <DetailPane key={String(editing)} label={prompt?.name ?? 'New prompt'}>
       {content()}
     </DetailPane>
   )
+}
+
+/** What a prompt of this kind is read in. An AI app may make it a Skill: what is being written about it stays. */
+function useBody(prompt: Prompt | null): ComponentType<PromptViewProps> {
+  const isWriting = useIsWriting()
+  const body = bodyOf(prompt)
+  const [shown, setShown] = useState(() => body)
+  if (isWriting) return shown
+  if (shown !== body) setShown(() => body)
+  return body
+}
+
+function bodyOf(prompt: Prompt | null) {
+  if (prompt && isSkill(prompt)) return SkillBody
+  return prompt?.format === 'markdown' ? DocumentBody : PromptBody
 }

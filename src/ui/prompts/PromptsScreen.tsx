@@ -7,6 +7,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { ListWithPane } from '../items/ListWithPane.tsx'
+import { useOpenItem } from '../items/useOpenItem.ts'
 import { promptToEntry } from '../library/entries/entries.ts'
 import { kindIdOf } from '../library/entries/promptKinds.ts'
 import { useRemoveInScreen } from '../library/removing/useRemoveInScreen.ts'
@@ -24,7 +25,7 @@ export function PromptsScreen() {
   const pane = useDetailPaneState(useScreenRequest('prompts'))
   const promptOf = (promptId: string | null) => prompts.find(({ id }) => id === promptId)
   // Filters may hide it from the list; it stays open.
-  const openPrompt = promptOf(pane.selectedId) ?? null
+  const openPrompt = useOpenItem(prompts, pane.selectedId)
   const { remove, removeDialog } = useRemoveInScreen(pane, (id) => {
     const prompt = promptOf(id)
     return prompt && promptToEntry(prompt)

@@ -4,7 +4,7 @@ import {
   askedForm,
   discardAskedForm,
   keepUnsavedForms,
-  onAskedForm,
+  onUnsavedForms,
   type UnsavedForm,
 } from '../foundation/state/unsavedForms.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -13,7 +13,7 @@ import { useLastShown } from '../foundation/useLastShown.ts'
 /** Asks about the form that something would take away, in the form's own words. */
 export function LeaveQuestion() {
   const { handleNavigate } = useNavigation()
-  const asked = useSyncExternalStore(onAskedForm, askedForm)
+  const asked = useSyncExternalStore(onUnsavedForms, askedForm)
   const { shown } = useLastShown(asked)
   const kept = useRef<UnsavedForm>(null)
 

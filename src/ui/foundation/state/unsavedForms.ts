@@ -35,12 +35,19 @@ let asked: UnsavedForm | null = null
 
 export function addUnsavedForm(form: UnsavedForm) {
   unsaved.add(form)
+  tellListeners()
 }
 
 /** Its text is saved, or it is gone. If the person is just being asked about it, that is settled. */
 export function settleForm(form: UnsavedForm) {
   unsaved.delete(form)
+  tellListeners()
   if (form === asked) moveOn()
+}
+
+/** Whether something is being written in a screen. */
+export function hasUnsavedForm(screen: ScreenId | null): boolean {
+  return [...unsaved].some((form) => form.screen === screen)
 }
 
 /** Lets a form close itself, once its text is settled. */
@@ -70,7 +77,8 @@ export function askedForm(): UnsavedForm | null {
   return asked
 }
 
-export function onAskedForm(listener: () => void): () => void {
+/** Calls back when the answers of `askedForm` and `hasUnsavedForm` may have changed. */
+export function onUnsavedForms(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
@@ -104,5 +112,9 @@ function moveOn() {
 function ask(form: UnsavedForm | null) {
   if (form === asked) return
   asked = form
+  tellListeners()
+}
+
+function tellListeners() {
   for (const listener of listeners) listener()
 }

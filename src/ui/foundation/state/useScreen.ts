@@ -1,7 +1,14 @@
-import { createContext, type RefObject, use, useLayoutEffect, useRef } from 'react'
+import {
+  createContext,
+  type RefObject,
+  use,
+  useLayoutEffect,
+  useRef,
+  useSyncExternalStore,
+} from 'react'
 import type { ScreenPlace } from './screenHistory.ts'
 import type { ScreenHandle, ScreenId, ScreenRequests } from './screens.ts'
-import { guardScreen } from './unsavedForms.ts'
+import { guardScreen, hasUnsavedForm, onUnsavedForms } from './unsavedForms.ts'
 import { useRequired } from './useRequired.ts'
 
 /** Names the screen that a component belongs to; null above all screens. */
@@ -25,6 +32,12 @@ export function useScreenRequest<Id extends ScreenId>(id: Id): ScreenRequests[Id
 export function useScreenGuard(): (proceed: () => void) => void {
   const screen = useThisScreen()
   return (proceed) => guardScreen(screen, proceed)
+}
+
+/** Whether this screen holds text that isn't saved yet: what it is about has to stay. */
+export function useIsWriting(): boolean {
+  const screen = useThisScreen()
+  return useSyncExternalStore(onUnsavedForms, () => hasUnsavedForm(screen))
 }
 
 interface Offer {

@@ -5,11 +5,13 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { CharLimitWarning } from '../text/TextStats.tsx'
 import { RuntimeValueField } from './RuntimeValueField.tsx'
 import {
   applyRememberedValue,
+  hasAnswers,
   initialRuntimeFields,
   type RuntimeHistoryEntry,
   runtimeAnswers,
@@ -27,6 +29,12 @@ export interface RuntimeFormResult {
   values: Record<string, string>
   /** What to remember once the text is copied. */
   entries: RuntimeHistoryEntry[]
+}
+
+const LEAVE_QUESTION = {
+  title: 'Discard your values?',
+  text: "You'll lose what you've typed. Keep editing to go back and use it.",
+  discardLabel: 'Discard Values',
 }
 
 interface RuntimeValuesFormProps {
@@ -58,6 +66,8 @@ export function RuntimeValuesForm({
     setFields((held) => applyRememberedValue(held, name, values)),
   )
   const { run, running, problem } = useRequest()
+  // Cancel drops what was typed; whatever else would take it away asks first.
+  const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, onCancel)
   const boxes = useRef<(HTMLElement | null)[]>([])
 
   function copy() {
@@ -78,7 +88,10 @@ export function RuntimeValuesForm({
 
   return (
     <>
-      <div className="-mx-1 flex max-h-[55dvh] flex-col gap-4 overflow-y-auto p-1">
+      <div
+        onFocusCapture={noteFocus}
+        className="-mx-1 flex max-h-[55dvh] flex-col gap-4 overflow-y-auto p-1"
+      >
         {runtime.map((variable, index) => (
           <RuntimeValueField
             key={variable.name}

@@ -52,6 +52,11 @@ export function setRuntimeFieldValue(
   return new Map(fields).set(name, { value, touched: true })
 }
 
+/** Whether the person has written anything. */
+export function hasAnswers(fields: RuntimeFields): boolean {
+  return [...fields.values()].some(({ touched }) => touched)
+}
+
 /** By variable name. An emptied box answers only where it takes the place of a default. */
 export function runtimeAnswers(
   runtime: readonly RuntimeVariable[],

@@ -6,9 +6,10 @@ import { problemSentence } from '../../../foundation/api/problemSentence.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import { answeredText } from '../../../items/runtime/runtimeFields.ts'
+import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
-import { type CopyPlan, type FinishedEntry, planCopy, readFinished } from './finishedEntry.ts'
+import { type CopyPlan, planCopy } from './copyPlan.ts'
 
 /** What the panel's host can do with a finished prompt, besides copying it. */
 export interface RunAction {
