@@ -39,7 +39,9 @@ export function readLibrary(): LibraryView {
       .all(PERSONAL_LIBRARY_ID)
   const live = 'AND deleted_at IS NULL ORDER BY archived_at IS NOT NULL, created_at, rowid'
   const blocks = rows('id, type AS kind, name, archived_at', 'blocks', live)
-  const prompts = rows('id, prompt_type AS kind, name, archived_at, block_ids', 'prompts', live)
+  // A prompt that was made a text may still have the list of its blocks.
+  const refs = `CASE save_mode WHEN 'dynamic' THEN block_ids END AS refs`
+  const prompts = rows(`id, prompt_type AS kind, name, archived_at, ${refs}`, 'prompts', live)
   const toItem = (row: (typeof blocks)[number]): [string, LibraryItem] => [
     String(row.id),
     {
@@ -54,7 +56,7 @@ export function readLibrary(): LibraryView {
     prompts: new Map(
       prompts.map((row) => {
         const [id, item] = toItem(row)
-        return [id, { ...item, blockRefs: parseBlockRefs(row.block_ids as string | null) ?? [] }]
+        return [id, { ...item, blockRefs: parseBlockRefs(row.refs as string | null) ?? [] }]
       }),
     ),
     folders: rows('id, name, parent_id', 'folders', 'ORDER BY created_at, rowid').map((row) => ({

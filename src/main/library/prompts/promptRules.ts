@@ -32,6 +32,13 @@ export class MarkdownDocumentError extends AppError {
   }
 }
 
+/** A text, or a list of blocks, that the prompt has no place for as it is saved now. */
+class ContentError extends AppError {
+  constructor(message: string) {
+    super(400, message)
+  }
+}
+
 class CategoryError extends AppError {
   constructor(message: string) {
     super(400, message)
@@ -42,6 +49,11 @@ class CategoryError extends AppError {
 export function newPrompt(input: PromptInput, libraryId: string): StoredPrompt {
   const { format = 'standard', saveMode, blockRefs } = input
   assertFitsFormat(format, input)
+  if (format === 'standard' && saveMode === 'dynamic' && input.staticText && !blockRefs) {
+    throw new ContentError(
+      'A prompt that is saved as dynamic is made of blocks (blockRefs). To save this text, send saveMode "static".',
+    )
+  }
   const labels = settleLabels(format, input, null)
   const now = new Date().toISOString()
   const emptyText = format === 'markdown' ? '' : null
@@ -74,6 +86,7 @@ export function newPrompt(input: PromptInput, libraryId: string): StoredPrompt {
 export function changedPrompt(stored: StoredPrompt, patch: PromptPatch): StoredPrompt {
   const { format } = stored
   assertFitsFormat(format, patch)
+  assertFitsSaveMode(stored, patch)
   const labels = settleLabels(format, patch, stored)
   const steps = format === 'set' ? stepsOfInput(patch) : null
   const prompt: StoredPrompt = {
@@ -113,6 +126,28 @@ function assertSkillFits(next: StoredPrompt, stored: StoredPrompt | null) {
 }
 
 type Content = Pick<StoredPrompt, 'saveMode' | 'staticText' | 'blocksJson' | 'skillJson'>
+
+/** What doesn't name a save mode has to fit the one that the prompt has: it would be dropped otherwise. */
+function assertFitsSaveMode(
+  { saveMode, staticText, blocksJson }: StoredPrompt,
+  patch: PromptPatch,
+) {
+  if (patch.saveMode) return
+  if (saveMode === 'dynamic' && patch.staticText && patch.staticText !== staticText) {
+    throw new ContentError(
+      'This prompt is made of blocks, and a text would not be kept. Change its blocks, or send saveMode "static" too, to put this text in their place.',
+    )
+  }
+  if (
+    saveMode === 'static' &&
+    patch.blockRefs?.length &&
+    blockRefsJson(patch.blockRefs) !== blocksJson
+  ) {
+    throw new ContentError(
+      'This prompt is a text, and a list of blocks would not be kept. Change its text, or send saveMode "dynamic" too, to put these blocks in its place.',
+    )
+  }
+}
 
 function changedContent(stored: StoredPrompt, patch: PromptPatch): Content {
   const { saveMode = stored.saveMode, staticText, blockRefs, skill } = patch

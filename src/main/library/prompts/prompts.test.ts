@@ -151,6 +151,19 @@ test('a prompt that only changes its save mode keeps its text for the way back',
   assert.equal(updatePrompt(id, { saveMode: 'dynamic', staticText: 'New' })?.staticText, undefined)
 })
 
+test('a text or blocks that a prompt has no place for are refused, not dropped', (t) => {
+  openTestLibrary(t)
+  const { id: blockId } = createBlock({ type: 'Task', name: 'a', content: 'a' })
+  const blockRefs = [{ blockId, includeName: false, includeType: false }]
+  const { id } = createPrompt(letter)
+  assert.throws(() => updatePrompt(id, { blockRefs }), /saveMode "dynamic"/)
+  updatePrompt(id, { saveMode: 'dynamic', blockRefs })
+  assert.throws(() => updatePrompt(id, { staticText: 'New' }), /saveMode "static"/)
+  assert.deepEqual(updatePrompt(id, { staticText: '', name: 'b' })?.blockRefs, blockRefs)
+  assert.equal(updatePrompt(id, { staticText: 'New', saveMode: 'static' })?.staticText, 'New')
+  assert.throws(() => createPrompt({ ...letter, saveMode: 'dynamic' }), /saveMode "static"/)
+})
+
 test('a Skill that becomes a prompt loses its limit, not its Skill fields', (t) => {
   openTestLibrary(t)
   const { id } = createPrompt(skill)
