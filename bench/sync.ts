@@ -109,10 +109,10 @@ async function benchRecords() {
     const rename = { type: 'rename', name: `Team ${index}` } as const
     versions.push(nextVersion(lib, versions.at(-1)!, byPc(ana.pcs[0]), [rename]))
   }
-  const files = versions.map(({ record }) => ({
-    path: recordPath(record),
-    bytes: recordFileBytes(record),
-  }))
+  const files = versions.map(({ record }) => {
+    const bytes = recordFileBytes(record)
+    return { path: recordPath(record), bytes, read: async () => bytes }
+  })
   const read = await measure(() => advanceChain({ lib, deviceId: null, held: [], files }))
   const check = await measure(() => {
     for (const { bytes } of files) {

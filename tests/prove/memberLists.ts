@@ -126,7 +126,7 @@ async function pass(lib: LibraryContext, pc: Pc) {
       known: pc.seen.values(),
       files: Array.from(pc.files, (record) => ({
         path: recordPath(record),
-        bytes: recordFileBytes(record),
+        read: async () => recordFileBytes(record),
       })),
     })
     pc.chain = advanced.chain

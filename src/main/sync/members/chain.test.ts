@@ -41,7 +41,7 @@ const [byDevice, byOwner] = [
 const records = (versions: TestVersion[]) => versions.map(({ record }) => record)
 const fileOf = (record: MemberListRecord) => ({
   path: recordPath(record),
-  bytes: recordFileBytes(record),
+  read: async () => recordFileBytes(record),
 })
 
 /** A computer that holds some versions and finds some others in the folder, beside its own. */
@@ -74,7 +74,7 @@ test('nothing held and nothing there', async () => {
     decoys: [],
     seen: new Map(),
     notices: [],
-    waitingForRecord: false,
+    waiting: new Map(),
   })
 })
 
@@ -89,12 +89,21 @@ test('a new computer follows the whole chain, in whatever order its files are li
 })
 
 test('a version whose predecessor is missing is waited for; one on a refused version is not', async () => {
-  assert.equal((await advance([first], [byDevice])).waitingForRecord, true)
+  const file = { ...fileOf(byDevice.record), waitsFor: byDevice.record.prev }
+  const { waiting } = await advance([first], [byDevice])
+  assert.deepEqual([...waiting], [[file.path, file.waitsFor]])
+  // It isn't read again before that is there.
+  const read = async () => assert.fail()
+  assert.equal((await advance([first], [], { files: [{ ...file, read }] })).waiting.size, 1)
+  assert.equal(
+    (await advance([first], [head], { files: [file, fileOf(head.record)] })).chain.length,
+    3,
+  )
 
   const refused = patchRecord(head.record, {}, byPc(ben.pcs[0]))
   const onIt = patchRecord(byDevice.record, { prev: versionHash(refused) }, byPc(approving))
   const advanced = await advance([first], [], { files: [refused, onIt].map(fileOf) })
-  assert.equal(advanced.waitingForRecord, false)
+  assert.equal(advanced.waiting.size, 0)
   assert.equal(advanced.chain.length, 1)
   assert.deepEqual(advanced.notices, [
     {
@@ -107,8 +116,8 @@ test('a version whose predecessor is missing is waited for; one on a refused ver
 
 test('what is missing from the folder or posing there is put right', async () => {
   const held = [first, head, byDevice]
-  const decoy = { path: recordPath(head.record), bytes: Buffer.from('{}') }
-  const stray = { path: 'record/000009-00000000.json', bytes: Buffer.from('{}') }
+  const decoy = { path: recordPath(head.record), read: async () => Buffer.from('{}') }
+  const stray = { path: 'record/000009-00000000.json', read: async () => Buffer.from('{}') }
   const advanced = await advance(held, [], {
     deviceId: approving.deviceId,
     files: [decoy, stray],

@@ -6,6 +6,7 @@
  * version of its own is given up at once, since it can be signed again on top of the winner.
  */
 
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { isHex64 } from '../format/checks.ts'
 import { ZERO64 } from '../format/layout.ts'
 import type { LibraryContext } from '../format/libraryFile.ts'
@@ -21,6 +22,15 @@ import { resolveFork } from './forks.ts'
 import { findDevice } from './record.ts'
 import { wellFormed } from './wellFormed.ts'
 
+/** A record file that is new, or not as it was. */
+export type RecordFile = {
+  path: string
+  /** Asked when its turn comes, since all of them may be larger than the memory; null: it can't be had. */
+  read: () => Promise<Uint8Array | null>
+  /** The version under it, where it was read before that had arrived. */
+  waitsFor?: string | null
+}
+
 type ChainInput = {
   lib: LibraryContext
   /** This computer's id; null: nothing counts as signed here. */
@@ -29,8 +39,7 @@ type ChainInput = {
   held: readonly MemberListRecord[]
   /** What else passed the rules in earlier passes. */
   known?: Iterable<MemberListRecord>
-  /** The record files that were read in this pass. */
-  files: readonly { path: string; bytes: Uint8Array }[]
+  files: readonly RecordFile[]
   /** Hashes of records whose files lie there unchanged. */
   present?: Iterable<string>
 }
@@ -50,8 +59,8 @@ export type ChainAdvance = {
   /** Every record that has passed the rules, by hash. */
   seen: Map<string, MemberListRecord>
   notices: RecordNotice[]
-  /** There is a record whose predecessor hasn't arrived. */
-  waitingForRecord: boolean
+  /** Files of records whose predecessor hasn't arrived, by path, with its hash. */
+  waiting: Map<string, string>
   /**
    * The first held version that other computers drop, and whether this computer
    * is still a member after re-syncing; else it asks again.
@@ -66,9 +75,8 @@ export type RecordNotice = { code: IssueCode; key: string; detail: string | null
 /** Judging a thousand records takes a second or two, so others get their turn meanwhile. */
 export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {
   const notices = new Notices()
-  const { own, parsed, ...repairs } = await readFiles(input, notices)
-  const pool: Records = new Map([...own, ...parsed])
-  const { judged, tree } = await judgeRecords(pool, own, input.lib, notices)
+  const { sound, ...found } = await readFiles(input, notices)
+  const tree = treeOf(sound)
 
   const chain = [...input.held]
   const settled = settleHeldForks(chain, tree, input.deviceId, notices)
@@ -80,13 +88,10 @@ export async function advanceChain(input: ChainInput): Promise<ChainAdvance> {
     chain,
     appended: chain.slice(input.held.length - settled.dropped.length),
     ...settled,
-    ...repairs,
+    ...found,
     isCopied,
     seen: tree.seen,
     notices: notices.list(),
-    waitingForRecord: [...parsed].some(
-      ([hash, { prev }]) => !judged.has(hash) && isHex64(prev) && !pool.has(prev),
-    ),
   }
 }
 
@@ -106,7 +111,10 @@ class Notices {
 
 type Records = Map<string, MemberListRecord>
 
-/** Compares the folder with the records held here. */
+/**
+ * Compares the folder with the records held here, and judges what is new. Files have their version in
+ * their names: in that order, each comes after the one that it stands on, and only sound ones are kept.
+ */
 async function readFiles(input: ChainInput, notices: Notices) {
   const own: Records = new Map()
   for (const record of [...input.held, ...(input.known ?? [])]) {
@@ -114,12 +122,20 @@ async function readFiles(input: ChainInput, notices: Notices) {
     if (!own.has(hash)) own.set(hash, record)
   }
   const byPath = new Map(own.values().map((record) => [recordPath(record), record]))
-  const found = new Set(input.present)
-  const parsed: Records = new Map()
+  const found = new Set<string>()
+  const sound: Records = new Map(own)
+  const refused = new Set<string>()
+  const waiting: ChainAdvance['waiting'] = new Map()
   const decoys: ChainAdvance['decoys'] = []
 
   const pause = inSlices()
-  for (const { path, bytes } of input.files) {
+  for (const { path, read, waitsFor } of input.files.toSorted(byPathOrder)) {
+    if (waitsFor && !sound.has(waitsFor)) {
+      waiting.set(path, waitsFor)
+      continue
+    }
+    const bytes = await read()
+    if (!bytes) continue
     await pause()
     const file = parseRecordFile(path, bytes)
     const real = byPath.get(path)
@@ -129,19 +145,44 @@ async function readFiles(input: ChainInput, notices: Notices) {
       found.add(versionHash(real))
       decoys.push({ path, record: real })
       notices.add('record-decoy', path)
-    } else if (file) {
-      parsed.set(file.hash, file.record)
-    } else {
+    } else if (!file) {
       notices.add('record-invalid', path, 'bytes don’t match the name')
+    } else {
+      const { hash, record } = file
+      const previous = record.prev === ZERO64 ? null : sound.get(record.prev)
+      if (previous === undefined && isHex64(record.prev) && !refused.has(record.prev)) {
+        waiting.set(path, record.prev)
+      } else if (previous !== undefined && isSound(previous, record, input.lib, notices)) {
+        sound.set(hash, record)
+      } else refused.add(hash)
     }
   }
 
-  const rePut = [...own].filter(([hash]) => !found.has(hash)).map(([, record]) => record)
+  // Known only by now: some of the files may be there and can't be had.
+  const present = found.union(new Set(input.present))
+  const rePut = [...own].filter(([hash]) => !present.has(hash)).map(([, record]) => record)
   for (const record of rePut) {
     const isMine = isSignedHere(record, input.deviceId)
     notices.add(isMine ? 'record-own-missing' : 'record-missing', recordPath(record))
   }
-  return { own, parsed, decoys, rePut }
+  return { sound, decoys, rePut, waiting }
+}
+
+function byPathOrder(a: RecordFile, b: RecordFile): number {
+  return compareCodeUnits(a.path, b.path)
+}
+
+function isSound(
+  previous: MemberListRecord | null,
+  record: MemberListRecord,
+  lib: LibraryContext,
+  notices: Notices,
+): boolean {
+  const verdict = wellFormed(previous, record, lib)
+  if (verdict.ok) return true
+  const code = verdict.unauthorisedSigner ? 'record-unauthorised' : 'record-invalid'
+  notices.add(code, recordPath(record), verdict.reason)
+  return false
 }
 
 type RecordTree = {
@@ -150,36 +191,24 @@ type RecordTree = {
   followers: Map<string, MemberListRecord[]>
 }
 
-/** Judges all that can be reached from the first version; what stands on a refused one never is. */
-async function judgeRecords(pool: Records, own: Records, lib: LibraryContext, notices: Notices) {
-  const groups = Map.groupBy(pool, ([, { prev }]) => prev)
-  const judged = new Set(own.keys())
-  const passes = (previous: MemberListRecord | null, hash: string, record: MemberListRecord) => {
-    if (judged.has(hash)) return true
-    judged.add(hash)
-    const verdict = wellFormed(previous, record, lib)
-    if (verdict.ok) return true
-    const code = verdict.unauthorisedSigner ? 'record-unauthorised' : 'record-invalid'
-    notices.add(code, recordPath(record), verdict.reason)
-    return false
-  }
-
+/** All that can be reached from the first version. */
+function treeOf(sound: Records): RecordTree {
+  const groups = Map.groupBy(sound, ([, { prev }]) => prev)
   const tree: RecordTree = { seen: new Map(), followers: new Map() }
-  const reached: [hash: string, record: MemberListRecord | null][] = [[ZERO64, null]]
-  const pause = inSlices()
+  const reached = [ZERO64]
   // Grows while it is walked: a chain may be longer than any call stack.
-  for (const [previousHash, previous] of reached) {
-    const followers: MemberListRecord[] = []
-    for (const [hash, record] of groups.get(previousHash) ?? []) {
-      await pause()
-      if (!passes(previous, hash, record)) continue
-      followers.push(record)
+  for (const previousHash of reached) {
+    const followers = groups.get(previousHash) ?? []
+    for (const [hash, record] of followers) {
       tree.seen.set(hash, record)
-      reached.push([hash, record])
+      reached.push(hash)
     }
-    tree.followers.set(previousHash, followers)
+    tree.followers.set(
+      previousHash,
+      followers.map(([, record]) => record),
+    )
   }
-  return { judged, tree }
+  return tree
 }
 
 /** A version held here that the others drop is given up if it is this computer's own. */

@@ -8,10 +8,10 @@ import { getSyncStatus } from '../answers/syncStatus.ts'
 import { setMemberRole, updateRecord } from '../flows/memberActions.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { canonicalBytes } from '../format/canonical.ts'
-import { signValue } from '../format/crypto.ts'
+import { hashHex, signValue } from '../format/crypto.ts'
 import { devicePublic, FORMAT, identityPublic } from '../format/ids.ts'
 import { newPersonKeys } from '../format/keys.ts'
-import { LIBRARY_FILE, requestPath } from '../format/layout.ts'
+import { LIBRARY_FILE, recordFileName, requestPath } from '../format/layout.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { makeRequest } from '../format/requests.ts'
@@ -101,6 +101,31 @@ test('a folder that nobody changed is only listed', async (t) => {
     mock.calls.map(({ arguments: [path] }) => path),
     [LIBRARY_FILE],
   )
+})
+
+test('a file of the member list that leads nowhere is read once, until its place is there', async (t) => {
+  const { lib, ana, head, sync, put } = await openTestFolder(t)
+  await sync()
+  const next = nextVersion(lib, head(), byPc(ana.pcs[0]), [{ type: 'rename', name: 'Next' }])
+  const last = nextVersion(lib, next, byPc(ana.pcs[0]), [{ type: 'rename', name: 'Last' }])
+  const putRecord = (record: object) => {
+    const hash = hashHex(canonicalBytes(record))
+    put(recordFileName((record as { version: number }).version, hash), canonicalBytes(record))
+  }
+  putRecord(last.record)
+  putRecord({ version: 3 })
+  putRecord({ version: 4, prev: versionHash(head().record), lists: Array(300_000).fill([]) })
+  for (let version = 5; version < 9; version++) putRecord({ version, prev: 'ab'.repeat(32) })
+  const { mock } = t.mock.method(SharedFolder.prototype, 'read')
+  const reads = () =>
+    mock.calls.filter(({ arguments: [path] }) => path.startsWith('record/')).length
+  assert.ok((await sync()).includes('record-waiting'))
+  assert.ok((await sync()).includes('record-waiting'))
+  assert.equal(reads(), 7)
+
+  putRecord(next.record)
+  await sync()
+  assert.equal(getLibrary(TEAM)?.name, 'Last')
 })
 
 test('a change that lost against another one is made again on top of it', async (t) => {

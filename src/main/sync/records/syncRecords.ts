@@ -17,7 +17,7 @@ import {
   versionHash,
 } from '../format/records.ts'
 import type { ListedFile } from '../host.ts'
-import { advanceChain, type ChainAdvance, type RecordNotice } from '../members/chain.ts'
+import { advanceChain, type ChainAdvance, type RecordFile } from '../members/chain.ts'
 import { openEpochKeys } from '../members/epochKeys.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
@@ -64,7 +64,7 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
     raiseIssue(libraryId, 'folder-emptied', 'folder', message)
   }
 
-  const { files, present, oversized } = await readRecordFiles(ctx, notes, listed, heldAt)
+  const { files, present, oversized, read } = changedFiles(ctx, notes, listed, heldAt)
   const before = headOf(ctx)
   const advance = await advanceChain({
     lib,
@@ -84,7 +84,7 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   noteAdvance(ctx, advance)
   const isNew = advance.appended.length + advance.dropped.length > 0
   withTransaction(getDb(), () => {
-    rememberTags(libraryId, files, advance)
+    rememberTags(libraryId, read, advance)
     if (advance.abandoned) noteAbandoned(ctx)
     if (!isNew && advance.seen.size === known.size) return
     saveChain(libraryId, advance.chain, advance.seen.values())
@@ -98,10 +98,11 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   if (reemit === 2 && ctx.writable && !isCopy && !mayMissVersion(notes)) await startAgain(ctx)
 }
 
-type ReadRecordFile = { path: string; bytes: Uint8Array; tag: string }
+/** Stands in the tag of a file that nothing leads to yet, before the hash of what it follows. */
+const FOLLOWS = ' follows '
 
-/** Reads only files that are new, or have changed since they were found in order. */
-async function readRecordFiles(
+/** Only files that are new, or have changed since they were settled, are read. */
+function changedFiles(
   ctx: PassContext,
   notes: PassNotes,
   listed: readonly ListedFile[],
@@ -109,29 +110,40 @@ async function readRecordFiles(
 ) {
   const { libraryId, location } = ctx
   const tags = cachedTags(libraryId, `${RECORD_DIR}/`)
-  const files: ReadRecordFile[] = []
+  const files: RecordFile[] = []
   /** The held records whose files are there, by hash. */
   const present: string[] = []
   const oversized: MemberListRecord[] = []
+  /** The tags of those that were read. */
+  const read = new Map<string, string>()
   for (const { path, tag } of listed) {
     const held = heldAt.get(path)
-    if (tags.get(path) === tag) {
+    const [settledTag, waitsFor = null] = tags.get(path)?.split(FOLLOWS) ?? []
+    if (settledTag === tag && waitsFor === null) {
       if (held) present.push(versionHash(held))
       continue
     }
-    const bytes = await readCapped(location!, path, limits.recordBytes)
-    if (bytes === 'too-large') {
-      if (held) oversized.push(held)
-      else noteOversized(libraryId, path)
-      continue
-    }
-    clearIssue(libraryId, 'oversized', path)
-    if (bytes === 'not-available') notes.notAvailable.add(path)
-    else if (bytes !== 'missing') files.push({ path, bytes, tag })
-    // It is there, though it can't be read now.
-    if (bytes === 'not-available' && held) present.push(versionHash(held))
+    files.push({
+      path,
+      waitsFor: settledTag === tag ? waitsFor : null,
+      async read() {
+        const bytes = await readCapped(location!, path, limits.recordBytes)
+        if (bytes === 'too-large') {
+          if (held) oversized.push(held)
+          else noteOversized(libraryId, path)
+          return null
+        }
+        clearIssue(libraryId, 'oversized', path)
+        if (bytes === 'not-available') notes.notAvailable.add(path)
+        // It is there, though it can't be read now.
+        if (bytes === 'not-available' && held) present.push(versionHash(held))
+        if (typeof bytes === 'string') return null
+        read.set(path, tag)
+        return bytes
+      },
+    })
   }
-  return { files, present, oversized }
+  return { files, present, oversized, read }
 }
 
 async function repairRecords(
@@ -158,7 +170,7 @@ function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance)
   }
   const ownForks = advance.notices.filter(({ code }) => code === 'record-own-fork')
   clearIssuesExcept(libraryId, 'record-own-fork', new Set(ownForks.map(({ key }) => key)))
-  if (advance.waitingForRecord) {
+  if (advance.waiting.size > 0) {
     raiseIssue(libraryId, 'record-waiting', 'record', SYNC_MESSAGES.waitingForRecord)
   } else clearIssue(libraryId, 'record-waiting', 'record')
   if (advance.stranded) {
@@ -167,21 +179,17 @@ function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance)
   } else clearIssue(libraryId, 'stranded')
 }
 
-/** A file that has no place yet is read again, since it may get one. */
+/** No pass reads a file again that hasn't changed, but for one that has got its place since. */
 function rememberTags(
   libraryId: string,
-  files: readonly ReadRecordFile[],
-  { seen, notices, decoys }: ChainAdvance,
+  read: ReadonlyMap<string, string>,
+  { waiting, decoys }: ChainAdvance,
 ) {
-  const isRefused = ({ code }: RecordNotice) =>
-    code === 'record-invalid' || code === 'record-unauthorised'
-  const settled = new Set([
-    ...seen.values().map(recordPath),
-    ...notices.filter(isRefused).map(({ key }) => key),
-  ])
   const posing = new Set(decoys.map(({ path }) => path))
-  for (const { path, tag } of files) {
-    if (settled.has(path) && !posing.has(path)) cacheTag(libraryId, path, tag)
+  for (const [path, tag] of read) {
+    const follows = waiting.get(path)
+    if (posing.has(path)) continue
+    cacheTag(libraryId, path, follows === undefined ? tag : `${tag}${FOLLOWS}${follows}`)
   }
 }
 

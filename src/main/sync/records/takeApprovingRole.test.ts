@@ -135,7 +135,7 @@ test('where the kit was opened on two computers at once, new keys settle it', as
 async function headOfNewcomer(root: string, lib: LibraryContext): Promise<string> {
   const files = readdirSync(join(root, 'record')).map((name) => ({
     path: `record/${name}`,
-    bytes: readFileSync(join(root, 'record', name)),
+    read: async () => readFileSync(join(root, 'record', name)),
   }))
   const { chain } = await advanceChain({ lib, deviceId: null, held: [], files })
   return versionHash(chain.at(-1)!)
