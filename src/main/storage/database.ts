@@ -18,6 +18,7 @@ import {
   runMigrations,
 } from './migrations/runMigrations.ts'
 import { createReadIndexes } from './readIndexes.ts'
+import { notePartTimes } from './schema/partTimes.ts'
 
 const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
 /** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
@@ -114,6 +115,7 @@ function openDatabase(): DatabaseSync {
     runMigrations(db)
     applyPragmas(db)
     createReadIndexes(db)
+    notePartTimes(db)
   } catch (error) {
     db.close()
     throw error

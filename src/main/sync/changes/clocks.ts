@@ -7,6 +7,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { thisDeviceId } from '../../storage/device.ts'
+import { afterTime } from '../../storage/schema/partTimes.ts'
 import { isItemKind, KINDS } from './kinds.ts'
 import { waitingRow } from './outbox.ts'
 import type { ChangeMeta, ChangePayload, OutboxRow, PayloadKind } from './payload.ts'
@@ -55,7 +56,7 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
   return kind === 'rating' || kind === 'favorite' ? `${itemId}:${memberId}` : itemId
 }
 
-/** "column": of a column that the item's last change left out. */
+/** "column": of a column that the item's last change left out. `partTimes.ts` has more, as "part". */
 type ClockKind = PayloadKind | 'column'
 
 export function readClock(
@@ -106,10 +107,6 @@ export function changeTime(
   return afterClock !== null && afterClock > time ? afterClock : time
 }
 
-export function afterTime(ts: string): string {
-  return new Date(Date.parse(ts) + 1).toISOString()
-}
-
 /**
  * What a change that arrives must be newer than: the clock, or a change that waits here. Nothing
  * waits for another member's marks.
@@ -146,18 +143,18 @@ export function wins(
   return false
 }
 
-/** The item is as this change says. One that waited here has lost against it. */
+/** The item is as this change says. One that waited here has lost against it, unless parts of it still count. */
 export function noteApplied(
   db: DatabaseSync,
   libraryId: string,
   payload: ChangePayload,
   { ts, deviceId, memberId, ownMember }: ChangeMeta,
-  seed = 0,
+  { seed = 0, isStillNews = false } = {},
 ) {
   const { kind, id } = payload
   const clockKey = clockId(kind, id, memberId)
   writeClock(db, libraryId, kind, clockKey, { ts, deviceId, seed, rowHash: payloadHash(payload) })
-  if (clockKey !== id && !ownMember) return
+  if (isStillNews || (clockKey !== id && !ownMember)) return
   db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ?').run(
     libraryId,
     kind,

@@ -1,20 +1,25 @@
-/** Changes of all items but Skill files: a newer one is written, and of an older one the words are kept. */
+/** Changes of all items but Skill files: each part of an item is as its newest change says, and of the older ones the words are kept. */
 
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../../shared/libraries.ts'
 import { deleteAttachmentsOnCommit, writeAttachment } from '../../library/attachments.ts'
+import { thisDeviceId } from '../../storage/device.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
+import { getLibrary } from '../../storage/libraries.ts'
 import type { Row } from '../../storage/records.ts'
 import { insertRow, updateRow } from '../../storage/rows.ts'
 import { captureItem } from './capture.ts'
-import { noteApplied, wins } from './clocks.ts'
+import { noteApplied, readClock, wins } from './clocks.ts'
 import { hasLeft } from './collisions.ts'
-import { readItemRow, storedRow } from './columns.ts'
-import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
+import { readItemRow, storedRow, storedValue } from './columns.ts'
+import { deleteFolderRow, fileEarlyArrivals, placeInFolder, settleFolders } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { markLeft } from './leaving.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
+import { laterSave, type Merged, mergeParts } from './mergeParts.ts'
 import { fillLeftOut, fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
+import { enqueueNew } from './outbox.ts'
+import { bringsWords, hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ChangePayload, SyncedKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { placeEarlyFiles } from './skillFiles.ts'
@@ -40,22 +45,39 @@ export function applyItem(
   if (isElsewhere && !hasLeft(db, row)) return 'collision'
   const here = isElsewhere ? null : row
 
-  const fit = kind === 'prompt' && here && !payload.rowAbsent ? compareFit(payload, here) : null
+  const hasRow = !payload.rowAbsent && (op !== 'delete' || (KINDS[kind] as Kind).tombstone === true)
+  const fit = kind === 'prompt' && here && hasRow ? compareFit(payload, here) : null
+  const merged =
+    here && hasRow && !fit && hasParts(kind)
+      ? mergeParts(db, libraryId, { ...payload, kind }, meta, here)
+      : null
+  const wasLastHere = readClock(db, libraryId, kind, payload.id)?.deviceId === thisDeviceId(db)
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
-    if (here) keepOutranked(db, libraryId, payload, meta, here)
-    return 'outranked'
+    if (!here) return 'outranked'
+    keepOutranked(db, libraryId, payload, meta, here)
+    if (!merged) return 'outranked'
+    saveTimes(db, libraryId, payload.id, merged.times)
+    if (!merged.taken) return 'outranked'
+    takeParts(db, libraryId, payload, merged.taken, here)
+    if (wasLastHere) sendMerged(db, libraryId, payload)
+    return 'applied'
   }
   if (fit === 'only the stored') return 'skipped'
 
   if (payload.rowAbsent) {
     if (here) markLeft(db, libraryId, payload, meta, here)
-  } else if (op === 'delete' && !(KINDS[kind] as Kind).tombstone) {
+  } else if (!hasRow) {
     removeRow(db, libraryId, payload, here)
   } else if (op !== 'delete' || !isElsewhere) {
-    if (!here || !isSame(db, payload, here)) write(db, libraryId, payload, meta, row)
+    const change = merged ? withKept(payload, merged, here!) : payload
+    if (!here || !isSame(db, change, here)) write(db, libraryId, change, meta, row)
+    if (isWorthVersion(libraryId, payload, change, row)) captureVersion(db, payload, meta)
     noteLeftOut(db, libraryId, payload, here !== null)
   }
-  noteApplied(db, libraryId, payload, meta)
+  noteApplied(db, libraryId, payload, meta, merged ?? {})
+  if (merged) saveTimes(db, libraryId, payload.id, merged.times)
+  else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
+  if (merged?.kept && wasLastHere) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
   return 'applied'
 }
@@ -85,9 +107,56 @@ function keepOutranked(
     if (format !== here.format) updateRow(db, 'prompts', payload.id, { format })
   }
   if (payload.op === 'delete' || (payload.kind !== 'block' && payload.kind !== 'prompt')) return
-  if (!versionsTravel(libraryId, payload) && !isKnownCopy(db, payload, meta)) {
-    captureVersion(db, payload, meta)
+  if (versionsTravel(libraryId, payload) || !bringsWords(payload)) return
+  if (!isKnownCopy(db, payload, meta)) captureVersion(db, payload, meta)
+}
+
+/** `change` is what became of the payload here, and `row` what was there before. */
+function isWorthVersion(
+  libraryId: string,
+  payload: ItemPayload,
+  change: ItemPayload,
+  row: Row | null,
+): boolean {
+  const { kind, op } = payload
+  if ((kind !== 'block' && kind !== 'prompt') || op === 'delete') return false
+  if (versionsTravel(libraryId, payload)) return false
+  if (!row || wordsDiffer(change, row)) return true
+  return bringsWords(payload) && wordsDiffer(payload, row)
+}
+
+/**
+ * What was joined from two changes: older versions know only the newest line, so that they get it as
+ * one. Whoever made one of the two sends it.
+ */
+function sendMerged(db: DatabaseSync, libraryId: string, { kind, id }: ItemPayload) {
+  if (getLibrary(libraryId)?.role !== 'reader') {
+    enqueueNew(db, libraryId, [{ kind, id, op: 'resend' }])
   }
+}
+
+/** From a change that is older as a whole: the parts in which it is newer. */
+function takeParts(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id, row }: ItemPayload,
+  taken: Record<string, unknown>,
+  here: Row,
+) {
+  const { table, folder }: Kind = KINDS[kind]
+  const columns = Object.keys(taken)
+  const values = Object.fromEntries(
+    columns.map((column) => [column, storedValue(KINDS[kind], column, taken[column])]),
+  )
+  if (folder && columns.includes(folder)) placeInFolder(db, libraryId, kind, id, values)
+  updateRow(db, table, id, { ...values, updated_at: laterSave(here.updated_at, row.updated_at) })
+  if (kind === 'folder') settleFolders(db, libraryId)
+}
+
+function withKept(payload: ItemPayload, { kept }: Merged, here: Row): ItemPayload {
+  if (!kept) return payload
+  const updated_at = laterSave(here.updated_at, payload.row.updated_at)
+  return { ...payload, row: { ...payload.row, ...kept, updated_at } }
 }
 
 /**
@@ -114,15 +183,11 @@ function write(
   meta: ChangeMeta,
   row: Row | null,
 ) {
-  const { kind, id, op } = payload
-  const isVersioned = kind === 'block' || kind === 'prompt'
+  const { kind, id } = payload
   const isNewHere = row?.workspace_id !== libraryId
   if (row && isNewHere) takeOver(db, libraryId, payload)
   upsertRow(db, libraryId, payload, meta, row)
-  if (isVersioned && op !== 'delete' && !versionsTravel(libraryId, payload)) {
-    if (!row || wordsDiffer(payload, row)) captureVersion(db, payload, meta)
-  }
-  if (!isVersioned || !isNewHere) return
+  if ((kind !== 'block' && kind !== 'prompt') || !isNewHere) return
   placeEarlyMarks(db, libraryId, kind, id, meta.selfMemberId)
   // One's stars stay with an item that somebody else has moved.
   if (row) enqueueFirstRating(db, libraryId, kind, id, meta.selfMemberId)

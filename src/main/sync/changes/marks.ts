@@ -86,7 +86,7 @@ export function applyFavorite(
       meta.ts,
     )
   }
-  noteApplied(db, libraryId, payload, meta, seed)
+  noteApplied(db, libraryId, payload, meta, { seed })
   return 'applied'
 }
 

@@ -31,6 +31,12 @@ export type ChangePayload = {
   /** Its versions travel by themselves. */
   history?: 'sent'
   attachments?: ChangeAttachment[]
+  /**
+   * When the parts of the item were changed, by their names; older versions neither send nor read it.
+   * `changedFrom` has those that changed since the item's last line: when what they replaced was made.
+   */
+  changedAt?: Record<string, string>
+  changedFrom?: Record<string, string>
   /** Never sent: a block or prompt left the library, and its text is not ours to see. */
   rowAbsent?: true
 }

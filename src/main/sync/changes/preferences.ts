@@ -107,7 +107,7 @@ export function applyPreference(
   if (key === 'packItems') keepReplacedPackItems(counts ? readPreferenceSource().packItems : value)
   if (!counts) return 'outranked'
   writeSetting(key, value)
-  noteApplied(db, libraryId, payload, meta, rank)
+  noteApplied(db, libraryId, payload, meta, { seed: rank })
   onCommit(() => storedKeys.add(key))
   return 'applied'
 }

@@ -24,6 +24,7 @@ import {
   type Kind,
   VERSIONS,
 } from './kinds.ts'
+import { cleanTimes, hasParts } from './partTimes.ts'
 import type { ChangeAttachment, ChangePayload, ReadPayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import {
@@ -105,6 +106,8 @@ type RawPayload = Pick<ChangePayload, 'op' | 'id' | 'row' | 'via' | 'aiAssist'> 
   kind: string
   history: unknown
   attachments: unknown
+  changedAt: unknown
+  changedFrom: unknown
 }
 
 function validateShape(decoded: unknown): ChangePayload | null {
@@ -121,6 +124,8 @@ function validateShape(decoded: unknown): ChangePayload | null {
     aiAssist: cleanAiAssist(decoded.aiAssist),
     history: decoded.history,
     attachments: decoded.attachments,
+    changedAt: decoded.changedAt,
+    changedFrom: decoded.changedFrom,
   }
   if (isItemKind(kind)) return validateItem(kind, raw)
   if (op !== 'upsert') return null
@@ -174,6 +179,7 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
     return null
   }
   const hasHistory = kind === 'block' || kind === 'prompt' || kind === 'skillFile'
+  const changedAt = hasParts(kind) && cleanTimes(raw.changedAt)
   return {
     kind,
     op,
@@ -183,6 +189,7 @@ function validateItem(kind: keyof typeof KINDS, raw: RawPayload): ChangePayload 
     aiAssist,
     ...(hasHistory && raw.history === 'sent' && { history: 'sent' }),
     ...(attachments.length > 0 && { attachments }),
+    ...(changedAt && { changedAt, changedFrom: cleanTimes(raw.changedFrom) ?? {} }),
   }
 }
 

@@ -58,6 +58,7 @@ export function writeLines(libraryId: string, memberId: string, nextTime?: () =>
   const written: (WaitingChange & { ts: string })[] = []
   withTransaction(db, () => {
     for (const row of [...orderForReaders(db, libraryId)]) {
+      const madeAt = nextTime?.()
       const change = prepareChange(db, libraryId, row, writer)
       if (change === 'damaged') throw new Error(`Can't write ${row.kind} ${row.item_id}.`)
       db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ?').run(
@@ -66,9 +67,10 @@ export function writeLines(libraryId: string, memberId: string, nextTime?: () =>
         row.item_id,
       )
       if (change === 'done') continue
-      const madeAt = nextTime?.() ?? row.created_at
-      const now = nextTime ? new Date(madeAt) : new Date()
-      const ts = changeTime(db, { ...row, created_at: madeAt }, change.clock, now)
+      const now = madeAt ? new Date(madeAt) : new Date()
+      const ts = changeTime(db, { ...row, created_at: madeAt ?? row.created_at }, change.clock, now)
+      const { changedAt = {}, changedFrom = {} } = change.payload
+      if (madeAt) for (const part of Object.keys(changedFrom)) changedAt[part] = ts
       written.push({ ...change, ts })
     }
     noteWritten(db, libraryId, writer, written)
@@ -114,7 +116,9 @@ export function take(libraryId: string, lines: readonly Line[]): Applied[] {
 /** The same change once more, as Dan makes it. */
 export function byDan(line: Line, ts: string, row: object, id?: string): Line {
   const change = JSON.parse(line.payload)
-  const payload = JSON.stringify({ ...change, id: id ?? change.id, row: { ...change.row, ...row } })
+  // Nothing tells when its parts were changed: all of it is as new as the line.
+  const { changedAt: _at, changedFrom: _from, ...all } = change
+  const payload = JSON.stringify({ ...all, id: id ?? change.id, row: { ...change.row, ...row } })
   return { ...line, deviceId: 'd'.repeat(32), memberId: 'dan', ts, payload }
 }
 

@@ -9,6 +9,7 @@ import { settleFolders } from './folders.ts'
 import { isItemKind } from './kinds.ts'
 import { enqueueFirstRating } from './marks.ts'
 import { noteLeftOut } from './olderVersions.ts'
+import { hasNewParts, noteTimesSent, timesToSend } from './partTimes.ts'
 import type { ChangePayload, OutboxRow } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { seedRank } from './preferences.ts'
@@ -49,7 +50,8 @@ export function prepareChange(
 
   if (kind === 'ack' || kind === 'version') return { row, payload, rowHash: null, seed: 0, clock }
   const rowHash = payloadHash(payload)
-  if (rowHash === clock?.rowHash) return 'done'
+  if (rowHash === clock?.rowHash && !hasNewParts(db, libraryId, id)) return 'done'
+  Object.assign(payload, timesToSend(db, libraryId, kind, id))
   const seed = seedRank(payload.row, writer.approvedIn)
   return { row, payload, rowHash, seed: kind === 'favorite' ? Math.min(seed, 1) : seed, clock }
 }
@@ -77,6 +79,7 @@ export function noteWritten(
     const { kind, id, op, row } = payload
     if (rowHash === null) continue
     if (isItemKind(kind)) noteLeftOut(db, libraryId, { ...payload, kind }, true)
+    noteTimesSent(db, libraryId, payload, { ts, deviceId })
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind !== 'skillFile' || op === 'delete') continue
     noteFilePathSent(db, libraryId, id, String(row.path))

@@ -126,7 +126,7 @@ function isStillHere(libraryId: string, kind: string, itemId: string, db: Databa
   if (table) return isIn(table, itemId)
   // Whoever joins others, or joins them again, takes their settings.
   if (kind === 'preference') return false
-  // Some belong to an item: marks, "<item id>:<member id>", and columns, "<item id>:<column>".
+  // Some belong to an item: marks, "<item id>:<member id>", and columns and parts, "<item id>:<name>".
   const ownerId = itemId.slice(0, itemId.lastIndexOf(':'))
-  return ['blocks', 'prompts', 'variables'].some((owners) => isIn(owners, ownerId))
+  return [...ITEM_TABLES.values()].some((owners) => isIn(owners, ownerId))
 }

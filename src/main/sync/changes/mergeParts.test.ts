@@ -1,0 +1,127 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import {
+  createBlock,
+  deleteBlock,
+  getBlock,
+  setBlockArchived,
+  updateBlock,
+} from '../../library/blocks/blocks.ts'
+import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { createPrompt, getPrompt, updatePrompt } from '../../library/prompts/prompts.ts'
+import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
+import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
+import { type Line, openTestPc, orders, take, write, writeLines } from './testPcs.ts'
+
+const LIBRARY = 'team'
+const labels = { description: 'd', tags: [] }
+
+/** What two computers do while neither hears of the other. */
+type Story = {
+  make: () => string
+  desk: (id: string) => unknown
+  laptop: (id: string) => unknown
+  seen: (id: string) => unknown
+  expected: unknown
+}
+
+const newBlock = () => createBlock({ type: 'Role', name: 'b', content: 'old' }, LIBRARY).id
+const newVariable = () => createVariable({ name: 'v', value: 'old' }, LIBRARY).id
+const newPrompt = () =>
+  createPrompt({ ...labels, name: 'p', saveMode: 'static', staticText: 'old' }, LIBRARY).id
+const variable = (id: string) => getVariables(LIBRARY).find((one) => one.id === id)
+
+const STORIES: Record<string, Story> = {
+  'a text and the archive': {
+    make: newBlock,
+    desk: (id) => setBlockArchived(id, true, LIBRARY),
+    laptop: (id) => updateBlock(id, { content: 'new' }, LIBRARY),
+    seen: (id) => [getBlock(id, LIBRARY)!.content, getBlock(id, LIBRARY)!.archivedAt !== null],
+    expected: ['new', true],
+  },
+  'tags and a name': {
+    make: newBlock,
+    desk: (id) => updateBlock(id, { tags: ['a'] }, LIBRARY),
+    laptop: (id) => updateBlock(id, { name: 'new' }, LIBRARY),
+    seen: (id) => [getBlock(id, LIBRARY)!.tags, getBlock(id, LIBRARY)!.name],
+    expected: [['a'], 'new'],
+  },
+  'two texts of a prompt': {
+    make: newPrompt,
+    desk: (id) => updatePrompt(id, { description: 'new' }, LIBRARY),
+    laptop: (id) => updatePrompt(id, { staticText: 'new' }, LIBRARY),
+    seen: (id) => [getPrompt(id, LIBRARY)!.description, getPrompt(id, LIBRARY)!.staticText],
+    expected: ['new', 'new'],
+  },
+  'a variable, which is encrypted anew at each save': {
+    make: newVariable,
+    desk: (id) => updateVariable(id, { description: 'new' }, LIBRARY),
+    laptop: (id) => updateVariable(id, { value: 'new' }, LIBRARY),
+    seen: (id) => [variable(id)!.description, variable(id)!.value],
+    expected: ['new', 'new'],
+  },
+  'the name of a folder and its place': {
+    make: () => createFolder({ name: 'old', parentId: null }, LIBRARY).id,
+    desk: (id) =>
+      updateFolder(
+        id,
+        { parentId: createFolder({ name: 'up', parentId: null }, LIBRARY).id },
+        LIBRARY,
+      ),
+    laptop: (id) => updateFolder(id, { name: 'new' }, LIBRARY),
+    seen: (id) =>
+      getFolders(LIBRARY).flatMap((one) =>
+        one.id === id ? [one.name, one.parentId !== null] : [],
+      ),
+    expected: ['new', true],
+  },
+  'a deletion, which takes the newest text along': {
+    make: newBlock,
+    laptop: (id) => updateBlock(id, { content: 'new' }, LIBRARY),
+    desk: (id) => deleteBlock(id, LIBRARY),
+    seen: (id) => {
+      assert.equal(getBlock(id, LIBRARY), null)
+      restoreDeletedItem('block', id)
+      return getBlock(id, LIBRARY)!.content
+    },
+    expected: 'new',
+  },
+}
+
+for (const [what, { make, desk, laptop, seen, expected }] of Object.entries(STORIES)) {
+  test(`changes of different parts are both kept: ${what}`, async (t) => {
+    const here = await openTestPc(t)
+    const id = make()
+    const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+    const there = await openTestPc(t)
+    take(LIBRARY, made)
+    const linesOf = (work: (id: string) => unknown) => {
+      work(id)
+      return writeLines(LIBRARY, 'ana')
+    }
+    const fromLaptop = linesOf(laptop)
+    here()
+    const fromDesk = linesOf(desk)
+    take(LIBRARY, fromLaptop)
+    const joined = writeLines(LIBRARY, 'ana')
+    assert.deepEqual(seen(id), expected)
+    there()
+    take(LIBRARY, fromDesk)
+    assert.deepEqual(seen(id), expected)
+
+    for (const order of orders<readonly Line[]>([made, fromDesk, fromLaptop])) {
+      await openTestPc(t)
+      take(LIBRARY, order.flat())
+      assert.deepEqual(seen(id), expected)
+    }
+    // An older version takes whole items only.
+    await openTestPc(t)
+    take(LIBRARY, [...made, ...fromDesk, ...fromLaptop, ...joined].map(toldAsWhole))
+    assert.deepEqual(seen(id), expected)
+  })
+}
+
+function toldAsWhole({ payload, ...line }: Line): Line {
+  const { changedAt: _at, changedFrom: _from, ...change } = JSON.parse(payload)
+  return { ...line, payload: JSON.stringify(change) }
+}

@@ -1,0 +1,85 @@
+/**
+ * Two computers may change one item before they hear of each other. Of each part the newer change
+ * counts, whichever line is newer as a whole: who files a block away takes back nothing of what was
+ * written in it. Every computer works out the same, in whatever order the lines come.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { thisDeviceId } from '../../storage/device.ts'
+import { UNREADABLE } from '../../storage/encryption.ts'
+import type { Row } from '../../storage/records.ts'
+import { captureItem } from './capture.ts'
+import {
+  heldTimes,
+  type PartedKind,
+  type PartTime,
+  type PartTimes,
+  partsOf,
+  sentTimes,
+} from './partTimes.ts'
+import type { ChangeMeta, ChangePayload } from './payload.ts'
+
+type Plain = Record<string, unknown>
+
+export type Merged = {
+  times: PartTimes
+  /** The columns in which the arriving change counts and says something else, with its values, if any. */
+  taken: Plain | null
+  /** Those in which it loses, with the values that stay. */
+  kept: Plain | null
+  /** Something stays that nobody has been told yet. */
+  isStillNews: boolean
+  /** What stood here by this computer, and whoever replaced it hadn't read. */
+  unread: Plain | null
+}
+
+/** Before the change touches any clock. Null where the item here can't be read. */
+export function mergeParts(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload & { kind: PartedKind },
+  meta: ChangeMeta,
+  here: Row,
+): Merged | null {
+  const { kind, id, row: sent } = payload
+  const present = captureItem(db, kind, here, 'upsert')
+  if (present === UNREADABLE) return null
+  const held = heldTimes(db, libraryId, kind, id)
+  const arriving = sentTimes(kind, payload, meta)
+  const times = new Map<string, PartTime>()
+  const merged: Merged = { times, taken: null, kept: null, isStillNews: false, unread: null }
+  for (const [part, columns] of partsOf(kind)) {
+    const [ours, theirs] = [held.get(part)!, arriving.get(part)!]
+    const told = columns.filter((column) => Object.hasOwn(sent, column))
+    const [stays, comes] = [present.row, sent].map((row) =>
+      Object.fromEntries(told.map((column) => [column, row[column]])),
+    )
+    const [a, b] = [JSON.stringify(stays), JSON.stringify(comes)]
+    if (!isNewer(theirs, b, ours, a)) {
+      times.set(part, ours)
+      if (ours.isNew) merged.isStillNews = true
+      if (a !== b) merged.kept = { ...merged.kept, ...stays }
+      continue
+    }
+    times.set(part, { ...theirs, from: null, isNew: false })
+    if (a === b) continue
+    merged.taken = { ...merged.taken, ...comes }
+    const isRead = theirs.from === null ? !ours.isNew : theirs.from >= ours.ts
+    if (!isRead && ours.deviceId === thisDeviceId(db))
+      merged.unread = { ...merged.unread, ...stays }
+  }
+  return merged
+}
+
+/** At the same moment, the larger id counts, as for whole items, or else the larger value. */
+function isNewer(a: PartTime, valueA: string, b: PartTime, valueB: string): boolean {
+  if (a.ts !== b.ts) return a.ts > b.ts
+  if (valueA === valueB) return false
+  if (a.deviceId && b.deviceId && a.deviceId !== b.deviceId) return a.deviceId > b.deviceId
+  return valueA > valueB
+}
+
+/** The later of two times of saving, for an item that is made of two. */
+export function laterSave(a: unknown, b: unknown): string {
+  return [a, b].map(String).sort()[1]
+}

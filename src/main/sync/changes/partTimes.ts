@@ -1,0 +1,202 @@
+/**
+ * When each part of an item was last changed, here and in a line. The triggers of
+ * storage/schema/partTimes.ts note what is changed here; a line says it of the item that it carries.
+ * Lines of older versions say nothing: for them all of the item is as new as the line.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { ANEW, afterTime, ITEM_PARTS, REST } from '../../storage/schema/partTimes.ts'
+import { heldClock, isChangeTime } from './clocks.ts'
+import { KINDS, type Kind } from './kinds.ts'
+import { waitingRow } from './outbox.ts'
+import type { ChangeMeta, ChangePayload, PayloadKind } from './payload.ts'
+
+export type PartedKind = keyof typeof ITEM_PARTS
+
+export type PartTime = {
+  ts: string
+  /** Who made the change, where that is known. */
+  deviceId: string
+  /** For a change that this line is the first to tell, or that nobody has been told: when what it replaced was made. */
+  from: string | null
+  isNew: boolean
+}
+
+/** Of every part of an item. */
+export type PartTimes = ReadonlyMap<string, PartTime>
+
+/** The key of a line's times for all parts that it doesn't name. */
+const OTHERS = 'others'
+
+export function hasParts(kind: PayloadKind): kind is PartedKind {
+  return Object.hasOwn(ITEM_PARTS, kind)
+}
+
+export function partsOf(kind: PartedKind): [part: string, columns: readonly string[]][] {
+  return Object.entries(ITEM_PARTS[kind])
+}
+
+export function heldTimes(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PartedKind,
+  id: string,
+): PartTimes {
+  const rows = storedTimes(db, libraryId, id)
+  const anew = rows.get(ANEW)
+  const rest = anew ?? rows.get(REST) ?? wholeTime(db, libraryId, kind, id)
+  return new Map(
+    partsOf(kind).map(([part]) => {
+      const own = rows.get(part)
+      return [part, own && own.ts > rest.ts ? own : rest]
+    }),
+  )
+}
+
+function wholeTime(db: DatabaseSync, libraryId: string, kind: PartedKind, id: string): PartTime {
+  const { ts, deviceId } = heldClock(db, libraryId, kind, id) ?? { ts: '', deviceId: '' }
+  return { ts, deviceId, from: null, isNew: waitingRow(db, libraryId, kind, id) !== null }
+}
+
+/** As a line tells them. */
+export function sentTimes(
+  kind: PartedKind,
+  { changedAt, changedFrom }: ChangePayload,
+  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+): PartTimes {
+  return new Map(
+    partsOf(kind).map(([part]) => {
+      const told = changedAt?.[part] ?? changedAt?.[OTHERS] ?? ts
+      const from = changedFrom?.[part] ?? null
+      const isNew = !changedAt || from !== null
+      // What a line only carries along may be anybody's.
+      return [part, { ts: told < ts ? told : ts, deviceId: isNew ? deviceId : '', from, isNew }]
+    }),
+  )
+}
+
+/** Whether a line is the first to tell some of the words that it has, and not only carries them along. */
+export function bringsWords({ kind, changedAt, changedFrom = {} }: ChangePayload): boolean {
+  if (!changedAt || !hasParts(kind)) return true
+  const { versioned = [] }: Kind = KINDS[kind]
+  return partsOf(kind).some(
+    ([part, columns]) =>
+      Object.hasOwn(changedFrom, part) && columns.some((column) => versioned.includes(column)),
+  )
+}
+
+/** For the line of an item; nothing where all of it is as new as the line. */
+export function timesToSend(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PayloadKind,
+  id: string,
+): Pick<ChangePayload, 'changedAt' | 'changedFrom'> {
+  if (!hasParts(kind)) return {}
+  const rows = storedTimes(db, libraryId, id)
+  const rest = rows.get(REST)
+  if (!rest || rows.has(ANEW)) return {}
+  const parts = [...rows].filter(([part]) => part !== REST)
+  const news = parts.filter(([, { isNew }]) => isNew)
+  return {
+    changedAt: {
+      [OTHERS]: rest.ts,
+      ...Object.fromEntries(parts.map(([part, { ts }]) => [part, ts])),
+    },
+    changedFrom: Object.fromEntries(news.map(([part, { from }]) => [part, from ?? rest.ts])),
+  }
+}
+
+/** Whether a part was changed of which the others haven't heard, if only to be as it was before. */
+export function hasNewParts(db: DatabaseSync, libraryId: string, id: string): boolean {
+  return storedTimes(db, libraryId, id)
+    .entries()
+    .some(([part, { isNew }]) => isNew && part !== ANEW)
+}
+
+/** After the item's line was written: here they are as the others have them. */
+export function noteTimesSent(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  line: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+) {
+  const { kind, id } = payload
+  if (!hasParts(kind)) return
+  if (!payload.changedAt) return forgetTimes(db, libraryId, id)
+  const held = heldTimes(db, libraryId, kind, id)
+  const sent = [...sentTimes(kind, payload, line)].map(([part, { ts }]): [string, PartTime] => [
+    part,
+    { ts, deviceId: held.get(part)!.deviceId, from: null, isNew: false },
+  ])
+  saveTimes(db, libraryId, id, new Map(sent))
+}
+
+/** Of an item that is as an arriving line says, or that has gone with it. */
+export function noteTimesTold(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload & { kind: PartedKind },
+  line: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+) {
+  if (!payload.changedAt) return forgetTimes(db, libraryId, payload.id)
+  const told = [...sentTimes(payload.kind, payload, line)].map(
+    ([part, time]): [string, PartTime] => [part, { ...time, from: null, isNew: false }],
+  )
+  saveTimes(db, libraryId, payload.id, new Map(told))
+}
+
+export function saveTimes(db: DatabaseSync, libraryId: string, id: string, times: PartTimes) {
+  forgetTimes(db, libraryId, id)
+  const insert = db.prepare(`
+    INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash, seed)
+    VALUES (?, 'part', ?, ?, ?, ?, ?)`)
+  const save = (part: string, { ts, deviceId, from, isNew }: PartTime) =>
+    insert.run(libraryId, `${id}:${part}`, ts, deviceId, from, Number(isNew))
+  const rest = [...times.values()].reduce((a, b) => (b.ts < a.ts ? b : a))
+  save(REST, { ...rest, from: null, isNew: false })
+  for (const [part, time] of times) {
+    if (time.isNew || time.ts !== rest.ts || time.deviceId !== rest.deviceId) save(part, time)
+  }
+}
+
+/** From then on, all of the item is as new as its clock. */
+export function forgetTimes(db: DatabaseSync, libraryId: string, id: string) {
+  db.prepare(`DELETE FROM sync_item_clock WHERE ${OF_ITEM}`).run({ libraryId, id })
+}
+
+/** Of what a line says, what can be a time. */
+export function cleanTimes(value: unknown): Record<string, string> | undefined {
+  if (typeof value !== 'object' || value === null) return undefined
+  const times = Object.entries(value).filter(
+    ([, time]) => typeof time === 'string' && isChangeTime(time),
+  )
+  return Object.fromEntries(times)
+}
+
+const OF_ITEM = `library_id = :libraryId AND kind = 'part'
+      AND item_id >= :id || ':' AND item_id < :id || ';'`
+
+function storedTimes(db: DatabaseSync, libraryId: string, id: string): Map<string, PartTime> {
+  const now = new Date().toISOString()
+  const rows = db
+    .prepare(`
+      SELECT substr(item_id, length(:id) + 2) AS part, ts, device_id AS deviceId,
+        row_hash AS "from", seed AS isNew
+      FROM sync_item_clock WHERE ${OF_ITEM}`)
+    .all({ libraryId, id }) as {
+    part: string
+    ts: string
+    deviceId: string
+    from: string | null
+    isNew: number
+  }[]
+  return new Map(
+    rows.map(({ part, ts, from, isNew, deviceId }) => {
+      // Noted by a clock that was ahead, it counts as made now.
+      const isAhead = isNew === 1 && ts > now
+      const first = from !== null && from >= now ? afterTime(from) : now
+      return [part, { ts: isAhead ? first : ts, deviceId, from, isNew: isNew === 1 }]
+    }),
+  )
+}
