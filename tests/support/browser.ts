@@ -21,8 +21,9 @@ export async function openContext(options: BrowserContextOptions): Promise<Brows
     args: [
       // To the browser, a page without a server is one from far away.
       '--disable-features=LocalNetworkAccessChecks',
-      // Draws WebGL also where there is no graphics card.
-      '--use-angle=swiftshader',
+      // Pages are drawn as on a computer without a graphics card: to imitate one costs more than
+      // all else in most tests. WebGL alone is imitated.
+      '--disable-gpu',
       '--enable-unsafe-swiftshader',
     ],
   })
