@@ -3,6 +3,7 @@
 import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import type { Dispatcher } from 'undici'
 import { proxyFor, readSystemProxy, type SystemProxy } from '../platform/systemProxy.ts'
+import { isLocalHost, lookupOutside } from './localNetwork.ts'
 
 /** The person may change the proxy while Brindlewick runs. */
 const READ_PROXY_EVERY_MS = 60_000
@@ -11,6 +12,9 @@ const READ_PROXY_EVERY_MS = 60_000
 const MAX_JSON_BYTES = 1024 * 1024
 
 const NO_LIMITS = { headersTimeout: 0, bodyTimeout: 0 }
+
+/** Without a proxy, and only to addresses outside. */
+const OUTSIDE = 'outside'
 
 /** One for each proxy, under '' the one without; each keeps its connections. */
 const dispatchers = new Map<string, Promise<Dispatcher>>()
@@ -23,6 +27,19 @@ export const appFetch: typeof fetch = async (input, init) => {
   trustSystemCertificates()
   const address = new URL(input instanceof Request ? input.url : input)
   return fetchBy(proxyFor(address, await systemProxy()) ?? '', input, init)
+}
+
+/**
+ * The same for an address that a web page has named: it leads out of this computer and its network, or
+ * nowhere. Redirects are the caller's to follow, each by a request of its own.
+ */
+export const outsideFetch: typeof fetch = async (input, init) => {
+  trustSystemCertificates()
+  const address = new URL(input instanceof Request ? input.url : input)
+  if (isLocalHost(address.hostname)) throw new Error(`${address.host} is local.`)
+  const proxy = proxyFor(address, await systemProxy())
+  if (proxy && (await leadsInside(address.hostname))) throw new Error(`${address.host} is local.`)
+  return fetchBy(proxy ?? OUTSIDE, input, { ...init, redirect: 'manual' })
 }
 
 /** Reaches what runs on this computer, and never asks a proxy. */
@@ -55,7 +72,15 @@ async function fetchBy(proxy: string, ...[input, init]: Parameters<typeof fetch>
 async function openDispatcher(proxy: string): Promise<Dispatcher> {
   // Loading it takes a tenth of a second, which the start need not wait for.
   const { Agent, ProxyAgent } = await import('undici')
+  if (proxy === OUTSIDE) return new Agent({ ...NO_LIMITS, connect: { lookup: lookupOutside } })
   return proxy === '' ? new Agent(NO_LIMITS) : new ProxyAgent({ ...NO_LIMITS, uri: proxy })
+}
+
+/** As far as this computer knows the name. The proxy may know others. */
+function leadsInside(hostname: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    lookupOutside(hostname, { all: true }, (error) => resolve(error !== null && !('code' in error)))
+  })
 }
 
 function systemProxy(): Promise<SystemProxy> {

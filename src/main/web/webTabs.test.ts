@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import dns, { type LookupAddress } from 'node:dns'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
+import { syncBuiltinESMExports } from 'node:module'
 import type { AddressInfo } from 'node:net'
 import { test } from 'node:test'
 import {
@@ -15,6 +17,8 @@ import { MAX_FAVICON_BYTES } from '../../shared/web/webTabs.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { listWebHistory, recordWebVisit } from './webHistory.ts'
 import { installWebTabs } from './webTabs.ts'
+
+type Answer = (error: null, found: LookupAddress[]) => void
 
 const TAB = 1
 const POPUP = 2
@@ -93,7 +97,8 @@ test('only a small image becomes the icon of a tab', async (t) => {
   await once(site.listen(0, '127.0.0.1'), 'listening')
   t.after(() => site.close())
   const { port } = site.address() as AddressInfo
-  const { ask } = openWindow({ requestHeaders: async () => ({ Cookie: 'icon' }) })
+  const requestHeaders = async () => ({ Cookie: 'icon' })
+  const { ask } = openWindow({ requestHeaders, address: () => 'http://localhost/' })
   const icon = (type: string, size = 4, webContentsId = TAB) => {
     const url = `http://127.0.0.1:${port}/?${new URLSearchParams({ type, size: `${size}` })}`
     return ask(WEB_FAVICON_CHANNEL, { webContentsId, url })
@@ -104,6 +109,35 @@ test('only a small image becomes the icon of a tab', async (t) => {
   assert.equal(await icon('image/png', MAX_FAVICON_BYTES + 1), null)
   assert.equal(await icon('image/png', 0), null)
   assert.equal(await icon('image/png', 4, POPUP), null)
+})
+
+test('no page from outside reaches this computer or its network by an icon', async (t) => {
+  const asked: string[] = []
+  const device = createServer((request, response) => {
+    asked.push(request.url!)
+    if (request.url === '/away') response.writeHead(302, { Location: '/icon' }).end()
+    else response.writeHead(200, { 'Content-Type': 'image/png' }).end('icon')
+  })
+  await once(device.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => device.close())
+  const { port } = device.address() as AddressInfo
+  const icon = (page: string, url: string) =>
+    openWindow({ requestHeaders: async () => ({}), address: () => page }).ask(WEB_FAVICON_CHANNEL, {
+      webContentsId: TAB,
+      url,
+    })
+  // Any site can give its names such addresses.
+  t.mock.method(dns, 'lookup', (_name: string, _options: unknown, answer: Answer) =>
+    answer(null, [{ address: '127.0.0.1', family: 4 }]),
+  )
+  syncBuiltinESMExports()
+  t.after(syncBuiltinESMExports)
+  for (const host of ['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]', 'device.a.example']) {
+    assert.equal(await icon('https://a.example/', `http://${host}:${port}/icon`), null, host)
+  }
+  assert.deepEqual(asked, [])
+  assert.notEqual(await icon('http://router/', `http://127.0.0.1:${port}/away`), null)
+  assert.deepEqual(asked, ['/away', '/icon'])
 })
 
 test('clearing the data also empties the history, unless it fails', async (t) => {

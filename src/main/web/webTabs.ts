@@ -15,7 +15,8 @@ import {
   parseInsertTextRequest,
   parseOpenInBrowserRequest,
 } from '../../shared/web/webTabs.ts'
-import { appFetch, readAnswer } from '../http.ts'
+import { appFetch, outsideFetch, readAnswer } from '../http.ts'
+import { isLocalHost } from '../localNetwork.ts'
 import { expectReloads } from './recordVisits.ts'
 import { deleteAllWebHistory } from './webHistory.ts'
 
@@ -68,15 +69,14 @@ function refuse(): never {
 
 const IMAGE_TYPE = /^image\/[a-z0-9.+-]+$/
 const ICON_LIMIT_MS = 5000
+const MAX_REDIRECTS = 5
 
 /**
  * The icon as a `data:` address; null when it isn't a small image. The browser could fetch it too,
  * but only whole: an endless one would fill its memory until it breaks.
  */
 async function fetchFavicon(page: Guest, url: string): Promise<string | null> {
-  const headers = await page.requestHeaders(url)
-  const signal = AbortSignal.timeout(ICON_LIMIT_MS)
-  const answer = await appFetch(url, { headers, signal })
+  const answer = await requestIcon(page, url)
   const { ok, headers: answered, body } = answer
   const type = answered.get('content-type')?.split(';')[0].trim().toLowerCase() ?? ''
   const declaredSize = Number(answered.get('content-length') ?? 0)
@@ -86,4 +86,26 @@ async function fetchFavicon(page: Guest, url: string): Promise<string | null> {
   }
   const icon = await readAnswer(answer, MAX_FAVICON_BYTES)
   return icon.length > 0 ? `data:${type};base64,${icon.toString('base64')}` : null
+}
+
+/**
+ * Many devices of a home or an office act on any request. So a page from outside reaches none of them by
+ * its icon, as the browser lets it reach none otherwise.
+ */
+async function requestIcon(page: Guest, url: string): Promise<Response> {
+  const site = URL.parse(page.address())
+  const isLocalPage = site !== null && isLocalHost(site.hostname)
+  const request = isLocalPage ? appFetch : outsideFetch
+  const signal = AbortSignal.timeout(ICON_LIMIT_MS)
+  let address = url
+  for (let redirects = 0; ; redirects++) {
+    const headers = await page.requestHeaders(address)
+    const answer = await request(address, { headers, signal, redirect: 'manual' })
+    const next = answer.headers.get('location')
+    if (answer.status < 300 || answer.status > 399 || !next || redirects === MAX_REDIRECTS) {
+      return answer
+    }
+    await answer.body?.cancel()
+    address = new URL(next, address).href
+  }
 }

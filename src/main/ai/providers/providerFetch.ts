@@ -5,8 +5,17 @@ const LONGEST_RETRY_WAIT_MS = 10_000
 
 /** The requests of the client library to every provider but the local model. */
 export const providerFetch: typeof fetch = async (input, init) => {
-  const response = await appFetch(input, init)
-  return response.ok ? response : withoutLongWait(response)
+  const response = await appFetch(input, { ...init, redirect: 'manual' })
+  if (response.ok) return response
+  return response.status < 400 ? notFollowed(response) : withoutLongWait(response)
+}
+
+/** The key and the prompt would go along, to whomever the answer names. */
+async function notFollowed({ status, headers, body }: Response): Promise<Response> {
+  await body?.cancel()
+  const target = URL.parse(headers.get('location') ?? '')?.host
+  const error = `The server sent the request on to ${target ?? 'another address'}. Brindlewick doesn’t follow, since your key would go along. Check the server address.`
+  return Response.json({ error }, { status })
 }
 
 /**
