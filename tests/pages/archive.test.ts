@@ -32,11 +32,16 @@ test('an archived block is found from Home and comes back; the others go for goo
   const dialog = page.getByRole('alertdialog')
   await dialog.getByText('They move to Recently deleted').waitFor()
   await dialog.getByRole('button', { name: 'Delete' }).click()
-  await main.getByRole('alert').getByText('Couldn’t delete 2 of 2 items.').waitFor()
+  await main.getByRole('alert').getByText('Couldn’t delete 3 of 3 items.').waitFor()
   // What failed is still selected.
   await main.getByRole('button', { name: 'Delete' }).first().click()
+  await dialog.waitFor()
+  const archive = await backEnd.request<Block[]>('mcp', 'GET', '/blocks?archived=true')
+  const wanted = archive.body.find(({ name }) => name === 'Draft 3')
+  await backEnd.request('mcp', 'POST', `/blocks/${wanted?.id}/restore`)
   await dialog.getByRole('button', { name: 'Delete' }).click()
   await main.getByText('Moved 2 items to Recently deleted.').waitFor()
+  await main.getByText('1 item was restored meanwhile, and stays.').waitFor()
 
   await main.getByRole('radio', { name: 'Recently deleted' }).click()
   await main.getByRole('button', { name: 'Empty Recently deleted' }).click()
@@ -45,12 +50,12 @@ test('an archived block is found from Home and comes back; the others go for goo
   const { body: blocks } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
   assert.deepEqual(
     blocks.map(({ name }) => name),
-    ['Refund policy', 'Old refund rule'],
+    ['Refund policy', 'Old refund rule', 'Draft 3'],
   )
 })
 
 async function fillLibrary(backEnd: BackEnd) {
-  for (const name of ['Refund policy', 'Old refund rule', 'Draft 1', 'Draft 2']) {
+  for (const name of ['Refund policy', 'Old refund rule', 'Draft 1', 'Draft 2', 'Draft 3']) {
     const block = { type: 'Context', tags: [], content: 'Within 30 days.', folderId: null, name }
     const { body } = await backEnd.request<Block>('renderer', 'POST', '/blocks', block)
     if (name === 'Refund policy') continue

@@ -41,9 +41,20 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   await sidebar.locator('[aria-current]', { hasText: 'Drafts' }).waitFor()
   await main.getByRole('heading', { name: 'Prompts', level: 1 }).waitFor()
   await sidebar.getByRole('button', { name: 'Explorer' }).click()
-  await sidebar.getByRole('button', { name: 'Work', exact: true }).click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Delete' }).click()
-  await page.getByText('This deletes 1 subfolder(s), 1 block(s), and 0 prompt(s).').waitFor()
+  async function askToDelete(contents: string) {
+    await sidebar.getByRole('button', { name: 'Work', exact: true }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Delete' }).click()
+    await page.getByText(`This deletes ${contents}, and 0 prompt(s).`).waitFor()
+  }
+  await askToDelete('1 subfolder(s), 1 block(s)')
+  const { body: folders } = await backEnd.request<Folder[]>('mcp', 'GET', '/folders')
+  const work = folders.find(({ name }) => name === 'Work')
+  const late = { type: 'Role', tags: [], name: 'Late', content: 'New', folderId: work?.id }
+  await backEnd.request('mcp', 'POST', '/blocks', late)
+  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByText('“Work” stays, with what has come into it meanwhile.').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await askToDelete('0 subfolder(s), 1 block(s)')
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
   // The folder that was chosen is gone with it: everything shows again.
   await block.first().waitFor()

@@ -4,8 +4,9 @@
  */
 
 import { createBlock, updateBlock } from '../../src/main/library/blocks/blocks.ts'
+import { deleteFolder } from '../../src/main/library/deleteFolder.ts'
 import { createExpectedOutput } from '../../src/main/library/expectedOutputs.ts'
-import { createFolder, deleteFolder } from '../../src/main/library/folders.ts'
+import { createFolder } from '../../src/main/library/folders.ts'
 import { moveBlock, movePrompt } from '../../src/main/library/moves.ts'
 import { createNote } from '../../src/main/library/notes.ts'
 import {

@@ -5,7 +5,8 @@ import {
   setBlockArchived,
   updateBlock,
 } from '../../src/main/library/blocks/blocks.ts'
-import { createFolder, deleteFolder, updateFolder } from '../../src/main/library/folders.ts'
+import { deleteFolder } from '../../src/main/library/deleteFolder.ts'
+import { createFolder, updateFolder } from '../../src/main/library/folders.ts'
 import {
   allVersionCounts,
   listNews,

@@ -42,6 +42,11 @@ test('one request changes many items, and names those that it is refused', async
   await change({ type: 'archive' }, ...refs)
   await change({ type: 'unarchive' }, refs[1]!)
   assert.deepEqual([(await listed()).length, (await listed('?archived=true')).length], [1, 2])
+  const spared = await change({ type: 'delete', onlyArchived: true }, ...refs)
+  assert.deepEqual(
+    spared.map(({ id, code }) => [id, code]),
+    [[blocks[1]!.id, 'RESTORED_MEANWHILE']],
+  )
   await change({ type: 'delete' }, ...refs)
   await change({ type: 'undelete' }, refs[1]!, refs[2]!)
   assert.deepEqual(

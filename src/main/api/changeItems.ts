@@ -2,10 +2,11 @@
 
 import { AppError } from '../../shared/errors.ts'
 import type { Block, EntityType, Prompt } from '../../shared/items.ts'
-import type {
-  ItemsChange,
-  ItemsChangeInput,
-  ItemsChangeResult,
+import {
+  type ItemsChange,
+  type ItemsChangeInput,
+  type ItemsChangeResult,
+  RESTORED_MEANWHILE,
 } from '../../shared/schemas/itemChanges.ts'
 import { deleteBlock, getBlock, setBlockArchived, updateBlock } from '../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../library/moves.ts'
@@ -17,6 +18,7 @@ import {
 } from '../library/prompts/prompts.ts'
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
 import { inSlicesOf } from '../pace.ts'
+import { HttpError } from './errors.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from './requestHelpers.ts'
 
 const OPERATIONS = {
@@ -74,7 +76,11 @@ function changeItem(type: EntityType, id: string, change: ItemsChange) {
   }
   if (change.type === 'delete') {
     const libraryId = libraryOf(type, id)
-    if (libraryId !== null) remove(id, libraryId)
+    if (libraryId === null) return
+    if (change.onlyArchived && get(id, libraryId)?.archivedAt === null) {
+      throw new HttpError(409, 'This was restored meanwhile, so it stays.', RESTORED_MEANWHILE)
+    }
+    remove(id, libraryId)
     return
   }
   const libraryId = requireLibraryOf(type, id, NOT_FOUND[type])

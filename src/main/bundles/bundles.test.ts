@@ -13,8 +13,9 @@ import {
   getEmbeddedBlocks,
   updateBlock,
 } from '../library/blocks/blocks.ts'
+import { deleteFolder } from '../library/deleteFolder.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
-import { deleteFolder, getFolders } from '../library/folders.ts'
+import { getFolders } from '../library/folders.ts'
 import { getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
 import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'

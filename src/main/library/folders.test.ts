@@ -6,12 +6,11 @@ import { getDb } from '../storage/database.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, getBlock, setBlockArchived } from './blocks/blocks.ts'
+import { deleteFolder, deleteFolderWith, FolderNotEmptyError } from './deleteFolder.ts'
 import {
   collectFolderAndDescendants,
   createFolder,
-  deleteFolder,
   FolderCycleError,
-  FolderNotEmptyError,
   FolderNotFoundError,
   getFolders,
   updateFolder,
@@ -113,6 +112,38 @@ test('a folder with contents is deleted only with all of them, which can come ba
   restoreDeletedItem('prompt', owner.id)
   assert.equal(getPrompt(owner.id)?.folderId, null)
   assert.equal(getBlock(embedded.id)?.name, 'Hello')
+})
+
+test('a folder is deleted with what was named, and stays with what came after it', (t) => {
+  openTestLibrary(t)
+  const [work, drafts, old] = ['Work', 'Drafts', 'Old'].map((name) =>
+    createFolder({ name, parentId: null }),
+  )
+  for (const { id } of [drafts!, old!]) updateFolder(id, { parentId: work!.id })
+  const named = [work!, drafts!, old!].map(({ id }) => createBlock({ ...block, folderId: id }))
+  const left = createPrompt({ ...prompt, folderId: old!.id })
+  const contents = {
+    folders: [drafts!.id, old!.id],
+    blocks: named.map(({ id }) => id),
+    prompts: [left.id],
+  }
+  updatePrompt(left.id, { folderId: null })
+  const late = createBlock({ ...block, folderId: drafts!.id })
+
+  assert.throws(() => deleteFolderWith(work!.id, contents, 'local'), { code: 'FOLDER_IN_USE' })
+  assert.deepEqual(names(getFolders()), ['Work', 'Drafts'])
+  assert.equal(getBlock(late.id)?.folderId, drafts!.id)
+  assert.deepEqual(
+    named.map(({ id }) => getBlock(id)),
+    [null, null, null],
+  )
+  assert.equal(getPrompt(left.id)?.folderId, null)
+
+  const fresh = createFolder({ name: 'Fresh', parentId: drafts!.id })
+  const all = { ...contents, blocks: [late.id] }
+  assert.throws(() => deleteFolderWith(work!.id, all, 'local'), { code: 'FOLDER_IN_USE' })
+  deleteFolderWith(work!.id, { ...all, folders: [drafts!.id, fresh.id] }, 'local')
+  assert.deepEqual(getFolders(), [])
 })
 
 test('what is filed anew, in whatever way, has nothing to do with its deleted folder any more', (t) => {

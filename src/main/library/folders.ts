@@ -11,7 +11,6 @@ import { LibraryRuleError } from '../storage/libraries.ts'
 import { rowToFolder } from '../storage/records.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
-import { markDeleted, markPromptsDeleted } from './itemState.ts'
 import { settled } from './settled.ts'
 
 export class FolderNotFoundError extends AppError {
@@ -23,12 +22,6 @@ export class FolderNotFoundError extends AppError {
 export class FolderCycleError extends AppError {
   constructor() {
     super(400, 'A folder cannot be moved into itself or one of its own descendants')
-  }
-}
-
-export class FolderNotEmptyError extends AppError {
-  constructor() {
-    super(409, 'Folder is not empty — move or delete its contents first')
   }
 }
 
@@ -83,28 +76,6 @@ export function updateFolder(
     stampRow(db, 'folders', id)
   })
   return { ...folder, name, parentId, updatedAt }
-}
-
-/**
- * Removes a folder for good. What lies in it is deleted with it only when `recursive` says
- * so; archived items and deleted ones never hinder, and lose their folder.
- */
-export function deleteFolder(
-  id: string,
-  { recursive = false }: { recursive?: boolean } = {},
-  libraryId = PERSONAL_LIBRARY_ID,
-) {
-  const db = getDb()
-  if (!findFolder(db, id, libraryId)) return
-  const full = hasContents(db, id, libraryId)
-  if (full && !recursive) throw new FolderNotEmptyError()
-  const folderIds = full ? collectFolderAndDescendants(getFolders(libraryId), id) : [id]
-
-  withTransaction(db, () => {
-    assertCanWrite(db, libraryId)
-    if (full) deleteItemsIn(db, folderIds, libraryId)
-    removeFolderRows(db, folderIds)
-  })
 }
 
 const FILED = [
@@ -211,36 +182,11 @@ export function collectFolderAndDescendants(
   return [...found]
 }
 
-function findFolder(db: DatabaseSync, id: string, libraryId: string): Folder | null {
+export function findFolder(db: DatabaseSync, id: string, libraryId: string): Folder | null {
   const row = db
     .prepare('SELECT * FROM folders WHERE id = ? AND workspace_id = ?')
     .get(id, libraryId)
   return row ? rowToFolder(row) : null
-}
-
-function hasContents(db: DatabaseSync, folderId: string, libraryId: string): boolean {
-  const found = db.prepare(`
-    SELECT 1 FROM folders WHERE workspace_id = :libraryId AND parent_id = :folderId
-    UNION ALL
-    SELECT 1 FROM blocks WHERE workspace_id = :libraryId AND folder_id = :folderId
-      AND scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL
-    UNION ALL
-    SELECT 1 FROM prompts WHERE workspace_id = :libraryId AND folder_id = :folderId
-      AND archived_at IS NULL AND deleted_at IS NULL
-    LIMIT 1`)
-  return found.get({ libraryId, folderId }) !== undefined
-}
-
-function deleteItemsIn(db: DatabaseSync, folderIds: readonly string[], libraryId: string) {
-  const now = new Date().toISOString()
-  const idsOf = (items: string) =>
-    db
-      .prepare(`SELECT id FROM ${items} AND workspace_id = ? AND folder_id ${IN_JSON_IDS}`)
-      .all(libraryId, JSON.stringify(folderIds))
-      .map((row) => String(row.id))
-  // An embedded block goes with its prompt, which may have moved to another folder without it.
-  markDeleted(db, 'blocks', idsOf('blocks WHERE scoped_to_prompt_id IS NULL'), now)
-  markPromptsDeleted(db, idsOf('prompts WHERE deleted_at IS NULL'), now)
 }
 
 function isMissingReference(error: unknown): boolean {

@@ -12,8 +12,9 @@ import {
   getEmbeddedBlocks,
   updateBlock,
 } from './blocks/blocks.ts'
+import { deleteFolder } from './deleteFolder.ts'
 import { createExpectedOutput, getExpectedOutputs } from './expectedOutputs.ts'
-import { createFolder, deleteFolder, getFolders } from './folders.ts'
+import { createFolder, getFolders } from './folders.ts'
 import { listBlocks } from './lists/listReads.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, getNotes } from './notes.ts'

@@ -10,8 +10,9 @@ import {
   setBlockArchived,
   updateBlock,
 } from './blocks/blocks.ts'
+import { deleteFolder } from './deleteFolder.ts'
 import { createExpectedOutput, deleteExpectedOutput } from './expectedOutputs.ts'
-import { createFolder, deleteFolder, updateFolder } from './folders.ts'
+import { createFolder, updateFolder } from './folders.ts'
 import { moveBlock, movePrompt } from './moves.ts'
 import { createNote, deleteNote, updateNote } from './notes.ts'
 import {

@@ -6,7 +6,8 @@ import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/lib
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, deleteBlock, getBlock } from './blocks/blocks.ts'
-import { createFolder, deleteFolder } from './folders.ts'
+import { deleteFolder } from './deleteFolder.ts'
+import { createFolder } from './folders.ts'
 import { createNote } from './notes.ts'
 import { createPrompt, deletePrompt, getPrompt } from './prompts/prompts.ts'
 import {

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { idString } from './items.ts'
 
 export const FolderInputSchema = z.strictObject({
   name: z.string().min(1),
@@ -8,3 +9,14 @@ export type FolderInput = z.infer<typeof FolderInputSchema>
 
 export const FolderPatchSchema = FolderInputSchema.partial()
 export type FolderPatch = z.infer<typeof FolderPatchSchema>
+
+/** The ids of what lies in a folder, at any depth. */
+const FolderContentsSchema = z.strictObject({
+  folders: z.array(idString),
+  blocks: z.array(idString),
+  prompts: z.array(idString),
+})
+export type FolderContents = z.infer<typeof FolderContentsSchema>
+
+/** What the person was asked about: nothing else goes with the folder. */
+export const FolderDeletionSchema = z.strictObject({ contents: FolderContentsSchema }).optional()

@@ -15,7 +15,11 @@ const ItemsChangeSchema = z.discriminatedUnion('type', [
   z.strictObject({ type: z.literal('archive') }),
   /** Out of the archive. */
   z.strictObject({ type: z.literal('unarchive') }),
-  z.strictObject({ type: z.literal('delete') }),
+  z.strictObject({
+    type: z.literal('delete'),
+    /** What has been taken out of the archive meanwhile is in use again, and stays. */
+    onlyArchived: z.boolean().optional(),
+  }),
   /** Out of what was recently deleted. */
   z.strictObject({ type: z.literal('undelete') }),
   z.strictObject({ type: z.literal('removeTag'), tag: z.string() }),
@@ -29,6 +33,9 @@ export const ItemsChangeInputSchema = z.strictObject({
     .max(MAX_CHANGED_AT_ONCE),
   change: ItemsChangeSchema,
 })
+/** Why an item of the archive wasn't deleted. */
+export const RESTORED_MEANWHILE = 'RESTORED_MEANWHILE'
+
 export type ItemsChangeInput = z.infer<typeof ItemsChangeInputSchema>
 
 /** The refused items, each with the reason; the others are done. */

@@ -24,11 +24,17 @@ export function restoredNotice(count: number): Notice {
   return { tone: 'ok', text: `Restored ${itemCount(count)}.` }
 }
 
-export function deletedNotice(count: number): Notice {
+/** `spared`: how many were taken out of the archive before they could be deleted. */
+export function deletedNotice(count: number, spared = 0): Notice {
   const it = count === 1 ? 'it' : 'them'
+  const [was, stays] = spared === 1 ? ['was', 'stays'] : ['were', 'stay']
   return {
     tone: 'ok',
-    text: `Moved ${itemCount(count)} to Recently deleted. You can restore ${it} there for ${RECENTLY_DELETED_DAYS} days.`,
+    text: joinSentences([
+      (count > 0 || spared === 0) &&
+        `Moved ${itemCount(count)} to Recently deleted. You can restore ${it} there for ${RECENTLY_DELETED_DAYS} days.`,
+      spared > 0 && `${itemCount(spared)} ${was} restored meanwhile, and ${stays}.`,
+    ]),
   }
 }
 

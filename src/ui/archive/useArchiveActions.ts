@@ -1,9 +1,13 @@
 import { apiClient } from '../foundation/api/apiClient.ts'
+import { ApiError } from '../foundation/api/request.ts'
+import { changeItems } from '../foundation/changeItems.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { type ArtifactEntry, entryKey, entryRef } from '../library/entries/entries.ts'
 import { toggleFavorite } from '../library/entries/toggleFavorite.ts'
 import { deletedNotice, restoredNotice } from './archiveTexts.ts'
 import type { ListWork } from './useListWork.ts'
+
+const DELETE_ARCHIVED = { type: 'delete', onlyArchived: true } as const
 
 /** What can be done with archived items. */
 export function useArchiveActions(work: ListWork) {
@@ -47,14 +51,15 @@ export function useArchiveActions(work: ListWork) {
     /** Its failure is for the caller to show. */
     async deleteOne(entry: ArtifactEntry) {
       work.clearNotice()
-      await apiClient[`${entry.kind}s`].delete(entry.id)
+      const { failed } = await changeItems([entry], entryRef, DELETE_ARCHIVED)
       await reloadArchived().catch(() => {})
+      if (failed[0]) throw new ApiError(failed[0].message)
     },
     deleteAll: (entries: readonly ArtifactEntry[]) =>
       work.changeAll({
         items: entries,
         refOf: entryRef,
-        change: { type: 'delete' },
+        change: DELETE_ARCHIVED,
         verb: 'delete',
         reload: reloadArchived,
         notice: deletedNotice,

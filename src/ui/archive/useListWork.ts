@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { ItemsChange } from '../../shared/schemas/itemChanges.ts'
+import { type ItemsChange, RESTORED_MEANWHILE } from '../../shared/schemas/itemChanges.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { changeItems, type ItemRef } from '../foundation/changeItems.ts'
 import { bulkFailureMessage, selectionKey, toggleKey } from '../library/entries/selection.ts'
@@ -15,7 +15,8 @@ interface BulkWork<Item> {
   verb: 'restore' | 'delete'
   /** Reads the lists again after it. */
   reload: (done: readonly Item[]) => Promise<unknown>
-  notice: (count: number) => Notice
+  /** `spared`: how many were left alone, since they are in use again. */
+  notice: (count: number, spared: number) => Notice
 }
 
 export type ListWork = ReturnType<typeof useListWork>
@@ -80,12 +81,13 @@ export function useListWork(scopeKey: string) {
     async changeAll<Item>({ items, refOf, change, verb, reload, notice }: BulkWork<Item>) {
       if (items.length === 0) return
       await runBulkWork(async () => {
-        const { done, failed } = await changeItems(items, refOf, change)
+        const { done, failed: notDone } = await changeItems(items, refOf, change)
+        const failed = notDone.filter(({ code }) => code !== RESTORED_MEANWHILE)
         const failedKeys = failed.map(({ item }) => refOf(item))
         setSelected(new Set(failedKeys.map(({ entityType, id }) => selectionKey(entityType, id))))
         await reload(done)
         return failed.length === 0
-          ? notice(done.length)
+          ? notice(done.length, notDone.length)
           : { tone: 'error', text: bulkFailureMessage(verb, failed, items.length) }
       })
     },

@@ -21,12 +21,17 @@ export async function changeItems<Item>(
     const part = items.slice(start, start + MAX_CHANGED_AT_ONCE)
     const refusalOf = await changePart(part.map(refOf), change, client)
     for (const item of part) {
-      const message = refusalOf(refOf(item))
-      if (message === undefined) outcome.done.push(item)
-      else outcome.failed.push({ item, message })
+      const refusal = refusalOf(refOf(item))
+      if (refusal === undefined) outcome.done.push(item)
+      else outcome.failed.push({ item, ...refusal })
     }
   }
   return outcome
+}
+
+interface Refusal {
+  message: string
+  code?: string
 }
 
 /** Gives why one of them was refused, or undefined; without an answer, all of them were. */
@@ -34,14 +39,19 @@ async function changePart(
   items: ItemRef[],
   change: ItemsChange,
   client: Pick<typeof apiClient, 'items'>,
-): Promise<(item: ItemRef) => string | undefined> {
+): Promise<(item: ItemRef) => Refusal | undefined> {
   try {
     const { failed } = await client.items.change({ items, change })
-    const messages = new Map(failed.map((each) => [keyOf(each), each.message]))
-    return (item) => messages.get(keyOf(item))
+    const refusals = new Map(failed.map((each) => [keyOf(each), each]))
+    return (item) => {
+      const refusal = refusals.get(keyOf(item))
+      if (!refusal) return undefined
+      const { message, code } = refusal
+      return { message, ...(code && { code }) }
+    }
   } catch (error) {
     const message = problemSentence(error, 'That didn’t work.')
-    return () => message
+    return () => ({ message })
   }
 }
 

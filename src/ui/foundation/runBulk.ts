@@ -2,7 +2,7 @@ import { problemSentence } from './api/problemSentence.ts'
 
 export interface BulkOutcome<Item> {
   done: Item[]
-  failed: { item: Item; message: string }[]
+  failed: { item: Item; message: string; code?: string }[]
 }
 
 /** Does something with each item, a few at a time. One that fails stops no other. */

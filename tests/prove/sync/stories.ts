@@ -4,7 +4,8 @@ import {
   setBlockArchived,
   updateBlock,
 } from '../../../src/main/library/blocks/blocks.ts'
-import { deleteFolder, updateFolder } from '../../../src/main/library/folders.ts'
+import { deleteFolder } from '../../../src/main/library/deleteFolder.ts'
+import { updateFolder } from '../../../src/main/library/folders.ts'
 import { deletePrompt, updatePrompt } from '../../../src/main/library/prompts/prompts.ts'
 import { restoreDeletedItem } from '../../../src/main/library/recentlyDeleted.ts'
 import { getDb } from '../../../src/main/storage/database.ts'

@@ -6,11 +6,12 @@ import {
   setBlockArchived,
   updateBlock,
 } from '../../../src/main/library/blocks/blocks.ts'
+import { deleteFolder } from '../../../src/main/library/deleteFolder.ts'
 import {
   createExpectedOutput,
   deleteExpectedOutput,
 } from '../../../src/main/library/expectedOutputs.ts'
-import { createFolder, deleteFolder, updateFolder } from '../../../src/main/library/folders.ts'
+import { createFolder, updateFolder } from '../../../src/main/library/folders.ts'
 import { moveBlock, movePrompt } from '../../../src/main/library/moves.ts'
 import { createNote, deleteNote, updateNote } from '../../../src/main/library/notes.ts'
 import {

@@ -1,6 +1,11 @@
 import { withBegan } from '../../../shared/schemas/began.ts'
-import { FolderInputSchema, FolderPatchSchema } from '../../../shared/schemas/folders.ts'
-import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import {
+  FolderDeletionSchema,
+  FolderInputSchema,
+  FolderPatchSchema,
+} from '../../../shared/schemas/folders.ts'
+import { deleteFolder, deleteFolderWith } from '../../library/deleteFolder.ts'
+import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { foldersSince } from '../../library/lists/listReads.ts'
 import { answerList } from '../answerRead.ts'
 import { libraryOf, notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
@@ -15,9 +20,11 @@ export const folderRoutes = [
     const libraryId = requireLibraryOf('folder', id, 'Folder not found')
     return updateFolder(id, body, libraryId) ?? notFound('Folder not found')
   }),
-  route('DELETE', '/folders/:id', { status: 204 }, ({ id, query }) => {
+  route('DELETE', '/folders/:id', { body: FolderDeletionSchema, status: 204 }, (call) => {
+    const { id, query, body } = call
     const libraryId = libraryOf('folder', id)
-    const recursive = query.recursive === 'true'
-    if (libraryId !== null) deleteFolder(id, { recursive }, libraryId)
+    if (libraryId === null) return
+    if (body) deleteFolderWith(id, body.contents, libraryId)
+    else deleteFolder(id, { recursive: query.recursive === 'true' }, libraryId)
   }),
 ]

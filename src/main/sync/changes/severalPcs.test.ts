@@ -10,12 +10,13 @@ import {
   setBlockArchived,
   updateBlock,
 } from '../../library/blocks/blocks.ts'
+import { deleteFolder } from '../../library/deleteFolder.ts'
 import {
   createExpectedOutput,
   getExpectedOutputAttachment,
   getExpectedOutputs,
 } from '../../library/expectedOutputs.ts'
-import { createFolder, deleteFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes } from '../../library/notes.ts'
 import {

@@ -1,5 +1,5 @@
 import type { Begun } from '../../../shared/schemas/began.ts'
-import type { FolderInput, FolderPatch } from '../../../shared/schemas/folders.ts'
+import type { FolderContents, FolderInput, FolderPatch } from '../../../shared/schemas/folders.ts'
 import { ask, askForNews } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
 
@@ -8,7 +8,7 @@ export const folders = {
   create: (input: FolderInput, libraryId?: string) =>
     ask('POST /folders', { libraryId: libraryForNew(input.parentId, libraryId) }, input),
   update: (id: string, patch: Begun<FolderPatch>) => ask('PATCH /folders/:id', { id }, patch),
-  /** A folder with contents goes only with `recursive`. */
-  delete: (id: string, recursive?: boolean) =>
-    ask('DELETE /folders/:id', { id, recursive: recursive || null }),
+  /** What lies in it goes with it, but nothing that isn't named. */
+  delete: (id: string, contents: FolderContents) =>
+    ask('DELETE /folders/:id', { id }, { contents }),
 }

@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Folder } from '../../../shared/items.ts'
 import {
-  countFolderSubtree,
   folderAncestorIds,
+  folderContents,
   folderDescendantIds,
   folderPathLabel,
   folderShortLabel,
@@ -42,11 +42,12 @@ test('a path starts at the top folder and ends with the folder itself', () => {
   assert.deepEqual(folderAncestorIds(FOLDERS, null), [])
 })
 
-test('the items of a folder are those in it and anywhere below it', () => {
-  const inFolder = (folderId: string | null) => ({ folderId })
+test('a folder’s contents are what lies in it and anywhere below it', () => {
+  const inFolder = (folderId: string | null) => ({ id: `in ${folderId}`, folderId })
   const blocks = [inFolder('b'), inFolder('d'), inFolder('c'), inFolder(null)]
-  assert.deepEqual(countFolderSubtree(FOLDERS, blocks, [inFolder('b')], 'b'), {
-    blocks: 2,
-    prompts: 1,
+  assert.deepEqual(folderContents(FOLDERS, blocks, [inFolder('b')], 'b'), {
+    folders: ['d'],
+    blocks: ['in b', 'in d'],
+    prompts: ['in b'],
   })
 })

@@ -1,4 +1,5 @@
 import type { Block, Folder, Prompt } from '../../../shared/items.ts'
+import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { dateLabel } from '../../foundation/dates.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 
@@ -53,17 +54,18 @@ export function folderDescendantIds(folders: readonly Folder[], folderId: string
   return [...found]
 }
 
-/** How many of these items lie in a folder or anywhere below it. */
-export function countFolderSubtree(
+/** What lies in a folder, at any depth. */
+export function folderContents(
   folders: readonly Folder[],
-  blocks: readonly Pick<Block, 'folderId'>[],
-  prompts: readonly Pick<Prompt, 'folderId'>[],
+  blocks: readonly Pick<Block, 'id' | 'folderId'>[],
+  prompts: readonly Pick<Prompt, 'id' | 'folderId'>[],
   folderId: string,
-): { blocks: number; prompts: number } {
-  const subtree = new Set([folderId, ...folderDescendantIds(folders, folderId)])
-  const isInside = (item: { folderId: string | null }) =>
-    item.folderId !== null && subtree.has(item.folderId)
-  return { blocks: blocks.filter(isInside).length, prompts: prompts.filter(isInside).length }
+): FolderContents {
+  const subfolders = folderDescendantIds(folders, folderId)
+  const inside = new Set<string | null>([folderId, ...subfolders])
+  const idsInside = (items: typeof blocks) =>
+    items.filter((item) => inside.has(item.folderId)).map(({ id }) => id)
+  return { folders: subfolders, blocks: idsInside(blocks), prompts: idsInside(prompts) }
 }
 
 /** The hover text of a folder. */

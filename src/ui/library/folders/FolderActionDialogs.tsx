@@ -1,9 +1,10 @@
 import type { Folder } from '../../../shared/items.ts'
+import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderFormDialog } from './FolderFormDialog.tsx'
-import { type FolderContents, isEmptyFolder } from './folderRules.ts'
+import { isEmptyFolder } from './folderRules.ts'
 import { MoveItemDialog } from './MoveItemDialog.tsx'
 import type { FolderActions } from './useFolderActions.ts'
 
@@ -88,7 +89,7 @@ function DeleteFolderDialog({
       problem={problem}
     >
       {!isEmpty &&
-        `This deletes ${contents.subfolders} subfolder(s), ${contents.blocks} block(s), and ${contents.prompts} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.`}
+        `This deletes ${contents.folders.length} subfolder(s), ${contents.blocks.length} block(s), and ${contents.prompts.length} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.`}
     </QuestionDialog>
   )
 }

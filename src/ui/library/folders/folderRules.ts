@@ -1,12 +1,9 @@
-import { type Block, type Folder, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import { type Block, type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { FOLDER_IN_OTHER_LIBRARY } from '../../../shared/libraries.ts'
+import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
-import {
-  countFolderSubtree,
-  folderAncestorIds,
-  folderDescendantIds,
-} from '../entries/folderTree.ts'
+import { folderAncestorIds } from '../entries/folderTree.ts'
 
 /** Whether a folder can go into another one, or with null to the top of its library. */
 export function canReparent(
@@ -32,25 +29,8 @@ export function assertSameLibrary(
   }
 }
 
-export interface FolderContents {
-  subfolders: number
-  blocks: number
-  prompts: number
-}
-
-/** What lies in a folder, at any depth. */
-export function folderContents(
-  folders: readonly Folder[],
-  blocks: readonly Block[],
-  prompts: readonly Prompt[],
-  folderId: string,
-): FolderContents {
-  const subfolders = folderDescendantIds(folders, folderId).length
-  return { subfolders, ...countFolderSubtree(folders, blocks, prompts, folderId) }
-}
-
-export function isEmptyFolder({ subfolders, blocks, prompts }: FolderContents): boolean {
-  return subfolders + blocks + prompts === 0
+export function isEmptyFolder({ folders, blocks, prompts }: FolderContents): boolean {
+  return folders.length + blocks.length + prompts.length === 0
 }
 
 /**

@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
+import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { folderContents } from '../entries/folderTree.ts'
 import { copyFolderSubtree } from './copyFolderSubtree.ts'
-import { type FolderContents, folderContents, isEmptyFolder } from './folderRules.ts'
 import { moveFolder } from './moveFolder.ts'
 
 /** What the person is asked; `FolderActionDialogs` shows it. */
@@ -65,8 +66,8 @@ export function useFolderActions() {
     },
     /** `contents`: what the person was told of; nothing else may go with the folder. */
     async deleteFolder({ id }: Folder, contents: FolderContents) {
-      await apiClient.folders.delete(id, !isEmptyFolder(contents))
-      await Promise.all([reloadFolders(), reloadItems()])
+      const reload = () => Promise.all([reloadFolders(), reloadItems()])
+      await apiClient.folders.delete(id, contents).finally(reload)
     },
   }
 }
