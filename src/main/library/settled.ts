@@ -1,5 +1,6 @@
 /** Where every save of an item that is there already is settled with what others have done to it meanwhile. */
 
+import { cutText } from '../../shared/cutText.ts'
 import { AppError } from '../../shared/errors.ts'
 import { settleSave } from '../../shared/saves/settleSave.ts'
 import type { Began, Begun } from '../../shared/schemas/began.ts'
@@ -51,7 +52,11 @@ export function assertNotOvertaken(overtaken: Record<string, unknown>) {
   if (Object.keys(overtaken).length > 0) throw new ChangedMeanwhileError(overtaken)
 }
 
+/** More of it is there for whoever reads the item again. */
+const MAX_SHOWN = 10_000
+
 function inWords(value: unknown): string {
   if (value === null) return '(nothing)'
-  return typeof value === 'string' ? value : JSON.stringify(value)
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  return text.length > MAX_SHOWN ? `${cutText(text, MAX_SHOWN)}…` : text
 }

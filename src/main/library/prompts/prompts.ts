@@ -177,8 +177,7 @@ export function updatePrompt(
   const db = getDb()
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
-  const patch = settled(save, promptToSettle(id, save, libraryId), libraryId)
-  if (save.began && patch.promptIds) patch.promptSteps = rearrangedSteps(patch.promptIds, stored)
+  const patch = save.began ? settledPatch(stored, save) : save
   const next = changedPrompt(stored, patch)
   keepUnreadable(db, next, stored)
   const files = patch.files ? planFiles(db, id, libraryId, stored.format, patch.files) : null
@@ -194,16 +193,24 @@ export function updatePrompt(
   })
 }
 
-/** The prompt as it is read; with its files, in the form of a save, where they are to be compared. */
+function settledPatch(stored: StoredPrompt, save: Begun<PromptPatch>): PromptPatch {
+  const { id, libraryId } = stored
+  const patch = settled(save, promptToSettle(id, save, libraryId), libraryId)
+  return patch.promptIds
+    ? { ...patch, promptSteps: rearrangedSteps(patch.promptIds, stored) }
+    : patch
+}
+
+/** The prompt as its readers have it; with its files, in the form of a save, where that brings any. */
 export function promptToSettle(
   id: string,
-  { began, files }: Begun<Pick<PromptPatch, 'files'>>,
+  { files }: Pick<PromptPatch, 'files'>,
   libraryId: string,
 ): Prompt & Pick<PromptPatch, 'files'> {
   const prompt = getPrompt(id, libraryId)!
-  if (!began || !files) return prompt
-  const stored = readFilesWithText(getDb(), id).map(({ id, path, text, linkedPromptId }) =>
-    linkedPromptId === null ? { id, path, text } : { id, path, documentId: linkedPromptId },
+  if (!files) return prompt
+  const stored = readFilesWithText(getDb(), id).map(({ path, text, linkedPromptId }) =>
+    linkedPromptId === null ? { path, text } : { path, documentId: linkedPromptId },
   )
   return { ...prompt, files: stored }
 }

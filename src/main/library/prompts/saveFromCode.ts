@@ -57,8 +57,9 @@ export function updatePromptFromCode(
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
   assertHasComposition(stored)
-  const item = promptToSettle(id, save, libraryId)
-  const { patch, entries, keepsComposition } = settleCode(save, sent, item)
+  const { patch, entries, keepsComposition } = save.began
+    ? settleCode(save, save.began, sent, promptToSettle(id, save, libraryId))
+    : { patch: save, entries: sent, keepsComposition: false }
   const prompt = changedPrompt(stored, patch)
   const files = patch.files ? planFiles(db, id, libraryId, 'standard', patch.files) : null
   const now = new Date().toISOString()

@@ -2,7 +2,7 @@
 
 import type { Prompt } from '../../../shared/items.ts'
 import { settleSave } from '../../../shared/saves/settleSave.ts'
-import type { Began, Begun } from '../../../shared/schemas/began.ts'
+import type { Began } from '../../../shared/schemas/began.ts'
 import type { PromptFromCodeInput, PromptPatch } from '../../../shared/schemas/prompts.ts'
 import type { BlocksCodeEntry, BlocksCodeReference } from '../../../shared/text/blocksCode.ts'
 import { getBlocksById } from '../blocks/blocks.ts'
@@ -17,15 +17,14 @@ type SettledCode = {
 }
 
 export function settleCode(
-  { code: _code, ...save }: Begun<PromptFromCodeInput>,
+  { code: _code, ...save }: PromptFromCodeInput,
+  began: Began,
   entries: BlocksCodeEntry[],
   /** As it is stored; with its files, where the save brings any. */
   prompt: Prompt,
 ): SettledCode {
-  const { began } = save
-  if (!began) return { patch: save, entries, keepsComposition: false }
   assertNotMoved(began, prompt.libraryId)
-  const whole = settleSave({ ...save, blockRefs: refsOf(entries) }, prompt)
+  const whole = settleSave({ ...save, blockRefs: refsOf(entries), began }, prompt)
   const words = settleWords(began, entries, prompt.id)
   const { blockRefs, ...patch } = whole.patch
   const keepsComposition = blockRefs === undefined

@@ -2,7 +2,8 @@
 
 import { createHash } from 'node:crypto'
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
-import type { Begun } from '../../../shared/schemas/began.ts'
+import type { Began, Begun } from '../../../shared/schemas/began.ts'
+import type { PromptPatch } from '../../../shared/schemas/prompts.ts'
 import type {
   SkillFileWithText,
   SkillSaveInput,
@@ -76,16 +77,21 @@ export function updateSkill(
   if (refusal !== null) refuse(refusal)
 
   const reading = readSkillMd(skillMd)
-  const save = {
-    ...promptFields(reading),
-    files,
-    began: began && { ...fieldsOf(began.skillMd), ...began },
-  }
-  // The whole text is read as its writer's was: a heading, for example, is the name of the item.
-  const item = promptToSettle(id, save, libraryId)
-  const now = began && fieldsOf(buildStored(stored, libraryId).text)
-  const prompt = updatePrompt(id, settled(save, { ...item, ...now }, libraryId), libraryId)
+  const save = { ...promptFields(reading), files }
+  const patch = began ? settledSkill(stored, save, began) : save
+  const prompt = updatePrompt(id, patch, libraryId)
   return prompt && saveResult(prompt, reading)
+}
+
+/** All three texts are read alike: a heading, for example, is the name of the item. */
+function settledSkill(stored: Prompt, save: PromptPatch, began: Began): PromptPatch {
+  const { id, libraryId } = stored
+  const now = fieldsOf(buildStored(stored, libraryId).text)
+  return settled(
+    { ...save, began: { ...fieldsOf(began.skillMd), ...began } },
+    { ...promptToSettle(id, save, libraryId), ...now },
+    libraryId,
+  )
 }
 
 /** Nothing where the text is none that could be saved. */
