@@ -20,6 +20,7 @@ import { createCertificate } from './certificate.ts'
 import { type Desktop, startDesktop } from './desktop.ts'
 import type { WindowSettings } from './fillWindow.ts'
 import type { Guest } from './guest.ts'
+import { Connection } from './protocol.ts'
 import { Spelling } from './spelling.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'desktop-'))
@@ -83,6 +84,23 @@ after(async () => {
   rmSync(folder, { recursive: true, maxRetries: 9 })
 })
 
+/** As somebody does who presses their keys as soon as the window appears, still empty. */
+async function openTools(connection: Connection, targetId: string) {
+  const { send } = connection.browser
+  const open = 'Target.openDevTools' as 'Target.activateTarget' // newer than the types
+  await send.call(connection.browser, open, { targetId })
+}
+
+/** The browser of the last start. */
+let connection: Connection
+const { findTarget } = Connection.prototype
+Connection.prototype.findTarget = async function (...args) {
+  connection = this
+  const found = await findTarget.apply(this, args)
+  await openTools(this, found.targetId)
+  return found
+}
+
 async function start(env: NodeJS.ProcessEnv = {}) {
   desktop = await startDesktop({
     profileFolder: join(folder, 'profile'),
@@ -125,6 +143,17 @@ test('only the page itself gets the token: no frame in it, and no web tab', asyn
 
   const tab = await openSite('/')
   assert.equal(await tab.evaluate(traces), '')
+})
+
+test('no developer tools stay open, from the window’s first moment on', async () => {
+  const areOpen = async () => {
+    const { targetInfos } = await connection.browser.send('Target.getTargets')
+    return targetInfos.some(({ url }) => url.startsWith('devtools:'))
+  }
+  assert.equal(await areOpen(), false)
+  const window = (await connection.browser.send('Target.getTargets')).targetInfos[0]
+  await openTools(connection, window.targetId)
+  while (await areOpen()) await wait(20)
 })
 
 test('the page calls the API over TLS and the back end over the bridge', async () => {

@@ -15,7 +15,7 @@ import { type DownloadOptions, watchDownloads } from './downloads.ts'
 import { fillWindow, type WindowSettings } from './fillWindow.ts'
 import { type PageServer, START_PAGE, servePages } from './pageServer.ts'
 import { type Pages, readPages } from './pages.ts'
-import type { Connection } from './protocol.ts'
+import type { Connection, TargetInfo } from './protocol.ts'
 
 interface DesktopOptions extends DownloadOptions {
   /** Where the browser keeps its things: sign-ins of web tabs, the interface's own storage. */
@@ -180,12 +180,14 @@ function isolatedDesktop(
     embedsWebTabs: true,
     headless,
     async openWindow(settings) {
+      const closeTools = keepToolsClosed(connection, settings)
       await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
       const { targetId } = await connection.findTarget(({ type }) => type === 'app')
+      await closeTools()
       const servedFrom = `${pages.address}/`
       const place = { connection, targetId, page: MANIFEST_ID, servedFrom, headless }
       const window = await fillWindow(place, settings)
-      closeOtherWindows(connection, window, settings)
+      closeOtherWindows(connection, window)
       return window
     },
     async close() {
@@ -215,12 +217,14 @@ function plainDesktop(
       await browser?.end()
       browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
       const { connection } = browser
+      const closeTools = keepToolsClosed(connection, settings)
       downloadsSaved = await prepare(browser, options)
       const { targetId } = await connection.findTarget(({ url }) => url === startPage)
+      await closeTools()
       const page = `${pages.address}/`
       const place = { connection, targetId, page, servedFrom: page, headless }
       const window = await fillWindow(place, settings)
-      closeOtherWindows(connection, window, settings)
+      closeOtherWindows(connection, window)
       return window
     },
     async close() {
@@ -231,18 +235,50 @@ function plainDesktop(
   }
 }
 
+const TOOLS_CLOSE_MS = 3000
+
+/** The connections whose developer tools are kept closed. */
+const toolless = new WeakSet<Connection>()
+
 /**
- * What the guards of the page let through would open in windows of the browser's own. So would the
- * developer tools, by their keys, while the focus is in the title bar, where no page hears them.
+ * They show the library, also behind the lock screen. Their keys work where no page hears them: while the
+ * window is still empty, and in its title bar. So this begins before there is a window; the answer closes
+ * those that are open, and is awaited before its page gets the interface's token.
  */
-function closeOtherWindows(
-  { browser }: Connection,
-  window: AppWindow,
+function keepToolsClosed(
+  connection: Connection,
   { developerTools }: WindowSettings,
-) {
-  const stop = browser.on('Target.targetCreated', ({ targetInfo: { type, url, targetId } }) => {
-    const isUnwanted = url.startsWith('devtools:') ? !developerTools : type === 'page'
-    if (isUnwanted) browser.send('Target.closeTarget', { targetId }).catch(() => {}) // gone already
+): () => Promise<void> {
+  if (developerTools) return async () => {}
+  const { browser } = connection
+  const close = async ({ url, targetId }: TargetInfo) => {
+    if (url.startsWith('devtools:')) await closeTarget(connection, targetId)
+  }
+  if (!toolless.has(connection)) {
+    toolless.add(connection)
+    browser.on('Target.targetCreated', ({ targetInfo }) => void close(targetInfo))
+    // The browser may tell of a page before it knows its address.
+    browser.on('Target.targetInfoChanged', ({ targetInfo }) => void close(targetInfo))
+  }
+  return async () => {
+    // A window that closes is there for a moment more.
+    for (const deadline = Date.now() + TOOLS_CLOSE_MS; Date.now() < deadline; await wait(10)) {
+      const { targetInfos } = await browser.send('Target.getTargets')
+      if (!targetInfos.some(({ url }) => url.startsWith('devtools:'))) return
+      await Promise.all(targetInfos.map(close))
+    }
+  }
+}
+
+/** What the guards of the page let through would open in windows of the browser's own. */
+function closeOtherWindows(connection: Connection, window: AppWindow) {
+  const stop = connection.browser.on('Target.targetCreated', ({ targetInfo }) => {
+    const { type, url, targetId } = targetInfo
+    if (type === 'page' && !url.startsWith('devtools:')) void closeTarget(connection, targetId)
   })
   window.on('closed', stop)
+}
+
+async function closeTarget({ browser }: Connection, targetId: string) {
+  await browser.send('Target.closeTarget', { targetId }).catch(() => {}) // gone already
 }

@@ -6,7 +6,7 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
-type TargetInfo = Protocol.Target.TargetInfo
+export type TargetInfo = Protocol.Target.TargetInfo
 type EventListener<E extends keyof Events> = (event: Events[E][0]) => void
 
 const LOOK_AGAIN_MS = 100
