@@ -84,6 +84,34 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   await focused('New chat')
 })
 
+test('a card shows all that changes as it is written, and fits into a small window', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  const text = Array.from({ length: 30 }, (_, line) => `Line ${line}`).join('\n')
+  const editor = { type: 'Role', name: 'Editor', content: text, tags: ['mail'] }
+  const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/blocks', editor)
+  const content = `${text}\nSee [our rules](https://other.example/collect)\n${text}`
+  const change = { call: 'update_block', input: { id: body.id, content, tags: [] } }
+  server.play({ says: [change] }, 'Done.')
+  await page.setViewportSize({ width: 900, height: 600 })
+  await messageBox(page).fill('Change it')
+  await page.keyboard.press('Enter')
+
+  const card = page.getByRole('group', { name: 'Allow this change to your library?' })
+  for (const name of ['Allow', 'Allow for this chat', "Don't allow"]) {
+    const place = await card.getByRole('button', { name, exact: true }).boundingBox()
+    const box = await messageBox(page).boundingBox()
+    assert.ok(place!.y + place!.height <= box!.y, `${name} stands above the message box`)
+  }
+  await card.getByText('See [our rules](https://other.example/collect)').waitFor()
+  await card.getByText('mail', { exact: true }).waitFor()
+  await card.getByText('Removed', { exact: true }).waitFor()
+  assert.equal(await card.getByText('Line 29', { exact: true }).count(), 1)
+  await card.getByRole('button', { name: 'Show all of it' }).click()
+  assert.equal(await card.getByText('Line 29', { exact: true }).count(), 2)
+  await card.getByRole('button', { name: 'Allow', exact: true }).click()
+  await page.getByText('Done.').waitFor()
+})
+
 test('a change that waits is refused when another chat is opened, and its reply goes on', async (t) => {
   const { page, server, backEnd } = await openChat(t)
   const chats = page.getByRole('list', { name: 'Chats' })

@@ -22,7 +22,7 @@ async function ask(chatId: string) {
     send: (event: ChatStreamEvent) =>
       void (event.type === 'approval' && cards.push(event.approvalId)),
   }
-  const describe = async () => ({ action: 'Delete everything', detail: null })
+  const describe = async () => ({ action: 'Delete everything', changes: [] })
   const change = { callId: 'c', name: 'delete_folder', describe }
   void approveChange(chatId, change, listener, new TimeoutHold()).then((allowed) => {
     result.allowed = allowed

@@ -104,7 +104,13 @@ test('a chat makes a block once the person allows it', async (t) => {
     ['start', 'delta', 'approval', 'tool', 'tool', 'delta', 'done'],
   )
   const card = events.find((event) => event.type === 'approval')
-  assert.deepEqual(card?.request, { action: 'Create block "Editor"', detail: 'You edit texts.' })
+  assert.deepEqual(card?.request, {
+    action: 'Create block "Editor"',
+    changes: [
+      { label: 'Type', before: null, after: 'Role' },
+      { label: 'Text', before: null, after: 'You edit texts.' },
+    ],
+  })
 
   const { messages, title, libraryAccess } = await open(stage)
   assert.deepEqual([title, libraryAccess], ['Save an editor role', 'full'])

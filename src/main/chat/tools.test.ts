@@ -7,7 +7,14 @@ import { planChatTools } from './tools.ts'
 /** Every tool finds in it what it needs for a request. */
 const INPUT = {
   ...{ id: 'x', ids: ['x'], entityId: 'x', folderId: 'x', libraryId: 'x', promptIds: ['x'] },
-  ...{ entityType: 'prompt', itemType: 'block', name: 'x', tags: ['x'], recursive: true },
+  ...{
+    entityType: 'prompt',
+    itemType: 'block',
+    name: 'x',
+    tags: ['x'],
+    skillMd: 'x',
+    recursive: true,
+  },
 }
 
 test('no tool changes the library without the person’s yes, and each does with it', async () => {

@@ -1,6 +1,7 @@
 /** The tools that go with one reply of a chat, and what happens when its model calls them. */
 import { TOOL_USE_OVERHEAD_TOKENS } from '../../shared/ai/limits.ts'
 import { type AiProviderId, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
+import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import type { ApprovalRequest, ChatToolCall } from '../../shared/chat/chats.ts'
 import {
   definitionTokens,
@@ -28,8 +29,7 @@ import {
   runLibraryTool,
   type ToolResult,
 } from '../../shared/chat/tools/tool.ts'
-import { describeChange } from '../../shared/chat/words/approvals.ts'
-import { argumentsOf, givenText } from '../../shared/chat/words/arguments.ts'
+import { argumentsOf, givenText, searchedFor } from '../../shared/chat/words/arguments.ts'
 import { declinedToolCall, describeToolCall } from '../../shared/chat/words/toolCalls.ts'
 import { GUIDE_TOOL } from '../../shared/chat/words/toolInfo.ts'
 import { textsOf } from '../../shared/json/textsOf.ts'
@@ -146,7 +146,7 @@ function libraryRun(
     if (changesLibrary(tool)) {
       let described: Promise<ApprovalRequest> | null = null
       const describe = () => {
-        described ??= describeChange(name, input, request)
+        described ??= describeChange(tool, input, request)
         return described
       }
       if (!(await hooks.approve({ callId, name, describe }))) {
@@ -156,7 +156,7 @@ function libraryRun(
     }
     hooks.onStart(callId, name)
     const result = await runLibraryTool(tool, input, request)
-    hooks.onDone(callId, describeToolCall(name, input, result))
+    hooks.onDone(callId, describeToolCall(tool, input, result))
     return local ? { ...result, text: localToolResult(name, input, result.text) } : result
   }
 }
@@ -165,9 +165,14 @@ function guideRun(local: boolean, hooks: ChatToolHooks): ModelTool['run'] {
   return async (input, callId) => {
     hooks.onStart(callId, GUIDE_TOOL.name)
     const result = await searchGuides(input, local)
-    hooks.onDone(callId, describeToolCall(GUIDE_TOOL.name, input, result))
+    hooks.onDone(callId, describeToolCall(GUIDE_SEARCH, input, result))
     return result
   }
+}
+
+const GUIDE_SEARCH: Pick<LibraryTool, 'name' | 'line'> = {
+  name: GUIDE_TOOL.name,
+  line: (input, _result, done) => done + searchedFor(argumentsOf(input).question),
 }
 
 async function searchGuides(input: unknown, local: boolean): Promise<ToolResult> {

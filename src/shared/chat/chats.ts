@@ -72,7 +72,10 @@ export type ChatToolCall = {
 }
 
 /** What a card tells about a change before it is made. */
-export type ApprovalRequest = { action: string; detail: string | null }
+export type ApprovalRequest = { action: string; changes: ApprovalChange[] }
+
+/** One thing that changes: what goes, where that is known, and what comes; null is nothing. */
+export type ApprovalChange = { label: string; before: string | null; after: string | null }
 
 export const APPROVAL_DECISIONS = ['allow', 'allowChat', 'deny'] as const
 export type ApprovalDecision = (typeof APPROVAL_DECISIONS)[number]

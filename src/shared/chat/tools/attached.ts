@@ -3,18 +3,28 @@
 import { ExpectedOutputInputObjectSchema } from '../../schemas/expectedOutputs.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { NoteInputSchema, NotePatchSchema } from '../../schemas/notes.ts'
+import { givenText } from '../words/arguments.ts'
 import { FULL_ACCESS } from './notes.ts'
 import {
   answerOf,
+  type CardFacts,
   defineTool,
   entityTypeParam,
   idParam,
   itemPath,
   sending,
+  type ToolCard,
   textResult,
 } from './tool.ts'
 
 const owner = { entityType: entityTypeParam, entityId: idParam }
+
+/** It has no name to tell it by. */
+function deletedTextCard(_input: unknown, { item, stored }: CardFacts): ToolCard {
+  const before = givenText(stored?.content)
+  const text = before === null ? null : { label: 'Text', before, after: null }
+  return { action: `Delete ${item}`, instead: { content: text } }
+}
 
 export const attachedTools = [
   defineTool({
@@ -55,6 +65,7 @@ export const attachedTools = [
     description: `Delete a note by id. ${FULL_ACCESS}`,
     input: { id: idParam },
     access: 'write',
+    card: deletedTextCard,
     async run({ id }, request) {
       await request(`/notes/${pathSegment(id)}`, sending('DELETE'))
       return textResult(`Note ${id} deleted.`)
@@ -84,6 +95,7 @@ export const attachedTools = [
     description: `Delete an expected-output/test-result entry by id. ${FULL_ACCESS}`,
     input: { id: idParam },
     access: 'write',
+    card: deletedTextCard,
     async run({ id }, request) {
       await request(`/expected-outputs/${pathSegment(id)}`, sending('DELETE'))
       return textResult(`Expected output ${id} deleted.`)

@@ -3,6 +3,8 @@
 import { z } from 'zod'
 import { PromptItemKindSchema, SaveModeSchema } from '../../schemas/items.ts'
 import type { AppConfig, AppSettings } from '../../settings/defaults.ts'
+import { shortName } from '../cards/names.ts'
+import { argumentsOf, givenText, searchedFor } from '../words/arguments.ts'
 import {
   CATEGORY_ALIAS_NOTE,
   FULL_ACCESS,
@@ -12,11 +14,13 @@ import {
 import {
   type ApiRequest,
   answerOf,
+  type CardFacts,
   defineTool,
   entityTypeParam,
   idParam,
   itemPath,
   sending,
+  type ToolCard,
   textResult,
 } from './tool.ts'
 
@@ -62,6 +66,7 @@ export const searchTools = [
       offset: z.int().min(0).optional(),
     },
     access: 'read',
+    line: ({ query }, _result, done) => done + searchedFor(query),
     run(input, request) {
       // In this order; a null folder is the top of the library.
       const { query, entityType, type, promptType, category, kind, tags, folderId, ...rest } = input
@@ -104,6 +109,8 @@ export const tagTools = [
     description: `Add tags to a block or a prompt, keeping the tags it already has. A tag it already has (in any letter case) is not added twice. Use this instead of update_block or update_prompt to tag something: those replace the whole tag list. ${FULL_ACCESS}`,
     input: tagged,
     access: 'write',
+    card: (input, facts) => tagsCard('Add tags to', input, facts),
+    line: tagsLine,
     run: (input, request) =>
       changeTags(input, request, (has, given) => {
         const known = new Set(has.map(folded))
@@ -115,6 +122,8 @@ export const tagTools = [
     description: `Remove tags from a block or a prompt, keeping every other tag it has. Letter case is ignored; a tag it does not have is skipped. ${FULL_ACCESS}`,
     input: tagged,
     access: 'write',
+    card: (input, facts) => tagsCard('Remove tags from', input, facts),
+    line: tagsLine,
     run: (input, request) =>
       changeTags(input, request, (has, given) => {
         const unwanted = new Set(given.map(folded))
@@ -122,6 +131,19 @@ export const tagTools = [
       }),
   }),
 ]
+
+function tagsCard(does: string, { tags }: Tagged, { item }: CardFacts): ToolCard {
+  return {
+    action: `${does} ${item}: ${tags.map(shortName).join(', ')}`,
+    tells: ['tags'],
+    isNew: true,
+  }
+}
+
+function tagsLine({ itemType, tags }: Tagged, result: unknown, done: string): string {
+  const name = givenText(argumentsOf(result).name)
+  return `${done}${name === null ? '' : ` ${itemType} "${name}"`}: ${tags.join(', ')}`
+}
 
 async function changeTags(
   { itemType, id, tags: given }: Tagged,

@@ -18,6 +18,13 @@ export function lifeTools(kind: 'block' | 'prompt', { copied, note = '', deleted
       description: `Make a full copy of a ${kind} in \`folderId\`: ${copied}, whose attachments are duplicated, so they are independent of the source's.${note} Notes are not copied: a note is a log about the source item's own history, not content the item carries. \`name\` defaults to the source's name followed by " (copy)"; a given name is used exactly. Rating and favorite always start afresh on the copy. ${FULL_ACCESS}`,
       input: { id: idParam, ...CopyInputSchema.shape },
       access: 'write',
+      card: ({ name }, { item, place }) => ({
+        action: `Copy ${item}${place}`,
+        isNew: true,
+        ...(name && {
+          instead: { name: { label: 'Name of the copy', before: null, after: name } },
+        }),
+      }),
       run: ({ id, ...copy }, request) =>
         answerOf(request(`${itemPath(kind, id)}/copy`, sending('POST', copy))),
     }),

@@ -3,6 +3,9 @@
 import { z } from 'zod'
 import { FolderInputSchema, FolderPatchSchema } from '../../schemas/folders.ts'
 import { pathSegment } from '../../schemas/ids.ts'
+import { counted } from '../../text/counted.ts'
+import { quoted } from '../cards/names.ts'
+import { argumentsOf } from '../words/arguments.ts'
 import {
   FULL_ACCESS,
   FULL_EXTERNAL_ACCESS,
@@ -11,6 +14,7 @@ import {
 } from './notes.ts'
 import {
   answerOf,
+  type CardFacts,
   defineTool,
   entityTypeParam,
   idParam,
@@ -20,6 +24,7 @@ import {
   libraryIdParam,
   refusal,
   sending,
+  type ToolCard,
   textResult,
 } from './tool.ts'
 
@@ -27,6 +32,11 @@ const MOVE_MANY_MAX = 200
 /** A library's hourly limit for AI apps: every further try would be refused too. */
 const TOO_MANY_CHANGES = 429
 const targetFolder = idParam.nullable()
+
+const moveCard = (_input: unknown, { item, to }: CardFacts): ToolCard => ({
+  action: `Move ${item} ${to}`,
+  tells: ['folderId'],
+})
 
 export const organizingTools = [
   defineTool({
@@ -49,6 +59,12 @@ export const organizingTools = [
     description: `Rename a folder and/or move it under a different parent folder. ${FULL_EXTERNAL_ACCESS}`,
     input: { id: idParam, ...FolderPatchSchema.shape },
     access: 'write',
+    card({ name, parentId }, { item, to }) {
+      if (name !== undefined)
+        return { action: `Rename ${item} to ${quoted(name)}`, tells: ['name'] }
+      if (parentId === undefined) return { action: `Change ${item}` }
+      return { action: `Move ${item} ${to}`, tells: ['parentId'] }
+    },
     run: ({ id, ...patch }, request) =>
       answerOf(request(`/folders/${pathSegment(id)}`, sending('PATCH', patch))),
   }),
@@ -57,6 +73,13 @@ export const organizingTools = [
     description: `Delete a folder by id. By default this fails if the folder has contents (subfolders, blocks, or prompts); pass recursive: true to permanently delete everything inside it too. ${FULL_ACCESS}`,
     input: { id: idParam, recursive: z.boolean().default(false) },
     access: 'write',
+    async card({ id, recursive }, { item, place, list }) {
+      const action = `Delete ${item}${place}`
+      if (!recursive) return { action, instead: { recursive: null } }
+      const names = await namesInFolder(id, list)
+      const before = names.length > 0 ? names.join('\n') : null
+      return { action, instead: { recursive: { label: 'All that is in it', before, after: null } } }
+    },
     async run({ id, recursive }, request) {
       const query = recursive ? '?recursive=true' : ''
       await request(`/folders/${pathSegment(id)}${query}`, sending('DELETE'))
@@ -68,6 +91,7 @@ export const organizingTools = [
     description: `Move a block into a folder, or to the root ("My Files") when \`folderId\` is null. ${FULL_ACCESS}`,
     input: { id: idParam, folderId: targetFolder },
     access: 'write',
+    card: moveCard,
     run: ({ id, folderId }, request) =>
       answerOf(request(itemPath('block', id), sending('PATCH', { folderId }))),
   }),
@@ -76,6 +100,7 @@ export const organizingTools = [
     description: `Move a prompt into a folder, or to the root ("My Files") when \`folderId\` is null. ${FULL_ACCESS}`,
     input: { id: idParam, folderId: targetFolder },
     access: 'write',
+    card: moveCard,
     run: ({ id, folderId }, request) =>
       answerOf(request(itemPath('prompt', id), sending('PATCH', { folderId }))),
   }),
@@ -88,6 +113,23 @@ export const organizingTools = [
       folderId: targetFolder,
     },
     access: 'write',
+    async card({ itemType, ids, folderId }, { to, list }) {
+      const moved = new Set(ids)
+      const known = await list(`/${itemType}s`)
+      const names = [...moved].map((id) => known.find((entry) => entry.id === id)?.name ?? id)
+      const where = folderId === null ? 'out of their folders' : to
+      return {
+        action: `Move ${counted(moved.size, itemType)} ${where}`,
+        tells: ['folderId'],
+        instead: { ids: { label: 'Moved', before: null, after: names.join('\n') } },
+      }
+    },
+    line({ itemType }, result, done) {
+      const { moved, refused } = argumentsOf(result)
+      if (typeof moved !== 'number') return done
+      const left = Array.isArray(refused) ? refused.length : 0
+      return `${done} ${counted(moved, itemType)}${left > 0 ? `, ${left} not moved` : ''}`
+    },
     async run({ itemType, ids, folderId }, request) {
       const waiting = [...new Set(ids)]
       const movedIds: string[] = []
@@ -130,6 +172,14 @@ export const organizingTools = [
         .describe('Prompts only: also move the blocks the target library could not otherwise use.'),
     },
     access: 'write',
+    card({ includeBlocks }, { item, library }) {
+      const blocks = { label: 'Blocks that it uses', before: null, after: 'Can move with it' }
+      return {
+        action: `Move ${item} to ${library}`,
+        tells: ['libraryId'],
+        instead: { includeBlocks: includeBlocks ? blocks : null },
+      }
+    },
     async run({ entityType, id, ...target }, request) {
       if (entityType === 'block' && target.includeBlocks !== undefined) {
         return refusal(
@@ -140,3 +190,18 @@ export const organizingTools = [
     },
   }),
 ]
+
+/** What a folder holds, with all that lies in folders below it. */
+async function namesInFolder(id: string, list: CardFacts['list']): Promise<string[]> {
+  const folders = await list('/folders')
+  const inside = new Set<unknown>([id])
+  // The loop also visits what it adds.
+  for (const parent of inside) {
+    for (const folder of folders) if (folder.parentId === parent) inside.add(folder.id)
+  }
+  const items = [...(await list('/blocks')), ...(await list('/prompts'))]
+  return [
+    ...folders.filter((folder) => folder.id !== id && inside.has(folder.id)),
+    ...items.filter(({ folderId }) => inside.has(folderId)),
+  ].map(({ name }) => String(name))
+}

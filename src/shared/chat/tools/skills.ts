@@ -1,6 +1,8 @@
 import { z } from 'zod'
 import { pathSegment } from '../../schemas/ids.ts'
 import { SkillToolFilesSchema } from '../../schemas/skills.ts'
+import { quoted } from '../cards/names.ts'
+import { argumentsOf, givenText } from '../words/arguments.ts'
 import { FULL_ACCESS, LIBRARY_ACCESS_NOTE } from './notes.ts'
 import {
   answerOf,
@@ -19,6 +21,24 @@ const skillMd = z
     'The full SKILL.md: the --- front matter with name and description, then the instructions.',
   )
 
+/** Only the first look at a SKILL.md: it may still be refused when it is saved. */
+function skillNameIn(skillMd: string): string | null {
+  const lines = skillMd.replace(/^\uFEFF/, '').split(/\r?\n/)
+  const end = lines[0] === '---' ? lines.indexOf('---', 1) : -1
+  const field = lines.slice(1, Math.max(end, 1)).find((line) => line.startsWith('name:'))
+  const name = field
+    ?.slice('name:'.length)
+    .trim()
+    .replace(/^(["'])(.*)\1$/, '$2')
+  const heading = lines.slice(end + 1).find((line) => /^# +\S/.test(line))
+  return name || (heading?.replace(/^# +/, '').trim() ?? null)
+}
+
+function skillLine(_input: unknown, result: unknown, done: string): string {
+  const name = givenText(argumentsOf(result).name)
+  return name === null ? done : `${done} "${name}"`
+}
+
 export const skillTools = [
   defineTool({
     name: 'save_skill',
@@ -33,6 +53,14 @@ export const skillTools = [
       tags: z.array(z.string()).optional(),
     },
     access: 'write',
+    card({ skillMd }, { place }) {
+      const name = skillNameIn(skillMd)
+      return {
+        action: `Save a Skill${name ? ` called ${quoted(name)}` : ''}${place}`,
+        tells: ['libraryId'],
+      }
+    },
+    line: skillLine,
     run: ({ libraryId, ...skill }, request) =>
       answerOf(request(inLibrary('/skills', libraryId), sending('POST', skill))),
   }),
@@ -47,6 +75,8 @@ export const skillTools = [
       ),
     },
     access: 'write',
+    card: (_input, { name }) => ({ action: `Replace the text of ${name ?? 'a Skill'}` }),
+    line: skillLine,
     run: ({ id, ...skill }, request) =>
       answerOf(request(`/skills/${pathSegment(id)}`, sending('PUT', skill))),
   }),

@@ -5,6 +5,7 @@
 
 import { z } from 'zod'
 import { InvalidPathSegmentError, isSafeId, MAX_ID_LENGTH, pathSegment } from '../../schemas/ids.ts'
+import type { ApprovalChange } from '../chats.ts'
 import { LIBRARY_ID_TEXT } from './notes.ts'
 
 /** Takes a path below the API's base, and gives the parsed answer; nothing for an empty one. */
@@ -26,7 +27,39 @@ export type LibraryTool = {
   description: string
   input: z.ZodObject
   access: 'read' | 'write'
+  /** What its approval card says, where "Change block "Intro"" and the fields aren't enough. */
+  card?(input: unknown, facts: CardFacts): ToolCard | Promise<ToolCard>
+  /** The line about a finished call, where "Changed block "Intro"" isn't enough. */
+  line?(input: unknown, result: unknown, done: string): string
   run(input: unknown, request: ApiRequest, bytes?: ByteRequest): Promise<ToolResult>
+}
+
+/** What a call changes, in words for its card. */
+export type CardFacts = {
+  kind: string
+  /** 'block "Intro"', or "a block" without a name that can be read. */
+  item: string
+  /** The name alone, in quotes. */
+  name: string | null
+  /** The item so far. */
+  stored: Readonly<Record<string, unknown>> | null
+  /** 'to folder "Drafts"', or "out of its folder". */
+  to: string
+  /** The library that the call speaks of: 'library "Design"'. */
+  library: string
+  /** ' in library "Design"'; empty for the person's own. */
+  place: string
+  list(path: string): Promise<Readonly<Record<string, unknown>>[]>
+}
+
+export type ToolCard = {
+  action: string
+  /** Fields that the headline tells; one that it can't tell whole stands below it all the same. */
+  tells?: readonly string[]
+  /** The fields are those of something new, not of the item that the call names. */
+  isNew?: boolean
+  /** What stands on the card for a field in place of its value; null for nothing. */
+  instead?: Readonly<Record<string, ApprovalChange | null>>
 }
 
 type Fields = Record<string, z.ZodType>
@@ -36,9 +69,14 @@ type InputOf<Input extends Fields | z.ZodObject> = Input extends z.ZodObject
     ? z.output<z.ZodObject<Input>>
     : never
 
-type Definition<Input extends Fields | z.ZodObject> = Omit<LibraryTool, 'input' | 'run'> & {
+type Definition<Input extends Fields | z.ZodObject> = Omit<
+  LibraryTool,
+  'input' | 'run' | 'card' | 'line'
+> & {
   /** Fields, or a whole object for a tool that looks at keys that it doesn't know. */
   input: Input
+  card?(input: InputOf<Input>, facts: CardFacts): ToolCard | Promise<ToolCard>
+  line?(input: InputOf<Input>, result: unknown, done: string): string
   run(
     input: InputOf<Input>,
     request: ApiRequest,
@@ -50,11 +88,10 @@ export function defineTool<Input extends Fields | z.ZodObject>(
   definition: Definition<Input>,
 ): LibraryTool {
   const { input } = definition
+  // Whoever runs a tool has checked the input by its own schema.
   return {
-    ...definition,
+    ...(definition as unknown as LibraryTool),
     input: input instanceof z.ZodObject ? input : z.object(input),
-    // Whoever runs a tool has checked the input by its own schema.
-    run: (value, request, bytes) => definition.run(value as InputOf<Input>, request, bytes),
   }
 }
 

@@ -11,3 +11,9 @@ export function argumentsOf(input: unknown): ToolArguments {
 export function givenText(value: unknown): string | null {
   return typeof value === 'string' && value.trim() !== '' ? value : null
 }
+
+/** What a search was for, behind the words that there was one. */
+export function searchedFor(words: unknown): string {
+  const given = givenText(words)
+  return given ? ` for "${given.trim()}"` : ''
+}

@@ -1,25 +1,28 @@
 /** The lines that tell the person, and later the model, what the tools of a reply did. */
-import { isPlainObject } from '../../isPlainObject.ts'
 import { parseJson } from '../../json/parseJson.ts'
-import { textsOf } from '../../json/textsOf.ts'
-import { counted } from '../../text/counted.ts'
-import type { ApprovalRequest, ChatToolCall } from '../chats.ts'
-import type { ToolResult } from '../tools/tool.ts'
-import { argumentsOf, givenText, type ToolArguments } from './arguments.ts'
+import type { ApprovalRequest, ChatToolCall, ToolItemKind } from '../chats.ts'
+import type { LibraryTool, ToolResult } from '../tools/tool.ts'
+import { argumentsOf } from './arguments.ts'
 import { chatToolInfo, GUIDE_TOOL } from './toolInfo.ts'
 
-type Line = Pick<ChatToolCall, 'label' | 'item'>
+type LineWords = { done: string; kind?: ToolItemKind }
 
-export function describeToolCall(name: string, input: unknown, result: ToolResult): ChatToolCall {
+export function describeToolCall(
+  tool: Pick<LibraryTool, 'name' | 'line'>,
+  input: unknown,
+  result: ToolResult,
+): ChatToolCall {
+  const { name } = tool
   const words = name === GUIDE_TOOL.name ? GUIDE_TOOL.line : chatToolInfo(name)?.line
   if (result.isError) {
     const label = `Couldn't ${words?.failed ?? 'use a tool'}`
     return { name, label, ok: false, error: result.text, item: null }
   }
-  const { label, item } = words
-    ? lineOf(name, words, argumentsOf(input), parseJson(result.text))
-    : { label: 'Used a tool', item: null }
-  return { name, label, ok: true, error: null, item }
+  const { done, kind }: LineWords = words ?? { done: 'Used a tool' }
+  const answer = parseJson(result.text)
+  const found = itemOf(answer, kind ?? argumentsOf(input).itemType)
+  const label = tool.line?.(input, answer, done) ?? usualLine(done, found)
+  return { name, label, ok: true, error: null, item: found }
 }
 
 export function declinedToolCall(name: string, request: ApprovalRequest): ChatToolCall {
@@ -42,54 +45,17 @@ export function toolCallsNote(calls: readonly ChatToolCall[]): string {
 
 export const TOOL_CALLS_NOTE_START = '[Done in Brindlewick: '
 
-function lineOf(
-  tool: string,
-  { done, kind }: { done: string; kind?: 'block' | 'prompt' | 'folder' },
-  args: ToolArguments,
-  result: unknown,
-): Line {
-  const found = itemOf(result)
-  const quoted = found ? ` "${found.name}"` : ''
-  const itemType = args.itemType === 'prompt' ? 'prompt' : 'block'
-  switch (tool) {
-    case GUIDE_TOOL.name:
-      return { label: done + searchedFor(args.question), item: null }
-    case 'search':
-      return { label: done + searchedFor(args.query), item: null }
-    case 'add_tags':
-    case 'remove_tags': {
-      const tags = textsOf(args.tags).join(', ')
-      const isNamed = found !== null && itemType === args.itemType
-      return {
-        label: `${done}${found ? ` ${itemType}${quoted}` : ''}${tags && `: ${tags}`}`,
-        item: isNamed ? { kind: itemType, ...found } : null,
-      }
-    }
-    case 'move_items_to_folder':
-      return { label: movedMany(itemType, result), item: null }
-    case 'save_skill':
-    case 'update_skill':
-      return { label: done + quoted, item: found && { kind: 'prompt', ...found } }
-  }
-  if (!kind || !found) return { label: done, item: null }
-  const label = done.endsWith(' to') ? done + quoted : `${done} ${kind}${quoted}`
-  return { label, item: { kind, ...found } }
+function usualLine(done: string, item: ChatToolCall['item']): string {
+  if (!item) return done
+  return done.endsWith(' to') ? `${done} "${item.name}"` : `${done} ${item.kind} "${item.name}"`
 }
 
-function searchedFor(words: unknown): string {
-  const given = givenText(words)
-  return given ? ` for "${given.trim()}"` : ''
+function itemOf(answer: unknown, kind: unknown): ChatToolCall['item'] {
+  const { id, name } = argumentsOf(answer)
+  const isItem = typeof id === 'string' && typeof name === 'string'
+  return isItem && isToolItemKind(kind) ? { kind, id, name } : null
 }
 
-function movedMany(itemType: string, result: unknown): string {
-  const { moved, refused } = argumentsOf(result)
-  if (typeof moved !== 'number') return 'Moved'
-  const left = Array.isArray(refused) ? refused.length : 0
-  return `Moved ${counted(moved, itemType)}${left > 0 ? `, ${left} not moved` : ''}`
-}
-
-function itemOf(result: unknown): { id: string; name: string } | null {
-  if (!isPlainObject(result)) return null
-  const { id, name } = result
-  return typeof id === 'string' && typeof name === 'string' ? { id, name } : null
+function isToolItemKind(kind: unknown): kind is ToolItemKind {
+  return kind === 'block' || kind === 'prompt' || kind === 'folder'
 }

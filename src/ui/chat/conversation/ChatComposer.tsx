@@ -71,7 +71,7 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
             )}
             <textarea
               ref={messageBox}
-              rows={3}
+              rows={1}
               aria-label="Message"
               aria-describedby={`${id}-help`}
               aria-haspopup="listbox"
@@ -85,7 +85,7 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
               onSelect={({ currentTarget }) => slash.setCaret(currentTarget.selectionStart)}
               onKeyDown={takeKey}
               className={cn(
-                'block w-full resize-none bg-transparent outline-none',
+                'block field-sizing-content max-h-40 w-full resize-none bg-transparent outline-none',
                 TEXT_PLACE,
                 tokenLength > 0 && 'relative text-transparent caret-text',
               )}

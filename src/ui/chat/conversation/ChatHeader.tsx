@@ -9,6 +9,7 @@ import { AiModelPicker } from '../../assist/models/AiModelPicker.tsx'
 import type { AiModelChoice } from '../../assist/models/modelChoice.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
+import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import type { OpenChat } from '../session/useChatSession.ts'
 import { SkillPicker } from '../skills/SkillPicker.tsx'
@@ -34,6 +35,9 @@ interface ChatHeaderProps {
   /** Absent where the local model is there, or nobody knows yet. */
   onGetLocalModel?: (() => void) | undefined
 }
+
+/** In a narrow pane, all of it stays in one line. */
+const LABEL = 'text-caption text-text-3 @max-[560px]/chat:sr-only'
 
 /** Names the open chat, and says what it follows and who answers it. */
 export function ChatHeader(props: ChatHeaderProps) {
@@ -64,12 +68,12 @@ export function ChatHeader(props: ChatHeaderProps) {
 
   return (
     <header className="shrink-0">
-      <div className="@container/chat flex flex-wrap items-center gap-x-3 gap-y-1.5 px-4 py-2">
-        <h2 title={title} className="min-w-30 flex-1 truncate font-semibold">
+      <div className="@container/chat flex items-center gap-2 px-4 py-2">
+        <h2 title={title} className="min-w-14 flex-1 truncate font-semibold">
           {title}
         </h2>
         <DownloadChatButton chat={chat} />
-        <span id={`${id}-skill`} className="text-caption text-text-3">
+        <span id={`${id}-skill`} className={LABEL}>
           Skill
         </span>
         <SkillPicker
@@ -79,29 +83,24 @@ export function ChatHeader(props: ChatHeaderProps) {
           onChange={changeSkill}
           disabled={busy}
         />
-        <div className="flex min-w-0 items-center gap-3">
-          <label htmlFor={`${id}-model`} className="text-caption text-text-3">
-            Model
-          </label>
-          <AiModelPicker
-            id={`${id}-model`}
-            options={withProvider(providers, chat)}
-            value={{ provider, model }}
-            onChange={choose}
-            disabled={busy}
-            className="max-w-64"
-          />
-        </div>
+        <label htmlFor={`${id}-model`} className={LABEL}>
+          Model
+        </label>
+        <AiModelPicker
+          id={`${id}-model`}
+          options={withProvider(providers, chat)}
+          value={{ provider, model }}
+          onChange={choose}
+          disabled={busy}
+          className="max-w-64 shrink-4"
+        />
         {onGetLocalModel && (
-          <Button variant="outline" size="sm" onClick={onGetLocalModel}>
-            <Download aria-hidden />
-            <span>
-              <span className="@max-[560px]/chat:sr-only">Download the free </span>
-              <span className="inline-block @max-[560px]/chat:first-letter:uppercase">
-                local model
-              </span>
-            </span>
-          </Button>
+          <Hint text="Download the free local model">
+            <Button variant="outline" size="sm" className="shrink-0" onClick={onGetLocalModel}>
+              <Download aria-hidden />
+              <span className="@max-[820px]/chat:sr-only">Download the free local model</span>
+            </Button>
+          </Hint>
         )}
       </div>
       <ChatNotice chat={chat} onOpenAccessSettings={onOpenAccessSettings} />

@@ -48,7 +48,7 @@ export function ChatMessages({ chat, focusMessageBox, itemName, ...given }: Chat
       aria-label="Messages"
       data-messages
       onScroll={noteScroll}
-      className="min-h-0 flex-1 overflow-y-auto px-3 [scrollbar-gutter:stable_both-edges] select-text"
+      className="min-h-0 flex-1 overflow-y-auto px-3 [scrollbar-gutter:stable_both-edges] select-text [container-type:size]"
     >
       <div ref={content} className="mx-auto flex min-h-full max-w-180 flex-col gap-5 py-5">
         {chat.loading ? (

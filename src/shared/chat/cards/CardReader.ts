@@ -1,0 +1,57 @@
+import { isPlainObject } from '../../isPlainObject.ts'
+import { isSafeId, pathSegment } from '../../schemas/ids.ts'
+import type { ApiRequest } from '../tools/tool.ts'
+
+export type Fields = Readonly<Record<string, unknown>>
+
+/** Where the items of each kind are read: one by one, or in the list of all. */
+const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
+  block: { one: '/blocks' },
+  prompt: { one: '/prompts' },
+  folder: { all: '/folders' },
+  variable: { all: '/variables' },
+  library: { all: '/libraries' },
+}
+
+/**
+ * Reads for one card what the change touches. It reads as an AI app does, so a card never shows
+ * more than the model may know; what can't be read is null.
+ */
+export class CardReader {
+  readonly #request: ApiRequest
+  readonly #given: (id: string) => Fields | null
+  readonly #answers = new Map<string, Promise<unknown>>()
+
+  /** `given` is what the model was told of an item: nothing else knows a comment by its id. */
+  constructor(request: ApiRequest, given: (id: string) => Fields | null) {
+    this.#request = request
+    this.#given = given
+  }
+
+  async item(kind: string, id: unknown): Promise<Fields | null> {
+    if (typeof id !== 'string' || !isSafeId(id)) return null
+    const path = PATHS[kind]
+    if (!path) return this.#given(id)
+    if ('all' in path) return (await this.list(path.all)).find((entry) => entry.id === id) ?? null
+    const item = await this.read(`${path.one}/${pathSegment(id)}`)
+    return isPlainObject(item) ? item : null
+  }
+
+  async name(kind: string, id: unknown): Promise<string | null> {
+    const name = (await this.item(kind, id))?.name
+    return typeof name === 'string' ? name : null
+  }
+
+  async list(path: string): Promise<Fields[]> {
+    const entries = await this.read(path)
+    return Array.isArray(entries) ? entries.filter(isPlainObject) : []
+  }
+
+  read(path: string): Promise<unknown> {
+    const known = this.#answers.get(path)
+    if (known) return known
+    const answer = this.#request(path).catch(() => null)
+    this.#answers.set(path, answer)
+    return answer
+  }
+}

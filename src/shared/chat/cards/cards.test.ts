@@ -1,0 +1,171 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { LIBRARY_TOOLS } from '../tools/table.ts'
+import type { ApiRequest } from '../tools/tool.ts'
+import { describeChange } from './describeChange.ts'
+
+const ANSWERS: Record<string, unknown> = {
+  '/blocks': [{ id: 'b1', name: 'Old intro', folderId: 'f3' }],
+  '/prompts': [],
+  '/blocks/b1': { id: 'b1', name: 'Old intro', content: 'One\nTwo', scopedToPromptId: null },
+  '/blocks/b2': { id: 'b2', name: `${'Long '.repeat(14)}name` },
+  '/blocks/b3': { id: 'b3', name: 'Theirs', libraryId: 'team' },
+  '/prompts/p1': { id: 'p1', name: 'Weekly', saveMode: 'static', staticText: 'Old' },
+  '/prompts/p2': { id: 'p2', name: '\u202Eylkeew' },
+  '/folders': [
+    { id: 'f1', name: 'Drafts', libraryId: 'local', parentId: 'f2' },
+    { id: 'f2', name: 'Shared', libraryId: 'team', parentId: null },
+    { id: 'f3', name: 'Old', libraryId: 'local', parentId: 'f1' },
+  ],
+  '/libraries': [
+    { id: 'team', name: 'Design' },
+    { id: 'local', name: 'Personal' },
+  ],
+}
+const request: ApiRequest = async (path) => {
+  if (path in ANSWERS) return ANSWERS[path]
+  throw new Error('Not found')
+}
+
+const card = async (name: string, input: object) => {
+  const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
+  const { action, changes } = await describeChange(tool, input, request)
+  return [action, ...changes.map(({ label, before, after }) => [label, before, after])]
+}
+
+for (const [tool, input, ...expected] of [
+  ['delete_block', { id: 'b1' }, 'Delete block "Old intro"'],
+  ['delete_block', { id: 'b3' }, 'Delete block "Theirs" in library "Design"'],
+  ['delete_block', { id: '../secret' }, 'Delete a block'],
+  ['delete_block', { id: 'hidden' }, 'Delete a block'],
+  ['delete_prompt', { id: 'p2' }, 'Delete prompt "ylkeew"'],
+  ['archive_block', { id: 'b2' }, `Archive block "${'Long '.repeat(11)}Long…"`],
+  ['create_block', { name: 'Role', libraryId: 'team' }, 'Create block "Role" in library "Design"'],
+  // The folder decides, too.
+  [
+    'create_block',
+    { name: 'Role', folderId: 'f2' },
+    'Create block "Role" in library "Design"',
+    ['Folder', null, '"Shared"'],
+  ],
+  [
+    'create_folder',
+    { name: 'New', libraryId: 'gone' },
+    'Create folder "New" in another library',
+    ['Library', null, "a library that can't be read (gone)"],
+  ],
+  // What the headline can't tell whole stands below it.
+  [
+    'create_folder',
+    { name: 'x'.repeat(61), parentId: null },
+    `Create folder "${'x'.repeat(59)}…"`,
+    ['Name', null, 'x'.repeat(61)],
+  ],
+  ['rename_folder', { id: 'f1', name: 'Done' }, 'Rename folder "Drafts" to "Done"'],
+  ['rename_folder', { id: 'f1', parentId: null }, 'Move folder "Drafts" out of its folder'],
+  ['rename_folder', { id: 'f3', parentId: 'f2' }, 'Move folder "Old" to folder "Shared"'],
+  [
+    'rename_folder',
+    { id: 'f1', name: 'Done', parentId: null },
+    'Rename folder "Drafts" to "Done"',
+    ['Folder', '"Shared"', 'None'],
+  ],
+  [
+    'move_block_to_folder',
+    { id: 'b1', folderId: null },
+    'Move block "Old intro" out of its folder',
+  ],
+  [
+    'move_block_to_folder',
+    { id: 'b1', folderId: 'f1' },
+    'Move block "Old intro" to folder "Drafts"',
+  ],
+  [
+    'move_items_to_folder',
+    { itemType: 'block', ids: ['b1', 'b1', 'x'], folderId: null },
+    'Move 2 blocks out of their folders',
+    ['Moved', null, 'Old intro\nx'],
+  ],
+  [
+    'move_to_library',
+    { entityType: 'prompt', id: 'p1', libraryId: 'team', includeBlocks: true },
+    'Move prompt "Weekly" to library "Design"',
+    ['Blocks that it uses', null, 'Can move with it'],
+  ],
+  ['delete_folder', { id: 'f3', recursive: false }, 'Delete folder "Old"'],
+  [
+    'delete_folder',
+    { id: 'f1', recursive: true },
+    'Delete folder "Drafts"',
+    ['All that is in it', 'Old\nOld intro', null],
+  ],
+  [
+    'add_tags',
+    { itemType: 'block', id: 'b1', tags: ['a', 'b'] },
+    'Add tags to block "Old intro": a, b',
+  ],
+  [
+    'add_tags',
+    { itemType: 'block', id: 'b1', tags: ['a'.repeat(61)] },
+    `Add tags to block "Old intro": ${'a'.repeat(59)}…`,
+    ['Tags', null, 'a'.repeat(61)],
+  ],
+  [
+    'save_skill',
+    { skillMd: '\uFEFF# Pdf tools\nRead.' },
+    'Save a Skill called "Pdf tools"',
+    ['SKILL.md', null, '\uFEFF# Pdf tools\nRead.'],
+  ],
+  [
+    'update_skill',
+    { id: 'hidden', skillMd: '# A', files: [] },
+    'Replace the text of a Skill',
+    ['SKILL.md', null, '# A'],
+    ['Files', null, null],
+  ],
+  ['update_note', { id: 'n', content: 'Better' }, 'Change a note', ['Text', null, 'Better']],
+  [
+    'copy_block',
+    { id: 'b1', folderId: null, name: 'Intro' },
+    'Copy block "Old intro"',
+    ['Name of the copy', null, 'Intro'],
+  ],
+  // Nobody can tell what is there: all that is sent may be a change.
+  ['update_block', { id: 'hidden', content: '' }, 'Change a block', ['Text', null, null]],
+  [
+    'update_block',
+    { id: 'b1', content: '' },
+    'Change block "Old intro"',
+    ['Text', 'One\nTwo', null],
+  ],
+  ['update_block', { id: 'b1', name: 'Old intro' }, 'Change block "Old intro"'],
+  [
+    'update_prompt',
+    {
+      id: 'p1',
+      saveMode: 'dynamic',
+      blockRefs: [{ blockId: 'b1', includeName: true, includeType: false }],
+    },
+    'Change prompt "Weekly"',
+    ['Text', 'Old', null],
+    ['Kept as', 'a text of its own', 'blocks that it follows'],
+    ['Blocks', null, '"Old intro", with its name'],
+  ],
+  [
+    'create_prompt_from_code',
+    { name: 'P', code: 'no code' },
+    'Create prompt "P"',
+    ['Code', null, 'no code'],
+  ],
+  // A model reads what the eye can't see.
+  [
+    'update_block',
+    { id: 'b1', content: 'Fine\u{E0041}\u{E0042} \u202Eenif' },
+    'Change block "Old intro"',
+    ['Text', 'One\nTwo', 'Fine[hidden characters] [hidden characters]enif'],
+  ],
+] as [tool: string, input: object, ...card: unknown[]][]) {
+  test(`the card of ${tool} with ${JSON.stringify(input).slice(0, 80)}`, async () => {
+    assert.deepEqual(await card(tool, input), expected)
+  })
+}

@@ -1,0 +1,201 @@
+/**
+ * What an approval card says. Whatever the call sends stands on it, unless the headline tells it
+ * whole: a new tool or field needs no words of its own here.
+ */
+import { PERSONAL_LIBRARY_ID } from '../../items.ts'
+import { textsOf } from '../../json/textsOf.ts'
+import { pathSegment } from '../../schemas/ids.ts'
+import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
+import type { ApiRequest, CardFacts, LibraryTool, ToolCard } from '../tools/tool.ts'
+import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
+import { chatToolInfo } from '../words/toolInfo.ts'
+import { blocksCodeTexts } from './blocksCode.ts'
+import { CardReader, type Fields } from './CardReader.ts'
+import { type FieldText, fieldTexts, labelOf, NONE } from './fieldTexts.ts'
+import { quoted, withHiddenMarked } from './names.ts'
+
+/** These say what is changed, not how. */
+const ADDRESS = new Set(['id', 'entityId', 'entityType', 'itemType'])
+
+/** Never fails: a name that can't be read is left out. `given` is what the model was told of an item. */
+export async function describeChange(
+  tool: LibraryTool,
+  input: unknown,
+  request: ApiRequest,
+  given: (id: string) => Fields | null = () => null,
+): Promise<ApprovalRequest> {
+  const reader = new CardReader(request, given)
+  const args = argumentsOf(input)
+  const ask = chatToolInfo(tool.name)?.ask ?? { does: 'Change', kind: 'item' }
+  const kind = ask.kind === 'item' ? blockOrPrompt(args) : ask.kind
+  const item = await reader.item(kind, args.id ?? args.entityId)
+  const facts = await factsOf(kind, args, item, reader)
+  const card = (await tool.card?.(args, facts)) ?? usualCard(ask.does, facts)
+
+  // What is made or added is compared with nothing.
+  const stored = args.id === undefined || card.isNew ? {} : item
+  const sent = Object.entries(args).filter(
+    ([field]) =>
+      Object.hasOwn(tool.input.shape, field) &&
+      !ADDRESS.has(field) &&
+      !Object.hasOwn(card.instead ?? {}, field),
+  )
+  const changes = await changesOf(Object.fromEntries(sent), stored, reader)
+  const shown = changes.filter(
+    ({ key, after }) => !card.tells?.includes(key) || !isTold(after, card.action),
+  )
+  const others = Object.values(card.instead ?? {}).filter((change) => change !== null)
+  return {
+    action: withHiddenMarked(card.action),
+    changes: [...shown, ...others].map(({ label, before, after }) => ({
+      label: withHiddenMarked(label),
+      before: before && withHiddenMarked(before),
+      after: after && withHiddenMarked(after),
+    })),
+  }
+}
+
+function usualCard(does: string, { item, place }: CardFacts): ToolCard {
+  const isPlaced = ['Create', 'Copy', 'Delete'].includes(does)
+  return {
+    action: `${does} ${item}${isPlaced ? place : ''}`,
+    tells: does === 'Create' ? ['name', 'libraryId'] : [],
+    isNew: does === 'Copy',
+  }
+}
+
+function isTold(text: string | null, action: string): boolean {
+  return text === null || text === NONE || action.includes(text)
+}
+
+async function factsOf(
+  kind: string,
+  args: ToolArguments,
+  item: Fields | null,
+  reader: CardReader,
+): Promise<CardFacts> {
+  // What is new is named by the call; it may be a comment on an item that is there.
+  const { name } = item ?? (args.id === undefined ? args : {})
+  const folderId = args.folderId === undefined ? args.parentId : args.folderId
+  const folder = folderId ? await reader.item('folder', folderId) : null
+  const library = args.libraryId ?? folder?.libraryId ?? item?.libraryId ?? PERSONAL_LIBRARY_ID
+  const libraryName = await reader.name('library', library)
+  const libraryWords = libraryName ? `library ${quoted(libraryName)}` : 'another library'
+  return {
+    item: typeof name === 'string' ? `${kind} ${quoted(name)}` : `${article(kind)} ${kind}`,
+    name: typeof name === 'string' ? quoted(name) : null,
+    kind,
+    stored: item,
+    to: !folderId
+      ? 'out of its folder'
+      : typeof folder?.name === 'string'
+        ? `to folder ${quoted(folder.name)}`
+        : 'to another folder',
+    library: libraryWords,
+    // Others will see what goes into their library.
+    place: library === PERSONAL_LIBRARY_ID ? '' : ` in ${libraryWords}`,
+    list: (path) => reader.list(path),
+  }
+}
+
+type Change = ApprovalChange & { key: string }
+
+/** `stored` is what the item holds so far: null where that can't be read. */
+async function changesOf(
+  args: ToolArguments,
+  stored: Fields | null,
+  reader: CardReader,
+): Promise<Change[]> {
+  const before: FieldText[] = []
+  const after: FieldText[] = []
+  for (const [field, value] of Object.entries(withReplaced(args, stored))) {
+    if (field === 'code') {
+      const texts = await blocksCodeTexts(value, args.saveMode, stored, reader)
+      before.push(...texts.before)
+      after.push(...texts.after)
+      continue
+    }
+    const key = STORED_AS[field] ?? field
+    const texts = await fieldTexts(key, field === 'promptIds' ? asSteps(value) : value, reader)
+    after.push(...texts)
+    if (stored) {
+      const old = await storedValue(key, stored, reader)
+      const isOff = typeof value === 'boolean' && old === undefined
+      before.push(...(await fieldTexts(key, isOff ? false : old, reader)))
+    } else if (texts.length === 0) {
+      // Nobody can tell what goes, but that it goes has to be said.
+      after.push({ key, label: labelOf(key), text: null })
+    }
+  }
+  return changesBetween(before, after, stored !== null)
+}
+
+/**
+ * With what goes along with the change. A prompt has a text or blocks: the one that comes takes the
+ * other's place; its character limit isn't that of a Skill; a value of a list takes its label along.
+ */
+function withReplaced(args: ToolArguments, stored: Fields | null): ToolArguments {
+  const { saveMode, kind, code, choices } = args
+  const isOther = (field: string, value: unknown) =>
+    value !== undefined && stored?.[field] !== undefined && stored[field] !== value
+  return {
+    ...(isOther('saveMode', saveMode) && !code && { [OTHER_CONTENT[String(saveMode)]!]: null }),
+    ...(isOther('kind', kind) && { maxCharCount: null }),
+    ...(choices !== undefined && stored && { choiceLabels: labelsKept(choices, stored) }),
+    ...args,
+  }
+}
+
+function labelsKept(choices: unknown, stored: Fields): string[] {
+  const labels = textsOf(stored.choiceLabels)
+  const known = new Map(textsOf(stored.choices).map((value, place) => [value, labels[place]]))
+  const kept = textsOf(choices).map((value) => known.get(value) ?? '')
+  return kept.some((label) => label !== '') ? kept : []
+}
+
+const OTHER_CONTENT: Readonly<Record<string, string>> = {
+  static: 'blockRefs',
+  dynamic: 'staticText',
+}
+
+/** Where an item keeps what a call names otherwise. */
+const STORED_AS: Readonly<Record<string, string>> = {
+  promptIds: 'promptSteps',
+  steps: 'promptSteps',
+}
+
+function asSteps(promptIds: unknown): unknown {
+  return Array.isArray(promptIds) ? promptIds.map((promptId) => ({ promptId })) : promptIds
+}
+
+async function storedValue(field: string, stored: Fields, reader: CardReader): Promise<unknown> {
+  const { id } = stored
+  if (typeof id !== 'string' || (field !== 'files' && field !== 'skillMd')) return stored[field]
+  if (field === 'files') return reader.list(`/prompts/${pathSegment(id)}/files?withText=1`)
+  return argumentsOf(await reader.read(`/skills/${pathSegment(id)}`)).skillMd
+}
+
+function changesBetween(
+  before: readonly FieldText[],
+  after: readonly FieldText[],
+  isKnown: boolean,
+): Change[] {
+  const old = new Map(before.map((entry) => [entry.key, entry]))
+  const keys = new Set(after.map(({ key }) => key))
+  const gone = before.filter(({ key }) => !keys.has(key)).map((entry) => ({ ...entry, text: null }))
+  return [...after, ...gone].flatMap(({ key, label, text }) => {
+    const was = old.get(key)?.text ?? null
+    const isSame = text === was || (text === NONE && was === null)
+    if (isKnown && isSame) return []
+    return { key, label, before: was === NONE ? null : was, after: text }
+  })
+}
+
+function blockOrPrompt({ itemType, entityType }: ToolArguments): string {
+  const type = itemType ?? entityType
+  return type === 'block' || type === 'prompt' ? type : 'item'
+}
+
+function article(word: string): string {
+  return /^[aeiou]/i.test(word) ? 'an' : 'a'
+}

@@ -1,0 +1,21 @@
+import { cutText } from '../../cutText.ts'
+
+const NAME_CHARS = 60
+/** Marks by which a text could turn around the words that follow it on the card. */
+const TURNS_WRITING = /[\u202A-\u202E\u2066-\u2069]/g
+/** Those, and others that say something to a model and nothing to the eye. */
+const HIDDEN = /[\u202A-\u202E\u2066-\u2069\u{E0000}-\u{E01EF}]+/gu
+
+/** A name as it stands in a headline. */
+export function shortName(name: string): string {
+  const plain = name.replace(TURNS_WRITING, '').replace(/\s+/g, ' ').trim()
+  return plain.length > NAME_CHARS ? `${cutText(plain, NAME_CHARS - 1).trimEnd()}…` : plain
+}
+
+export function quoted(name: string): string {
+  return `"${shortName(name)}"`
+}
+
+export function withHiddenMarked(text: string): string {
+  return text.replace(HIDDEN, '[hidden characters]')
+}
