@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { dataFolder } from '../../dataFolder.ts'
@@ -9,6 +9,8 @@ import { setLibraryConnected, setLibraryLocation } from '../../storage/libraries
 import { runAsClient } from '../../storage/requestContext.ts'
 import { deleteForEveryone } from '../flows/leave.ts'
 import { openTestFolders } from '../flows/testLibraries.ts'
+import { pagePath } from '../format/layout.ts'
+import { pageName } from '../format/pages.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { discardDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, clearPassedIssues, listIssues, raiseIssue } from '../store/issues.ts'
@@ -109,6 +111,21 @@ test('the bell shows what waits for somebody, of libraries that sync', async (t)
   ])
   setLibraryLocation(TEAM, null)
   assert.deepEqual(shown(), [])
+})
+
+test('however much of a folder is damaged, the bell tells it once', async (t) => {
+  const { danPc, put, root, sync } = await openTestFolder(t)
+  const pages = Array.from({ length: 50 }, (_, number) =>
+    pagePath(danPc.keys.deviceId, pageName('2031-01-01', number + 1)),
+  )
+  for (const page of pages) put(page, 'junk\n')
+  for (const _pass of [1, 2]) {
+    assert.deepEqual(await sync(), ['altered'])
+    assert.equal(libraryNotifications().filter(({ code }) => code === 'altered').length, 1)
+  }
+  assert.ok(listIssues(TEAM).length < 30)
+  for (const page of pages) rmSync(join(root, page))
+  assert.deepEqual(await sync(), [])
 })
 
 test('somebody else’s save just after one’s own is told for two weeks', async (t) => {

@@ -2,9 +2,10 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
-import { type IssueCode, PASSING_ISSUES } from '../texts/issues.ts'
+import { COUNTLESS_ISSUES, type IssueCode, PASSING_ISSUES } from '../texts/issues.ts'
 
 const PASSING_ISSUE_DAYS = 14
+const MOST_OF_COUNTLESS = 20
 const DAY_MS = 24 * 60 * 60 * 1000
 
 type StoredIssue = {
@@ -25,13 +26,16 @@ export function raiseIssue(
   detail: string | null = null,
 ) {
   const now = new Date().toISOString()
+  const most = COUNTLESS_ISSUES.has(code) ? MOST_OF_COUNTLESS : Number.MAX_SAFE_INTEGER
   getDb()
     .prepare(`
     INSERT INTO sync_issues (library_id, code, key, message, detail, first_seen, last_seen)
-    VALUES (?, ?, ?, ?, ?, ?, ?)
+    SELECT :libraryId, :code, :key, :message, :detail, :now, :now
+    WHERE :most > (
+      SELECT count(*) FROM sync_issues WHERE library_id = :libraryId AND code = :code AND key <> :key)
     ON CONFLICT DO UPDATE SET first_seen = min(first_seen, excluded.first_seen),
       message = excluded.message, detail = excluded.detail, last_seen = excluded.last_seen`)
-    .run(libraryId, code, key, message, detail, now, now)
+    .run({ libraryId, code, key, message, detail, now, most })
 }
 
 /** Without a key, every issue of the code. */
@@ -77,9 +81,13 @@ export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
 /** Those that people should see. */
 export function openIssues(libraryId: string): StoredIssue[] {
   const since = beginOfPassing(new Date())
-  return listIssues(libraryId).filter(
-    ({ code, first_seen }) => !PASSING_ISSUES.has(code) || first_seen >= since,
-  )
+  const told = new Set<string>()
+  return listIssues(libraryId).filter(({ code, message, first_seen }) => {
+    if (PASSING_ISSUES.has(code) && first_seen < since) return false
+    const isTold = told.has(`${code} ${message}`)
+    told.add(`${code} ${message}`)
+    return !isTold || !(COUNTLESS_ISSUES.has(code) || code === 'waiting-for-cloud')
+  })
 }
 
 /** What happens again after a long time is news again. */

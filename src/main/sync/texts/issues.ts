@@ -191,6 +191,16 @@ export const PASSING_ISSUES: ReadonlySet<string> = new Set<IssueCode>([
   'library-decoy',
 ])
 
+/**
+ * They tell of files and changes that are passed over. A folder may hold any number of those, so only some
+ * are kept in mind, and what they say is told once.
+ */
+export const COUNTLESS_ISSUES: ReadonlySet<string> = new Set(
+  Object.entries<Issue>(ISSUES)
+    .filter(([, { notice }]) => notice === ignored || notice === notApplied)
+    .map(([code]) => code),
+)
+
 /** Null when the bell shows nothing. A code of a newer version still shows that there is something. */
 export function issueNotice(code: string, about: IssueAbout): IssueNotice | null {
   if (!isIssueCode(code)) return info('Library notice', 'sync-problems')
