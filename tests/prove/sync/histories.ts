@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import type { Line } from '../../../src/main/sync/changes/testPcs.ts'
 import { Computer } from '../../support/computer.ts'
 import { Random } from '../../support/random.ts'
+import { assertNewestParts } from './newestParts.ts'
 import { assertSame, type PcState } from './same.ts'
 import { shorten } from './shorten.ts'
 
@@ -87,7 +88,13 @@ class History {
     await this.#begin()
     for (const step of steps) await this.#take(step)
     await this.#settle()
-    assertSame(await this.#states())
+    const states = await this.#states()
+    assertSame(states)
+    for (const library of LIBRARIES) {
+      const written = this.#written.filter((page) => page.library === library)
+      const lines = written.flatMap((page) => page.lines)
+      assertNewestParts(library, lines, states[0])
+    }
     const kept: string[] = []
     for (const pc of this.#pcs) kept.push(await pc.run(this.#now, 'textsOf'))
     const all = kept.join('\n')

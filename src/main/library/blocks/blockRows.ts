@@ -11,6 +11,7 @@ import { changeStamp } from '../../storage/requestContext.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { linkAiRunToItem } from '../aiRuns.ts'
 import { assertReadable } from '../unreadable.ts'
+import { versionTime } from '../versionOrder.ts'
 
 /** What a version keeps of a block. */
 export type BlockWords = Pick<Block, 'name' | 'type' | 'content' | 'tags' | 'unreadable'>
@@ -54,6 +55,7 @@ export function captureBlockVersion(
 ) {
   if (words.unreadable) return
   const { by, via } = changeStamp(db)
+  const createdAt = versionTime(db, 'block', blockId, at)
   db.prepare(`
     INSERT INTO block_versions (id, block_id, name, type, content, tags, ai_run_id, ai_provider,
       ai_model, author_id, via, created_at)
@@ -69,7 +71,7 @@ export function captureBlockVersion(
     marker?.model ?? null,
     by,
     via,
-    at,
+    createdAt,
   )
   if (marker?.runId) linkAiRunToItem(db, marker.runId, blockId)
 }

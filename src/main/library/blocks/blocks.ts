@@ -38,6 +38,7 @@ import { toStoredPrompt } from '../prompts/promptRows.ts'
 import { capturePromptVersion } from '../prompts/promptVersionCapture.ts'
 import { settled } from '../settled.ts'
 import { assertReadable } from '../unreadable.ts'
+import { currentFirst, presentOrigin } from '../versionOrder.ts'
 import { addBlock, captureBlockVersion, tagsMoved, withText, wordsChanged } from './blockRows.ts'
 import { attachUsedBy, buildUsedByMap, getPromptRefsForUsedBy } from './usedBy.ts'
 
@@ -224,15 +225,25 @@ function capturePromptVersionForEmbeddedBlockOwner(
   if (row) capturePromptVersion(db, promptId, toStoredPrompt(row as PromptRow), at)
 }
 
-/** Newest first, whatever the block's state. */
+/** What the block shows, whatever its state, and then the others, the newest first. */
 export function getBlockVersions(blockId: string, libraryId = PERSONAL_LIBRARY_ID): BlockVersion[] {
-  return getDb()
-    .prepare(`
-      SELECT block_versions.* FROM block_versions JOIN blocks ON blocks.id = block_id
-      WHERE block_id = ? AND workspace_id = ?
-      ORDER BY block_versions.created_at DESC, block_versions.rowid DESC`)
-    .all(blockId, libraryId)
+  const db = getDb()
+  const row = db
+    .prepare('SELECT * FROM blocks WHERE id = ? AND workspace_id = ?')
+    .get(blockId, libraryId)
+  if (!row) return []
+  const versions = db
+    .prepare('SELECT * FROM block_versions WHERE block_id = ? ORDER BY created_at DESC, rowid DESC')
+    .all(blockId)
     .map(rowToBlockVersion)
+  const { name, type, content, tags, unreadable } = rowToBlock(row)
+  if (unreadable) return versions
+  const present = { ...presentOrigin(row), blockId, name, type, content, tags }
+  return currentFirst(
+    versions,
+    present,
+    (version) => !version.unreadable && !wordsChanged(version, present),
+  )
 }
 
 export function setBlockArchived(

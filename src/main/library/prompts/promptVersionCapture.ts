@@ -8,6 +8,7 @@ import { changeStamp } from '../../storage/requestContext.ts'
 import { versionSkill } from '../../storage/versionRecords.ts'
 import { linkAiRunToItem } from '../aiRuns.ts'
 import { snapshotEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
+import { versionTime } from '../versionOrder.ts'
 import { isUnreadable, type StoredPrompt } from './promptRows.ts'
 import { snapshotFiles } from './skillFileStore.ts'
 
@@ -65,7 +66,7 @@ export function capturePromptVersion(
     marker?.model ?? null,
     by,
     via,
-    time,
+    versionTime(db, 'prompt', promptId, time),
   )
   if (marker?.runId) linkAiRunToItem(db, marker.runId, promptId)
 }

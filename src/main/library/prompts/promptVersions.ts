@@ -1,6 +1,7 @@
 /** The history of prompts. Versions are only ever added: a restore adds one too. */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { isDeepStrictEqual } from 'node:util'
 import {
   type EntityType,
   PERSONAL_LIBRARY_ID,
@@ -12,35 +13,85 @@ import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
 import { compatPromptType, isSkillType } from '../../../shared/text/categories.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
-import { skillJson } from '../../storage/records.ts'
+import { type PromptRow, skillJson } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { type PromptVersionRow, rowToPromptVersion } from '../../storage/versionRecords.ts'
+import {
+  type PromptVersionRow,
+  rowToPromptVersion,
+  versionSkill,
+} from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
-import { restoreEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
+import { restoreEmbeddedBlocks, snapshotEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
 import { UnreadableError } from '../unreadable.ts'
+import { currentFirst, presentOrigin } from '../versionOrder.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
-import { findStoredPrompt, keepUnreadable, type StoredPrompt } from './promptRows.ts'
+import {
+  findStoredPrompt,
+  isUnreadable,
+  keepUnreadable,
+  type StoredPrompt,
+  toStoredPrompt,
+} from './promptRows.ts'
 import { promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { getPrompt } from './prompts.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
+import { snapshotFiles } from './skillFileStore.ts'
 
 const VERSIONS_WITH_FORMAT = `SELECT prompt_versions.*, prompts.format FROM prompt_versions
   JOIN prompts ON prompts.id = prompt_id`
 
 const DAMAGED_VERSION = "This version is damaged and can't be restored. Choose another one."
 
-/** Newest first, whatever the prompt's state. */
+/** What the prompt shows, whatever its state, and then the others, the newest first. */
 export function getPromptVersions(
   promptId: string,
   libraryId = PERSONAL_LIBRARY_ID,
 ): PromptVersion[] {
-  return getDb()
+  const db = getDb()
+  const versions = db
     .prepare(`
       ${VERSIONS_WITH_FORMAT} WHERE prompt_id = ? AND workspace_id = ?
       ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
     .all(promptId, libraryId)
     .map(rowToPromptVersion)
+  const present = versions.length > 0 ? presentVersion(db, promptId) : null
+  if (!present) return versions
+  return currentFirst(versions, present, (version) => isLike(version, present))
+}
+
+/** The prompt as a version of now; null for one that can't be read. */
+function presentVersion(db: DatabaseSync, promptId: string): PromptVersion | null {
+  const row = db.prepare('SELECT * FROM prompts WHERE id = ?').get(promptId) as PromptRow
+  const prompt = toStoredPrompt(row)
+  if (isUnreadable(prompt)) return null
+  const { description, skillJson, saveMode, blocksJson } = prompt
+  const version = rowToPromptVersion({
+    ...row,
+    prompt_id: promptId,
+    skill: versionSkill(description, skillJson),
+    files: JSON.stringify(snapshotFiles(db, promptId)),
+    embedded_blocks: JSON.stringify(snapshotEmbeddedBlocks(db, promptId, saveMode, blocksJson)),
+  })
+  return { ...version, ...presentOrigin(row) }
+}
+
+/** Made of another computer's change, a version says nothing of blocks and files. */
+function isLike(version: PromptVersion, present: PromptVersion): boolean {
+  const { saveMode, files } = version
+  // A block may have left the prompt for the library since.
+  const own = new Set(present.embeddedBlocks?.map(({ id }) => id))
+  const wordsOf = (one: PromptVersion) => [
+    one.name,
+    one.saveMode,
+    saveMode === 'static' ? one.staticText : one.blockRefs,
+    one.promptSteps,
+    one.tags.toSorted(),
+    one.skill,
+    version.embeddedBlocks && one.embeddedBlocks?.filter(({ id }) => own.has(id)),
+    files && one.files,
+  ]
+  return isDeepStrictEqual(wordsOf(version), wordsOf(present))
 }
 
 /**

@@ -84,10 +84,11 @@ export function notePartTimes(db: DatabaseSync) {
   })
   for (const [kind, table] of Object.entries(TABLES)) {
     const parts: Parts = ITEM_PARTS[kind as keyof typeof ITEM_PARTS]
-    const all = Object.values(parts).flat()
-    const ofDeletion = kind === 'block' || kind === 'prompt' ? ['deleted_at'] : []
-    const rows = Object.entries(parts).map(([part, columns]) => partRow(part, columns))
-    const when = `${STAYS} AND ${changesAny([...all, ...ofDeletion])}`
+    // A deletion, or a new version for a block of a prompt's own, changes no part, but is a change.
+    const others = kind === 'block' || kind === 'prompt' ? ['updated_at', 'deleted_at'] : []
+    const columns = [...Object.values(parts).flat(), ...others]
+    const rows = Object.entries(parts).map(([part, ofPart]) => partRow(part, ofPart))
+    const when = `${STAYS} AND ${changesAny(columns)}`
     createTrigger(db, kind, { name: `${table}_parts`, after: `UPDATE ON ${table}`, when }, [
       restRow(kind),
       ...rows,

@@ -9,7 +9,7 @@ import { getLibrary } from '../../storage/libraries.ts'
 import type { Row } from '../../storage/records.ts'
 import { insertRow, updateRow } from '../../storage/rows.ts'
 import { captureItem } from './capture.ts'
-import { noteApplied, readClock, wins } from './clocks.ts'
+import { heldClock, noteApplied, readClock, wins } from './clocks.ts'
 import { hasLeft } from './collisions.ts'
 import { readItemRow, storedRow, storedValue } from './columns.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder, settleFolders } from './folders.ts'
@@ -18,7 +18,8 @@ import { markLeft } from './leaving.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { laterSave, type Merged, mergeParts } from './mergeParts.ts'
 import { fillLeftOut, fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
-import { enqueueNew } from './outbox.ts'
+import { enqueueNew, waitingRow } from './outbox.ts'
+import { bringBackOwnBlocks } from './ownBlocks.ts'
 import { bringsWords, hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ChangePayload, SyncedKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -55,6 +56,16 @@ export function applyItem(
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
     if (!here) return 'outranked'
     keepOutranked(db, libraryId, payload, meta, here)
+    if (
+      isPromptDeletion(payload, here) &&
+      (wasLastHere || waitingRow(db, libraryId, kind, payload.id))
+    ) {
+      const backAt = heldClock(db, libraryId, kind, payload.id)!.ts
+      bringBackOwnBlocks(db, libraryId, payload.id, {
+        deletedAt: String(payload.row.deleted_at),
+        backAt,
+      })
+    }
     if (!merged) return 'outranked'
     saveTimes(db, libraryId, payload.id, merged.times)
     if (!merged.taken) return 'outranked'
@@ -74,12 +85,26 @@ export function applyItem(
     if (isWorthVersion(libraryId, payload, change, row)) captureVersion(db, payload, meta)
     noteLeftOut(db, libraryId, payload, here !== null)
   }
+  if (
+    kind === 'prompt' &&
+    here?.deleted_by === thisDeviceId(db) &&
+    payload.row.deleted_at === null
+  ) {
+    bringBackOwnBlocks(db, libraryId, payload.id, {
+      deletedAt: String(here.deleted_at),
+      backAt: meta.ts,
+    })
+  }
   noteApplied(db, libraryId, payload, meta, merged ?? {})
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
   if (merged?.kept && wasLastHere) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
   return 'applied'
+}
+
+function isPromptDeletion({ kind, op, rowAbsent }: ItemPayload, here: Row): boolean {
+  return kind === 'prompt' && op === 'delete' && !rowAbsent && here.deleted_at === null
 }
 
 /**

@@ -4,13 +4,23 @@ import {
   createBlock,
   deleteBlock,
   getBlock,
+  getBlockVersions,
   setBlockArchived,
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
-import { createPrompt, getPrompt, updatePrompt } from '../../library/prompts/prompts.ts'
+import {
+  createPrompt,
+  deletePrompt,
+  getPrompt,
+  setPromptArchived,
+  updatePrompt,
+} from '../../library/prompts/prompts.ts'
+import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
+import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
+import { getDb } from '../../storage/database.ts'
 import { type Line, openTestPc, orders, take, write, writeLines } from './testPcs.ts'
 
 const LIBRARY = 'team'
@@ -125,3 +135,85 @@ function toldAsWhole({ payload, ...line }: Line): Line {
   const { changedAt: _at, changedFrom: _from, ...change } = JSON.parse(payload)
   return { ...line, payload: JSON.stringify(change) }
 }
+
+test('a prompt that a newer change brings back has its own blocks', async (t) => {
+  const code = {
+    brindlewickFormat: 'blocks/v1',
+    blocks: [
+      { type: 'Role', name: 'a', content: 'one' },
+      { type: 'Role', name: 'b', content: 'two' },
+    ],
+  }
+  const texts = (id: string) =>
+    getPrompt(id, LIBRARY)?.blockRefs?.map(({ blockId }) => getBlock(blockId, LIBRARY)?.content)
+  for (const [what, change, expected] of [
+    ['a name', (id: string) => updatePrompt(id, { name: 'new' }, LIBRARY), ['one', 'two']],
+    ['the archive', (id: string) => setPromptArchived(id, true, LIBRARY), ['one', 'two']],
+    [
+      'the text of a block',
+      (id: string) => {
+        const [{ blockId }] = getPrompt(id, LIBRARY)!.blockRefs!
+        updateBlock(blockId, { content: 'new' }, LIBRARY)
+      },
+      ['new', 'two'],
+    ],
+  ] as const) {
+    const desk = await openTestPc(t)
+    const parts = { saveMode: 'dynamic', code: JSON.stringify(code) } as const
+    const { id } = createPromptFromCode({ ...labels, ...parts, name: 'p' }, LIBRARY)
+    const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+    const laptop = await openTestPc(t)
+    take(LIBRARY, made)
+    desk()
+    deletePrompt(id, LIBRARY)
+    const deletion = writeLines(LIBRARY, 'ana')
+    laptop()
+    change(id)
+    const edit = writeLines(LIBRARY, 'ana')
+    take(LIBRARY, deletion)
+    const blocks = writeLines(LIBRARY, 'ana')
+    assert.deepEqual(texts(id), expected, what)
+    desk()
+    take(LIBRARY, edit)
+    assert.deepEqual(texts(id), expected, what)
+    take(LIBRARY, blocks)
+    assert.deepEqual(texts(id), expected, what)
+    await openTestPc(t)
+    take(LIBRARY, [...made, ...edit, ...deletion, ...blocks])
+    assert.deepEqual(texts(id), expected, what)
+  }
+})
+
+test('the history begins with what the item shows, which may be made of two changes', async (t) => {
+  const desk = await openTestPc(t)
+  const block = newBlock()
+  const prompt = newPrompt()
+  const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+  const laptop = await openTestPc(t)
+  take(LIBRARY, made)
+  updateBlock(block, { content: 'laptop' }, LIBRARY)
+  updatePrompt(prompt, { staticText: 'laptop' }, LIBRARY)
+  const fromLaptop = writeLines(LIBRARY, 'ana')
+  desk()
+  updateBlock(block, { name: 'desk' }, LIBRARY)
+  updatePrompt(prompt, { name: 'desk' }, LIBRARY)
+  const fromDesk = writeLines(LIBRARY, 'ana')
+  take(LIBRARY, fromLaptop)
+  laptop()
+  take(LIBRARY, fromDesk)
+  for (const turn of [desk, laptop]) {
+    turn()
+    const [current, ...others] = getBlockVersions(block, LIBRARY)
+    assert.deepEqual([current.name, current.content], ['desk', 'laptop'])
+    const told = others.map(({ name, content }) => `${name} ${content}`).sort()
+    assert.deepEqual(told, ['b laptop', 'b old', 'desk old'])
+    const [{ name, staticText }] = getPromptVersions(prompt, LIBRARY)
+    assert.deepEqual([name, staticText], ['desk', 'laptop'])
+  }
+
+  // Saved by a clock that is behind, it still comes first, and isn't older than the others.
+  getDb().exec("UPDATE block_versions SET created_at = '2040-01-01T00:00:00.000Z'")
+  updateBlock(block, { content: 'last' }, LIBRARY)
+  const [current, before] = getBlockVersions(block, LIBRARY)
+  assert.ok(current.content === 'last' && current.createdAt > before.createdAt)
+})
