@@ -27,8 +27,17 @@ export interface FolderLocation {
   probe(): Promise<FolderProbe>
 }
 
-/** A changed file has another `tag`. */
-export type ListedFile = { path: string; size: number; modifiedAt: number; tag: string }
+/**
+ * A changed file has another `tag`. Some cloud programs give a file its size and time before its bytes:
+ * only `changedAt` tells when those came, which no program can set.
+ */
+export type ListedFile = {
+  path: string
+  size: number
+  modifiedAt: number
+  changedAt: number
+  tag: string
+}
 
 export type FolderProbe =
   | { ok: true; writable: true; message?: undefined }

@@ -169,8 +169,9 @@ export class SharedFolder implements FolderLocation {
       const layoutPath = folder === '' ? name : `${folder}/${name}`
       if (found?.isDirectory()) await this.#listInto(files, layoutPath)
       if (!found?.isFile() || isHousekeepingFile(name)) continue
-      const { size, mtimeMs: modifiedAt } = found
-      files.push({ path: layoutPath, size, modifiedAt, tag: `${Math.floor(modifiedAt)}:${size}` })
+      const { size, mtimeMs: modifiedAt, ctimeMs: changedAt } = found
+      const tag = `${Math.floor(modifiedAt)}:${size}`
+      files.push({ path: layoutPath, size, modifiedAt, changedAt, tag })
     }
   }
 

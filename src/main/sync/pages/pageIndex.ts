@@ -48,10 +48,11 @@ export type PageIndex = {
   isAltered: boolean
   /** Its last row is still arriving. */
   isCutOff: boolean
+  endsRow: boolean
 }
 
-/** Of pages that may still grow: what was checked once isn't checked again. By library and path. */
-const growing = new Map<string, PageIndex>()
+/** Of pages that aren't used up: what was checked once isn't checked again. By library and path. */
+const indexed = new Map<string, PageIndex>()
 
 const LINE_FEED = 10
 
@@ -67,6 +68,12 @@ export async function indexPages(
   const kept = new PageBytes(ctx)
   for (const file of files) {
     const { path } = file
+    const known = indexed.get(`${ctx.syncId}:${path}`)
+    if (known && isAsRead(known, file)) {
+      pages.push(known)
+      kept.add(known)
+      continue
+    }
     const bytes = await readCapped(ctx.location!, path, limits.pageBytes)
     if (bytes === 'not-available') notes.notAvailable.add(path)
     if (bytes === 'missing' || bytes === 'not-available') continue
@@ -87,7 +94,7 @@ export async function indexPages(
 
 /** For a page that needn't be read again. */
 export function forgetIndex({ syncId }: PassContext, path: string) {
-  growing.delete(`${syncId}:${path}`)
+  indexed.delete(`${syncId}:${path}`)
 }
 
 /** How much of the pages is kept in memory at the same time. */
@@ -103,8 +110,10 @@ export class PageBytes {
     this.#ctx = ctx
   }
 
-  add(page: PageIndex, bytes: Uint8Array) {
+  /** Without its bytes, a page is loaded when one of its lines is needed. */
+  add(page: PageIndex, bytes?: Uint8Array) {
     this.#pages.set(page.file.path, page)
+    if (!bytes) return
     // The first ones are needed first.
     if (this.#size > 0 && this.#size + bytes.length > memory.maxBytes) return
     this.#kept.set(page.file.path, bytes)
@@ -140,9 +149,9 @@ async function indexPage(
   file: ListedFile,
   bytes: Uint8Array,
 ): Promise<PageIndex> {
-  const growingKey = `${syncId}:${file.path}`
-  const known = growing.get(growingKey)
-  const checked = known && beginsWith(bytes, known) ? known : null
+  const indexKey = `${syncId}:${file.path}`
+  const known = indexed.get(indexKey)
+  const checked = known?.endsRow && beginsWith(bytes, known) ? known : null
   const page: PageIndex = {
     file,
     size: bytes.length,
@@ -151,6 +160,8 @@ async function indexPage(
     hasHeader: checked?.hasHeader ?? false,
     isAltered: checked?.isAltered ?? false,
     isCutOff: false,
+    // The next row will begin where this one ends.
+    endsRow: bytes.at(-1) === LINE_FEED,
   }
   const key = fromB64(device.signingPublicKey)
   const pause = inSlices()
@@ -167,9 +178,13 @@ async function indexPage(
       page.lines.push({ seq, hash: sHash(value.s), prev: link, path: file.path, start, end })
     } else page.isAltered = true
   }
-  // The next row will begin where this one ends.
-  if (bytes.at(-1) === LINE_FEED) growing.set(growingKey, page)
+  indexed.set(indexKey, page)
   return page
+}
+
+/** Whether nothing has touched a page since it was read whole. */
+function isAsRead({ file: read, size }: PageIndex, file: ListedFile): boolean {
+  return read.tag === file.tag && read.changedAt === file.changedAt && size === file.size
 }
 
 /** Whether a page is as it was, but for what has come after it. */

@@ -11,7 +11,7 @@ import { canonicalBytes } from '../format/canonical.ts'
 import { hashHex, signValue } from '../format/crypto.ts'
 import { devicePublic, FORMAT, identityPublic } from '../format/ids.ts'
 import { newPersonKeys } from '../format/keys.ts'
-import { LIBRARY_FILE, recordFileName, requestPath } from '../format/layout.ts'
+import { LIBRARY_FILE, pagePath, recordFileName, requestPath } from '../format/layout.ts'
 import { makeCertificate } from '../format/proofs.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
 import { makeRequest } from '../format/requests.ts'
@@ -88,10 +88,13 @@ test('where another library lies now, nothing is written', async (t) => {
   assert.equal(loadChain(TEAM).length, 2)
 })
 
-test('a folder that nobody changed is only listed', async (t) => {
-  const { sync, danPc } = await openTestFolder(t)
-  danPc.add({ kind: 'ack', op: 'upsert', id: '1', row: {}, via: 'app', aiAssist: null })
-  danPc.send()
+test('a folder that nobody changed is only listed, also where something waits in it', async (t) => {
+  const { sync, danPc, put } = await openTestFolder(t)
+  const ack = { kind: 'ack', op: 'upsert', id: '1', row: {}, via: 'app', aiAssist: null }
+  const [first, , third] = [danPc.add(ack), danPc.add(ack), danPc.add(ack)]
+  danPc.send('2031-01-01-0001', [first])
+  danPc.send('2031-01-01-0003', [third])
+  put(pagePath(danPc.keys.deviceId, '2031-01-01-0004'), 'still arriv')
   createFolder({ name: 'a', parentId: null }, TEAM)
   await sync()
   await sync()
