@@ -11,6 +11,7 @@ import { proveFolders } from './sync/folders.ts'
 import { proveHistories } from './sync/histories.ts'
 import { proveLives, proveOwnLives } from './sync/lives.ts'
 import { proveStories } from './sync/stories.ts'
+import { proveWriters } from './sync/writers.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
@@ -21,6 +22,8 @@ await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
+await proveWriters(500)
+console.log('passed  500 stories of people and AI apps that write in the same items')
 await proveStories(20_000)
 console.log('passed  20,000 short stories of edits that cross each other')
 await proveHistories(1000)

@@ -11,6 +11,13 @@ const LISTS = new Map<string, (member: Record<string, unknown>) => [name: unknow
   [
     ['files', ({ path, text, documentId }) => [path, documentId ? { documentId } : text]],
     [
+      'blockRefs',
+      ({ blockId, includeName = false, includeType = false }) => [
+        blockId,
+        { blockId, includeName, includeType },
+      ],
+    ],
+    [
       'promptSteps',
       ({ promptId, includeStep = true, includeName = true }) => [
         promptId,
@@ -19,7 +26,7 @@ const LISTS = new Map<string, (member: Record<string, unknown>) => [name: unknow
     ],
   ],
 )
-const LISTS_OF_TEXTS = new Set(['tags', 'promptIds'])
+const LISTS_OF_TEXTS = new Set(['tags', 'promptIds', 'choices'])
 
 /** Null where a field is one thing, or its value isn't what it should be. Where it is missing, it has no members. */
 export function membersOf(field: string, value: unknown): Members | null {

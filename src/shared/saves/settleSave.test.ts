@@ -122,6 +122,13 @@ const CASES: [
     { staticText: 'theirs' },
   ],
   [
+    'blocks that both have added',
+    built,
+    { ...built, blockRefs: [{ blockId: 'a', includeName: false }, { blockId: 'b' }] },
+    { saveMode: 'dynamic', blockRefs: [{ blockId: 'c' }, { blockId: 'a' }] },
+    { blockRefs: [{ blockId: 'c' }, { blockId: 'a' }, { blockId: 'b' }] },
+  ],
+  [
     'a value whose choices others have changed',
     variable,
     { ...variable, choices: ['Oslo'] },

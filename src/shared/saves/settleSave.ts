@@ -42,20 +42,22 @@ export function settleSave<Patch extends object>(
   return { patch: patch as Partial<Patch>, overtaken }
 }
 
-/** What others have done to one of the fields counts for all, unless it comes to the same. */
-function settleTogether({ began, stored, patch, overtaken }: Save, fields: readonly string[]) {
+/** Where only one of the fields has changed, it is like any other; else what others did counts for all. */
+function settleTogether(save: Save, fields: readonly string[]) {
+  const { began, stored, patch, overtaken } = save
   const sent = fields.filter((field) => patch[field] !== undefined)
-  const others = fields.filter(
-    (field) => Object.hasOwn(began, field) && !sameValue(began[field], stored[field]),
-  )
+  const isTold = (field: string) => Object.hasOwn(began, field)
+  const own = sent.filter((field) => !isTold(field) || !sameValue(patch[field], began[field]))
+  const others = fields.filter((field) => isTold(field) && !sameValue(began[field], stored[field]))
   if (sent.length === 0 || others.length === 0) return
-  const isUnchanged = sent.every(
-    (field) => Object.hasOwn(began, field) && sameValue(patch[field], began[field]),
-  )
+  const changed = new Set([...own, ...others])
   const wanted: Fields = { ...began, ...patch }
-  const isTheSame = [...sent, ...others].every((field) => sameValue(wanted[field], stored[field]))
-  if (isUnchanged || isTheSame) for (const field of sent) delete patch[field]
-  else for (const field of others) overtaken[field] = stored[field] ?? null
+  const isTheSame = [...changed].every((field) => sameValue(wanted[field], stored[field]))
+  if (own.length === 0 || changed.size === 1 || isTheSame) {
+    for (const field of sent) settleField(save, field)
+  } else {
+    for (const field of others) overtaken[field] = stored[field] ?? null
+  }
 }
 
 function settleField(save: Save, field: string) {

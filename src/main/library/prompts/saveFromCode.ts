@@ -1,7 +1,12 @@
 /** Saves a standard prompt whose composition is given as blocks code. */
 
 import type { DatabaseSync } from 'node:sqlite'
-import { type AiMarker, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import {
+  type AiMarker,
+  type BlockRef,
+  PERSONAL_LIBRARY_ID,
+  type Prompt,
+} from '../../../shared/items.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
 import { composePromptText } from '../../../shared/text/blocks.ts'
@@ -57,9 +62,10 @@ export function updatePromptFromCode(
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
   assertHasComposition(stored)
-  const { patch, entries, keepsComposition } = save.began
+  const settled = save.began
     ? settleCode(save, save.began, sent, promptToSettle(id, save, libraryId))
-    : { patch: save, entries: sent, keepsComposition: false }
+    : null
+  const { patch, entries } = settled ?? { patch: save, entries: sent }
   const prompt = changedPrompt(stored, patch)
   const files = patch.files ? planFiles(db, id, libraryId, 'standard', patch.files) : null
   const now = new Date().toISOString()
@@ -70,9 +76,9 @@ export function updatePromptFromCode(
       assertFolderInLibrary(db, prompt.folderId, libraryId)
     }
     const code = { prompt, now, newBlockMarkers }
-    const blocks = keepsComposition
+    const blocks = settled?.keepsComposition
       ? applyBlocksCode(db, entries, { ...code, knownIds: new Set() })
-      : composeFromCode(db, entries, code)
+      : composeFromCode(db, entries, code, settled?.mergeRefs)
     keepUnreadable(db, prompt, stored)
     const change = promptChange(prompt, stored, files)
     change.movesTime ||= blocks.wroteAnyBlock
@@ -102,6 +108,7 @@ function composeFromCode(
   db: DatabaseSync,
   entries: readonly BlocksCodeEntry[],
   save: Omit<CodeSave, 'knownIds'>,
+  mergeRefs = (blockRefs: BlockRef[]) => blockRefs,
 ): AppliedCode {
   const { prompt } = save
   const isDynamic = prompt.saveMode === 'dynamic'
@@ -117,7 +124,7 @@ function composeFromCode(
   const before = parseBlockRefs(prompt.blocksJson) ?? []
   const knownIds = new Set(before.map((ref) => ref.blockId))
   const applied = applyBlocksCode(db, entries, { ...save, knownIds })
-  prompt.blocksJson = isDynamic ? blockRefsJson(applied.blockRefs) : null
+  prompt.blocksJson = isDynamic ? blockRefsJson(mergeRefs(applied.blockRefs)) : null
   prompt.staticText = isDynamic
     ? null
     : composePromptText(applied.composableBlocks, readBlockFormat())

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
-import { getBlock, updateBlock } from '../blocks/blocks.ts'
+import { createBlock, getBlock, updateBlock } from '../blocks/blocks.ts'
 import { getPrompt, updatePrompt } from './prompts.ts'
 import { createPromptFromCode, updatePromptFromCode } from './saveFromCode.ts'
 
@@ -69,12 +69,12 @@ test('who changes only words leaves the prompt composed as others have left it',
   assert.partialDeepStrictEqual(getPrompt(prompt.id), { name: 'Mail', staticText: 'short' })
 })
 
-test('two lists of blocks are for the writer to choose from', (t) => {
+test('blocks that others have added or taken out of the prompt stay so', (t) => {
   const { prompt, first, second, save, texts } = open(t)
-  updatePrompt(prompt.id, { blockRefs: prompt.blockRefs!.slice(1) })
-  const { blockRefs } = getPrompt(prompt.id)!
-  const longer = [{ id: first }, { id: second }, { ...WORDS, content: 'more' }]
-  assert.throws(() => save(longer), { details: { changed: ['blockRefs'], stored: { blockRefs } } })
-  save(longer, { blockRefs })
-  assert.deepEqual(texts(), ['old', 'old', 'more'])
+  const { id: theirs } = createBlock({ ...WORDS, content: 'theirs' })
+  const added = { blockId: theirs, includeName: true, includeType: false }
+  updatePrompt(prompt.id, { blockRefs: [...prompt.blockRefs!.slice(1), added] })
+  save([{ ...WORDS, content: 'yours' }, { id: first }, { id: second }])
+  assert.deepEqual(texts(), ['yours', 'old', 'theirs'])
+  assert.deepEqual(getPrompt(prompt.id)?.blockRefs?.at(-1), added)
 })

@@ -1,6 +1,6 @@
 /** What a blocks-code document changes of a prompt that others may have changed since its writer read it. */
 
-import type { Prompt } from '../../../shared/items.ts'
+import type { BlockRef, Prompt } from '../../../shared/items.ts'
 import { settleSave } from '../../../shared/saves/settleSave.ts'
 import type { Began } from '../../../shared/schemas/began.ts'
 import type { PromptFromCodeInput, PromptPatch } from '../../../shared/schemas/prompts.ts'
@@ -14,6 +14,8 @@ type SettledCode = {
   entries: BlocksCodeEntry[]
   /** The writer has changed only words of blocks: the prompt stays composed as others have left it. */
   keepsComposition: boolean
+  /** The list that the document gives, once its new blocks have their ids, with what others did to theirs. */
+  mergeRefs: (blockRefs: BlockRef[]) => BlockRef[]
 }
 
 export function settleCode(
@@ -29,13 +31,20 @@ export function settleCode(
   const { blockRefs, ...patch } = whole.patch
   const keepsComposition = blockRefs === undefined
   const overtaken = { ...whole.overtaken, ...words.overtaken }
-  if (keepsComposition && !isShown(words.changes, prompt)) {
-    // New words of a block that the prompt doesn't hold any more would be seen by nobody.
+  const shown = new Set((blockRefs ?? shownRefs(prompt)).map((ref) => ref.blockId))
+  if (!words.changes.every((entry) => shown.has(entry.id))) {
+    // Others have taken the block out of the prompt: its new words would be seen by nobody.
     const { saveMode, staticText = null, blockRefs = null } = prompt
     Object.assign(overtaken, { saveMode, staticText, blockRefs })
   }
   assertNotOvertaken(overtaken)
-  return { patch, entries: keepsComposition ? words.changes : words.entries, keepsComposition }
+  return {
+    patch,
+    entries: keepsComposition ? words.changes : words.entries,
+    keepsComposition,
+    mergeRefs: (blockRefs) =>
+      settleSave({ blockRefs, began }, prompt).patch.blockRefs ?? prompt.blockRefs ?? [],
+  }
 }
 
 /** A new block has no id yet, and so makes a list that no other one equals. */
@@ -83,10 +92,6 @@ function beganOf(began: Began, blockId: string): Began {
   }
 }
 
-function isShown(
-  entries: readonly BlocksCodeReference[],
-  { saveMode, blockRefs = [] }: Prompt,
-): boolean {
-  const shown = new Set(saveMode === 'dynamic' ? blockRefs.map((ref) => ref.blockId) : [])
-  return entries.every((entry) => shown.has(entry.id))
+function shownRefs({ saveMode, blockRefs = [] }: Prompt): readonly BlockRef[] {
+  return saveMode === 'dynamic' ? blockRefs : []
 }

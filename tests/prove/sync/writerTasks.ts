@@ -1,0 +1,102 @@
+/** What the people and the AI apps at one computer do with items that all of them change. */
+
+import { getDb } from '../../../src/main/storage/database.ts'
+import { readText } from '../../../src/main/storage/encryption.ts'
+import { runAsClient } from '../../../src/main/storage/requestContext.ts'
+import { VERSIONS } from '../../../src/main/sync/changes/kinds.ts'
+import { AppError } from '../../../src/shared/errors.ts'
+import type { Began } from '../../../src/shared/schemas/began.ts'
+import { setChance } from '../../support/ownWorld.ts'
+import { Random } from '../../support/random.ts'
+import { WORK, type Work } from './edits.ts'
+
+export { begin, libraryState, read, readAgain, write } from './tasks.ts'
+
+export type Item = { kind: string; id: string }
+
+/** What a save brought, and what its writer had read and replaced. */
+export type Saved = { what: string; brought: Set<string>; replaced: Set<string> }
+
+/** Each writer's own view of the items, however old. */
+const held = new Map<string, Began>()
+
+export function makeItems(count: number): Item[] {
+  held.clear()
+  return Array.from({ length: count }, (_, index) => {
+    const kind = KINDS[index % KINDS.length]!
+    return { kind, id: WORK[kind]!.make(`w${index}x`).id }
+  })
+}
+
+const KINDS = ['block', 'skill', 'prompt', 'block', 'variable', 'skill', 'prompt', 'folder', 'note']
+
+/** Reads an item or changes it; null when nothing was saved. */
+export function takeTurn(writer: Writer, items: readonly Item[], seed: number): Saved | null {
+  setChance(seed)
+  const random = new Random(seed)
+  const { kind, id } = random.pick(items)
+  const work = WORK[kind]!
+  const key = `${writer} ${id}`
+  const item = held.get(key)
+  if (!item || random.chance(0.3)) {
+    held.set(key, work.read(id) as Began)
+    return null
+  }
+  const patch = work.edit(item, wordOf(seed), random)
+  const began = runAsClient(writer === 'person' ? 'renderer' : 'mcp', () =>
+    saveOrGiveUp(work, id, patch, item, random),
+  )
+  held.delete(key)
+  if (!began) return null
+  if (random.chance(0.5) && !('code' in patch)) held.set(key, { ...item, ...patch })
+  const brought = wordsIn(patch)
+  const replaced = wordsIn(
+    Object.entries(began).filter(([part]) => part in patch || /[.]|^blocks$/.test(part)),
+  )
+  return {
+    what: `${writer}: ${kind} ${id}: ${JSON.stringify(patch)}`,
+    brought: brought.difference(wordsIn(item)),
+    replaced: replaced.difference(brought),
+  }
+}
+
+export type Writer = 'person' | 'chat' | 'AI app'
+
+/** Gives what the save began from. Where others have changed the same, one insists, another doesn't. */
+function saveOrGiveUp(
+  { save }: Work,
+  id: string,
+  patch: object,
+  began: Began,
+  random: Random,
+): Began | null {
+  try {
+    save(id, patch, began)
+    return began
+  } catch (error) {
+    if (!(error instanceof AppError)) throw error
+    if (error.code !== 'CHANGED_MEANWHILE' || random.chance(0.5)) return null
+    const mine = { ...began, ...(error.details?.stored as object) }
+    save(id, patch, mine)
+    return mine
+  }
+}
+
+/** Texts that nobody else writes. */
+const wordOf = (seed: number) => `w${seed}x`
+
+function wordsIn(value: unknown): Set<string> {
+  return new Set(JSON.stringify(value).match(/w\d+x/g))
+}
+
+/** The words that stand in the items now, and those of their histories. */
+export function wordsHere(items: readonly Item[]): { present: Set<string>; history: Set<string> } {
+  const rows = Object.values(VERSIONS).flatMap(({ table }) =>
+    getDb().prepare(`SELECT * FROM ${table}`).all(),
+  )
+  const texts = rows.flatMap(Object.values).map((value) => String(readText(String(value))))
+  return {
+    present: wordsIn(items.map(({ kind, id }) => WORK[kind]!.read(id))),
+    history: wordsIn(texts),
+  }
+}
