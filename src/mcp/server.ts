@@ -6,8 +6,9 @@ import { Server } from '@modelcontextprotocol/sdk/server/index.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
+import { GivenItems } from '../shared/chat/tools/GivenItems.ts'
 import { mcpToolsFor } from '../shared/chat/tools/outsideTools.ts'
-import { refusal, runLibraryTool, type ToolResult } from '../shared/chat/tools/tool.ts'
+import { type ApiRequest, refusal, type ToolResult } from '../shared/chat/tools/tool.ts'
 import { RECENTLY_DELETED_DAYS } from '../shared/libraries.ts'
 import { type ClientAccess, Connection, VERSION } from './connection.ts'
 
@@ -17,6 +18,7 @@ To use a prompt, find it with search, get its text with resolve_prompt, then do 
 Deleted blocks and prompts can't be restored with these tools. The person can do it for ${RECENTLY_DELETED_DAYS} days, in Brindlewick under Archive → Recently deleted. Deleted variables, notes, expected outputs and folders are gone for good.`
 
 const connection = new Connection()
+const givenItems = new GivenItems()
 const server = new Server(
   { name: 'brindlewick', title: 'Brindlewick', version: VERSION },
   { capabilities: { tools: { listChanged: true } }, instructions: INSTRUCTIONS },
@@ -50,12 +52,8 @@ async function call(name: string, given: unknown): Promise<ToolResult> {
   if (!tool) return refusal(`There is no tool called ${name}.`)
   const { data, error } = tool.input.safeParse(given)
   if (error) return refusal(z.prettifyError(error))
-  return runLibraryTool(
-    tool,
-    data,
-    (path, init) => connection.request(path, init),
-    (path) => connection.fetchBytes(path),
-  )
+  const request: ApiRequest = (path, init) => connection.request(path, init)
+  return givenItems.begin(tool, data, request).run((path) => connection.fetchBytes(path))
 }
 
 /** The person may change what AI apps may do at any time. */

@@ -11,6 +11,7 @@ import { TimeoutHold } from '../ai/timeouts.ts'
 import { addCounts, type ReportedUsage, resolveTokenCounts } from '../library/aiRuns.ts'
 import { approveChange } from './approvals.ts'
 import { addChatLoadedTools } from './chats.ts'
+import { itemsGivenTo } from './givenItems.ts'
 import type { PreparedReply } from './prepare.ts'
 import { summarizeEarlier } from './summarize.ts'
 
@@ -87,7 +88,7 @@ export class ReplyWriter {
       }
       return api(path, init)
     }
-    return tools.build(request, {
+    return tools.build(request, itemsGivenTo(chatId), {
       approve: (change) => approveChange(chatId, change, listener, this.#hold),
       onStart: (callId, name) => listener.send({ type: 'tool', callId, name, call: null }),
       onDone: (callId, call) => {

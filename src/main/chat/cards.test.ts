@@ -221,16 +221,16 @@ test('all that a call changes stands on its card', async (t) => {
       for (let index = 0; index < count; index += 1) {
         const ids = makeLibrary()
         const input = tool.input.parse(inputsFor(tool, ids, ids[target])[index])
-        const given = (id: string) =>
+        const known = (id: string) =>
           [...getAllNotes('block'), ...getAllExpectedOutputs('block')].find(
             (one) => one.id === id,
           ) ?? null
-        const card = await describeChange(tool, input, chatRequest, given)
+        const card = await describeChange(tool, input, { request: chatRequest, known })
         const names = new Map<unknown, string>()
         const before = shownWords(names)
         const { isError } = await runLibraryTool(tool, input, chatRequest)
         if (isError) continue
-        const known = new Set([...before.keys()].map((path) => path.slice(0, 36)))
+        const wasThere = new Set([...before.keys()].map((path) => path.slice(0, 36)))
         const after = shownWords(names)
         const told = JSON.stringify(card).toLowerCase()
         const isIn = (text: string, word: string) =>
@@ -242,7 +242,7 @@ test('all that a call changes stands on its card', async (t) => {
           if (old === now) continue
           changes += 1
           // What is new has defaults, and a copy is what it was copied from.
-          const isNew = !known.has(path.slice(0, 36))
+          const isNew = !wasThere.has(path.slice(0, 36))
           const isNowTold = !now || isIn(told, now) || (isNew && !isIn(sent, now))
           const isOldTold = !old || isIn(told, old) || isGone
           if (isNowTold && isOldTold) continue

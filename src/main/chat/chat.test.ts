@@ -17,7 +17,7 @@ import { localModel, setLocalModel } from '../ai/localModel.ts'
 import { setUpTestProviders } from '../ai/testProviders.ts'
 import { openTestApi, type TestApi, tokenOf } from '../api/testApi.ts'
 import { listAiRuns } from '../library/aiRuns.ts'
-import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
+import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import { createFolder } from '../library/folders.ts'
 import { createPrompt } from '../library/prompts/prompts.ts'
 import { getDb } from '../storage/database.ts'
@@ -149,6 +149,24 @@ test('a change that is not allowed is not made, and the model hears it', async (
   )
   const { messages } = stage.server.requests[1].body
   assert.equal(messages.at(-1).content, DECLINED_TOOL_RESULT)
+})
+
+test('what the person writes while a card waits isn’t replaced by a yes', async (t) => {
+  const stage = await openChat(t)
+  const { id } = createBlock({ name: 'Tone', type: 'Format', content: 'Old' })
+  // The model has never read it: the person has, on the card.
+  stage.server.play({ says: [{ call: 'update_block', input: { id, content: 'Short' } }] }, 'Again.')
+  const events = await send(stage, 'Shorten it', async (event) => {
+    if (event.type === 'approval') updateBlock(id, { content: 'Old, and more' })
+    await decide(stage, 'allow')(event)
+  })
+  assert.equal(getBlocks()[0].content, 'Old, and more')
+  const [call] = events.flatMap((event) => (event.type === 'tool' && event.call ? event.call : []))
+  assert.deepEqual([call.ok, call.label], [false, "Couldn't change a block"])
+  assert.match(
+    stage.server.requests[1].body.messages.at(-1).content,
+    /It is now:\ncontent: Old, and more/,
+  )
 })
 
 test('one yes to every change lets the other cards of the chat through, until it ends', async (t) => {

@@ -10,6 +10,7 @@ import { chatUsage } from '../library/aiRuns.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { withTransaction } from '../storage/transactions.ts'
+import { forgetItemsGivenTo } from './givenItems.ts'
 import { listMessages, readableText } from './messages.ts'
 
 const SUMMARY_SELECT = `
@@ -84,6 +85,7 @@ export function updateChat(id: string, patch: ChatPatch): ChatSummary | null {
 }
 
 export function deleteChat(id: string): boolean {
+  forgetItemsGivenTo(id)
   const db = getDb()
   const { changes } = withTransaction(db, () =>
     db.prepare("DELETE FROM chat_conversations WHERE id = ? AND workspace_id = 'local'").run(id),
@@ -92,6 +94,7 @@ export function deleteChat(id: string): boolean {
 }
 
 export function deleteAllChats(db: DatabaseSync = getDb()): number {
+  forgetItemsGivenTo()
   const { changes } = withTransaction(db, () =>
     db.prepare("DELETE FROM chat_conversations WHERE workspace_id = 'local'").run(),
   )

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { buildInterface } from '../../../scripts/build.js'
+import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import { planChatTools } from './tools.ts'
 
@@ -31,6 +32,7 @@ test('no tool changes the library without the person’s yes, and each does with
         if (init && !path.endsWith('/resolve')) changed.add(running)
         return { format: 'set', runtime: [], missing: [] }
       },
+      new GivenItems(),
       { approve: async () => isAllowed, onStart() {}, onDone() {}, onLoad() {} },
     )
     for (const { name } of LIBRARY_TOOLS) {
@@ -50,7 +52,7 @@ test('a question about the application is answered from its guides', async () =>
     ...{ localOn: new Set(['guides']), routingTexts: ['How do I restore a backup?'] },
   })
   const calls: string[] = []
-  const [tool] = plan!.build(async () => null, {
+  const [tool] = plan!.build(async () => null, new GivenItems(), {
     approve: async () => false,
     onStart() {},
     onDone: (_id, { label }) => calls.push(label),

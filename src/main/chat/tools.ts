@@ -21,14 +21,10 @@ import {
   offeredToolKinds,
   type ToolChoice,
 } from '../../shared/chat/offering/offered.ts'
+import type { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { DECLINED_TOOL_RESULT, localToolResult } from '../../shared/chat/tools/results.ts'
 import { changesLibrary } from '../../shared/chat/tools/table.ts'
-import {
-  type ApiRequest,
-  type LibraryTool,
-  runLibraryTool,
-  type ToolResult,
-} from '../../shared/chat/tools/tool.ts'
+import type { ApiRequest, LibraryTool, ToolResult } from '../../shared/chat/tools/tool.ts'
 import { argumentsOf, givenText, searchedFor } from '../../shared/chat/words/arguments.ts'
 import { declinedToolCall, describeToolCall } from '../../shared/chat/words/toolCalls.ts'
 import { GUIDE_TOOL } from '../../shared/chat/words/toolInfo.ts'
@@ -46,7 +42,8 @@ export type ChatToolPlan = {
   maxSteps: number
   /** Asked before each step, where tools are loaded by name: those to send, in order. */
   activeTools?: () => string[]
-  build: (request: ApiRequest, hooks: ChatToolHooks) => ModelTool[]
+  /** `given`: what the chat's model has been told of the library so far. */
+  build: (request: ApiRequest, given: GivenItems, hooks: ChatToolHooks) => ModelTool[]
 }
 
 type ChatToolHooks = {
@@ -93,7 +90,7 @@ export function planChatTools(input: PlanInput): ChatToolPlan | null {
     tokens: definitions.reduce((sum, tokens) => sum + tokens, overhead),
     maxSteps: local ? CHAT_TOOL_STEPS.local : CHAT_TOOL_STEPS.cloud,
     ...(loading === 'loader' && { activeTools: sent }),
-    build(request, hooks) {
+    build(request, given, hooks) {
       const all = new Set([...sent(), ...more])
       return [...all].map((name) => {
         const tool = toolOf(name)
@@ -108,7 +105,7 @@ export function planChatTools(input: PlanInput): ChatToolPlan | null {
           })
         }
         const run = tool.library
-          ? libraryRun(tool.library, local, request, hooks)
+          ? libraryRun(tool.library, local, request, given, hooks)
           : guideRun(local, hooks)
         const isDeferred = loading === 'deferred' && more.includes(name)
         return { ...toModelTool(tool, local, run), ...(isDeferred && { deferred: true }) }
@@ -139,14 +136,16 @@ function libraryRun(
   tool: LibraryTool,
   local: boolean,
   request: ApiRequest,
+  given: GivenItems,
   hooks: ChatToolHooks,
 ): ModelTool['run'] {
   const { name } = tool
   return async (input, callId) => {
+    const call = given.begin(tool, input, request)
     if (changesLibrary(tool)) {
       let described: Promise<ApprovalRequest> | null = null
       const describe = () => {
-        described ??= describeChange(tool, input, request)
+        described ??= describeChange(tool, input, call)
         return described
       }
       if (!(await hooks.approve({ callId, name, describe }))) {
@@ -155,7 +154,7 @@ function libraryRun(
       }
     }
     hooks.onStart(callId, name)
-    const result = await runLibraryTool(tool, input, request)
+    const result = await call.run()
     hooks.onDone(callId, describeToolCall(tool, input, result))
     return local ? { ...result, text: localToolResult(name, input, result.text) } : result
   }

@@ -10,6 +10,7 @@ const ANSWERS: Record<string, unknown> = {
   '/blocks/b1': { id: 'b1', name: 'Old intro', content: 'One\nTwo', scopedToPromptId: null },
   '/blocks/b2': { id: 'b2', name: `${'Long '.repeat(14)}name` },
   '/blocks/b3': { id: 'b3', name: 'Theirs', libraryId: 'team' },
+  '/blocks/b4': { id: 'b4', name: 'Theirs', tags: ['a', 'b'] },
   '/prompts/p1': { id: 'p1', name: 'Weekly', saveMode: 'static', staticText: 'Old' },
   '/prompts/p2': { id: 'p2', name: '\u202Eylkeew' },
   '/folders': [
@@ -27,9 +28,12 @@ const request: ApiRequest = async (path) => {
   throw new Error('Not found')
 }
 
+/** What the model was told some time ago. */
+const known = (id: string) => (id === 'b4' ? { tags: ['a'], name: 'Mine' } : null)
+
 const card = async (name: string, input: object) => {
   const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
-  const { action, changes } = await describeChange(tool, input, request)
+  const { action, changes } = await describeChange(tool, input, { request, known })
   return [action, ...changes.map(({ label, before, after }) => [label, before, after])]
 }
 
@@ -156,6 +160,13 @@ for (const [tool, input, ...expected] of [
     { name: 'P', code: 'no code' },
     'Create prompt "P"',
     ['Code', null, 'no code'],
+  ],
+  // Others have renamed and tagged it since the model read it: that stays.
+  [
+    'update_block',
+    { id: 'b4', name: 'Mine', tags: ['a', 'c'] },
+    'Change block "Theirs"',
+    ['Tags', 'a, b', 'a, b, c'],
   ],
   // A model reads what the eye can't see.
   [

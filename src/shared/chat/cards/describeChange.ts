@@ -4,6 +4,7 @@
  */
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
 import { textsOf } from '../../json/textsOf.ts'
+import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import type { ApiRequest, CardFacts, LibraryTool, ToolCard } from '../tools/tool.ts'
@@ -17,14 +18,19 @@ import { quoted, withHiddenMarked } from './names.ts'
 /** These say what is changed, not how. */
 const ADDRESS = new Set(['id', 'entityId', 'entityType', 'itemType'])
 
-/** Never fails: a name that can't be read is left out. `given` is what the model was told of an item. */
+type Call = {
+  request: ApiRequest
+  /** What the model was told of an item before it made the call. */
+  known: (id: string) => Fields | null
+}
+
+/** Never fails: a name that can't be read is left out. */
 export async function describeChange(
   tool: LibraryTool,
   input: unknown,
-  request: ApiRequest,
-  given: (id: string) => Fields | null = () => null,
+  { request, known }: Call,
 ): Promise<ApprovalRequest> {
-  const reader = new CardReader(request, given)
+  const reader = new CardReader(request, known)
   const args = argumentsOf(input)
   const ask = chatToolInfo(tool.name)?.ask ?? { does: 'Change', kind: 'item' }
   const kind = ask.kind === 'item' ? blockOrPrompt(args) : ask.kind
@@ -40,7 +46,9 @@ export async function describeChange(
       !ADDRESS.has(field) &&
       !Object.hasOwn(card.instead ?? {}, field),
   )
-  const changes = await changesOf(Object.fromEntries(sent), stored, reader)
+  const began = typeof args.id === 'string' ? known(args.id) : null
+  const settled = stored && began ? asSettled(sent, began, stored) : sent
+  const changes = await changesOf(Object.fromEntries(settled), stored, reader)
   const shown = changes.filter(
     ({ key, after }) => !card.tells?.includes(key) || !isTold(after, card.action),
   )
@@ -53,6 +61,21 @@ export async function describeChange(
       after: after && withHiddenMarked(after),
     })),
   }
+}
+
+/** What others have done since the model read the item stays, where the save can leave it alone. */
+function asSettled(
+  sent: readonly [field: string, value: unknown][],
+  began: Fields,
+  stored: Fields,
+): [field: string, value: unknown][] {
+  return sent.flatMap(([field, value]) => {
+    if (!Object.hasOwn(began, field) || !Object.hasOwn(stored, field)) return [[field, value]]
+    const save = { [field]: value, began: { [field]: began[field] } }
+    const { patch, overtaken } = settleSave(save, stored)
+    if (Object.keys(overtaken).length > 0) return [[field, value]]
+    return field in patch ? [[field, patch[field as keyof typeof patch]]] : []
+  })
 }
 
 function usualCard(does: string, { item, place }: CardFacts): ToolCard {

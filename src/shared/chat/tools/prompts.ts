@@ -207,6 +207,7 @@ export const promptTools = [
     access: 'read',
     async run({ id, ...answers }, request) {
       const path = itemPath('prompt', id)
+      const { name } = (await request(path)) as Prompt
       const isAnswered = Object.values(answers).some((answer) => answer !== undefined)
       const resolved = (await request(
         `${path}/resolve`,
@@ -214,7 +215,6 @@ export const promptTools = [
       )) as ResolvedPrompt
       const { steps: _steps, ...rest } = resolved
       if (resolved.format === 'markdown') {
-        const { name } = (await request(path)) as Prompt
         const { text, format } = resolved
         return textResult({ text, format, filename: markdownFilename(name) })
       }

@@ -9,6 +9,7 @@ import {
   defineTool,
   idParam,
   inLibrary,
+  itemPath,
   libraryIdParam,
   refusal,
   sending,
@@ -86,7 +87,11 @@ export const skillTools = [
       'Get a Skill as its SKILL.md and files, ready to save to a folder: `folderName` (the folder to save it in), `skillMd` (the front matter and instructions exactly as saved, `{{variables}}` not filled in), `files` (each `path` and `text`) and `warnings`. resolve_prompt gives the finished text with variables filled in.',
     input: { id: idParam },
     access: 'read',
-    run: ({ id }, request) => answerOf(request(`/skills/${pathSegment(id)}`)),
+    async run({ id }, request) {
+      // Whoever has read its SKILL.md may also change the fields that it is made of.
+      await request(itemPath('prompt', id))
+      return answerOf(request(`/skills/${pathSegment(id)}`))
+    },
   }),
 ]
 

@@ -15,7 +15,7 @@ export type ApiRequest = (
 ) => Promise<unknown>
 
 /** Only the program for AI apps has it. */
-type ByteRequest = (
+export type ByteRequest = (
   path: string,
 ) => Promise<{ bytes: Uint8Array; header(name: string): string | null }>
 

@@ -34,7 +34,7 @@ for (const [name, input, expected] of [
   [
     'resolve_prompt',
     { id: 'p', useDefaults: false },
-    ['POST /prompts/p/resolve {"useDefaults":false}'],
+    ['GET /prompts/p', 'POST /prompts/p/resolve {"useDefaults":false}'],
   ],
   [
     'add_tags',

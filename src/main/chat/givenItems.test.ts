@@ -1,0 +1,171 @@
+// A model or AI app works on while the person does: what it writes from an old text never replaces
+// a new one.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
+import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
+import { chatRequest } from '../api/ownRequest.ts'
+import { openTestApi } from '../api/testApi.ts'
+import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
+import { createFolder, updateFolder } from '../library/folders.ts'
+import { createNote, updateNote } from '../library/notes.ts'
+import { createPrompt, getPrompt, updatePrompt } from '../library/prompts/prompts.ts'
+import { createPromptFromCode } from '../library/prompts/saveFromCode.ts'
+import { createVariable, updateVariable } from '../library/variables/variables.ts'
+
+function openTools() {
+  const given = new GivenItems()
+  return async (name: string, input: object) => {
+    const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
+    return given.begin(tool, tool.input.parse(input), chatRequest).run()
+  }
+}
+
+const code = (...blocks: object[]) => JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+const written = { name: 'Trip', description: '', tags: [] as string[], saveMode: 'static' as const }
+const skillMd = (text: string) => `---\nname: trip\ndescription: Plans\n---\n\n# Trip\n\n${text}`
+
+type Case = { read: string; input: object; write: string; change: object; person: () => unknown }
+
+const CASES: Record<string, () => Case> = {
+  'the text of a block'() {
+    const { id } = createBlock({ type: 'Role', name: 'A', content: 'Keep 2\\*3 and `__init__`.' })
+    const person = () => updateBlock(id, { content: 'By hand' })
+    return {
+      read: 'get_block',
+      input: { id },
+      write: 'update_block',
+      change: { id, content: 'Short' },
+      person,
+    }
+  },
+  'the text of a prompt'() {
+    const { id } = createPrompt({ ...written, staticText: 'Old' })
+    const person = () => updatePrompt(id, { staticText: 'By hand' })
+    const change = { id, staticText: 'Short' }
+    return { read: 'get_prompt', input: { id }, write: 'update_prompt', change, person }
+  },
+  'a prompt that was only filled in'() {
+    const { id } = createPrompt({ ...written, staticText: 'Old' })
+    const person = () => updatePrompt(id, { staticText: 'By hand' })
+    const change = { id, staticText: 'Short' }
+    return { read: 'resolve_prompt', input: { id }, write: 'update_prompt', change, person }
+  },
+  'a SKILL.md'() {
+    const skill = { kind: 'skill', description: 'Plans', skill: { name: 'trip' } } as const
+    const { id } = createPrompt({ ...written, ...skill, staticText: '# Trip\n\nOld' })
+    const person = () => updatePrompt(id, { staticText: '# Trip\n\nBy hand' })
+    const change = { id, skillMd: skillMd('Short') }
+    return { read: 'get_skill', input: { id }, write: 'update_skill', change, person }
+  },
+  'the words of a prompt’s own block'() {
+    const own = { name: 'Own', type: 'Role', content: 'Old' }
+    const built = createPromptFromCode({ ...written, saveMode: 'dynamic', code: code(own) })
+    const [{ blockId }] = built.blockRefs!
+    const change = {
+      ...written,
+      id: built.id,
+      saveMode: 'dynamic',
+      code: code({ id: blockId, content: 'Short' }),
+    }
+    const person = () => updateBlock(blockId, { content: 'By hand' })
+    return {
+      read: 'get_block',
+      input: { id: blockId },
+      write: 'update_prompt_from_code',
+      change,
+      person,
+    }
+  },
+  'a comment'() {
+    const block = createBlock({ type: 'Role', name: 'A', content: '' }).id
+    const { id } = createNote('block', block, { content: 'Old' })!
+    const person = () => updateNote(id, { content: 'By hand' })
+    const input = { entityType: 'block', entityId: block }
+    return {
+      read: 'list_notes',
+      input,
+      write: 'update_note',
+      change: { id, content: 'Short' },
+      person,
+    }
+  },
+  'a variable'() {
+    const { id } = createVariable({ name: 'tone', value: 'Old' })
+    const person = () => updateVariable(id, { value: 'By hand' })
+    return {
+      read: 'list_variables',
+      input: {},
+      write: 'update_variable',
+      change: { id, value: 'Short' },
+      person,
+    }
+  },
+  'the name of a folder'() {
+    const { id } = createFolder({ name: 'Old', parentId: null })
+    const person = () => updateFolder(id, { name: 'By hand' })
+    return {
+      read: 'list_folders',
+      input: {},
+      write: 'rename_folder',
+      change: { id, name: 'Short' },
+      person,
+    }
+  },
+}
+
+for (const [what, prepare] of Object.entries(CASES)) {
+  test(`what a person wrote meanwhile isn’t replaced before it is read: ${what}`, async (t) => {
+    await openTestApi(t)
+    const use = openTools()
+    const { read, input, write, change, person } = prepare()
+    await use(read, input)
+    person()
+    for (let attempt = 0; attempt < 2; attempt += 1) {
+      const { isError, text } = await use(write, change)
+      assert.ok(isError, text)
+      assert.match(text, /changed this meanwhile(.|\n)*By hand(.|\n)*Read it again/)
+    }
+    await use(read, input)
+    // Its own change is known to it: the next one goes on from there.
+    for (const _ of [1, 2]) assert.equal((await use(write, change)).isError, undefined)
+  })
+}
+
+test('changes of other things go in beside the person’s, also of many at once', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  const [one, two] = ['One', 'Two'].map(
+    (name) => createBlock({ type: 'Role', name, content: 'Old', tags: ['a'] }).id,
+  )
+  const folder = createFolder({ name: 'Drafts', parentId: null }).id
+  await use('list_blocks', {})
+  await use('get_block', { id: one })
+  updateBlock(one!, { content: 'By hand', tags: ['a', 'mine'] })
+  await use('update_block', { id: one, name: 'Uno', tags: ['a', 'theirs'] })
+  const move = (folderId: string | null) =>
+    use('move_items_to_folder', { itemType: 'block', ids: [one, two], folderId })
+  await move(folder)
+  assert.partialDeepStrictEqual(getBlock(one!), {
+    ...{ name: 'Uno', content: 'By hand', folderId: folder },
+    tags: ['a', 'theirs', 'mine'].sort(),
+  })
+  assert.equal(JSON.parse((await move(null)).text).moved, 2)
+  assert.equal(getBlock(two!)?.folderId, null)
+})
+
+test('what an answer brings later isn’t what a call began from', async (t) => {
+  await openTestApi(t)
+  const { id } = createPrompt({ ...written, staticText: 'Old' })
+  const given = new GivenItems()
+  const begin = (name: string, input: object) => {
+    const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
+    return given.begin(tool, input, chatRequest)
+  }
+  await begin('get_prompt', { id }).run()
+  const waiting = begin('update_prompt', { id, staticText: 'Short' })
+  updatePrompt(id, { staticText: 'By hand' })
+  await begin('get_prompt', { id }).run()
+  assert.equal((await waiting.run()).isError, true)
+  assert.equal(getPrompt(id)?.staticText, 'By hand')
+})

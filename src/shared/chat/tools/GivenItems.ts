@@ -1,0 +1,137 @@
+import { isPlainObject } from '../../isPlainObject.ts'
+import { parseJson } from '../../json/parseJson.ts'
+import { textsOf } from '../../json/textsOf.ts'
+import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
+import { argumentsOf } from '../words/arguments.ts'
+import {
+  type ApiRequest,
+  type ByteRequest,
+  type LibraryTool,
+  runLibraryTool,
+  type ToolResult,
+} from './tool.ts'
+
+type Fields = Readonly<Record<string, unknown>>
+
+/**
+ * What a chat, or an AI app, was last told of each item. Its changes say that they began from
+ * there, so that a text which somebody has changed since isn't replaced by one made from the old.
+ */
+export class GivenItems {
+  readonly #items = new Map<string, Fields>()
+
+  item(id: string): Fields | undefined {
+    return this.#items.get(id)
+  }
+
+  /** A call knows what was told before it was made: an answer that comes later is none that it began from. */
+  begin(tool: LibraryTool, input: unknown, request: ApiRequest): ToolCall {
+    return new ToolCall(tool, input, request, this)
+  }
+
+  note(item: unknown) {
+    if (!isPlainObject(item) || typeof item.id !== 'string') return
+    this.#items.set(item.id, { ...this.#items.get(item.id), ...item })
+  }
+}
+
+export class ToolCall {
+  readonly #tool: LibraryTool
+  readonly #input: unknown
+  readonly #send: ApiRequest
+  readonly #given: GivenItems
+  readonly #known: ReadonlyMap<string, Fields | undefined>
+  /** As this call first read them: what its card shows where the model was told nothing. */
+  readonly #read = new Map<string, Fields>()
+  /** To be noted as told once the call has worked. */
+  readonly #told: unknown[] = []
+
+  constructor(tool: LibraryTool, input: unknown, request: ApiRequest, given: GivenItems) {
+    this.#tool = tool
+    this.#input = input
+    this.#send = request
+    this.#given = given
+    this.#known = new Map(idsIn(input).map((id) => [id, given.item(id)]))
+  }
+
+  /** What the model was told of an item, or nothing. */
+  known = (id: string): Fields | null => this.#known.get(id) ?? null
+
+  request: ApiRequest = async (path, init) => {
+    if (!init) {
+      const answer = await this.#send(path)
+      for (const item of itemsIn(answer)) this.#noteRead(item)
+      return answer
+    }
+    const body = parseJson(init.body ?? '')
+    const id = changedItem(path, init.method)
+    if (id === null || !isPlainObject(body)) return this.#send(path, init)
+    const began = this.#began(id, body)
+    const sent = began ? { ...init, body: JSON.stringify({ ...body, began }) } : init
+    const answer = await this.#send(path, sent)
+    // The model knows what it has sent, and how that was stored where the answer says so.
+    const stored = Object.entries(argumentsOf(answer)).filter(([field]) => field in body)
+    this.#told.push({ ...body, ...Object.fromEntries(stored), id }, ...this.#ownBlocksIn(body.code))
+    return answer
+  }
+
+  async run(bytes?: ByteRequest): Promise<ToolResult> {
+    const result = await runLibraryTool(this.#tool, this.#input, this.request, bytes)
+    for (const item of this.#told) this.#given.note(item)
+    if (result.isError) return result
+    // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
+    if (this.#tool.access === 'read') for (const item of this.#read.values()) this.#given.note(item)
+    for (const item of itemsIn(parseJson(result.text))) this.#given.note(item)
+    return result
+  }
+
+  #noteRead(item: Fields) {
+    const id = String(item.id)
+    if (this.#known.has(id) && !this.#read.has(id)) this.#read.set(id, item)
+  }
+
+  #began(id: string, body: Fields): Fields | null {
+    const began = (id: string) => this.#known.get(id) ?? this.#read.get(id)
+    const item = began(id)
+    if (body.skillMd !== undefined && item?.skillMd !== undefined) {
+      // The same words stand in the fields of the prompt, as they may have been at another time.
+      const { skillMd, files, libraryId } = item
+      return { skillMd, files, libraryId }
+    }
+    const blocks = referencesIn(body.code).flatMap(({ id }) => {
+      const block = began(id)
+      return block ? [[id, block]] : []
+    })
+    if (blocks.length === 0) return item ?? null
+    return { ...item, blocks: Object.fromEntries(blocks) }
+  }
+
+  /** Code changes the words of the prompt's own blocks, and leaves all others alone. */
+  #ownBlocksIn(code: unknown): Fields[] {
+    return referencesIn(code).filter(({ id }) => this.#known.get(id)?.scopedToPromptId)
+  }
+}
+
+/** The id of the item that a request changes field by field; null for any other request. */
+function changedItem(path: string, method: string): string | null {
+  if (method !== 'PATCH' && method !== 'PUT') return null
+  const [, id] = /^\/[a-z-]+\/([^/?]+)(?:\/from-code)?$/.exec(path) ?? []
+  return id === undefined ? null : decodeURIComponent(id)
+}
+
+/** An item, a list of items, or one page of what was found. */
+function itemsIn(answer: unknown): Fields[] {
+  const { results } = argumentsOf(answer)
+  const items = Array.isArray(answer) ? answer : Array.isArray(results) ? results : [answer]
+  return items.filter((item) => isPlainObject(item) && typeof item.id === 'string')
+}
+
+function idsIn(input: unknown): string[] {
+  const { id, ids, code } = argumentsOf(input)
+  return [...textsOf([id]), ...textsOf(ids), ...referencesIn(code).map(({ id }) => id)]
+}
+
+function referencesIn(code: unknown): BlocksCodeReference[] {
+  const parsed = typeof code === 'string' ? parseBlocksCode(code) : null
+  return parsed?.ok ? parsed.entries.filter((entry) => entry.kind === 'reference') : []
+}
