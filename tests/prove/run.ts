@@ -1,6 +1,7 @@
 /** Long proofs, run by `npm run prove`; `npm test` runs a short sample of each. */
 
 import { measureLargeBackup, proveKilledBackups } from './backups.ts'
+import { burglaries, playBurglary } from './burglaries.ts'
 import { proveDocuments } from './documents.ts'
 import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
@@ -44,3 +45,7 @@ await proveLives(200)
 console.log('passed  200 lives of a team whose computers are lost, copied, removed and replaced')
 await proveOwnLives(200)
 console.log('passed  200 lives of a personal library whose computers are lost, copied and replaced')
+for (const name of burglaries) await playBurglary(name)
+console.log(
+  `passed  ${burglaries.length} burglaries, after which the owner is in and the thief is out`,
+)

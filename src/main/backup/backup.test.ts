@@ -13,14 +13,17 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { exportText, fillLibrary, sealedColumns } from '../bundles/testBundles.ts'
+import { dataFolder } from '../dataFolder.ts'
 import { getBlocks } from '../library/blocks/blocks.ts'
 import { closeDb, getDb } from '../storage/database.ts'
 import { forgetContentKey } from '../storage/encryption.ts'
 import { createLibrary } from '../storage/libraries.ts'
 import { fromB64, na } from '../sync/format/crypto.ts'
+import { newPersonKeys } from '../sync/format/keys.ts'
+import { makeRecoveryKit } from '../sync/format/kits.ts'
 import { installSyncIdentitySetup } from '../sync/store/identity.ts'
 import { takePendingKit } from '../sync/store/pendingKit.ts'
-import { loadPersonKeys } from '../sync/store/personKeys.ts'
+import { loadPersonKeys, savePersonKeys } from '../sync/store/personKeys.ts'
 import { openTestSync } from '../sync/testHost.ts'
 import { BACKUP_MESSAGES } from './backupError.ts'
 import { type BackupConfig, readBackupConfig, writeBackupConfig } from './config.ts'
@@ -30,7 +33,7 @@ import { listBackups } from './listing.ts'
 import { backupNotifications } from './notice.ts'
 import { restoreFromBackup } from './restore.ts'
 import { getBackupStatus, runBackup } from './run.ts'
-import { backupIsDue } from './schedule.ts'
+import { backupIsDue, runDueBackup } from './schedule.ts'
 import { updateBackupSettings } from './settings.ts'
 import { forgetBackupChanges, hasBackupChanges, noteBackupChange } from './work.ts'
 
@@ -173,10 +176,58 @@ test('only this computer’s oldest backups go, never the new one nor the last w
       others,
       'notes.tmp',
       draft,
-      ...[5, 6].map((day) => backupFileName(nameHere(), at(day)())),
+      // Of those that lie ahead of it, the newest stays.
+      backupFileName(nameHere(), at(6)()),
     ]),
   )
+  for (const day of [2, 4]) await runBackup(at(day))
+  const own = (await listBackups(folder)).filter(({ thisDevice }) => thisDevice)
+  assert.deepEqual(
+    own.map(({ createdAt }) => createdAt),
+    [4, 3].map((day) => at(day)().toISOString()),
+  )
 })
+
+test('new keys: former ones still open what was sealed to them, and the next backup is due', async (t) => {
+  const folder = await openWithFolder(t)
+  const { fileName } = await runBackup()
+  const oldKit = takePendingKit()!
+  const place = { folder, fileName: String(fileName) }
+  savePersonKeys(newPersonKeys())
+  const [listed] = await listBackups(folder)
+  assert.equal(listed.needsKit, false)
+  assert.equal((await openBackupContents(place)).libraries.length, 1)
+
+  await runDueBackup()
+  const files = await listBackups(folder)
+  assert.equal(files.length, 2)
+  await runDueBackup()
+  assert.equal((await listBackups(folder)).length, 2)
+  const { file, code } = makeRecoveryKit(loadPersonKeys()!, 'Ana')
+  for (const kit of [{ file, code }, oldKit]) {
+    await openComputer(t)
+    const needKit = (await listBackups(folder)).filter(({ needsKit }) => needsKit)
+    assert.equal(needKit.length, 2)
+    const tries = files.map(({ fileName }) => openBackupContents({ folder, fileName, kit }))
+    const opened = (await Promise.allSettled(tries)).filter(({ status }) => status === 'fulfilled')
+    assert.equal(opened.length, 1)
+  }
+})
+
+for (const [what, damage] of [
+  ['wrong', (text: string) => text.replace(/("encryptionPublicKey": "..)./, '$1_')],
+  ['empty', () => ''],
+] as const) {
+  test(`a backup is never sealed to keys that a file has ${what}`, async (t) => {
+    const folder = await openWithFolder(t)
+    const path = join(dataFolder(), 'person-public.json')
+    const text = readFileSync(path, 'utf8')
+    writeFileSync(path, damage(text))
+    const fileName = String((await runBackup()).fileName)
+    assert.equal((await openBackupContents({ folder, fileName })).libraries.length, 1)
+    assert.equal(JSON.parse(readFileSync(path, 'utf8')).personId, JSON.parse(text).personId)
+  })
+}
 
 test('a folder that takes no file is told, and the changes go on waiting', async (t) => {
   const folder = await openWithFolder(t)

@@ -2,6 +2,7 @@ import { AppError } from '../../shared/errors.ts'
 
 export const BACKUP_MESSAGES = {
   couldntWrite: "Couldn't write to the backup folder",
+  folderFull: 'There’s no space left for the backup',
   couldntOpen: "Couldn't open that folder.",
   failed: 'The last backup didn’t finish. Brindlewick will try again.',
   noFolder: 'Choose a folder for your backups first.',
@@ -21,6 +22,7 @@ export const BACKUP_MESSAGES = {
 /** The status and code of each refusal. */
 const REFUSALS = {
   couldntWrite: [409, 'FOLDER_NOT_WRITABLE'],
+  folderFull: [409, 'FOLDER_NOT_WRITABLE'],
   couldntOpen: [409, 'FOLDER_NOT_READABLE'],
   noFolder: [409, 'NO_FOLDER'],
   notReady: [409, 'NOT_READY'],

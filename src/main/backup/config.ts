@@ -22,6 +22,8 @@ export type BackupConfig = {
   missing: number
   /** The newest backup that lacks none; it is never deleted. */
   lastWhole: string | null
+  /** Whose keys open the last backup: with others, it is time for the next. */
+  personId: string | null
 }
 
 export function readBackupConfig(): BackupConfig {
@@ -37,6 +39,7 @@ export function readBackupConfig(): BackupConfig {
     dirty: rest.dirty === true,
     missing: isCount(missing) ? missing : 0,
     lastWhole: textOrNull(rest.lastWhole),
+    personId: textOrNull(rest.personId),
   }
 }
 

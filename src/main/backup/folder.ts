@@ -5,10 +5,12 @@ import { open, rm, stat, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../bundles/json/parseJsonChunks.ts'
 import { giveFreeName, makeOwnFolder } from '../ownFolders.ts'
-import { BackupError } from './backupError.ts'
+import { BACKUP_MESSAGES, BackupError } from './backupError.ts'
 import { backupFileName, temporaryName } from './fileNames.ts'
 
 const MOST_COPIES = 999
+/** No space on the drive, or none left for this account. */
+const FULL = new Set(['ENOSPC', 'EDQUOT'])
 
 /** True when the folder had to be made. */
 export async function makeOrReuseBackupFolder(path: string): Promise<boolean> {
@@ -31,7 +33,14 @@ export async function assertWritableFolder(path: string) {
 }
 
 /** The folder can't take the file; anything else that fails is no fault of the folder. */
-export class FolderWriteError extends Error {}
+export class FolderWriteError extends Error {
+  /** What the person reads. */
+  get reason(): string {
+    const { cause } = this
+    const isFull = cause instanceof Error && 'code' in cause && FULL.has(String(cause.code))
+    return isFull ? BACKUP_MESSAGES.folderFull : BACKUP_MESSAGES.couldntWrite
+  }
+}
 
 /** Writes a file under a hidden name and gives it its own once it is whole; returns that name. */
 export async function writeBackupFile(

@@ -3,7 +3,7 @@ import { identityPublic, type PersonKeys } from '../sync/format/ids.ts'
 import { wipePerson } from '../sync/format/keys.ts'
 import { openKit, type SuppliedKit } from '../sync/format/kits.ts'
 import {
-  loadPersonKeys,
+  loadKeysOf,
   readPersonPublic,
   savePersonKeys,
   writePersonPublic,
@@ -11,11 +11,10 @@ import {
 import { BackupError } from './backupError.ts'
 import type { BackupFileHeader } from './format.ts'
 
-/** The keys that open a file: this computer's, or the kit's. Whoever gets them wipes them. */
+/** The keys that open a file: this computer's, present or former, or the kit's. Whoever gets them wipes them. */
 export function keysFor({ personId }: BackupFileHeader, kit?: SuppliedKit): PersonKeys {
-  const held = loadPersonKeys()
-  if (held?.personId === personId) return held
-  wipePerson(held)
+  const held = loadKeysOf(personId)
+  if (held) return held
   if (!kit) throw new BackupError('kitNeeded')
 
   const person = openKit(kit)

@@ -4,8 +4,7 @@ import type { BackupFileInfo } from '../../shared/backups.ts'
 import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
 import { getDb } from '../storage/database.ts'
 import { thisDeviceId } from '../storage/device.ts'
-import { wipePerson } from '../sync/format/keys.ts'
-import { loadPersonKeys } from '../sync/store/personKeys.ts'
+import { heldPersonIds } from '../sync/store/personKeys.ts'
 import { BackupError } from './backupError.ts'
 import { readBackupConfig } from './config.ts'
 import { parseBackupFileName } from './fileNames.ts'
@@ -19,8 +18,7 @@ export async function listBackups(asked?: string): Promise<BackupFileInfo[]> {
     throw new BackupError('couldntOpen')
   })
   const deviceId = thisDeviceId(getDb())
-  const person = loadPersonKeys()
-  wipePerson(person)
+  const held = heldPersonIds()
   const found = await Promise.all(
     names.map(async (fileName) => {
       const named = parseBackupFileName(fileName)
@@ -35,7 +33,7 @@ export async function listBackups(asked?: string): Promise<BackupFileInfo[]> {
         createdAt: header.createdAt,
         sizeBytes: size,
         thisDevice: header.deviceId === deviceId,
-        needsKit: header.personId !== person?.personId,
+        needsKit: !held.has(header.personId),
       }
     }),
   )

@@ -30,19 +30,29 @@ export async function readFileHeader(path: string): Promise<BackupFileHeader | n
 type Kept = {
   keep: number
   deviceId: string
+  now: Date
   /** Names that stay whatever their age: a clock may have been wrong. */
   spared: readonly (string | null)[]
 }
 
-/** Deletes this computer's oldest backups. What isn't surely its own stays. */
-export async function applyRetention(folder: string, { keep, deviceId, spared }: Kept) {
+/**
+ * Deletes this computer's oldest backups. What isn't surely its own stays. One of a time that lies ahead was made
+ * by a clock that was wrong: it counts as the oldest, or it would stay until then in the place of newer ones.
+ */
+export async function applyRetention(folder: string, { keep, deviceId, now, spared }: Kept) {
   const own: { name: string; createdAt: string }[] = []
   for (const name of await readdir(folder)) {
     if (!parseBackupFileName(name)) continue
     const header = await readFileHeader(join(folder, name))
     if (header?.deviceId === deviceId) own.push({ name, createdAt: header.createdAt })
   }
-  own.sort((a, b) => compareCodeUnits(b.createdAt, a.createdAt) || compareCodeUnits(b.name, a.name))
+  const isAhead = ({ createdAt }: { createdAt: string }) => Number(createdAt > now.toISOString())
+  own.sort(
+    (a, b) =>
+      isAhead(a) - isAhead(b) ||
+      compareCodeUnits(b.createdAt, a.createdAt) ||
+      compareCodeUnits(b.name, a.name),
+  )
   for (const { name } of own.slice(keep)) {
     if (spared.includes(name)) continue
     const path = join(folder, name)

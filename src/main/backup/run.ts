@@ -5,7 +5,7 @@ import { getIdentityStatus, getProfile } from '../storage/identity.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { fromB64 } from '../sync/format/crypto.ts'
 import { ensureDeviceKeys } from '../sync/store/deviceKeys.ts'
-import { readPersonPublic } from '../sync/store/personKeys.ts'
+import { checkedPersonPublic, readPersonPublic } from '../sync/store/personKeys.ts'
 import { BACKUP_MESSAGES, BackupError } from './backupError.ts'
 import { type BackupConfig, readBackupConfig, writeBackupConfig } from './config.ts'
 import { compressBackupContents } from './contents.ts'
@@ -24,7 +24,8 @@ export function getBackupStatus(): BackupStatus {
     lastError,
     missing,
     running: isBackupRunning(),
-    identityExists: getIdentityStatus().exists && readPersonPublic() !== null,
+    identityExists:
+      getIdentityStatus().exists && (readPersonPublic() ?? checkedPersonPublic()) !== null,
     deviceName: getProfile().deviceName,
   }
 }
@@ -40,7 +41,7 @@ export async function runBackup(
 async function writeBackup(config: BackupConfig, startedAt: Date): Promise<string | null> {
   const { folder } = config
   if (!folder) throw new BackupError('noFolder')
-  const person = readPersonPublic()
+  const person = checkedPersonPublic()
   if (!person || !getIdentityStatus().exists) throw new BackupError('notReady')
 
   const createdAt = startedAt.toISOString()
@@ -60,10 +61,12 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
     const fileName = await writeBackupFile(folder, bytes, { deviceName, startedAt })
 
     const lastWhole = missing === 0 ? fileName : config.lastWhole
-    const done = { lastBackupAt: createdAt, lastError: null, missing, lastWhole }
+    const { personId } = person
+    const done = { lastBackupAt: createdAt, lastError: null, missing, lastWhole, personId }
     writeBackupConfig({ ...done, ...settleBackupChanges(true) })
     // The backup is there, whatever becomes of the old ones.
-    const kept = { keep: readBackupConfig().keep, deviceId, spared: [fileName, lastWhole] }
+    const { keep } = readBackupConfig()
+    const kept = { keep, deviceId, now: startedAt, spared: [fileName, lastWhole] }
     await applyRetention(folder, kept).catch(() => {})
     await removeOldDrafts(folder, startedAt).catch(() => {})
     return fileName
@@ -72,7 +75,7 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
     if (!isDbOpen()) return null
     const isFolder = error instanceof FolderWriteError
     if (!isFolder) console.warn(`[backup] a backup didn't finish: ${errorKind(error)}`)
-    const lastError = isFolder ? BACKUP_MESSAGES.couldntWrite : BACKUP_MESSAGES.failed
+    const lastError = isFolder ? error.reason : BACKUP_MESSAGES.failed
     writeBackupConfig({ lastError, ...settleBackupChanges(false) })
     return null
   }

@@ -1,8 +1,10 @@
 import { errorKind } from '../log/log.ts'
 import { onCommit } from '../storage/transactions.ts'
 import { addWriteListener } from '../storage/writeRules.ts'
-import { type BackupConfig, readBackupConfig } from './config.ts'
-import { getBackupStatus, runBackup } from './run.ts'
+import { readPersonPublic } from '../sync/store/personKeys.ts'
+import { BackupError } from './backupError.ts'
+import { type BackupConfig, readBackupConfig, writeBackupConfig } from './config.ts'
+import { runBackup } from './run.ts'
 import { hasBackupChanges, isBackupRunning, isRestoreRunning, noteBackupChange } from './work.ts'
 
 const MINUTE_MS = 60_000
@@ -43,17 +45,20 @@ export function stopBackupScheduler() {
   running = null
 }
 
-/** Never fails; true when a backup ran. */
-async function runDueBackup(): Promise<boolean> {
+/** Never fails. */
+export async function runDueBackup() {
   try {
-    if (isBackupRunning() || isRestoreRunning()) return false
-    if (!backupIsDue(readBackupConfig(), hasBackupChanges(), new Date())) return false
-    if (!getBackupStatus().identityExists) return false
+    if (isBackupRunning() || isRestoreRunning()) return
+    const config = readBackupConfig()
+    // The kit for new keys opens none from before: they count as none.
+    const isOpened = config.personId === readPersonPublic()?.personId
+    const since = isOpened ? config : { ...config, lastBackupAt: null }
+    if (!backupIsDue(since, !isOpened || hasBackupChanges(), new Date())) return
     await runBackup()
-    return true
   } catch (error) {
     console.warn(`[backup] not started: ${errorKind(error)}`)
-    return false
+    if (!(error instanceof BackupError)) return
+    writeBackupConfig({ lastError: error.message, lastAttemptAt: new Date().toISOString() })
   }
 }
 

@@ -10,8 +10,10 @@ import { LocationError } from './host.ts'
 import { pagesStep } from './pages/pagesStep.ts'
 import { takeOffDeletedLibrary } from './records/deletedLibraries.ts'
 import { signOwnRequests } from './records/leaves.ts'
+import { noticeLostPcs } from './records/listNotices.ts'
 import { scanRequests } from './records/scanRequests.ts'
 import { syncRecords } from './records/syncRecords.ts'
+import { tellOfPerson } from './records/tellOfPerson.ts'
 import { letOthersIn, StoppedError } from './slices.ts'
 import { notePassEnded } from './store/failedPasses.ts'
 import { clearIssue, clearIssuesExcept, clearPassedIssues, raiseIssue } from './store/issues.ts'
@@ -72,6 +74,8 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     if (notes.deletedBy !== null || notes.isOtherLibrary) return notes
     await letOthersIn()
     await pagesStep(ctx, notes)
+    if (!mayMissVersion(notes)) await tellOfPerson(ctx)
+    noticeLostPcs(ctx)
     await scanRequests(ctx, notes)
     if (!mayMissVersion(notes)) await signOwnRequests(ctx, notes)
   } catch (error) {

@@ -22,7 +22,13 @@ export type RecoveryKitFile = {
 }
 
 /** A new kit, handed to the person once: the code is stored nowhere. */
-export type RecoveryKit = { fileName: string; file: RecoveryKitFile; code: string }
+export type RecoveryKit = {
+  fileName: string
+  file: RecoveryKitFile
+  code: string
+  /** After new keys: the names of the libraries where only the kit from before helps so far. */
+  oldKitFor?: string[]
+}
 
 /** One that waits to be collected. */
 export type PendingKit = RecoveryKit & { createdAt: string }

@@ -12,6 +12,8 @@ import { ApprovalCode } from './ApprovalCode.tsx'
 import { FolderPicker } from './folders/FolderPicker.tsx'
 import { libraryFolderName } from './folders/folderLabels.ts'
 import { KeepLocalCopyNote } from './folders/KeepLocalCopyNote.tsx'
+import { hasSavedKit } from './kits/hasSavedKit.ts'
+import { RecoveryKitDialog } from './kits/RecoveryKitDialog.tsx'
 import { RecoveryKitStep } from './kits/RecoveryKitStep.tsx'
 import { DialogButtons, SharingDialog } from './SharingDialog.tsx'
 import { useCatchUp } from './useCatchUp.ts'
@@ -30,10 +32,11 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
   const { open } = useLibraryDialogs()
   const catchUp = useCatchUp()
   // Starting makes one; the text stays as it is meanwhile.
-  const [hadKit] = useState(identity?.exists ?? false)
+  const [hadKit] = useState(hasSavedKit(identity))
   const [folder, setFolder] = useState<string | null>(null)
   const [isConnected, setConnected] = useState(false)
-  const [kit, setKit] = useState<RecoveryKit | null>(null)
+  /** "ask": App Lock has its password typed before it hands one over. */
+  const [kit, setKit] = useState<RecoveryKit | 'ask' | null>(null)
   const [joined, setJoined] = useState<JoinAnswer | null>(null)
   const { change, running, problem } = useChange(folder)
 
@@ -52,7 +55,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       async keep() {
         const kit = await apiClient.identity.takePendingKit()
         setConnected(true)
-        setKit(kit)
+        setKit(kit ?? (hadKit ? null : 'ask'))
       },
       follow: catchUp,
     })
@@ -73,6 +76,7 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
       </Button>
     </DialogButtons>
   )
+  if (kit === 'ask') return <RecoveryKitDialog mode="copy" onClose={() => setKit(null)} />
   if (kit) {
     return (
       <SharingDialog {...frame} title="Save your recovery kit">

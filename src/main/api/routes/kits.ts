@@ -10,11 +10,12 @@ import {
   setAppLockPassword,
   verifyAppLockPasswordLimited,
 } from '../../appLock/password.ts'
+import { runDueBackup } from '../../backup/schedule.ts'
 import { getDb } from '../../storage/database.ts'
 import { confirmRecoveryKit, ensureIdentity, getIdentityStatus } from '../../storage/identity.ts'
 import { getSettings } from '../../storage/settings.ts'
 import { withTransaction } from '../../storage/transactions.ts'
-import { makeNewRecoveryKit } from '../../sync/flows/kits.ts'
+import { makeNewRecoveryKit, unconfirmedKit } from '../../sync/flows/kits.ts'
 import { rejoinWithNewKeys } from '../../sync/flows/rejoin.ts'
 import { assertKitIsThisPersons } from '../../sync/store/identity.ts'
 import { takePendingKit } from '../../sync/store/pendingKit.ts'
@@ -28,16 +29,18 @@ export const kitRoutes = [
     assertKitIsThisPersons(body.kit)
     return confirmRecoveryKit()
   }),
-  route(
-    'GET',
-    '/identity/pending-kit',
-    {},
-    () => takePendingKit() ?? notFound('There is no new recovery kit to collect.'),
-  ),
+  /** Whoever has never said that they saved theirs gets another one. */
+  route('GET', '/identity/pending-kit', {}, async () => {
+    const waiting = takePendingKit() ?? (isAppLockConfigured() ? null : await unconfirmedKit())
+    return waiting ?? notFound('There is no new recovery kit to collect.')
+  }),
   route('POST', '/identity/kit', { body: NewKitSchema }, async ({ body }) => {
     const { currentKit, newIdentity, appLockPassword = '' } = body
     await requirePassword(appLockPassword)
-    return makeNewRecoveryKit({ currentKit, newIdentity })
+    const kit = await makeNewRecoveryKit({ currentKit, newIdentity })
+    // After new keys, there is none yet that the new kit opens.
+    void runDueBackup()
+    return kit
   }),
   route('POST', '/identity/rejoin', { body: RejoinSchema }, ({ body }) =>
     rejoinWithNewKeys(body.kit),

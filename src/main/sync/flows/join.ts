@@ -20,6 +20,7 @@ import {
 } from '../members/record.ts'
 import { runPass } from '../pass.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
+import { sendRequest } from '../records/sendRequest.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -28,7 +29,7 @@ import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { makeNewRecoveryKit } from './kits.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
-import { assertNotRevoked, isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
+import { assertNotRevoked, isMemberOf, withNewSetUp } from './setUp.ts'
 import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 export async function joinLibrary(input: LibraryJoinInput): Promise<JoinAnswer> {

@@ -4,20 +4,22 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createFolder } from '../../library/folders.ts'
 import { getDb } from '../../storage/database.ts'
-import { getIdentityStatus } from '../../storage/identity.ts'
+import { getIdentityStatus, markIdentityKnown } from '../../storage/identity.ts'
 import { waitingCount } from '../changes/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
+import { makeRecoveryKit } from '../format/kits.ts'
 import { LocationError } from '../host.ts'
-import { approvingDeviceOf } from '../members/record.ts'
+import { approvingDeviceOf, identityRetired } from '../members/record.ts'
 import { attachPc, newPc } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { syncLibrary } from '../pass.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { noteRemovedHere } from '../store/lostComputers.ts'
 import { hasPendingKit, takePendingKit } from '../store/pendingKit.ts'
 import { heldPersonId, savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
-import { makeNewRecoveryKit } from './kits.ts'
+import { makeNewRecoveryKit, takeApprovingRoleWithKit } from './kits.ts'
 import { rejoinWithNewKeys } from './rejoin.ts'
 import { openTestFolders } from './testLibraries.ts'
 
@@ -52,24 +54,54 @@ test('another kit opens the same keys, a new identity goes into every library', 
   assert.equal(hasPendingKit(), false)
 })
 
-test('a new identity that stops half-way goes on with the same keys', async (t) => {
+test('a library that is out of reach gets the new keys with its next pass', async (t) => {
   const { share } = await openTestFolders(t)
   const [a, b] = [await share('A'), await share('B')]
   const before = heldPersonId()
-  takePendingKit()
   const repair = failWrites(t, b.root)
-  await assert.rejects(makeNewRecoveryKit({ newIdentity: true }), { code: 'OFFLINE' })
-  const { personId } = ownerOf(a.id).identity
-  assert.notEqual(personId, before)
-  assert.deepEqual([ownerOf(b.id).identity.personId, heldPersonId()], [before, before])
-  // Whatever becomes of the other library: nobody is left without these keys.
-  assert.equal(takePendingKit()!.file.personId, personId)
+  const { file } = await makeNewRecoveryKit({ newIdentity: true })
+  assert.deepEqual(
+    [ownerOf(a.id).identity.personId, heldPersonId()],
+    [file.personId, file.personId],
+  )
+  assert.equal(ownerOf(b.id).identity.personId, before)
+  // It still waits to be saved, and further ones are for the same keys.
   assert.ok(getIdentityStatus().needsKitConfirmation)
+  assert.equal((await makeNewRecoveryKit()).file.personId, file.personId)
 
   repair()
-  assert.equal((await makeNewRecoveryKit()).file.personId, personId)
-  for (const { id } of [a, b]) assert.equal(ownerOf(id).identity.personId, personId)
-  assert.equal(heldPersonId(), personId)
+  await syncLibrary(b.id)
+  assert.equal(ownerOf(b.id).identity.personId, file.personId)
+})
+
+test('former keys sign for new ones where a lost computer approves, and put it out', async (t) => {
+  const { ana, lib, pc, sign, sync } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  markIdentityKnown('team-library')
+  const desk = newPc()
+  sign([attachPc(lib, ana, desk), { type: 'hand-approving', deviceId: desk.deviceId }])
+  await sync()
+  noteRemovedHere([desk.deviceId])
+  assert.deepEqual(await sync(), ['lost-pc'])
+
+  const { file, oldKitFor } = await makeNewRecoveryKit({ newIdentity: true })
+  const head = loadChain(TEAM).at(-1)!
+  const [owner] = head.members
+  assert.deepEqual([approvingDeviceOf(head), owner.identity.personId], [pc.deviceId, file.personId])
+  assert.equal(owner.devices[1].revokedAsLost, true)
+  assert.deepEqual([identityRetired(owner), oldKitFor], [false, []])
+})
+
+test('without the keys that a library knows, only their kit helps there', async (t) => {
+  const { ana, lib, sign, sync } = await openTestFolder(t)
+  markIdentityKnown('team-library')
+  const desk = newPc()
+  sign([attachPc(lib, ana, desk), { type: 'hand-approving', deviceId: desk.deviceId }])
+  await sync()
+  const { oldKitFor } = await makeNewRecoveryKit({ newIdentity: true })
+  assert.deepEqual(oldKitFor, ['Team'])
+  await takeApprovingRoleWithKit(TEAM, makeRecoveryKit(ana.keys, 'Ana'))
+  assert.equal(ownerOf(TEAM).identity.personId, heldPersonId())
 })
 
 test('a copied computer comes back with new keys, also when that stops half-way', async (t) => {

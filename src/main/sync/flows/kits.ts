@@ -1,30 +1,33 @@
 /** What a person does with their recovery kit, and how they get another one. */
 
-import type { RecoveryKit } from '../../../shared/schemas/kits.ts'
+import type { PendingKit, RecoveryKit } from '../../../shared/schemas/kits.ts'
+import { errorKind } from '../../log/log.ts'
 import { expectNewKit, getIdentityStatus, getProfile } from '../../storage/identity.ts'
+import { syncedLibraryIds } from '../answers/syncStatus.ts'
 import {
   amApproving,
   amPrimary,
+  headOf,
   loadContext,
   myActiveEntry,
+  myEntry,
   requireHead,
 } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
+import { identityPublic, type PersonKeys } from '../format/ids.ts'
 import { newPersonKeys, wipePerson } from '../format/keys.ts'
 import { kitFileName, makeRecoveryKit, type SuppliedKit } from '../format/kits.ts'
-import { makeCertificate } from '../format/proofs.ts'
-import { makeRequest } from '../format/requests.ts'
 import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
-import { freshRead } from '../pass.ts'
-import { signOps } from '../records/signOps.ts'
-import { settleByNewKeys, takeApprovingRole } from '../records/takeApprovingRole.ts'
+import { freshRead, runPass } from '../pass.ts'
+import { signsFor, takeApprovingRole } from '../records/takeApprovingRole.ts'
+import { tellOfPerson, withKeysKnownThere } from '../records/tellOfPerson.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { noteNewKeys } from '../store/newKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import {
   forgetNextPersonKeys,
+  loadFormerPersonKeys,
   loadNextPersonKeys,
-  saveNextPersonKeys,
   savePersonKeys,
   writePersonPublic,
 } from '../store/personKeys.ts'
@@ -34,8 +37,6 @@ import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
 import { rememberPerson, requirePerson, withPerson } from './person.ts'
-import { sendRequest } from './setUp.ts'
-import { usableFolder } from './sharedLibrary.ts'
 
 /** For a primary owner whose approving computer is lost: this one takes its place. */
 export async function takeApprovingRoleWithKit(libraryId: string, kit: SuppliedKit) {
@@ -46,10 +47,12 @@ export async function takeApprovingRoleWithKit(libraryId: string, kit: SuppliedK
       await freshRead(ctx)
       requireHead(ctx)
       if (!amPrimary(ctx)) throw new SyncError(403, SYNC_MESSAGES.notPrimary, 'NOT_PRIMARY')
-      assertPrimaryKit(ctx, person)
-      rememberPerson(person)
-      if (amApproving(ctx)) return
-      await takeApprovingRole(ctx, person)
+      await withKeysKnownThere(ctx, person, async (keys) => {
+        assertPrimaryKit(ctx, keys)
+        rememberPerson(person)
+        if (!amApproving(ctx)) await takeApprovingRole(ctx, keys)
+      })
+      await tellOfPerson(ctx)
     }),
   )
 }
@@ -65,6 +68,14 @@ export function assertPrimaryKit(ctx: PassContext, { personId }: PersonKeys) {
 }
 
 type NewKit = { currentKit?: SuppliedKit | undefined; newIdentity?: boolean | undefined }
+
+/** A copy of the kit that the person hasn't said to have saved; null where they have, or there are no keys. */
+export function unconfirmedKit(): Promise<PendingKit | null> {
+  return withPerson(undefined, (person) => {
+    if (!person || !getIdentityStatus().needsKitConfirmation) return null
+    return { ...kitFor(person), createdAt: new Date().toISOString() }
+  })
+}
 
 /**
  * Another kit for the person's keys; those that were made before still work. With `newIdentity`, or where
@@ -85,43 +96,67 @@ export async function makeNewRecoveryKit({
   return copy ?? replaceIdentity()
 }
 
-/**
- * Libraries change one after another, and any may fail. So the new keys are kept beside the old ones
- * from the beginning: the next try goes on with them.
- */
+/** From here on the new keys are the person's. Libraries that can't be told now hear of them by their next pass. */
 async function replaceIdentity(): Promise<RecoveryKit> {
   if (!getIdentityStatus().exists || !loadDeviceKeys()) {
     throw new SyncError(409, 'Turn on a team library, personal sync, backups or App Lock first.')
   }
   const libraryIds = listSyncRows().map((row) => row.library_id)
+  // An earlier version may have stopped half-way: some libraries know these already.
   const begun = loadNextPersonKeys()
   const person = begun ?? newPersonKeys()
   try {
-    for (const libraryId of libraryIds) {
-      const ctx = loadContext(libraryId)
-      await assertReachable(ctx)
-      if (!begun) assertNoKitServes(ctx)
-    }
+    if (!begun) for (const libraryId of libraryIds) assertNoKitServes(loadContext(libraryId))
     for (const libraryId of libraryIds) await assertLetIn(libraryId)
 
-    saveNextPersonKeys(person)
     const kit = kitFor(person)
     expectNewKit()
     setPendingKit({ ...kit, createdAt: new Date().toISOString() })
-    for (const libraryId of libraryIds) await giveNewIdentity(libraryId, person)
-    writePersonPublic(identityPublic(person), getProfile().displayName)
+    for (const libraryId of libraryIds) noteNewKeys(libraryId, 'made')
     savePersonKeys(person)
+    writePersonPublic(identityPublic(person), getProfile().displayName)
     forgetNextPersonKeys()
+    await Promise.all(libraryIds.map(tellLibrary))
     // It is handed over with the answer.
     setPendingKit(null)
-    return kit
+    return { ...kit, oldKitFor: librariesOfOldKit(person) }
   } finally {
     wipePerson(person)
   }
 }
 
-async function assertReachable({ library: { location } }: PassContext) {
-  if (location !== null) await usableFolder(location)
+async function tellLibrary(libraryId: string) {
+  try {
+    await withFolderOf(libraryId, async () => {
+      const ctx = loadContext(libraryId)
+      if (ctx.location) await runPass(ctx)
+      else await tellOfPerson(ctx)
+    })
+  } catch (error) {
+    console.warn(`[sync] a library hears of the new keys later: ${errorKind(error)}`)
+  }
+}
+
+/**
+ * The person's own libraries where nothing on this computer signs for them. The new keys wait there for the
+ * approving computer: if it is gone, only the old kit takes its place.
+ */
+function librariesOfOldKit({ personId }: PersonKeys): string[] {
+  const former = loadFormerPersonKeys()
+  try {
+    return syncedLibraryIds().flatMap((libraryId) => {
+      const ctx = loadContext(libraryId)
+      const head = headOf(ctx)
+      const member = myEntry(ctx)?.member
+      const isOwn = member !== undefined && member.memberId === head!.primaryOwner
+      if (!isOwn || member.identity.personId === personId || identityRetired(member)) return []
+      const isTold =
+        amApproving(ctx) || (amPrimary(ctx) && former.some((keys) => signsFor(head!, keys)))
+      return isTold ? [] : [ctx.library.name]
+    })
+  } finally {
+    for (const keys of former) wipePerson(keys)
+  }
 }
 
 /**
@@ -134,44 +169,15 @@ function assertNoKitServes(ctx: PassContext) {
   throw new SyncError(409, SYNC_MESSAGES.stopped, 'STOPPED')
 }
 
+/** A folder that is out of reach tells nothing, and holds nobody up. */
 async function assertLetIn(libraryId: string) {
   await withFolderOf(libraryId, async () => {
     const ctx = loadContext(libraryId)
-    if (!ctx.row.pending_request) return
-    await freshRead(ctx)
-    if (myActiveEntry(ctx)) return
+    if (!ctx.row.pending_request || myActiveEntry(ctx)) return
+    const { offline } = await runPass(ctx)
+    if (offline || myEntry(ctx)) return
     const message = SYNC_MESSAGES.newKitWaitingForApproval({ library: ctx.library.name })
     throw new SyncError(409, message, 'WAITING_FOR_APPROVAL')
-  })
-}
-
-/** Where another computer approves, that one is asked. */
-async function giveNewIdentity(libraryId: string, person: PersonKeys) {
-  await withFolderOf(libraryId, async () => {
-    const ctx = loadContext(libraryId)
-    await freshRead(ctx)
-    const me = myActiveEntry(ctx)
-    if (!me || me.member.identity.personId === person.personId) return
-    const { memberId } = me.member
-    const device = devicePublic(ctx.device)
-    const identity = identityPublic(person)
-    const certificate = makeCertificate(person, device, ctx.syncId, ctx.now())
-    const reset = { memberId, identity, device, certificate, revokeOthers: false }
-    const op = { type: 'reset-identity' as const, ...reset }
-    if (await settleByNewKeys(ctx, op)) return
-    if (amApproving(ctx)) await signOps(ctx, [op], null, { evenAsCopy: true })
-    else if (ctx.location) {
-      const request = makeRequest({
-        device: ctx.device,
-        kind: 'identity-reset',
-        syncId: ctx.syncId,
-        identity,
-        certificate,
-        claimsMember: memberId,
-        now: ctx.now(),
-      })
-      await sendRequest(ctx, request)
-    }
   })
 }
 

@@ -8,18 +8,21 @@ import { getProfile } from '../../storage/identity.ts'
 import { assertCanRename, requireLibrary, updateLibrary } from '../../storage/libraries.ts'
 import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
 import { getSyncStatus, syncedLibraryIds } from '../answers/syncStatus.ts'
-import { loadContext, privateOf, requireHead } from '../folder/context.ts'
+import { loadContext, myActiveEntry, privateOf, requireHead } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { OpError } from '../members/applyOps.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { displayName } from '../members/privatePart.ts'
+import { findDevice } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
 import { assertApproving, signOps } from '../records/signOps.ts'
 import { raiseIssue } from '../store/issues.ts'
+import { noteRemovedHere } from '../store/lostComputers.ts'
 import { getSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
+import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { skipThrough } from './skipThrough.ts'
 
@@ -38,19 +41,32 @@ export async function primaryAction(
   })
 }
 
-/** `asCopy`: they exist twice, and their keys aren't lost. */
-export function revokeDevices(
+/**
+ * `asCopy`: they exist twice, and their keys aren't lost. A lost computer of this person goes from all their
+ * libraries where this computer may take it out; those out of reach follow with their next pass.
+ */
+export async function revokeDevices(
   libraryId: string,
   deviceIds: readonly string[],
   { asCopy = false } = {},
 ) {
-  const ops = deviceIds.map(
-    (deviceId): MemberListOp => ({ type: 'revoke-device', deviceId, ...(asCopy && { asCopy }) }),
-  )
-  return primaryAction(libraryId, (ctx) => {
+  let own: string[] = []
+  await primaryAction(libraryId, (ctx) => {
     if (!asCopy) assertNotThisPc(ctx, deviceIds)
-    return ops
+    const mine = myActiveEntry(ctx)!.member.devices.map((device) => device.deviceId)
+    own = deviceIds.filter((deviceId) => mine.includes(deviceId))
+    // Some may be in others of the person's libraries alone.
+    const listed = deviceIds.filter((deviceId) => findDevice(requireHead(ctx), deviceId))
+    return (listed.length > 0 ? listed : deviceIds).map((deviceId) => ({
+      type: 'revoke-device',
+      deviceId,
+      ...(asCopy && { asCopy }),
+    }))
   })
+  if (asCopy || own.length === 0) return
+  noteRemovedHere(own)
+  const others = syncedLibraryIds().filter((id) => id !== libraryId)
+  await Promise.all(others.map(statusAfterPass))
 }
 
 /** Gives up on changes that a lost computer never delivered. */

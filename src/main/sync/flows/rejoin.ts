@@ -36,6 +36,7 @@ import { restorePinnedPages, signedItems, takeOtherCopy } from '../pages/otherCo
 import { freshRead } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
+import { sendRequest } from '../records/sendRequest.ts'
 import { canSettleFork, settleByGoing, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
@@ -45,7 +46,6 @@ import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { assertPrimaryKit } from './kits.ts'
 import { withPerson } from './person.ts'
-import { sendRequest } from './setUp.ts'
 import { usableFolder } from './sharedLibrary.ts'
 
 /** Kept until every library has this computer back, or its request. */

@@ -14,10 +14,17 @@ import { makeRequest } from '../format/requests.ts'
 import { identityRetired, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
+import { sendRequest } from '../records/sendRequest.ts'
 import { takeApprovingRole } from '../records/takeApprovingRole.ts'
+import { withKeysKnownThere } from '../records/tellOfPerson.ts'
 import { listIssues } from '../store/issues.ts'
 import { pcNamer } from '../store/pcNames.ts'
-import { heldPersonId, savePersonKeys, writePersonPublic } from '../store/personKeys.ts'
+import {
+  heldPersonId,
+  isFormerPerson,
+  savePersonKeys,
+  writePersonPublic,
+} from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { getSyncRow, listSyncRows } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -25,7 +32,7 @@ import { SyncError } from '../texts/syncError.ts'
 import { statusAfterPass } from './afterwards.ts'
 import { withFolderOf } from './folderOf.ts'
 import { requirePerson, withPerson } from './person.ts'
-import { assertNotRevoked, isMemberOf, sendRequest, withNewSetUp } from './setUp.ts'
+import { assertNotRevoked, isMemberOf, withNewSetUp } from './setUp.ts'
 import { openSharedLibrary, type SharedLibrary } from './sharedLibrary.ts'
 
 /** The primary owner is in at once, and approves from this computer; others wait for them. */
@@ -49,8 +56,13 @@ function assertRestorable({ libraryId, file }: SharedLibrary) {
   }
 }
 
-async function comeBack(ctx: PassContext, person: PersonKeys): Promise<RestoreAnswer> {
+async function comeBack(ctx: PassContext, given: PersonKeys): Promise<RestoreAnswer> {
   await freshRead(ctx)
+  requireHead(ctx)
+  return withKeysKnownThere(ctx, given, (person) => comeBackWith(ctx, person))
+}
+
+async function comeBackWith(ctx: PassContext, person: PersonKeys): Promise<RestoreAnswer> {
   const member = requireMember(ctx, person)
   assertNotRevoked(ctx)
   keepPerson(ctx, person)
@@ -90,8 +102,12 @@ function requireMember(ctx: PassContext, { personId }: PersonKeys): MemberEntry 
   return member
 }
 
-/** Unless keys that are here already are somebody's in another library: nothing else may hold those. */
+/**
+ * Unless they have been replaced here, or keys that are here already are somebody's in another library: nothing
+ * else may hold those.
+ */
 function keepPerson({ libraryId }: PassContext, person: PersonKeys) {
+  if (isFormerPerson(person.personId)) return
   const held = heldPersonId()
   const isInUse = listSyncRows().some((row) => {
     const head = row.library_id === libraryId ? undefined : loadChain(row.library_id).at(-1)

@@ -10,14 +10,12 @@ import { deleteSetting, readSetting, writeSetting } from '../../storage/settingR
 import { syncedBefore } from '../../storage/syncedBefore.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { syncedLibraryIds } from '../answers/syncStatus.ts'
-import { myActiveEntry, myEntry, patchRow } from '../folder/context.ts'
+import { myActiveEntry, myEntry } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
 import { locationChanged, locationFor } from '../folder/locations.ts'
 import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
-import { canonicalBytes } from '../format/canonical.ts'
-import { pagePath, requestPath } from '../format/layout.ts'
-import type { FolderRequest } from '../format/requests.ts'
+import { pagePath } from '../format/layout.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
 import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
 import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
@@ -116,20 +114,6 @@ export function giveUpFolder(libraryId: string, alongWith: () => void = () => {}
     setLibraryLocation(libraryId, null)
     alongWith()
   })
-}
-
-/** Kept here until it is answered. */
-export async function sendRequest(ctx: PassContext, request: FolderRequest) {
-  const bytes = canonicalBytes(request)
-  if (!ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
-  patchRow(ctx, { pending_request: bytes })
-  try {
-    await writeToFolder(ctx, requestPath(ctx.device.deviceId), bytes, 'replace')
-  } catch (error) {
-    // Nobody could answer it: it isn't declined, it was never there.
-    patchRow(ctx, { pending_request: null })
-    throw error
-  }
 }
 
 const LEFT_PERSONAL = 'internal:personalSyncLeft'

@@ -1,13 +1,18 @@
 import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { writeSetting } from '../../storage/settingRows.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { sealTo, signValue } from '../format/crypto.ts'
 import { type DeviceKeys, FORMAT, type PersonKeys } from '../format/ids.ts'
 import { newPersonKeys, personKeysText } from '../format/keys.ts'
 import { handoffPath } from '../format/layout.ts'
-import { attachPc, newPc } from '../members/testTeam.ts'
+import { attachPc, byPc, foundLibrary, newPc, nextVersion } from '../members/testTeam.ts'
 import { openTestFolder } from '../pages/testFolder.ts'
-import { loadPersonKeys } from '../store/personKeys.ts'
+import { loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
+import { saveChain } from '../store/records.ts'
+import { deleteSyncState, insertSyncRow } from '../store/syncRow.ts'
 
 test('a person’s keys are taken from their own computers alone, and no others for them', async (t) => {
   const { lib, ana, dan, pc, sign, put, sync } = await openTestFolder(t)
@@ -41,4 +46,34 @@ test('a person’s keys are taken from their own computers alone, and no others 
   assert.equal(await taken(own, forged, dan.pcs[0]), null)
   assert.equal(await taken(own, newPersonKeys()), null)
   assert.equal(personKeysText((await taken(own, ana.keys))!), personKeysText(ana.keys))
+})
+
+test('nobody gets the keys who is in a library together with a lost computer', async (t) => {
+  const { root, lib, ana, pc, sign, sync } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  const [office, laptop] = [newPc(), newPc()]
+  const handedTo = async () => {
+    await sync()
+    const files = readdirSync(join(root, 'vouchers')).filter((name) => name.includes('.identity.'))
+    return [office, laptop].map(({ deviceId }) =>
+      files.some((name) => name.includes(`-${deviceId}`)),
+    )
+  }
+  sign([attachPc(lib, ana, office, pc)])
+  assert.deepEqual(await handedTo(), [true, false])
+
+  // In another library, the office stands beside the laptop, which has been lost.
+  const other = foundLibrary(ana)
+  const ops = [attachPc(other.lib, ana, office), attachPc(other.lib, ana, laptop)]
+  const { record } = nextVersion(other.lib, other.first, byPc(pc), ops)
+  insertSyncRow('other', other.lib.libraryId, null)
+  saveChain('other', [other.first.record, record])
+  assert.deepEqual(await handedTo(), [true, false])
+  writeSetting('internal:lostComputers', { [laptop.deviceId]: false })
+  assert.deepEqual(await handedTo(), [false, false])
+
+  deleteSyncState('other', null)
+  assert.deepEqual(await handedTo(), [true, false])
+  sign([attachPc(lib, ana, laptop, pc)])
+  assert.deepEqual(await handedTo(), [false, false])
 })

@@ -16,8 +16,16 @@ import { readJson } from '../format/readJson.ts'
 import type { DeviceEntry, MemberEntry } from '../format/records.ts'
 import type { FolderLocation, ListedFile } from '../host.ts'
 import { deviceIsCertified } from '../members/certified.ts'
-import { deviceIsActive, identityRetired, type ListedDevice } from '../members/record.ts'
+import {
+  deviceIsActive,
+  findDevice,
+  identityRetired,
+  type ListedDevice,
+} from '../members/record.ts'
+import { lostComputers } from '../store/lostComputers.ts'
 import { loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
+import { loadChain } from '../store/records.ts'
+import { listSyncRows } from '../store/syncRow.ts'
 
 /** Writes and clears away what this computer hands to others of its person. */
 export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
@@ -38,7 +46,10 @@ export async function handOffIdentity(ctx: PassContext, me: ListedDevice) {
   }
 }
 
-/** The person's other computers whose place there no certificate of the present keys proves. */
+/**
+ * The person's other computers whose place there no certificate of the present keys proves. Nobody gets any
+ * while a lost computer is in the library too, nor who would pass them on to one elsewhere.
+ */
 function receivers(syncId: string, { member, device }: ListedDevice): DeviceEntry[] {
   if (identityRetired(member)) return []
   const lacking = member.devices.filter(
@@ -47,8 +58,37 @@ function receivers(syncId: string, { member, device }: ListedDevice): DeviceEntr
       other.revokedIn === null &&
       other.certificate?.personId !== member.identity.personId,
   )
+  if (lacking.length === 0) return []
+  const lost = lostComputers()
+  if (member.devices.some(({ deviceId, revokedIn }) => revokedIn === null && lost.has(deviceId))) {
+    return []
+  }
   const isProven = (entry: DeviceEntry) => deviceIsCertified(syncId, member, entry)
-  return lacking.length > 0 && isProven(device) ? lacking.filter(isProven) : []
+  const isSafe = ({ deviceId }: DeviceEntry) => !meetsLostComputer(member, deviceId, lost)
+  return isProven(device) ? lacking.filter((other) => isProven(other) && isSafe(other)) : []
+}
+
+/** Whether another library has a computer together with a lost one that this member's list doesn't tell of. */
+function meetsLostComputer(
+  member: MemberEntry,
+  deviceId: string,
+  lost: ReadonlySet<string>,
+): boolean {
+  const told = new Set(
+    member.devices.filter(({ revokedAsLost }) => revokedAsLost).map((device) => device.deviceId),
+  )
+  return listSyncRows().some((row) => {
+    const head = loadChain(row.library_id).at(-1)
+    const listed = head && findDevice(head, deviceId)
+    return (
+      listed &&
+      deviceIsActive(listed.member, listed.device) &&
+      listed.member.devices.some(
+        (other) =>
+          other.revokedIn === null && lost.has(other.deviceId) && !told.has(other.deviceId),
+      )
+    )
+  })
 }
 
 async function writeHandOffs(

@@ -9,8 +9,9 @@ import { parseRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { decideRequest } from '../members/decideRequest.ts'
 import { displayName } from '../members/privatePart.ts'
-import { identityRetired, memberById } from '../members/record.ts'
-import { clearIssue, raiseIssue } from '../store/issues.ts'
+import { approvingDeviceOf, identityRetired, memberById } from '../members/record.ts'
+import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
+import { lostComputers } from '../store/lostComputers.ts'
 import { pcNamer } from '../store/pcNames.ts'
 import { heldPersonId } from '../store/personKeys.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -43,7 +44,10 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
       const message = SYNC_MESSAGES.newKitElsewhere({ pc, date })
       raiseIssue(ctx.libraryId, 'new-kit-elsewhere', identity.personId, message)
     }
-    const lostOthers = member.devices.some(({ revokedIn }) => revokedIn === reset.version)
+    // One that was lost goes with the person's own new keys.
+    const lostOthers = member.devices.some(
+      ({ revokedIn, revokedAsLost }) => revokedIn === reset.version && !revokedAsLost,
+    )
     if (lostOthers && me?.member.role === 'owner') {
       const message = SYNC_MESSAGES.identityResetDone({
         owner: displayName(names, reset.primaryOwner),
@@ -82,6 +86,34 @@ export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
 function hasKeysOf({ identity, formerIdentities }: MemberEntry): boolean {
   const held = heldPersonId()
   return held === null || [identity, ...formerIdentities].some(({ personId }) => personId === held)
+}
+
+/** A computer that the person has lost elsewhere is still in this library, and reads what is new there. */
+export function noticeLostPcs(ctx: PassContext) {
+  const { libraryId, library, device } = ctx
+  const head = headOf(ctx)
+  const lost = lostComputers()
+  const standing = (myActiveEntry(ctx)?.member.devices ?? []).filter(
+    ({ deviceId, revokedIn }) => revokedIn === null && lost.has(deviceId),
+  )
+  clearIssuesExcept(libraryId, 'lost-pc', new Set(standing.map(({ deviceId }) => deviceId)))
+  if (!head || standing.length === 0) return
+  const names = privateOf(ctx, head)
+  const pcs = pcNamer(libraryId, head, names, device.deviceId)
+  const approving = amPrimary(ctx) ? approvingDeviceOf(head)! : null
+  for (const { deviceId } of standing) {
+    const place = { pc: pcs.label(deviceId), library: library.name }
+    const message =
+      approving === null
+        ? SYNC_MESSAGES.lostPcInTeam({ ...place, owner: displayName(names, head.primaryOwner) })
+        : lost.has(approving)
+          ? SYNC_MESSAGES.lostPcApproves(place)
+          : SYNC_MESSAGES.lostPcInOwn({
+              ...place,
+              where: approving === device.deviceId ? 'here' : `on ${pcs.label(approving)}`,
+            })
+    raiseIssue(libraryId, 'lost-pc', deviceId, message)
+  }
 }
 
 /** Another of the person's computers has stopped syncing the personal library. */

@@ -157,7 +157,8 @@ async function signInPlace(
   raiseIssue(ctx.libraryId, 'record-abandoned', `version ${version + 1}`, message)
 }
 
-function signsFor(head: MemberListRecord, { personId }: PersonKeys): boolean {
+/** Whether the keys are the primary owner's, and nobody else is known to have them. */
+export function signsFor(head: MemberListRecord, { personId }: PersonKeys): boolean {
   const member = memberOfPerson(head, personId)
   return member?.memberId === head.primaryOwner && !identityRetired(member)
 }

@@ -4,7 +4,7 @@
  * wipes them with `wipePerson`.
  */
 
-import { copyFileSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { dataFolder } from '../../dataFolder.ts'
@@ -20,7 +20,7 @@ const FORMER_KEYS = 'person-keys-former'
 export function savePersonKeys(person: PersonKeys) {
   const held = heldPersonId()
   if (held !== null && held !== person.personId) {
-    copyFileSync(keyPath(), join(dataFolder(), `${FORMER_KEYS}-${held}.enc`))
+    copyFileSync(keyPath(), formerPath(held))
   }
   writeKeys(keyPath(), person)
   derivePersonPublic(person)
@@ -49,6 +49,34 @@ export function loadFormerPersonKeys(): PersonKeys[] {
     .flatMap((name) => readKeys(join(dataFolder(), name)) ?? [])
 }
 
+/** The person's keys by their id, the present ones or former ones: these open what was sealed to them. */
+export function loadKeysOf(personId: string): PersonKeys | null {
+  const all = [loadPersonKeys(), ...loadFormerPersonKeys()]
+  const found = all.find((keys) => keys?.personId === personId) ?? null
+  for (const keys of all) if (keys !== found) wipePerson(keys)
+  return found
+}
+
+/** Whose keys open things here. */
+export function heldPersonIds(): ReadonlySet<string> {
+  const all = [loadPersonKeys(), ...loadFormerPersonKeys()].filter((keys) => keys !== null)
+  for (const keys of all) wipePerson(keys)
+  return new Set(all.map(({ personId }) => personId))
+}
+
+/**
+ * Whose keys things are sealed to here, made to agree with the keys themselves where this computer holds them.
+ * Null for nobody's.
+ */
+export function checkedPersonPublic(): PersonPublic | null {
+  wipePerson(loadPersonKeys())
+  return readPersonPublic()
+}
+
+export function isFormerPerson(personId: string): boolean {
+  return existsSync(formerPath(personId))
+}
+
 /** Whose keys this computer holds; null for none. */
 export function heldPersonId(): string | null {
   const person = readKeys(keyPath())
@@ -56,14 +84,7 @@ export function heldPersonId(): string | null {
   return person?.personId ?? null
 }
 
-/**
- * The keys that are to take the place of the present ones, from before the first library knows them
- * until the last one has been told.
- */
-export function saveNextPersonKeys(person: PersonKeys) {
-  writeKeys(nextKeyPath(), person)
-}
-
+/** Keys that an earlier version had begun to put into the place of the present ones. */
 export function loadNextPersonKeys(): PersonKeys | null {
   return readKeys(nextKeyPath())
 }
@@ -128,6 +149,10 @@ function readPublicFile(): Record<string, unknown> {
 
 function keyPath(): string {
   return join(dataFolder(), 'person-keys.enc')
+}
+
+function formerPath(personId: string): string {
+  return join(dataFolder(), `${FORMER_KEYS}-${personId}.enc`)
 }
 
 function nextKeyPath(): string {

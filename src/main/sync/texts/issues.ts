@@ -125,6 +125,10 @@ const ISSUES = {
       primary('replace-keys', 'Replace my keys'),
     ]),
   },
+  'lost-pc': {
+    attention: true,
+    notice: action('A lost computer is still in a library', 'lost-device', [OPEN_LIBRARY]),
+  },
   'request-declined': {
     attention: false,
     notice: action('Your request was declined', 'approve-device', [dismiss('OK')]),

@@ -137,15 +137,21 @@ export const SYNC_MESSAGES = {
   badRequest: 'A request with a certificate that didn’t check out was ignored.',
   twoVouchers: 'Two people vouched for the same computer. Remove one of the vouchers to continue.',
   replaceKeys: ({ pc, library }: { pc: string; library: string }) =>
-    `${pc} was removed from ${library}, and it still holds your keys. Replace them now and save your new recovery kit; your old kit stops working. If that computer was in other libraries, ask their primary owners to remove it there too.`,
+    `${pc} was removed from ${library}, and it still holds your keys. Replace them now and save your new recovery kit; your old kit then opens only backups from before. If that computer was in other libraries, ask their primary owners to remove it there too.`,
+  lostPcInTeam: ({ pc, library, owner }: { pc: string; library: string; owner: string }) =>
+    `${pc} was lost, and still gets everything new in ${library}. Ask ${owner}, its primary owner, to remove that computer. Until then, none of your computers gets your new keys through ${library}.`,
+  lostPcInOwn: ({ pc, library, where }: { pc: string; library: string; where: string }) =>
+    `${pc} was lost, and still gets everything new in ${library}. Remove it from ${library} ${where}.`,
+  lostPcApproves: ({ pc, library }: { pc: string; library: string }) =>
+    `${pc} was lost, and still gets everything new in ${library}. Replace your keys: that also removes it there.`,
   kitOpenedTwice: ({ library }: { library: string }) =>
-    `Your recovery kit was opened on two computers at the same moment, and both now approve changes to who is in ${library}. Replace your keys on one of them to settle it; save your new recovery kit, your old one stops working.`,
+    `Your recovery kit was opened on two computers at the same moment, and both now approve changes to who is in ${library}. Replace your keys on one of them to settle it; save your new recovery kit, your old one then opens only backups from before.`,
   pcLeft: ({ pc }: { pc: string }) =>
     `${pc} stopped syncing your personal library. It keeps its copy, and your other computers and your recovery kit work as before.`,
   requestDeclined: ({ library }: { library: string }) =>
     `Your request in ${library} was declined or removed from the library folder. Ask the library’s primary owner about it.`,
   newKitElsewhere: ({ pc, date }: { pc: string; date: string }) =>
-    `A new recovery kit was made on ${pc} on ${date}; the old kit no longer works. If that wasn’t you, remove that computer from your libraries now.`,
+    `A new recovery kit was made on ${pc} on ${date}; the old kit opens only backups from before. If that wasn’t you, remove that computer from your libraries now.`,
   removalFollowUpShare: ({ name }: { name: string }) =>
     `Also remove ${name} from the folder’s sharing in your cloud storage.`,
   removalFollowUpKey: ({ devices }: { devices: string }) =>

@@ -28,13 +28,13 @@ const TEXTS = {
   stolen: {
     title: 'My recovery kit was stolen',
     intro:
-      'This makes a new recovery kit and retires the old one, which stops working straight away. Your other computers are told, and so are the primary owners of your team libraries, who approve the change with one click.',
+      'This makes a new recovery kit and shuts the old one out of your libraries straight away. It still opens the backups that were made until now. Your other computers are told, and so are the primary owners of your team libraries, who approve the change with one click.',
     action: 'Replace my kit',
   },
   replace: {
     title: 'Replace your keys',
     intro:
-      'A computer that was removed from one of your libraries still holds your keys. Replacing them locks it out for good: this makes new keys and a new recovery kit to save, and your old kit stops working. Your other computers get the new keys, and the primary owners of your team libraries approve the change with one click.',
+      'A computer that was removed from one of your libraries still holds your keys. Replacing them locks it out for good: this makes new keys and a new recovery kit to save, and your old kit then opens only backups from before. Your other computers get the new keys, and the primary owners of your team libraries approve the change with one click.',
     action: 'Replace my keys',
   },
 }

@@ -1,12 +1,14 @@
 import { Check } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useState } from 'react'
 import type { RecoveryKit } from '../../../shared/schemas/kits.ts'
+import { listWords } from '../../../shared/text/listWords.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useAnswer } from '../../foundation/useAnswer.ts'
 import { CopyButton } from '../CopyButton.tsx'
 import { DialogButtons } from '../SharingDialog.tsx'
 import { useChange } from '../useChange.ts'
@@ -20,7 +22,7 @@ const SAFE_PLACES =
 function introOf(reason: KitReason): string {
   switch (reason) {
     case 'new-identity':
-      return 'Your old recovery kit no longer works. Save this new one, and keep the file and its code somewhere safe, away from this computer.'
+      return 'Your old recovery kit lets nobody into your libraries any more. Save this new one, and keep the file and its code somewhere safe, away from this computer.'
     case 'app-lock':
       return `Your recovery kit is a spare copy of your keys: a file and a code. If you forget your App Lock password, the kit gets you back in. ${SAFE_PLACES}`
   }
@@ -82,6 +84,7 @@ export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
           else can open it, Brindlewick included.
         </Message>
       )}
+      {reason === 'new-identity' && <OldKitNotes libraries={kit.oldKitFor ?? []} />}
       <ol className="flex flex-col gap-4">
         <Step number={1} title="Save the kit file">
           <div className="flex items-center gap-2.5">
@@ -144,6 +147,29 @@ export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
         </Button>
       </DialogButtons>
     </form>
+  )
+}
+
+/** What the kit from before is still good for, said before anybody throws it away. */
+function OldKitNotes({ libraries }: { libraries: readonly string[] }) {
+  const { answer: backups } = useAnswer(apiClient.backup.status, [])
+  const names = listWords(libraries)
+  return (
+    <>
+      {libraries.length > 0 && (
+        <Message kind="warning">
+          Keep your old kit, too: {names} can’t be told of the new one from here. If the approving
+          computer there is lost, only the old kit makes another one the approving computer.
+        </Message>
+      )}
+      {backups?.folder && (
+        <p className="text-pretty text-text-2">
+          {backups.frequency === 'off'
+            ? 'Automatic backups are off, so the backups you have need the old kit on a new computer. For one that this kit opens, choose “Back up now” in Settings → Backup & data.'
+            : 'Brindlewick now makes a backup that this kit opens. Those from before need the old kit on a new computer.'}
+        </p>
+      )}
+    </>
   )
 }
 

@@ -65,7 +65,7 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
 
   function nextText(): string {
     if (isMine) {
-      return 'Next, Brindlewick makes you new keys and a new recovery kit. Save the kit somewhere safe; your old kit stops working.'
+      return 'Next, Brindlewick makes you new keys and a new recovery kit. Save the kit somewhere safe; your old kit then opens only backups from before.'
     }
     if (others[0]) {
       return `${name}’s other computer, ${others[0].pc}, asks them to replace their keys and save a new recovery kit. You then approve it with one click. Until then, their old recovery kit opens nothing new.`

@@ -31,7 +31,7 @@ export const LIBRARIES_ROWS = [
   {
     id: 'kit-stolen',
     label: 'My kit was stolen',
-    description: 'Make the old recovery kit stop working and save a new one.',
+    description: 'Shut the old recovery kit out of your libraries and save a new one.',
     synonyms: ['kit lost', 'replace kit', 'stolen'],
     advanced: true,
   },

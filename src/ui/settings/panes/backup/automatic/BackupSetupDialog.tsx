@@ -9,22 +9,26 @@ import { Message } from '../../../../foundation/controls/Message.tsx'
 import { Spinner } from '../../../../foundation/controls/Spinner.tsx'
 import { useLibraries } from '../../../../foundation/state/useLibraries.tsx'
 import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
+import { hasSavedKit } from '../../../../sharing/kits/hasSavedKit.ts'
+import { RecoveryKitDialog } from '../../../../sharing/kits/RecoveryKitDialog.tsx'
 import { RecoveryKitStep } from '../../../../sharing/kits/RecoveryKitStep.tsx'
 import { DialogButtons, SharingDialog } from '../../../../sharing/SharingDialog.tsx'
 import { useChange } from '../../../../sharing/useChange.ts'
 
 interface BackupSetupDialogProps {
-  identityExists: boolean
   onClose: () => void
   /** The first backup has been tried. */
   onDone: () => void
 }
 
 /** Turns backups on: a folder, a recovery kit where there is none yet, and the first backup. */
-export function BackupSetupDialog({ identityExists, onClose, onDone }: BackupSetupDialogProps) {
-  const { refresh } = useLibraries()
+export function BackupSetupDialog({ onClose, onDone }: BackupSetupDialogProps) {
+  const { identity, refresh } = useLibraries()
+  // Turning them on may make one; the text stays as it is meanwhile.
+  const [hadKit] = useState(hasSavedKit(identity))
   const [folder, setFolder] = useState<string | null>(null)
-  const [kit, setKit] = useState<RecoveryKit | null>(null)
+  /** "ask": App Lock has its password typed before it hands one over. */
+  const [kit, setKit] = useState<RecoveryKit | 'ask' | null>(null)
   /** Of the first backup; null while it is being made, empty when it worked. */
   const [first, setFirst] = useState<{ problem: string | null } | null>(null)
   const { change, running, problem } = useChange(folder)
@@ -45,13 +49,14 @@ export function BackupSetupDialog({ identityExists, onClose, onDone }: BackupSet
       send: () => apiClient.backup.update({ folder, createFolder: true }),
       async keep() {
         const made = await apiClient.identity.takePendingKit()
-        if (made) setKit(made)
+        if (made || !hadKit) setKit(made ?? 'ask')
         else void backUp()
       },
       follow: refresh,
     })
   }
 
+  if (kit === 'ask') return <RecoveryKitDialog mode="copy" onClose={backUp} />
   if (kit) {
     return (
       <SharingDialog title="Save your recovery kit" onClose={onClose}>
@@ -80,7 +85,7 @@ export function BackupSetupDialog({ identityExists, onClose, onDone }: BackupSet
     >
       <Message kind="warning">
         Your personal library can’t be recovered if you lose every computer and your recovery kit.{' '}
-        {identityExists ? 'Keep your kit somewhere safe.' : 'You’ll save the kit next.'}
+        {hadKit ? 'Keep your kit somewhere safe.' : 'You’ll save the kit next.'}
       </Message>
       <FolderPicker
         value={folder}

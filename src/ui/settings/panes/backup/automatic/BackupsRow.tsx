@@ -130,11 +130,7 @@ export function BackupsRow() {
       )}
       <FieldError className="mt-2 text-small">{problem || status?.lastError}</FieldError>
       {dialog === 'setup' && status && (
-        <BackupSetupDialog
-          identityExists={status.identityExists}
-          onClose={() => setDialog(null)}
-          onDone={reload}
-        />
+        <BackupSetupDialog onClose={() => setDialog(null)} onDone={reload} />
       )}
       {dialog === 'restore' && (
         <BackupRestoreDialog

@@ -1,0 +1,270 @@
+/**
+ * Burglaries, played with whole back ends: a person has a desk and a laptop with a library of their own, a
+ * team library that they founded and a friend's, and a kit. Some of it is stolen, and they do what the guide
+ * says. Then they are in everywhere, and the thief reads nothing new.
+ */
+
+import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { KitInput, RecoveryKit } from '../../src/shared/schemas/kits.ts'
+import { Pc } from '../support/pc.ts'
+
+const APPROVE = 'POST /libraries/:id/requests/:deviceId/approve'
+const PERSONAL = 'local'
+
+/** An invite is for a team library. */
+type Shared = { id: string; location: string; invite?: string }
+
+class Home {
+  readonly #folder = mkdtempSync(join(tmpdir(), 'brindlewick-burglary-'))
+  readonly #pcs: Pc[] = []
+  readonly backups = join(this.#folder, 'Backups')
+  desk!: Pc
+  laptop!: Pc
+  friend!: Pc
+  own: Shared[] = []
+  choir!: Shared
+  kit!: KitInput
+
+  async moveIn() {
+    ;[this.desk, this.laptop, this.friend] = await Promise.all([
+      this.pc('Ana'),
+      this.pc('Ana'),
+      this.pc('Bob'),
+    ])
+    const { desk, laptop, friend } = this
+    await desk.ask('PATCH /backup', {}, { folder: this.backups, createFolder: true })
+    this.kit = kitOf(await desk.ask('GET /identity/pending-kit'))
+    await desk.ask('POST /identity/kit-confirmed')
+    await desk.ask('POST /backup/now')
+    this.own = [await this.#found(desk, PERSONAL), await this.#found(desk, 'Letters')]
+    for (const library of this.own) await this.#addOwn(laptop, library)
+
+    this.choir = await this.#found(friend, 'Choir')
+    const { id } = this.choir
+    await desk.ask('POST /libraries/join', {}, { ...asked(this.choir), alreadyMember: false })
+    await friend.notices(id)
+    const [deskId, laptopId] = await Promise.all([desk.deviceId(), laptop.deviceId()])
+    await friend.ask(APPROVE, { id, deviceId: deskId }, { displayName: 'Ana', role: 'editor' })
+    await sync(desk)
+    await laptop.ask('POST /libraries/join', {}, { ...asked(this.choir), alreadyMember: true })
+    await friend.notices(id)
+    await friend.ask(APPROVE, { id, deviceId: laptopId }, {})
+    await sync(laptop)
+  }
+
+  async pc(name: string): Promise<Pc> {
+    const pc = await Pc.start(name)
+    this.#pcs.push(pc)
+    return pc
+  }
+
+  async moveOut() {
+    await Promise.all(this.#pcs.map((pc) => pc.stop()))
+    rmSync(this.#folder, { recursive: true })
+  }
+
+  async #found(pc: Pc, name: string): Promise<Shared> {
+    const id = name === PERSONAL ? name : (await pc.ask('POST /libraries', {}, { name })).id
+    const location = join(this.#folder, `Brindlewick - ${name}`)
+    await pc.ask('POST /libraries/:id/connect', { id }, { location, createFolder: true })
+    if (id === PERSONAL) return { id, location }
+    return { id, location, ...(await pc.ask('GET /libraries/:id/invite', { id })) }
+  }
+
+  async #addOwn(pc: Pc, library: Shared) {
+    await pc.ask('POST /libraries/join', {}, { ...asked(library), alreadyMember: true })
+    const request = { id: library.id, deviceId: await pc.deviceId() }
+    await this.desk.notices(library.id)
+    await this.desk.ask(APPROVE, request, { asMine: true })
+    await sync(pc)
+  }
+}
+
+const asked = ({ location, invite }: Shared) => ({ location, ...(invite && { invite }) })
+const kitOf = ({ file, code }: RecoveryKit): KitInput => ({ file, code })
+const sync = (pc: Pc) => pc.ask('POST /sync/now')
+
+const takeOver = (pc: Pc, { id }: Shared, kit: KitInput) =>
+  pc.ask('POST /libraries/:id/approving-pc/kit', { id }, { kit })
+
+async function newKeys(pc: Pc): Promise<KitInput> {
+  return kitOf(await pc.ask('POST /identity/kit', {}, { newIdentity: true }))
+}
+
+/** As "Remove and replace keys" does. */
+async function remove(pc: Pc, { id }: Shared, stolen: Pc): Promise<KitInput> {
+  await pc.ask(
+    'POST /libraries/:id/devices/revoke',
+    { id },
+    { deviceIds: [await stolen.deviceId()] },
+  )
+  return newKeys(pc)
+}
+
+const restore = (pc: Pc, library: Shared, kit: KitInput) =>
+  pc.ask('POST /libraries/restore', {}, { ...asked(library), kit })
+
+type Outcome = {
+  /** Where the person is now. */
+  at: Pc
+  stolen: Pc[]
+  /** What the person was told to keep. */
+  kit: KitInput
+}
+
+/** What was stolen, and the guide's steps in one order and another. */
+const BURGLARIES = {
+  async 'a laptop'({ desk, laptop, own }: Home) {
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
+  },
+  async 'a laptop, and the keys are replaced first'({ desk, laptop, own }: Home) {
+    await newKeys(desk)
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[1], laptop) }
+  },
+  async 'the approving computer'({ desk, laptop, own, kit }: Home) {
+    await takeOver(laptop, own[0], kit)
+    return { at: laptop, stolen: [desk], kit: await remove(laptop, own[0], desk) }
+  },
+  async 'the approving computer, and the keys are replaced first'({ desk, laptop, own }: Home) {
+    await takeOver(laptop, own[0], await newKeys(laptop))
+    return { at: laptop, stolen: [desk], kit: await remove(laptop, own[0], desk) }
+  },
+  async 'the kit'({ desk }: Home) {
+    return { at: desk, stolen: [], kit: await newKeys(desk) }
+  },
+  async 'the kit, which the thief has used'(home: Home) {
+    const { desk, own, kit } = home
+    const thief = await home.pc('Thief')
+    await restore(thief, own[0], kit)
+    await sync(desk)
+    await takeOver(desk, own[0], await newKeys(desk))
+    return { at: desk, stolen: [thief], kit: await remove(desk, own[0], thief) }
+  },
+  async 'the approving computer and the kit'({ desk, laptop, own }: Home) {
+    const kit = await newKeys(laptop)
+    await takeOver(laptop, own[1], kit)
+    return { at: laptop, stolen: [desk], kit: await remove(laptop, own[1], desk) }
+  },
+  async 'both computers'(home: Home) {
+    const { desk, laptop, own, kit } = home
+    const at = await home.pc('Ana')
+    for (const library of own) await restore(at, library, kit)
+    await remove(at, own[0], desk)
+    return { at, stolen: [desk, laptop], kit: await remove(at, own[0], laptop) }
+  },
+  async 'both computers, and the second library comes back last'(home: Home) {
+    const { desk, laptop, own, kit } = home
+    const at = await home.pc('Ana')
+    await restore(at, own[0], kit)
+    await remove(at, own[0], laptop)
+    const newest = await remove(at, own[0], desk)
+    await restore(at, own[1], newest)
+    return { at, stolen: [desk, laptop], kit: newest }
+  },
+} satisfies Record<string, (home: Home) => Promise<Outcome>>
+
+type Burglary = keyof typeof BURGLARIES
+export const burglaries = Object.keys(BURGLARIES) as Burglary[]
+
+export async function playBurglary(name: Burglary) {
+  const home = new Home()
+  try {
+    await home.moveIn()
+    const outcome = await BURGLARIES[name](home)
+    await everybodyLooks(home, outcome)
+    await askFriend(home, outcome)
+    await everybodyLooks(home, outcome)
+    await checkOwner(home, outcome)
+    await checkThief(outcome)
+    await checkKit(home, outcome)
+  } finally {
+    await home.moveOut()
+  }
+}
+
+/** The thief first. */
+async function everybodyLooks({ friend, desk, laptop }: Home, { at, stolen }: Outcome) {
+  const everybody = new Set([...stolen, at, desk, laptop, friend])
+  for (let round = 0; round < 2; round++) {
+    for (const pc of everybody) await sync(pc)
+  }
+}
+
+/** The friend's library is the friend's to clear: they are told which computer goes, and approve the new keys. */
+async function askFriend({ friend, choir }: Home, outcome: Outcome) {
+  const { at, stolen } = outcome
+  const { id } = choir
+  const libraries = await at.ask('GET /libraries')
+  if (!libraries.some((library) => library.id === id)) {
+    const asking = { ...asked(choir), alreadyMember: true, lostEveryPc: true }
+    await at.ask('POST /libraries/join', {}, asking)
+  }
+  const approve = async () => {
+    const requests = (await friend.notices(id)).filter(({ code }) => code === 'join-request')
+    const members = await friend.ask('GET /libraries/:id/members', { id })
+    const ana = members.find((member) => member.name === 'Ana')!.memberId
+    for (const { data } of requests) {
+      const resetMember = data.detail === 'reset' ? { resetMember: ana } : {}
+      await friend.ask(APPROVE, { id, deviceId: String(data.key) }, resetMember)
+    }
+    await sync(at)
+  }
+  await approve()
+  const gone: string[] = []
+  for (const { code, data, message } of await at.notices(id)) {
+    if (code !== 'lost-pc') continue
+    assert.match(message, /Ask Bob, its primary owner, to remove that computer/)
+    gone.push(String(data.key))
+  }
+  if (gone.length === 0) return
+  assert.equal(gone.length, stolen.length)
+  await friend.ask('POST /libraries/:id/devices/revoke', { id }, { deviceIds: gone })
+  const told = await at.notices(id)
+  if (told.some(({ code }) => code === 'replace-keys')) outcome.kit = await newKeys(at)
+  await approve()
+}
+
+async function checkOwner({ own, choir }: Home, { at, stolen }: Outcome) {
+  const stolenIds = await Promise.all(stolen.map((pc) => pc.deviceId()))
+  for (const { id } of [...own, choir]) {
+    const members = await at.ask('GET /libraries/:id/members', { id })
+    const { devices, keysRetired } = members.find((member) => member.name === 'Ana')!
+    const inside = devices.filter(({ revoked }) => !revoked).map(({ deviceId }) => deviceId)
+    assert.ok(inside.includes(await at.deviceId()), id)
+    assert.ok(!stolenIds.some((deviceId) => inside.includes(deviceId)), `${id}: the thief is in`)
+    assert.equal(keysRetired, false, id)
+    await at.ask('POST /blocks', { libraryId: id }, { type: 'Task', name: 'secret', content: id })
+    const problems = (await at.notices(id)).map(({ title }) => title)
+    assert.deepEqual(problems, [], id)
+  }
+  for (const { id } of own) {
+    const { approving } = await at.ask('GET /libraries/:id/sync', { id })
+    assert.equal(approving, true, `${id}: another computer approves`)
+  }
+}
+
+async function checkThief({ stolen, kit }: Outcome) {
+  for (const pc of stolen) {
+    await sync(pc)
+    const blocks = await pc.ask('GET /blocks')
+    assert.ok(!blocks.some(({ name }) => name === 'secret'))
+    const { file } = await pc.ask('POST /identity/kit')
+    assert.notEqual(file.personId, (kit.file as { personId: string }).personId)
+  }
+}
+
+/** With it the person starts on a new computer, if ever they lose the others. */
+async function checkKit(home: Home, { kit }: Outcome) {
+  const later = await home.pc('Ana')
+  for (const library of home.own) {
+    assert.equal((await restore(later, library, kit)).approved, true)
+    await later.until(async () => {
+      await sync(later)
+      const blocks = await later.ask('GET /blocks', { libraryId: library.id })
+      return blocks.some(({ name }) => name === 'secret')
+    })
+  }
+}
