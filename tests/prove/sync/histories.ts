@@ -29,12 +29,12 @@ const HOUR = 3600 * SECOND
 
 /** Whose they are, what they share, and by how many hours their clocks are ahead in the beginning. */
 const PCS = [
-  { member: 'ana', libraries: ['local', 'team'], ahead: 0 },
-  { member: 'ana', libraries: ['local', 'team'], ahead: 3 },
-  { member: 'dan', libraries: ['team'], ahead: -2 },
+  { member: 'ana', libraries: ['local', 'team', 'blue'], ahead: 0 },
+  { member: 'ana', libraries: ['local', 'team', 'blue'], ahead: 3 },
+  { member: 'dan', libraries: ['team', 'blue'], ahead: -2 },
   { member: 'eva', libraries: ['team'], ahead: 1.5 },
 ]
-const LIBRARIES = ['local', 'team']
+const LIBRARIES = ['local', 'team', 'blue']
 const STEPS = 120
 const USUAL_STEPS = ['work', 'work', 'work', 'write', 'read'] as const
 
@@ -105,7 +105,7 @@ class History {
   async #begin() {
     for (const [index, pc] of this.#pcs.entries()) {
       pc.clockAhead = 0
-      await pc.run(this.#now, 'begin', PCS[index].member, ['team'], index)
+      await pc.run(this.#now, 'begin', PCS[index].member, ['team', 'blue'], index)
     }
     for (const library of LIBRARIES) await this.#pcs[0].run(this.#now, 'makeLibrary', library)
     await this.#settle()

@@ -3,6 +3,7 @@
 import { getDb } from '../../../src/main/storage/database.ts'
 import { withoutSyncCapture } from '../../../src/main/storage/transactions.ts'
 import { isInOtherLibrary, itemsOf } from '../../../src/main/sync/changes/collisions.ts'
+import { partMovedEdits } from '../../../src/main/sync/changes/movedEdits.ts'
 import {
   type Line,
   openTestPc,
@@ -57,6 +58,7 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
 /** What stood in the way of a change may have gone to another library since. */
 export function readAgain(libraryId: string) {
   const db = getDb()
+  partMovedEdits(db, libraryId)
   const heldUp = pc.heldUp.get(libraryId) ?? []
   const isFree = ({ payload }: Line) =>
     !itemsOf(JSON.parse(payload)).some((item) => isInOtherLibrary(db, libraryId, item))

@@ -56,8 +56,9 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
   return kind === 'rating' || kind === 'favorite' ? `${itemId}:${memberId}` : itemId
 }
 
-/** "column": of a column that the item's last change left out. `partTimes.ts` has more, as "part". */
-type ClockKind = PayloadKind | 'column'
+/** "column": of a column that the item's last change left out. "moved": when an item that was
+ * edited here was moved away. `partTimes.ts` has more, as "part". */
+type ClockKind = PayloadKind | 'column' | 'moved'
 
 export function readClock(
   db: DatabaseSync,

@@ -17,6 +17,7 @@ import { KINDS, type Kind } from './kinds.ts'
 import { markLeft } from './leaving.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { laterSave, type Merged, mergeParts } from './mergeParts.ts'
+import { noteMovedEdit } from './movedEdits.ts'
 import { fillLeftOut, fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { enqueueNew, waitingRow } from './outbox.ts'
 import { bringBackOwnBlocks } from './ownBlocks.ts'
@@ -43,7 +44,7 @@ export function applyItem(
   const { kind, op } = payload
   const row = readItemRow(db, kind, payload.id)
   const isElsewhere = row !== null && row.workspace_id !== libraryId
-  if (isElsewhere && !hasLeft(db, row)) return 'collision'
+  if (isElsewhere && !hasLeft(db, row)) return passBy(db, libraryId, payload, meta)
   const here = isElsewhere ? null : row
 
   const hasRow = !payload.rowAbsent && (op !== 'delete' || (KINDS[kind] as Kind).tombstone === true)
@@ -56,19 +57,11 @@ export function applyItem(
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
     if (!here) return 'outranked'
     keepOutranked(db, libraryId, payload, meta, here)
-    if (
-      isPromptDeletion(payload, here) &&
-      (wasLastHere || waitingRow(db, libraryId, kind, payload.id))
-    ) {
-      const backAt = heldClock(db, libraryId, kind, payload.id)!.ts
-      bringBackOwnBlocks(db, libraryId, payload.id, {
-        deletedAt: String(payload.row.deleted_at),
-        backAt,
-      })
+    if (wasLastHere || waitingRow(db, libraryId, kind, payload.id)) {
+      overruleDeletion(db, libraryId, payload, meta, here)
     }
-    if (!merged) return 'outranked'
-    saveTimes(db, libraryId, payload.id, merged.times)
-    if (!merged.taken) return 'outranked'
+    if (merged) saveTimes(db, libraryId, payload.id, merged.times)
+    if (!merged?.taken) return 'outranked'
     takeParts(db, libraryId, payload, merged.taken, here)
     if (wasLastHere) sendMerged(db, libraryId, payload)
     return 'applied'
@@ -84,16 +77,8 @@ export function applyItem(
     if (!here || !isSame(db, change, here)) write(db, libraryId, change, meta, row)
     if (isWorthVersion(libraryId, payload, change, row)) captureVersion(db, payload, meta)
     noteLeftOut(db, libraryId, payload, here !== null)
-  }
-  if (
-    kind === 'prompt' &&
-    here?.deleted_by === thisDeviceId(db) &&
-    payload.row.deleted_at === null
-  ) {
-    bringBackOwnBlocks(db, libraryId, payload.id, {
-      deletedAt: String(here.deleted_at),
-      backAt: meta.ts,
-    })
+    if (kind === 'prompt' && here && op !== 'delete')
+      undoDeletion(db, libraryId, payload, meta, here)
   }
   noteApplied(db, libraryId, payload, meta, merged ?? {})
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
@@ -103,8 +88,48 @@ export function applyItem(
   return 'applied'
 }
 
-function isPromptDeletion({ kind, op, rowAbsent }: ItemPayload, here: Row): boolean {
-  return kind === 'prompt' && op === 'delete' && !rowAbsent && here.deleted_at === null
+/**
+ * The item lies in another library here. That it has left this one, or what hangs on it, is all that
+ * there is to know: then nothing older can bring it back.
+ */
+function passBy(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ItemPayload,
+  meta: ChangeMeta,
+): Applied {
+  if (payload.op !== 'delete') return 'collision'
+  if (!wins(db, libraryId, payload, meta)) return 'outranked'
+  noteApplied(db, libraryId, payload, meta)
+  return 'applied'
+}
+
+/** This computer has changed the item later than somebody else deleted it, or moved it away. */
+function overruleDeletion(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id, op, row, rowAbsent }: ItemPayload,
+  meta: ChangeMeta,
+  here: Row,
+) {
+  if (op !== 'delete' || here.deleted_at !== null) return
+  if (rowAbsent) noteMovedEdit(db, libraryId, { kind, id }, meta)
+  else if (kind === 'prompt') {
+    const backAt = heldClock(db, libraryId, kind, id)!.ts
+    bringBackOwnBlocks(db, libraryId, id, { deletedAt: String(row.deleted_at), backAt })
+  }
+}
+
+/** Somebody else has changed the prompt later than this computer deleted it. */
+function undoDeletion(
+  db: DatabaseSync,
+  libraryId: string,
+  { id }: ItemPayload,
+  { ts: backAt }: ChangeMeta,
+  { deleted_at: deletedAt, deleted_by: deletedBy }: Row,
+) {
+  if (typeof deletedAt !== 'string' || deletedBy !== thisDeviceId(db)) return
+  bringBackOwnBlocks(db, libraryId, id, { deletedAt, backAt })
 }
 
 /**

@@ -42,7 +42,7 @@ export function applyFileChange(
 ): Applied {
   const stored = readItemRow(db, 'skillFile', payload.id)
   const isHere = stored?.workspace_id === libraryId
-  if (stored && !isHere && !hasLeft(db, stored)) return 'collision'
+  if (stored && !isHere && payload.op !== 'delete' && !hasLeft(db, stored)) return 'collision'
   const isNewest = wins(db, libraryId, payload, meta)
   if (payload.op === 'delete') {
     return isNewest ? deleteFile(db, libraryId, payload, meta, isHere ? stored : null) : 'outranked'

@@ -2,6 +2,7 @@
 
 import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
+import { partMovedEdits } from '../changes/movedEdits.ts'
 import { waitingCount } from '../changes/outbox.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
@@ -60,6 +61,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   if (isPersonal && notes.notAvailable.size === 0) mergePackCopies(getDb())
   finishPreferences()
   if (canWrite) {
+    partMovedEdits(getDb(), ctx.libraryId)
     await reemitOffBranch(ctx)
     sendForDeparted(ctx, view, files)
     // What was changed here while the others were read.

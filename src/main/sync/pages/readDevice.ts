@@ -37,7 +37,7 @@ import {
 } from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
 import { appliedState, clearGap, clearStuck, noteStuck, saveApplied } from './readState.ts'
-import { keepForLater, noteCollision, refuseLive, rejudgeRefused } from './refusedLines.ts'
+import { keepForLater, noteCollisions, refuseLive, rejudgeRefused } from './refusedLines.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -224,7 +224,7 @@ function applyAllowed(
     raiseIssue(ctx.libraryId, 'clock', author.device.deviceId, message)
   }
   const result = applyLine(ctx, view, author, line, payload)
-  if (result === 'collision') noteCollision(ctx, author, at, payload)
+  noteCollisions(ctx, author, at, payload, line.h.ts, result)
 }
 
 function laterOf(a: string | null, b: string | null): string | null {

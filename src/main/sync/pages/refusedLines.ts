@@ -6,10 +6,11 @@
 
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { getDb } from '../../storage/database.ts'
-import { isFarAhead } from '../changes/clocks.ts'
+import { isFarAhead, readClock } from '../changes/clocks.ts'
 import { isInOtherLibrary, itemsOf } from '../changes/collisions.ts'
 import { isItemKind } from '../changes/kinds.ts'
-import type { ChangePayload } from '../changes/payload.ts'
+import type { ItemKey } from '../changes/outbox.ts'
+import type { Applied, ChangePayload } from '../changes/payload.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits } from '../format/layout.ts'
 import { type ChangeLine, isChangeLine, sHash } from '../format/pages.ts'
@@ -57,19 +58,46 @@ export function keepForLater(ctx: PassContext, author: Author, at: LinePlace, ts
   keepLine(ctx, deviceId, at, `${UNTIL}${ts}`)
 }
 
-/** The item moved here from another library, and this computer hasn't heard yet that it left that one. */
-export function noteCollision(
+/** For a line that was taken, whatever became of it. */
+export function noteCollisions(
   ctx: PassContext,
   author: Author,
   at: LinePlace,
   payload: ChangePayload,
+  ts: string,
+  result: Applied,
+) {
+  if (result === 'collision') keepAside(ctx, author, at, payload, ts)
+  else if (payload.op === 'delete') forgetAside(ctx, payload)
+}
+
+/**
+ * The item moved here from another library, and this computer hasn't heard yet that it left that one.
+ * What is older than its leaving is over.
+ */
+function keepAside(
+  ctx: PassContext,
+  author: Author,
+  at: LinePlace,
+  payload: ChangePayload,
+  ts: string,
 ) {
   const { libraryId } = ctx
-  const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
-  raiseIssue(libraryId, 'id-collision', collisionKey(payload), message)
   const item = itemsOf(payload).find((item) => isInOtherLibrary(getDb(), libraryId, item))
-  const { kind, id } = item ?? payload
-  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${kind}:${id}`)
+  const key = itemKey(item ?? payload)
+  const left = readClock(getDb(), libraryId, (item ?? payload).kind, (item ?? payload).id)
+  if (left && ts <= left.ts) return
+  const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
+  raiseIssue(libraryId, 'id-collision', key, message)
+  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${key}`)
+}
+
+/** The item has left the library: what was kept aside for it will never be applied. */
+function forgetAside({ libraryId }: PassContext, item: ItemKey) {
+  getDb()
+    .prepare('DELETE FROM sync_refused_live WHERE library_id = ? AND judged_head = ?')
+    .run(libraryId, `${IN_THE_WAY}${itemKey(item)}`)
+  clearIssue(libraryId, 'id-collision', itemKey(item))
 }
 
 /** The libraries with changes of items that lay in another one here. */
@@ -120,9 +148,11 @@ function judgeAgain(
   if (payload === 'not allowed' && !boundary) refuseLive(ctx, view, author, at)
   if (payload === 'too early') keepForLater(ctx, author, at, line.h.ts)
   if (typeof payload === 'string') return
-  clearIssue(ctx.libraryId, 'id-collision', collisionKey(payload))
+  if (refused.judgedHead?.startsWith(IN_THE_WAY)) {
+    clearIssue(ctx.libraryId, 'id-collision', refused.judgedHead.slice(IN_THE_WAY.length))
+  }
   const result = applyLine(ctx, view, author, line, payload)
-  if (result === 'collision') noteCollision(ctx, author, at, payload)
+  noteCollisions(ctx, author, at, payload, line.h.ts, result)
 }
 
 function isDue(
@@ -175,6 +205,6 @@ function forgetLine({ libraryId }: PassContext, deviceId: string, seq: number) {
     .run(libraryId, deviceId, seq)
 }
 
-function collisionKey({ kind, id }: ChangePayload): string {
+function itemKey({ kind, id }: ItemKey): string {
   return `${kind}:${id}`
 }
