@@ -6,12 +6,12 @@ import { getSchema } from '@tiptap/core'
 import { EditorState } from '@tiptap/pm/state'
 import { readText } from '../../src/shared/markdown/readText.ts'
 import { writeText } from '../../src/shared/markdown/writeText.ts'
+import { plainText } from '../../src/shared/markdown/writtenText.ts'
 import { plainNode } from '../../src/ui/editors/plainNode.ts'
 import { richTextExtensions } from '../../src/ui/editors/richTextExtensions.ts'
 import { blockHtml } from '../../src/ui/markdown/blockMarkdown.ts'
 import { blockParts } from '../../src/ui/markdown/blockTokens.ts'
 import { documentHtml, documentParts } from '../../src/ui/markdown/documentMarkdown.ts'
-import { markdownToPlainText } from '../../src/ui/markdown/plainText.ts'
 
 const LONGEST = 100_000
 
@@ -24,7 +24,7 @@ export function proveDocuments(most: number): number {
     if (text.trim() === '' || text.length > LONGEST || documents.has(text)) continue
     documents.add(text)
     checkLetter(EditorState.create({ doc: schema.nodeFromJSON(readText(text)) }), text, file)
-    assert.equal(letters(markdownToPlainText(text)), letters(text), `the copy of ${file}`)
+    assert.equal(letters(plainText(text)), letters(text), `the copy of ${file}`)
     // Drawn part by part, it looks as if it were drawn at once.
     assert.equal(documentParts(text).map(documentHtml).join(''), documentHtml(text), file)
     assert.equal(blockParts(text).map(blockHtml).join(''), blockHtml(text), file)

@@ -5,9 +5,9 @@ import { asEdited } from '../../src/shared/markdown/testing/asEdited.ts'
 import { inlineNodes, markedTextOf } from '../../src/shared/markdown/textDocument.ts'
 import { ESCAPED } from '../../src/shared/markdown/textGrammar.ts'
 import { writeText } from '../../src/shared/markdown/writeText.ts'
+import { plainText } from '../../src/shared/markdown/writtenText.ts'
 import { commentSpans } from '../../src/shared/text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../../src/shared/text/variables.ts'
-import { markdownToPlainText } from '../../src/ui/markdown/plainText.ts'
 import { chance, pick } from './hostileRequests.ts'
 
 const WORDS = [
@@ -168,7 +168,7 @@ function replaceNode(node: JSONContent, old: JSONContent, replacement: JSONConte
 function checkTypedText(text: string) {
   const content = inlineNodes({ text, marks: new Uint8Array(text.length) })
   const stored = writeText({ content: [{ type: 'paragraph', content }] })
-  assert.deepEqual(textLines(markdownToPlainText(stored)), textLines(text), stored)
+  assert.deepEqual(textLines(plainText(stored)), textLines(text), stored)
 }
 
 function textLines(text: string): string[] {

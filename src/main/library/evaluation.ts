@@ -3,6 +3,7 @@
 import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
 import { AppError } from '../../shared/errors.ts'
 import type { EntityType, Prompt } from '../../shared/items.ts'
+import { writtenText } from '../../shared/markdown/writtenText.ts'
 import type { EvaluationItem } from '../../shared/schemas/ai.ts'
 import { buildSkillMd } from '../../shared/skills/writeSkill.ts'
 import { composeRenderedText } from '../../shared/text/blocks.ts'
@@ -50,7 +51,13 @@ export function blockForEvaluation(id: string, libraryId: string): EvaluationIte
   if (!block) return null
   assertReadable(block)
   const { name, type, content } = block
-  return { kind: 'block', name, blockType: type, text: stripComments(content), blocks: [] }
+  return {
+    kind: 'block',
+    name,
+    blockType: type,
+    text: writtenText(stripComments(content)),
+    blocks: [],
+  }
 }
 
 /** Null when the library has no such prompt. */
@@ -69,15 +76,21 @@ function contentOf(prompt: Prompt): Content {
   if (format === 'set') return { kind: 'staticPrompt', text: setText(prompt), blocks: [] }
   const isSkill = prompt.kind === 'skill'
   if (prompt.saveMode === 'static') {
-    const text = isSkill ? skillText(prompt, null) : stripComments(staticText)
+    const text = isSkill ? skillText(prompt, null) : writtenText(stripComments(staticText))
     return { kind: 'staticPrompt', text, blocks: [] }
   }
   const composed = composeDynamicBlocks(prompt, libraryId)
   const { blocks } = composed
   return {
     kind: 'dynamicPrompt',
-    text: isSkill ? skillText(prompt, composed) : composeRenderedText(blocks, readBlockFormat()),
-    blocks: blocks.map(({ type, name, content }) => ({ type, name, text: stripComments(content) })),
+    text: isSkill
+      ? skillText(prompt, composed)
+      : writtenText(composeRenderedText(blocks, { ...readBlockFormat(), blockBreakMarks: true })),
+    blocks: blocks.map(({ type, name, content }) => ({
+      type,
+      name,
+      text: writtenText(stripComments(content)),
+    })),
   }
 }
 

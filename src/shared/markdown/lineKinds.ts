@@ -4,10 +4,16 @@
 const HEADING = /^ {0,3}#{1,6}(?:[ \t]|$)/
 const QUOTE = /^ {0,3}> ?/
 const FENCE = /^ {0,3}(?:```|~~~)/
+const TABLE_BORDER = /^[ \t>]*\|?(?: *:?-+:? *\|)+(?: *:?-+:? *)?$/
 const TAG_LINE = /^ {0,3}<\/?[a-z][^<>]*>[ \t]*$/i
 
 /** A row of dashes, stars or underscores: with spaces between them, it would look like a list. */
 export const SEPARATOR = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/
+
+/** How many columns a table has that begins with these two lines; 0 where none begins. */
+export function tableColumns(header: string, border: string): number {
+  return header.includes('|') && TABLE_BORDER.test(border) ? border.match(/-+/g)!.length : 0
+}
 
 /** Whether a line ends the block that the line before it belongs to. */
 export function startsBlock(line: string, lastLine: string): boolean {

@@ -6,7 +6,7 @@ import type { JSONContent } from '@tiptap/core'
 import { SEPARATOR } from './lineKinds.ts'
 import { readText } from './readText.ts'
 import { seal, unseal } from './sealedText.ts'
-import { isInside, type Span } from './verbatim.ts'
+import { isInside, type Span, tokenSpans } from './verbatim.ts'
 
 const BOLD_WORDS =
   /(?<![\w*\\/])(\*\*\*?)(?=[^\s*/.,;])(?:[^*\n]|(?<!\*)\*(?!\*))*[^\s*\\/]\1(?![\w*/])/g
@@ -26,10 +26,11 @@ function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
 }
 
 /** What stays markdown is left as it is; of all else, nothing is taken for more than text. */
-function sealPlainSigns(text: string): string {
+export function sealPlainSigns(text: string): string {
   const formats = isCode(text) ? new Set() : formatPositions(text)
+  const tokens = tokenSpans(text)
   return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (sign, index) =>
-    formats.has(index) ? sign : seal(sign),
+    formats.has(index) || isInside(tokens, index) ? sign : seal(sign),
   )
 }
 
@@ -76,12 +77,14 @@ function listMarkers(text: string): number[] {
   for (const line of text.split('\n')) {
     const [marker, indent, number] = /^([ \t]*)(?:[-+*]|(\d{1,9})[.)])(?=[ \t])/.exec(line) ?? []
     const position = start + (marker?.length ?? 0) - 1
-    if (marker === undefined) {
+    if (isInside(comments, start)) {
+      // no list
+    } else if (marker === undefined) {
       if (isBelowBlank && /^\S/.test(line)) open.clear()
     } else if (SEPARATOR.test(line)) {
       for (let index = start; index < start + line.length; index += 1) bullets.push(index)
     } else if (number === undefined) {
-      if (!isComparison && !isInside(comments, start)) bullets.push(position)
+      if (!isComparison) bullets.push(position)
     } else {
       const list = open.get(indent) ?? { markers: [], last: 0, countsFrom1: true }
       if (list.markers.length === 0) numbered.push(list)
@@ -99,15 +102,17 @@ function listMarkers(text: string): number[] {
   ]
 }
 
-/** In code, the lines of a long comment begin like those of a list. */
+/**
+ * In code, the lines of a long comment begin like those of a list. Pasted code may begin or end
+ * within one.
+ */
 function codeComments(text: string): Span[] {
   const comments: Span[] = []
-  let start = text.search(/\/\*[*!\s]/)
-  while (start >= 0) {
-    const end = text.indexOf('*/', start)
-    if (end < 0) break
-    comments.push({ start, end })
-    start = text.indexOf('/*', end)
+  const end = text.search(/^[ \t]*\*\/[ \t]*$/m)
+  if (end >= 0 && !text.slice(0, end).includes('/*')) comments.push({ start: -1, end: end + 1 })
+  const begun = /\/\*(?=[*!\s])(?:[\s\S]*?\*\/|\*?[ \t]*\n[\s\S]*)/g
+  for (const { index, 0: comment } of text.matchAll(begun)) {
+    comments.push({ start: index, end: index + comment.length })
   }
   return comments
 }

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { markdownToPlainText } from '../../ui/markdown/plainText.ts'
 import { readPastedText } from './pastedText.ts'
 import { readText } from './readText.ts'
 import { asEdited } from './testing/asEdited.ts'
@@ -8,10 +7,11 @@ import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
 import { inlineNodes } from './textDocument.ts'
 import { writeText } from './writeText.ts'
+import { plainText } from './writtenText.ts'
 
 for (const { text, plain = text, stored = text } of PROMPT_TEXTS) {
   const name = JSON.stringify(text.slice(0, 40))
-  test(`copied as plain text: ${name}`, () => assert.equal(markdownToPlainText(text), plain))
+  test(`copied as plain text: ${name}`, () => assert.equal(plainText(text), plain))
   test(`read and written by the editor: ${name}`, () => {
     const document = readText(text)
     assert.equal(writeText(document), text)
@@ -23,8 +23,8 @@ for (const text of PLAIN_TEXTS) {
   test(`typed or pasted, it is copied as it was: ${JSON.stringify(text.slice(0, 40))}`, () => {
     const content = inlineNodes({ text, marks: new Uint8Array(text.length) })
     const typed = writeText({ content: [{ type: 'paragraph', content }] })
-    assert.equal(markdownToPlainText(typed), text)
-    assert.equal(markdownToPlainText(writeText({ content: readPastedText(text) })), text)
+    assert.equal(plainText(typed), text)
+    assert.equal(plainText(writeText({ content: readPastedText(text) })), text)
   })
 }
 

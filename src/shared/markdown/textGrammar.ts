@@ -237,11 +237,19 @@ function readLineBreak(state: StateInline): boolean {
   const { src, pos } = state
   KEPT_AS_WRITTEN.lastIndex = pos
   const kept = KEPT_AS_WRITTEN.exec(src)?.[0]
-  // Alone in its line, a backslash stays: the line would be a blank one without it.
-  const isEscaped =
-    src.startsWith('\\\n', pos) && /[^\s*_]/.test(src.slice(src.lastIndexOf('\n', pos) + 1, pos))
-  if (!kept && !isEscaped && src[pos] !== '\n') return false
-  state.pending += kept ?? '\n'
-  state.pos += kept?.length ?? (isEscaped ? 2 : 1)
+  if (kept) {
+    state.pending += kept
+    state.pos += kept.length
+  } else if (src[pos] === '\n') {
+    state.pending += '\n'
+    state.pos += 1
+  } else if (src.startsWith('\\\n', pos)) {
+    // Alone in its line, a backslash stays: the line would be a blank one without it.
+    const isAlone = !/[^\s*_]/.test(src.slice(src.lastIndexOf('\n', pos) + 1, pos))
+    state.pending += isAlone ? '\\' : '\n'
+    state.pos += isAlone ? 1 : 2
+  } else {
+    return false
+  }
   return true
 }

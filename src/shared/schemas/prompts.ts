@@ -4,7 +4,7 @@ import type { CharLimitStatus } from '../text/blocks.ts'
 import type { PromptKindLabelId } from '../text/categories.ts'
 import type { PromptSetStepStatus } from '../text/promptSets.ts'
 import { PROMPT_SET_MAX_STEPS } from '../text/promptSets.ts'
-import type { ResolvedText, RuntimeTemplate } from '../text/variables.ts'
+import type { ResolvedText } from '../text/variables.ts'
 import {
   itemIdSchema,
   optionalNullableString,
@@ -127,8 +127,6 @@ export type ResolvedPrompt = ResolvedText & {
   archived?: string[]
   removed?: { id: string; name: string | null }[]
   unavailable?: { id: string; libraryId: string }[]
-  /** A dynamic prompt again, with marks between its blocks. */
-  preview?: { text: string; template?: RuntimeTemplate }
   steps?: PromptSetStepInfo[]
   skill?: ResolvedSkill
   maxCharCount: number | null

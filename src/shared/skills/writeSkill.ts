@@ -1,5 +1,7 @@
 import type { SkillFields } from '../items.ts'
-import { tidyBlockContent } from '../text/blocks.ts'
+import { sealPlainSigns } from '../markdown/pastedText.ts'
+import { writtenText } from '../markdown/writtenText.ts'
+import { BLOCK_BREAK_MARK, tidyBlockContent } from '../text/blocks.ts'
 import { stripComments } from '../text/comments.ts'
 import { addName } from '../text/variables.ts'
 import { checkPrepared } from './checkSkill.ts'
@@ -72,7 +74,7 @@ function composeBlocks(
   { itemName, blocks = [] }: SkillBuildInput,
   finished: boolean,
 ): { instructions: string; blocksAdded: number } {
-  const title = oneLine(itemName)
+  const title = sealPlainSigns(oneLine(itemName))
   let instructions = title && `# ${title}`
   let blocksAdded = 0
   for (const block of blocks) {
@@ -80,14 +82,14 @@ function composeBlocks(
     const content = tidyBlockContent(finished ? stripComments(stored) : stored)
     if (content === '') continue
 
-    const heading = block.includeName && oneLine(block.name)
+    const heading = block.includeName && sealPlainSigns(oneLine(block.name))
     const piece = heading ? `## ${heading}\n\n${content}` : content
     const startsSection = blocksAdded === 0 || heading || /^ {0,3}#{1,6}(?:\s|$)/.test(content)
-    const separator = startsSection ? '\n\n' : '\n'
+    const separator = (startsSection ? '\n\n' : '\n') + BLOCK_BREAK_MARK
     instructions = instructions === '' ? piece : instructions + separator + piece
     blocksAdded += 1
   }
-  return { instructions, blocksAdded }
+  return { instructions: writtenText(instructions), blocksAdded }
 }
 
 function oneLine(text: string): string {

@@ -43,7 +43,7 @@ test('a headed block is set apart, one without a header goes on below', () => {
       blankLinesBetweenBlocks: 2,
       blockBreakMarks: true,
     }),
-    `=== Context ===\n\nWrite.\n\n\n${BLOCK_BREAK_MARK}=== STRASSE ===\nBe kind.`,
+    `=== Context ===\n\n${BLOCK_BREAK_MARK}Write.\n\n\n${BLOCK_BREAK_MARK}=== STRASSE ===\nBe kind.`,
   )
 })
 

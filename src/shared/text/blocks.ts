@@ -4,6 +4,7 @@
  */
 
 import type { Block, BlockRef } from '../items.ts'
+import { sealPlainSigns } from '../markdown/pastedText.ts'
 import { stripComments } from './comments.ts'
 
 export type BlockFormat = { blockHeaderMarker: string; blankLinesBetweenBlocks: number }
@@ -16,7 +17,7 @@ export const BLOCK_HEADER_MARKER_MAX_LENGTH = 10
 export const BLANK_LINES_MIN = 1
 export const BLANK_LINES_MAX = 3
 
-/** Invisible in a preview's text: a headed block begins here. Never part of a stored text. */
+/** Invisible in a preview's text: a block begins here. Never part of a stored text. */
 export const BLOCK_BREAK_MARK = '\uFDD0'
 
 /** The format as the settings store it; unusable values fall back to their defaults. */
@@ -82,18 +83,13 @@ export function renderHeader(marker: string, block: ComposeBlock): string | null
   return shown.length > 0 ? `${marker} ${shown.join(': ')} ${marker}` : null
 }
 
-function blockHeader(block: ComposeBlock, format: BlockFormat): string | null {
-  return renderHeader(format.blockHeaderMarker, block)
-}
-
 /** What stands before a piece: a block without a header goes on right below the one above. */
 function blockSeparator(
   hasHeader: boolean,
   format: BlockFormat,
   options: ComposeOptions = {},
 ): string {
-  if (!hasHeader) return '\n'
-  const lineFeeds = '\n'.repeat(format.blankLinesBetweenBlocks + 1)
+  const lineFeeds = hasHeader ? '\n'.repeat(format.blankLinesBetweenBlocks + 1) : '\n'
   return options.blockBreakMarks ? lineFeeds + BLOCK_BREAK_MARK : lineFeeds
 }
 
@@ -122,7 +118,10 @@ export function tidyBlockContent(content: string): string {
   return kept.join('\n').replace(/\r$/, '')
 }
 
-/** The blocks as one text, comments kept: the text that is saved. */
+/**
+ * The blocks as one text, comments kept: the text that is saved. With marks it is made to be read
+ * as markdown, which a name is not.
+ */
 export function composePromptText(
   blocks: readonly ComposeBlock[],
   options: ComposeOptions = {},
@@ -131,7 +130,8 @@ export function composePromptText(
   let text = ''
   let isFirst = true
   for (const block of blocks) {
-    const header = blockHeader(block, format)
+    const name = options.blockBreakMarks ? sealPlainSigns(block.name) : block.name
+    const header = renderHeader(format.blockHeaderMarker, { ...block, name })
     const content = tidyBlockContent(block.content)
     if (header === null && content === '') continue
     if (!isFirst) text += blockSeparator(header !== null, format, options)
@@ -171,10 +171,6 @@ export function composeSelectedBlocksText(
     })),
     options,
   )
-}
-
-export function stripBlockBreakMarks(text: string): string {
-  return text.replaceAll(BLOCK_BREAK_MARK, '')
 }
 
 export type CharLimitStatus = { limit: number; characters: number; over: number }

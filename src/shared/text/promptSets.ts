@@ -4,12 +4,13 @@
  */
 
 import type { Prompt } from '../items.ts'
+import { BLOCK_BREAK_MARK } from './blocks.ts'
 import { isSkillType } from './categories.ts'
 import {
   FilledTextTooLongError,
   MAX_FILLED_LENGTH,
+  type MarkdownText,
   type ResolvedText,
-  type RuntimeTemplate,
   type RuntimeVariable,
 } from './variables.ts'
 import { mergeNames } from './variableUsage.ts'
@@ -50,20 +51,35 @@ export function promptSetStepHeading(
   return shown.length > 0 ? `## ${shown.join(': ')}` : ''
 }
 
-export type PromptSetSection = { heading: string; text: string; template?: RuntimeTemplate }
+export type PromptSetSection = { heading: string } & Pick<
+  ResolvedText,
+  'text' | 'template' | 'preview'
+>
 
 export function joinPromptSetSections(
   sections: readonly PromptSetSection[],
   wantsTemplate: boolean,
-): { text: string; template?: RuntimeTemplate } {
+): MarkdownText & { preview: MarkdownText } {
+  const previews = sections.map((section) => ({ ...section, ...section.preview }))
+  return {
+    ...joinSections(sections, wantsTemplate, '\n\n'),
+    preview: joinSections(previews, wantsTemplate, `\n\n${BLOCK_BREAK_MARK}`),
+  }
+}
+
+function joinSections(
+  sections: readonly PromptSetSection[],
+  wantsTemplate: boolean,
+  border: string,
+): MarkdownText {
   const length = sections.reduce((sum, { text }) => sum + text.length, 0)
   if (length > MAX_FILLED_LENGTH) throw new FilledTextTooLongError()
 
   const leads = sections.map(({ heading }) => (heading === '' ? '' : `${heading}\n\n`))
-  const text = sections.map((section, index) => leads[index] + section.text).join('\n\n')
+  const text = sections.map((section, index) => leads[index] + section.text).join(border)
   if (!wantsTemplate) return { text }
   const template = sections.flatMap((section, index) => [
-    (index > 0 ? '\n\n' : '') + leads[index],
+    (index > 0 ? border : '') + leads[index],
     ...(section.template ?? [section.text]),
   ])
   return { text, template }
@@ -120,7 +136,7 @@ export function promptSetsUsing(
   return setsOf
 }
 
-type PreviewText = Pick<ResolvedText, 'text' | 'template' | 'runtime' | 'unresolved'>
+type PreviewText = Pick<ResolvedText, 'text' | 'template' | 'preview' | 'runtime' | 'unresolved'>
 
 /** A step of a set that is being built; `result` is null until its text has been read. */
 type PromptSetPreviewStep = PromptSetStepIncludes & {
@@ -135,7 +151,8 @@ export function previewPromptSet(steps: readonly PromptSetPreviewStep[]): Previe
     if (step.status === 'removed' || step.status === 'unavailable') {
       return { heading, text: promptSetPlaceholder(step.status, step.name) }
     }
-    return { heading, text: step.result?.text ?? '', template: step.result?.template }
+    const { text = '', template, preview } = step.result ?? {}
+    return { heading, text, template, preview }
   })
   const results = steps.flatMap((step) => step.result ?? [])
   const runtime = mergeRuntimeVariables(...results.map((result) => result.runtime))

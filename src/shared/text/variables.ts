@@ -47,7 +47,11 @@ export type ResolvedText = {
   missing: string[]
   /** Only when `runtime` isn't empty. */
   template?: RuntimeTemplate
+  /** The same as markdown, to be shown and copied: with marks between its blocks. */
+  preview?: MarkdownText
 }
+
+export type MarkdownText = { text: string; template?: RuntimeTemplate }
 
 export class FilledTextTooLongError extends AppError {
   constructor() {

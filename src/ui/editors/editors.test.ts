@@ -309,7 +309,7 @@ test('a list has an entry for each selected line', async (t) => {
 
 test('a copy has a rich and a plain form, or the plain one alone', async (t) => {
   const text = '<rules>\n  **Short**\n\n\n\n- `a_b`\n</rules>'
-  const plain = '<rules>\n  Short\n\n\n\n- `a_b`\n\n</rules>'
+  const plain = '<rules>\n  Short\n\n\n\n- `a_b`\n</rules>'
   const page = await open(t, text, 'preview')
   const card = page.getByRole('button', { name: 'Copy' })
   await card.click()

@@ -39,7 +39,7 @@ const Part = memo(({ markdown, blankLines, render, isAlone }: PartProps) => (
     className="markdown-part"
     data-block-section={blankLines === undefined ? undefined : ''}
     style={{
-      ...(blankLines && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
+      ...(blankLines !== undefined && { marginTop: `${blankLines * BLANK_LINE_REM}rem` }),
       ...(!isAlone && laidOutInSight(markdown.length)),
     }}
     // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered

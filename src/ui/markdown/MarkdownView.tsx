@@ -1,11 +1,11 @@
 import './markdown.css'
 import { memo } from 'react'
+import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { blockParts } from './blockTokens.ts'
 import { type MarkdownPart, MarkdownParts } from './MarkdownParts.tsx'
 import { renderMarkdown } from './renderMarkdown.ts'
 import { asMarkup } from './sanitize.ts'
-import { splitTextSections } from './textSections.ts'
 
 interface MarkdownViewProps {
   text: string

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { sealedSlot } from '../../shared/markdown/sealedText.ts'
+import { plainText } from '../../shared/markdown/writtenText.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { documentHtml } from './documentMarkdown.ts'
-import { markdownToPlainText } from './plainText.ts'
 
 const SLOT = sealedSlot('[a *b* c]')
 const SLOT_HTML = '<span class="runtime-slot">[a *b* c]</span>'
@@ -40,16 +40,37 @@ for (const [what, markdown, html] of [
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],
   ['an image is its description', '![a *chart*](x.png)', '<p>a chart</p>'],
+  [
+    'each entry has the number that is written',
+    'Q1\n1. yes\n2. no\n\n1. one\n5. five',
+    '<p>Q1</p>\n<ol>\n<li><p>yes</p>\n</li>\n<li><p>no</p>\n</li>\n<li value="1"><p>one</p>\n</li>\n<li value="5"><p>five</p>\n</li>\n</ol>',
+  ],
+  [
+    'a fence in the first line of a list’s entry',
+    '- ```\n  a\n  ```',
+    '<ul>\n<li><pre><code>a\n</code></pre>\n</li>\n</ul>',
+  ],
   ['a script is text', '<script>alert(1)</script>', '<p>&lt;script&gt;alert(1)&lt;/script&gt;</p>'],
 ]) {
   test(`rendered: ${what}`, () =>
     assert.equal(blockHtml(markdown).trim().replaceAll('&quot;', '"'), html))
 }
 
+test('a row of a table loses nothing, whatever bars stand in it', () => {
+  const rows = ['x\\\\|y', 'x\\|y|{{c|d}}', 'Say yes|no|maybe, in a word']
+  assert.deepEqual(
+    Array.from(
+      blockHtml(`a|b\n-|-\n${rows.join('\n')}`).matchAll(/<td>(.*)<\/td>/g),
+      ([, cell]) => cell,
+    ),
+    ['x|y', '', 'x|y', '{{c|d}}', 'Say yes', 'no|maybe, in a word'],
+  )
+})
+
 test('a text in thousands of levels is shown as it is', () => {
   const markdown = `${'> '.repeat(5000)}x`
   assert.equal(blockHtml(markdown), `<p>${'&gt; '.repeat(5000)}x</p>`)
-  assert.equal(markdownToPlainText(markdown), markdown)
+  assert.equal(plainText(markdown), markdown)
 })
 
 test('a task list shows its boxes as text, in blocks and documents', () => {

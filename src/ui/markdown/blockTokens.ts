@@ -3,7 +3,7 @@
 
 import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { findFences } from '../../shared/markdown/fences.ts'
-import { isTagLine } from '../../shared/markdown/lineKinds.ts'
+import { isTagLine, tableColumns } from '../../shared/markdown/lineKinds.ts'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
@@ -58,15 +58,47 @@ export function blockParts(markdown: string): string[] {
 
 /** Seals what is text, whatever it looks like. A fence that isn't closed would take in all below. */
 function sealed(markdown: string): string {
-  let text = ''
-  let start = 0
-  for (const fence of findFences(markdown)) {
-    if (fence.isClosed) continue
-    const [marker] = /^ *(?:`+|~+)/.exec(markdown.slice(fence.start))!
-    text += markdown.slice(start, fence.start) + seal(marker)
-    start = fence.start + marker.length
+  const text = sealLiterals(markdown)
+  let whole = ''
+  let position = 0
+  for (const { start, end, isClosed } of findFences(text, linesInLists)) {
+    const code = text.slice(start, end)
+    whole += sealBars(text.slice(position, start))
+    whole += isClosed ? code : code.replace(/`+|~+/, seal)
+    position = end
   }
-  return sealLiterals(text + markdown.slice(start))
+  return whole + sealBars(text.slice(position))
+}
+
+/** A fence may begin right behind the marker of a list's entry. */
+function linesInLists(text: string): string[] {
+  return text.replace(/^ *(?:(?:[-+*]|\d{1,9}[.)]) +)+(?=```|~~~)/gm, '').split('\n')
+}
+
+/** Seals the bars in tables that part no cells: typed behind a backslash, or more than there are. */
+function sealBars(markdown: string): string {
+  if (!markdown.includes('|')) return markdown
+  let columns = 0
+  const lines = markdown.split('\n')
+  return lines
+    .map((line, index) => {
+      const begun = tableColumns(line, lines[index + 1] ?? '')
+      if (begun > 0 || line.trim() === '') columns = begun
+      return columns > 0 ? sealRowBars(line, begun > 0 ? Number.POSITIVE_INFINITY : columns) : line
+    })
+    .join('\n')
+}
+
+function sealRowBars(row: string, columns: number): string {
+  const first = row.search(/[^\s>]/)
+  const last = row.trimEnd().length - 1
+  let cells = 1
+  return row.replace(/\\\\\||\\.|\|/g, (found, index) => {
+    if (found === '\\\\|') return seal('|')
+    if (found !== '|' || index === first || index === last) return found
+    cells += 1
+    return cells > columns ? seal(found) : found
+  })
 }
 
 function createLexer() {

@@ -1,10 +1,10 @@
-import { markdownToPlainText } from './plainText.ts'
+import { splitTextSections } from '../../shared/markdown/textSections.ts'
+import { plainText } from '../../shared/markdown/writtenText.ts'
 import { renderMarkdown } from './renderMarkdown.ts'
-import { splitTextSections } from './textSections.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
 export async function copyMarkdownToClipboard(text: string): Promise<void> {
-  const plain = markdownToPlainText(text)
+  const plain = plainText(text)
   try {
     await navigator.clipboard.write([
       new ClipboardItem({

@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ListedPrompt } from '../../shared/items.ts'
-import type { PromptSetStepInfo, ResolvedPrompt } from '../../shared/schemas/prompts.ts'
+import type { PromptSetStepInfo } from '../../shared/schemas/prompts.ts'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -54,7 +54,7 @@ export function PromptPreview({ header, prompt, reading, copying, picker }: Prom
           </>
         )}
         <PreviewCard
-          text={previewOf(resolved)}
+          text={previewMarkdown(resolved)}
           onCopy={copying.copyAll}
           copied={copying.copied}
           overlayForcedVisible={picker?.open}
@@ -78,13 +78,6 @@ export function PromptPreview({ header, prompt, reading, copying, picker }: Prom
     )
   }
   return <ItemView header={header}>{content()}</ItemView>
-}
-
-/** The blocks of a dynamic prompt stand apart in its preview. */
-function previewOf({ preview, ...resolved }: ResolvedPrompt): string {
-  if (!preview) return previewMarkdown(resolved)
-  const { template: _, ...rest } = resolved
-  return previewMarkdown({ ...rest, ...preview })
 }
 
 function ArchivedBlocksNote({ ids }: { ids: readonly string[] }) {

@@ -116,8 +116,7 @@ export function promptSetSections(
     const heading = promptSetStepHeading(step.step, name, step)
     if (status === 'unavailable') return { heading, text: promptSetPlaceholder(status, name) }
     const found = status === 'removed' ? null : textOf(promptId)
-    const { text, template } = found ?? { text: promptSetPlaceholder('removed', name) }
-    return { heading, text, template }
+    return { heading, ...(found ?? { text: promptSetPlaceholder('removed', name) }) }
   })
 }
 

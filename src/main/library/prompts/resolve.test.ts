@@ -84,7 +84,7 @@ test('a block that can’t be used leaves a note in its place', (t) => {
 [Block removed: deleted]\n[Block removed: deleted]\n[Block removed]`
   assert.equal(resolved.text, `${own}\n\n== shared ==\nAda shared`)
   assert.equal(resolved.preview?.text.replaceAll('\uFDD0', ''), resolved.text)
-  assert.equal(resolved.preview?.text.split('\uFDD0').length, 4)
+  assert.equal(resolved.preview?.text.split('\uFDD0').length, 7)
   assert.deepEqual(resolved.archived, [old, old])
   assert.deepEqual(resolved.removed, [
     { id: deleted, name: 'deleted' },

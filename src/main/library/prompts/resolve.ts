@@ -2,6 +2,7 @@
 
 import { AppError } from '../../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import { resolveMarkdown } from '../../../shared/markdown/resolveMarkdown.ts'
 import type { PromptSetStepInfo, ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
 import { createSkillFiller } from '../../../shared/skills/fillSkill.ts'
 import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
@@ -12,7 +13,6 @@ import {
   buildVariableMap,
   extractVariableNames,
   type RuntimeAnswers,
-  resolveVariables,
   runtimeValuesProblem,
   type VariableMap,
 } from '../../../shared/text/variables.ts'
@@ -36,7 +36,7 @@ class RuntimeValueNotAllowedError extends AppError {
   }
 }
 
-/** Null when the library has no such prompt. `preview` asks for marks between the blocks, too. */
+/** Null when the library has no such prompt. `preview` asks for the text as markdown, too. */
 export function resolvePromptText(
   id: string,
   libraryId = PERSONAL_LIBRARY_ID,
@@ -46,14 +46,20 @@ export function resolvePromptText(
   const prompt = getPrompt(id, libraryId)
   if (!prompt) return null
   assertReadable(prompt)
-  const body = resolveBody(prompt, { libraryId, answers, preview })
+  const { preview: markdown, ...body } = resolveBody(prompt, { libraryId, answers })
   const problem = runtimeValuesProblem(body.runtime, answers.values)
   if (problem !== null) throw new RuntimeValueNotAllowedError(problem)
 
   const { maxCharCount, format } = prompt
   const hasLimit = format === 'standard' && !body.skill
   const charLimit = hasLimit ? charLimitStatus(body.text, maxCharCount) : null
-  return { ...body, maxCharCount, format, ...(charLimit && { charLimit }) }
+  return {
+    ...body,
+    ...(preview && markdown && { preview: markdown }),
+    maxCharCount,
+    format,
+    ...(charLimit && { charLimit }),
+  }
 }
 
 /** Null when the library has no such prompt, or it is no prompt set. */
@@ -68,7 +74,6 @@ export function getPromptSetSteps(
 type Resolving = {
   libraryId: string
   answers: RuntimeAnswers
-  preview: boolean
 }
 
 type ResolvedBody = Omit<ResolvedPrompt, 'maxCharCount' | 'format' | 'charLimit'>
@@ -89,29 +94,23 @@ function resolveBody(prompt: Prompt, resolving: Resolving): ResolvedBody {
   if (prompt.kind === 'skill') return resolveSkill(prompt, resolving)
   if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving)
   const text = stripComments(staticText)
-  return resolveVariables(text, variablesIn(text, resolving.libraryId), resolving.answers)
+  return resolveMarkdown(text, variablesIn(text, resolving.libraryId), resolving.answers)
 }
 
 function variablesIn(text: string, libraryId: string): VariableMap {
   return buildVariableMap(getVariablesNamed(extractVariableNames(text), libraryId))
 }
 
-function resolveDynamic(prompt: Prompt, { libraryId, answers, preview }: Resolving): ResolvedBody {
+function resolveDynamic(prompt: Prompt, { libraryId, answers }: Resolving): ResolvedBody {
   const { blocks, archived, removed, unavailable } = composeDynamicBlocks(prompt, libraryId)
-  const blockFormat = readBlockFormat()
-  const composed = composeRenderedText(blocks, blockFormat)
-  const variables = variablesIn(composed, libraryId)
-  const resolved = resolveVariables(composed, variables, answers)
-  const body = { ...resolved, archived, removed, unavailable }
-  if (!preview) return body
-  const marked = composeRenderedText(blocks, { ...blockFormat, blockBreakMarks: true })
-  const { text, template } = resolveVariables(marked, variables, answers)
-  return { ...body, preview: { text, ...(template && { template }) } }
+  const composed = composeRenderedText(blocks, { ...readBlockFormat(), blockBreakMarks: true })
+  const resolved = resolveMarkdown(composed, variablesIn(composed, libraryId), answers)
+  return { ...resolved, archived, removed, unavailable }
 }
 
 /** One answer fills every step that uses its variable, and each variable is asked for once. */
-function resolvePromptSet(set: Prompt, { libraryId, answers }: Resolving): ResolvedBody {
-  const resolving = { libraryId, answers, preview: false }
+function resolvePromptSet(set: Prompt, resolving: Resolving): ResolvedBody {
+  const { libraryId } = resolving
   const steps = promptSetSteps(set, libraryId)
   const bodies: ResolvedBody[] = []
   const sections = promptSetSections(steps, (promptId) => {
@@ -119,7 +118,7 @@ function resolvePromptSet(set: Prompt, { libraryId, answers }: Resolving): Resol
     if (!prompt) return null
     const body = resolveBody(prompt, resolving)
     bodies.push(body)
-    return { text: body.text, template: body.template }
+    return body
   })
   const runtime = mergeRuntimeVariables(...bodies.map((body) => body.runtime))
   return {

@@ -1,5 +1,24 @@
 /** What people put into prompts that isn't markdown, though it looks like it. */
 export const PLAIN_TEXTS = [
+  // YAML
+  'steps:\n  - name: build\n    run: npm test\n  - name: "*.log"\n    run: |\n      rm -f *.log\n      ls -la __pycache__/',
+  '- hosts: all\n  become: yes\n  tasks:\n    - name: Install\n      apt:\n        name: "{{item}}"\n        state: present\n      with_items:\n        - git\n        - curl\n\n    - name: Start\n      service: name=ssh state=started',
+  'a: &base\n  b: 1\nc:\n  <<: *base\n  d: "x_*_y"\n# - old',
+  // questions with their answers
+  'Q1: Is it open?\n1. yes\n2. no\nQ2: Is it far?\n1. yes\n2. no',
+  '1) Who wrote it?\n   a) Ann\n   b) Ben\n2) When?\n   a) 1990\n   b) 2000\n\nAnswers: 1b, 2a',
+  // lists
+  '1. Run it:\n\n   ```sh\n   npm run build -- --out=*_x_\n   ```\n\n   Then wait.\n2. Read dist/*.js\n10. Stop',
+  '- a\n    - b\n        - c\n            code(*x)\n- d\n\n\n* e\n+ f',
+  '3. third\n4. fourth\n1. first\n\n\n7. seventh',
+  // tables
+  '| Sign | Means |\n|:---|---:|\n| x\\|y | one of `a|b` |\n| a_b_c | 2*3*4 \\* |',
+  'Name\tSize\tPath\nA_1\t2*3*4\tC:\\temp\\_new',
+  // code with its own indentation
+  '    def f(self, *a, **k):\n        """Adds _one_ * two"""\n        return a[0] ** 2 * k["_x_"]\n\n    f(*[1, 2])',
+  '\tif (*p && **q) {\n\t\tx = a * b * c; // *really*\n\t}\n\treturn &p_;',
+  'diff --git a/x_y b/x_y\n@@ -1,3 +1,3 @@\n- old * value\n+ new * value\n  same_line_',
+  '#!/bin/sh\nfor f in *.txt; do\n  echo "$f" | sed \'s/\\*/_/g\' >> out_\ndone # * all',
   // code
   'def __init__(self, *args, **kwargs): self._x_ = args',
   'if __name__ == "__main__":\n    print(f"{a_b_c}")',

@@ -12,8 +12,6 @@ export const PROMPT_TEXTS: {
   },
   {
     text: '<instructions>\nRead the message.\nAnswer in {{_language}}.\n</instructions>\n\n<example type="good">\n- Short\n- Kind\n</example>\n<message>\n{{message}}\n</message>',
-    plain:
-      '<instructions>\nRead the message.\nAnswer in {{_language}}.\n</instructions>\n\n<example type="good">\n\n- Short\n- Kind\n\n</example>\n<message>\n{{message}}\n</message>',
   },
   { text: '[Tone]: friendly\n[Length]: 100 words\n\nAnswer the message.' },
   {
@@ -27,13 +25,9 @@ export const PROMPT_TEXTS: {
   },
   {
     text: '1. Plan\n   - What changes\n   - Who is asked:\n     {{people}}\n2. Write\n\n   Use short words.\n3. Check',
-    plain:
-      '1. Plan\n\n  - What changes\n  - Who is asked:\n{{people}}\n2. Write\n\nUse short words.\n3. Check',
   },
   {
     text: 'Rules:\n* One\n* Two\n\n\n## Output\nA table:\n\n| Name | Why |\n| --- | --- |\n| a_b | *x* |\n\n> Quoted\n\n---\n[docs](https://example.com/a_b) ![logo](logo.png)',
-    plain:
-      'Rules:\n\n- One\n- Two\n\n\n## Output\n\nA table:\n\n| Name | Why |\n| --- | --- |\n| a_b | *x* |\n\n> Quoted\n\n---\n\n[docs](https://example.com/a_b) ![logo](logo.png)',
   },
   {
     text: '- [x] Read it\n- [ ] Answer',
@@ -45,7 +39,6 @@ export const PROMPT_TEXTS: {
   },
   {
     text: '1. Steps\n  - indented by two\n  - and again\n2. More',
-    plain: '1. Steps\n\n- indented by two\n- and again\n\n1. More',
   },
   {
     text: '__Bold__ and _italic_, R&amp;D and \\*no list',

@@ -1,5 +1,5 @@
 import { memo, useDeferredValue } from 'react'
-import { composeRenderedText, stripBlockBreakMarks } from '../../../shared/text/blocks.ts'
+import { composeRenderedText } from '../../../shared/text/blocks.ts'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { useRestedText } from '../../foundation/useRestedText.ts'
@@ -45,7 +45,7 @@ const Preview = memo(({ build, blocks, libraryId }: PromptPreviewProps) => {
       {resolved ? (
         <PreviewText
           preview={preview}
-          text={stripBlockBreakMarks(resolved.text)}
+          text={resolved.text}
           limit={build.maxCharCount}
           unresolved={resolved.unresolved}
           libraryId={libraryId}

@@ -18,7 +18,7 @@ import { readPastedText } from '../../../shared/markdown/pastedText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
-import { markdownToPlainText } from '../../markdown/plainText.ts'
+import { plainText } from '../../../shared/markdown/writtenText.ts'
 import { htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({
@@ -49,7 +49,7 @@ export const Pasting = Extension.create({
           clipboardTextSerializer({ content }) {
             const isPart = content.childCount === 1 && content.firstChild!.type.name === 'paragraph'
             if (isPart) return content.textBetween(0, content.size, undefined, '\n')
-            return markdownToPlainText(writeText({ content: content.toJSON() }))
+            return plainText(writeText({ content: content.toJSON() }))
           },
         },
       }),

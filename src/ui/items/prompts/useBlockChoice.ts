@@ -1,11 +1,8 @@
 import { useState } from 'react'
 import type { Prompt } from '../../../shared/items.ts'
+import { resolveMarkdown } from '../../../shared/markdown/resolveMarkdown.ts'
 import { composeSelectedBlocksText } from '../../../shared/text/blocks.ts'
-import {
-  buildVariableMap,
-  type ResolvedText,
-  resolveVariables,
-} from '../../../shared/text/variables.ts'
+import { buildVariableMap, type ResolvedText } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -40,9 +37,12 @@ export function useBlockChoice(prompt: Prompt, found: readonly FoundBlock[]) {
       const refs = prompt.blockRefs ?? []
       const byId = new Map(current.map((block) => [block.id, block]))
       const inOrder = refs.flatMap(({ blockId }) => byId.get(blockId) ?? [])
-      const text = composeSelectedBlocksText(inOrder, refs, ids, settings)
+      const text = composeSelectedBlocksText(inOrder, refs, ids, {
+        ...settings,
+        blockBreakMarks: true,
+      })
       const own = variables.items.filter(({ libraryId }) => libraryId === prompt.libraryId)
-      return resolveVariables(text, buildVariableMap(own))
+      return resolveMarkdown(text, buildVariableMap(own))
     },
   }
 }

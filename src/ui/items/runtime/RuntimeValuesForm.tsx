@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { unseal } from '../../../shared/markdown/sealedText.ts'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -112,7 +112,10 @@ export function RuntimeValuesForm({
         ))}
       </div>
       {charLimit !== null && (
-        <RoomLeft text={unseal(runtimeFinalText(template, runtime, fields))} limit={charLimit} />
+        <RoomLeft
+          text={writtenText(runtimeFinalText(template, runtime, fields))}
+          limit={charLimit}
+        />
       )}
       <FieldError>{problem}</FieldError>
       <DialogFooter>

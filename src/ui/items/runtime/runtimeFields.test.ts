@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { plainText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
-import { markdownToPlainText } from '../../markdown/plainText.ts'
 import {
   applyRememberedValue,
   initialRuntimeFields,
@@ -35,7 +35,7 @@ for (const [what, typed, text] of [
       (fields, [name, value]) => setRuntimeFieldValue(fields, name, value),
       start,
     )
-    assert.equal(markdownToPlainText(runtimeFinalText(template, runtime, fields)), text)
+    assert.equal(plainText(runtimeFinalText(template, runtime, fields)), text)
   })
 }
 

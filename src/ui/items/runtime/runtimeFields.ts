@@ -95,9 +95,10 @@ export function runtimeFinalText(
 
 /** The same for a text that may have changed since it was asked for its values. */
 export function answeredText(
-  { text, template, runtime }: ResolvedText,
+  { runtime, ...resolved }: ResolvedText,
   values: Record<string, string>,
 ): string {
+  const { text, template } = resolved.preview ?? resolved
   if (!template) return text
   let fields = initialRuntimeFields(runtime)
   for (const [name, value] of Object.entries(values)) {

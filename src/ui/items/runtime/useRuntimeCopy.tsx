@@ -25,7 +25,7 @@ export function useRuntimeCopy(): RuntimeCopy {
   const { shown, round } = useLastShown(pending)
 
   async function copyResolved(resolved: ResolvedText, charLimit: number | null = null) {
-    const { text, template } = resolved
+    const { text, template } = resolved.preview ?? resolved
     if (!template) {
       await copyMarkdownToClipboard(text)
       return true

@@ -1,11 +1,8 @@
+import { resolveMarkdown } from '../../../shared/markdown/resolveMarkdown.ts'
 import type { ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
 import { tidyBlockContent } from '../../../shared/text/blocks.ts'
 import { stripComments } from '../../../shared/text/comments.ts'
-import {
-  buildVariableMap,
-  type ResolvedText,
-  resolveVariables,
-} from '../../../shared/text/variables.ts'
+import { buildVariableMap, type ResolvedText } from '../../../shared/text/variables.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
@@ -32,5 +29,5 @@ export async function readFinished(
   ])
   if (block.unreadable) throw new ApiError('This block’s text is damaged and can’t be read.')
   const own = variables.items.filter(({ libraryId }) => libraryId === block.libraryId)
-  return resolveVariables(tidyBlockContent(stripComments(block.content)), buildVariableMap(own))
+  return resolveMarkdown(tidyBlockContent(stripComments(block.content)), buildVariableMap(own))
 }

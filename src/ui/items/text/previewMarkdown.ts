@@ -1,3 +1,4 @@
+import { sealPlainSigns } from '../../../shared/markdown/pastedText.ts'
 import { sealedSlot } from '../../../shared/markdown/sealedText.ts'
 import {
   fillTemplate,
@@ -6,11 +7,15 @@ import {
 } from '../../../shared/text/variables.ts'
 
 /** A text for its preview: what is asked each time shows its default, or stands out as a slot. */
-export function previewMarkdown({ text, template, runtime }: ResolvedText): string {
+export function previewMarkdown(resolved: ResolvedText): string {
+  const { text, template } = resolved.preview ?? resolved
   if (!template) return text
-  const variables = new Map(runtime.map((variable) => [variable.name.toLowerCase(), variable]))
+  const variables = new Map(
+    resolved.runtime.map((variable) => [variable.name.toLowerCase(), variable]),
+  )
   return fillTemplate(template, (name) => {
     const variable = variables.get(name.toLowerCase())
-    return variable?.default ?? sealedSlot(runtimePlaceholder(variable?.name ?? name))
+    if (typeof variable?.default === 'string') return sealPlainSigns(variable.default)
+    return sealedSlot(runtimePlaceholder(variable?.name ?? name))
   })
 }

@@ -1,9 +1,6 @@
 import { useMemo } from 'react'
-import {
-  FilledTextTooLongError,
-  type ResolvedText,
-  resolveVariables,
-} from '../../../shared/text/variables.ts'
+import { resolveMarkdown } from '../../../shared/markdown/resolveMarkdown.ts'
+import { FilledTextTooLongError, type ResolvedText } from '../../../shared/text/variables.ts'
 import { previewMarkdown } from './previewMarkdown.ts'
 import { useLibraryVariables } from './useLibraryVariables.ts'
 
@@ -15,7 +12,7 @@ export type FinishedText =
 /** A text without comments, filled with the variables of its library, and how it is shown. */
 export function useFinishedText(text: string, libraryId: string): FinishedText {
   const { variableMap } = useLibraryVariables(libraryId)
-  return useMemo(() => finishText(() => resolveVariables(text, variableMap)), [text, variableMap])
+  return useMemo(() => finishText(() => resolveMarkdown(text, variableMap)), [text, variableMap])
 }
 
 export function finishText(resolve: () => ResolvedText): FinishedText {

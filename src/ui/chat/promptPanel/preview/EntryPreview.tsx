@@ -175,10 +175,11 @@ interface TextCardProps {
 }
 
 function TextCard({ entry, finished, run }: TextCardProps) {
-  const { preview, ...text } = finished
-  const { template: _, ...withoutTemplate } = text
-  const shown = previewMarkdown(preview ? { ...withoutTemplate, ...preview } : text)
-  const card = { text: shown, copied: run.copied, onCopy: () => run.start(null) }
+  const card = {
+    text: previewMarkdown(finished),
+    copied: run.copied,
+    onCopy: () => run.start(null),
+  }
   return entry.kind === 'prompt' && entry.promptKind === 'dynamic' ? (
     <DynamicCard prompt={entry.data} run={run} {...card} />
   ) : (

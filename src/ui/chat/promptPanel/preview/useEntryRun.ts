@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { unseal } from '../../../../shared/markdown/sealedText.ts'
+import { writtenText } from '../../../../shared/markdown/writtenText.ts'
 import type { ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
@@ -39,8 +39,9 @@ export function useEntryRun(entry: ArtifactEntry) {
   async function deliver(plan: Extract<CopyPlan, { text: string }>, action: RunAction | null) {
     const { kind, text } = plan
     try {
-      if (action) return await action.run(unseal(text), entry)
-      await (kind === 'text' ? copyMarkdownToClipboard(text) : navigator.clipboard.writeText(text))
+      const isMarkdown = kind === 'text'
+      if (action) return await action.run(isMarkdown ? writtenText(text) : text, entry)
+      await (isMarkdown ? copyMarkdownToClipboard(text) : navigator.clipboard.writeText(text))
     } catch (error) {
       const otherwise = action ? `${action.label} didn't work.` : "Couldn't copy to the clipboard."
       throw new Error(problemSentence(error, otherwise))
@@ -59,7 +60,14 @@ export function useEntryRun(entry: ArtifactEntry) {
       if (plan.kind === 'refused') setRefused(plan.problems)
       else if (plan.kind === 'ask') {
         const { skill, maxCharCount: charLimit = null } = finished
-        setPending({ ...finished, action, read, isSkill: skill !== undefined, charLimit })
+        setPending({
+          ...finished,
+          ...finished.preview,
+          action,
+          read,
+          isSkill: skill !== undefined,
+          charLimit,
+        })
       } else await deliver(plan, action)
     } catch (error) {
       setProblem(error instanceof Error ? error.message : String(error))

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { BLOCK_BREAK_MARK as MARK } from '../../shared/text/blocks.ts'
-import { markdownToPlainText } from './plainText.ts'
 import { splitTextSections } from './textSections.ts'
+import { plainText } from './writtenText.ts'
 
 const FENCE = '```\na\n\n\nb\n```'
 
@@ -83,4 +83,4 @@ for (const [what, text, keepBlankLines, sections] of [
 }
 
 test('a plain copy keeps the blank lines between sections', () =>
-  assert.equal(markdownToPlainText('a\n\n\n\nb'), 'a\n\n\n\nb'))
+  assert.equal(plainText('a\n\n\n\nb'), 'a\n\n\n\nb'))

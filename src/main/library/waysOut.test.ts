@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { readPastedText } from '../../shared/markdown/pastedText.ts'
+import { PLAIN_TEXTS } from '../../shared/markdown/testing/plainTexts.ts'
+import { writeText } from '../../shared/markdown/writeText.ts'
+import { tidyBlockContent } from '../../shared/text/blocks.ts'
+import { openTestLibrary } from '../storage/testLibrary.ts'
+import { createBlock } from './blocks/blocks.ts'
+import { blockForEvaluation, promptForEvaluation } from './evaluation.ts'
+import { createPrompt } from './prompts/prompts.ts'
+import { resolvePromptText } from './prompts/resolve.ts'
+import { getSkill } from './prompts/skills.ts'
+
+const base = { description: 'Does it', tags: [] }
+
+test('an AI reads what was written, also in five blocks of one prompt and in a Skill', (t) => {
+  openTestLibrary(t)
+  for (let first = 0; first < PLAIN_TEXTS.length; first += 5) {
+    const texts = PLAIN_TEXTS.slice(first, first + 5)
+    const blocks = texts.map((text) => {
+      const content = writeText({ content: readPastedText(text) })
+      const { id } = createPrompt({ ...base, name: 'A', saveMode: 'static', staticText: content })
+      assert.equal(resolvePromptText(id)?.text, text)
+      assert.equal(promptForEvaluation(id, 'local')?.text, text)
+      const block = createBlock({ type: 'Task', name: 'A', content })
+      assert.equal(blockForEvaluation(block.id, 'local')?.text, text)
+      return block
+    })
+    const blockRefs = blocks.map(({ id }) => ({
+      blockId: id,
+      includeName: false,
+      includeType: false,
+    }))
+    const dynamic = { ...base, name: 'A', saveMode: 'dynamic' as const, blockRefs }
+    const prompt = createPrompt(dynamic)
+    const composed = texts.map(tidyBlockContent).join('\n')
+    assert.equal(resolvePromptText(prompt.id)?.text, composed)
+    assert.equal(promptForEvaluation(prompt.id, 'local')?.text, composed)
+
+    const skill = createPrompt({ ...dynamic, kind: 'skill', skill: { name: 'a' } })
+    assert.ok(resolvePromptText(skill.id)?.text.endsWith(`\n# A\n\n${composed}\n`))
+    assert.ok(getSkill(skill.id)?.skillMd.endsWith(`\n# A\n\n${composed}\n`))
+  }
+})

@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { resolveMarkdown } from './resolveMarkdown.ts'
+import { plainText } from './writtenText.ts'
+
+const variables = new Map([
+  ['files', 'C:\\temp\\*.log and __init__.py of {{who_is_it}}'],
+  ['who_is_it', '**Ann**, *or* R&amp;D'],
+  ['list', '- a_b_\n- `x`'],
+])
+
+for (const [stored, written, copied = written] of [
+  [
+    'Delete {{files}} \\*now\\*',
+    'Delete C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D *now*',
+    'Delete C:\\temp\\*.log and __init__.py of Ann, or R&amp;D *now*',
+  ],
+  [
+    '`{{files}}`\n{{list}}',
+    '`C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D`\n- a_b_\n- `x`',
+  ],
+]) {
+  test(`a value is no stored text: ${stored}`, () => {
+    const { text, preview } = resolveMarkdown(stored, variables)
+    assert.equal(text, written)
+    assert.equal(plainText(preview!.text), copied)
+  })
+}

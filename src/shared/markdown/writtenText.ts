@@ -1,0 +1,102 @@
+// What a stored text says to somebody who reads it as text, be it a person or an AI. Each line
+// stays as it was written, with its numbers, marks and indentation. Only the backslashes go that
+// keep a typed sign from being a format.
+
+import type { Token } from 'markdown-it'
+import { endsBlock, quotedText, tableColumns } from './lineKinds.ts'
+import { unseal } from './sealedText.ts'
+import { textGrammar } from './textGrammar.ts'
+import { splitBlocks } from './textSections.ts'
+import { renderedBlocks } from './verbatim.ts'
+
+/** With the signs of its formats, which an AI knows how to read. */
+export function writtenText(markdown: string): string {
+  return readEachBlock(markdown, true)
+}
+
+/** Without those of bold and italic, and with boxes for tasks: for where people paste it. */
+export function plainText(markdown: string): string {
+  return readEachBlock(markdown, false).replace(/^\n+/, '').trimEnd()
+}
+
+function readEachBlock(markdown: string, keepsFormats: boolean): string {
+  return unseal(
+    splitBlocks(markdown)
+      .map((text) => readBlock(text, keepsFormats))
+      .join(''),
+  )
+}
+
+function readBlock(markdown: string, keepsFormats: boolean): string {
+  const hasMore = keepsFormats ? /[\\&]/ : /[\\&*_[]/
+  if (!hasMore.test(markdown)) return markdown
+  const lines = markdown.split(/\r\n?|\n/)
+  const tokens: Token[] = []
+  textGrammar.block.parse(lines.join('\n'), textGrammar, {}, tokens)
+  for (const [index, { type, map }] of tokens.entries()) {
+    if (type !== 'paragraph_open') continue
+    const paragraph = tokens[index + 1].content
+    const isEntry = tokens[index - 1]?.type === 'list_item_open'
+    const read = readParagraph(paragraph, keepsFormats, isEntry).split('\n')
+    const source = paragraph.split('\n')
+    // In front of it stand a list's mark and indentation.
+    for (const [offset, line] of source.entries()) {
+      const place = map![0] + offset
+      const own = lines[place].endsWith(line) ? line : line.trimStart()
+      const before = lines[place].slice(0, lines[place].length - own.length)
+      lines[place] = before + read[offset].slice(line.length - own.length)
+    }
+  }
+  return lines.join('\n')
+}
+
+function readParagraph(paragraph: string, keepsFormats: boolean, isEntry: boolean): string {
+  const text = renderedBlocks(paragraph)
+    .map(({ start, end }) => {
+      const block = paragraph.slice(start, end)
+      const [first] = block.split('\n', 1)
+      const keepsSigns = keepsFormats || endsBlock(first) || quotedText(first) !== null
+      const table = tableStart(block)
+      return readInlines(block.slice(0, table), keepsSigns) + readTable(block.slice(table))
+    })
+    .join('')
+  if (keepsFormats || !isEntry || !TASK_BOX.test(paragraph)) return text
+  return taskBox(text[1] !== ' ') + text.slice(4)
+}
+
+const TASK_BOX = /^\[[ xX]\] +\S/
+
+export function taskBox(isTicked: boolean): string {
+  return isTicked ? '☑ ' : '☐ '
+}
+
+/** Where a table begins in a block, or its end. */
+function tableStart(block: string): number {
+  let start = 0
+  let end = block.indexOf('\n')
+  while (end >= 0) {
+    const next = block.indexOf('\n', end + 1)
+    const below = block.slice(end + 1, next < 0 ? undefined : next)
+    if (tableColumns(block.slice(start, end), below) > 0) return start
+    start = end + 1
+    end = next
+  }
+  return block.length
+}
+
+/** In a table, a backslash keeps a bar from being a border. */
+function readTable(rows: string): string {
+  return readInlines(rows, true, '|')
+}
+
+function readInlines(markdown: string, keepsFormats: boolean, escaped = ''): string {
+  const tokens: Token[] = []
+  textGrammar.inline.parse(markdown, textGrammar, {}, tokens)
+  return tokens
+    .map(({ type, content, markup }) => {
+      if (type === 'text') return content
+      if (type === 'text_special') return content === escaped ? markup : content
+      return keepsFormats ? markup : ''
+    })
+    .join('')
+}
