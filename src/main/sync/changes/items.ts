@@ -15,13 +15,14 @@ import { readItemRow, storedRow, storedValue } from './columns.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder, settleFolders } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { markLeft } from './leaving.ts'
+import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { laterSave, type Merged, mergeParts } from './mergeParts.ts'
 import { noteMovedEdit } from './movedEdits.ts'
 import { fillLeftOut, fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { enqueueNew, waitingRow } from './outbox.ts'
 import { bringBackOwnBlocks } from './ownBlocks.ts'
-import { bringsWords, hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
+import { bringsWords, hasParts, heldTimes, noteTimesTold, partsOf, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ChangePayload, SyncedKind } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { placeEarlyFiles } from './skillFiles.ts'
@@ -53,6 +54,7 @@ export function applyItem(
     here && hasRow && !fit && hasParts(kind)
       ? mergeParts(db, libraryId, { ...payload, kind }, meta, here)
       : null
+  if (merged?.unread) keepLostWords(db, libraryId, kind, here!, merged.unread, meta.ts)
   const wasLastHere = readClock(db, libraryId, kind, payload.id)?.deviceId === thisDeviceId(db)
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
     if (!here) return 'outranked'
@@ -71,6 +73,7 @@ export function applyItem(
   if (payload.rowAbsent) {
     if (here) markLeft(db, libraryId, payload, meta, here)
   } else if (!hasRow) {
+    if (here) keepUnsent(db, libraryId, kind, here, meta)
     removeRow(db, libraryId, payload, here)
   } else if (op !== 'delete' || !isElsewhere) {
     const change = merged ? withKept(payload, merged, here!) : payload
@@ -86,6 +89,24 @@ export function applyItem(
   if (merged?.kept && wasLastHere) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
   return 'applied'
+}
+
+/** Somebody else has removed what was changed here, and nobody has seen the change. */
+function keepUnsent(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: SyncedKind,
+  here: Row,
+  { ts }: ChangeMeta,
+) {
+  const id = String(here.id)
+  if (!hasParts(kind) || !waitingRow(db, libraryId, kind, id)) return
+  const present = captureItem(db, kind, here, 'upsert')
+  if (present === UNREADABLE) return
+  const times = heldTimes(db, libraryId, kind, id)
+  const news = partsOf(kind).flatMap(([part, columns]) => (times.get(part)!.isNew ? columns : []))
+  const lost = Object.fromEntries(news.map((column) => [column, present.row[column]]))
+  keepLostWords(db, libraryId, kind, here, lost, ts)
 }
 
 /**

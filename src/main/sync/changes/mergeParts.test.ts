@@ -9,6 +9,7 @@ import {
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { createNote, updateNote } from '../../library/notes.ts'
 import {
   createPrompt,
   deletePrompt,
@@ -21,6 +22,7 @@ import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
 import { getDb } from '../../storage/database.ts'
+import { listIssues } from '../store/issues.ts'
 import { type Line, openTestPc, orders, take, write, writeLines } from './testPcs.ts'
 
 const LIBRARY = 'team'
@@ -216,4 +218,34 @@ test('the history begins with what the item shows, which may be made of two chan
   updateBlock(block, { content: 'last' }, LIBRARY)
   const [current, before] = getBlockVersions(block, LIBRARY)
   assert.ok(current.content === 'last' && current.createdAt > before.createdAt)
+})
+
+test('words without a history that lose are kept in a notice, but not those that were read', async (t) => {
+  const desk = await openTestPc(t)
+  const id = newVariable()
+  const noted = createNote('block', newBlock(), { content: 'old' }, LIBRARY)!.id
+  const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+  const laptop = await openTestPc(t)
+  take(LIBRARY, made)
+  const notices = () => listIssues(LIBRARY).map(({ message }) => message.replace(/^.*: /, ''))
+  updateVariable(id, { value: 'laptop' }, LIBRARY)
+  updateNote(noted, { content: 'laptop’s comment' }, LIBRARY)
+  const fromLaptop = writeLines(LIBRARY, 'ana')
+  desk()
+  updateVariable(id, { value: 'desk' }, LIBRARY)
+  updateNote(noted, { content: 'desk’s comment' }, LIBRARY)
+  const fromDesk = writeLines(LIBRARY, 'ana')
+  take(LIBRARY, fromLaptop)
+  assert.deepEqual(notices(), [])
+  laptop()
+  take(LIBRARY, fromDesk)
+  assert.deepEqual(notices().sort(), ['laptop', 'laptop’s comment'])
+  const stored = getDb().prepare('SELECT message FROM sync_issues').all()
+  assert.ok(!JSON.stringify(stored).includes('laptop'))
+
+  updateVariable(id, { value: 'read' }, LIBRARY)
+  const read = writeLines(LIBRARY, 'ana')
+  desk()
+  take(LIBRARY, read)
+  assert.deepEqual([variable(id)!.value, notices()], ['read', []])
 })

@@ -2,6 +2,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { getDb } from '../../storage/database.ts'
+import { readText } from '../../storage/encryption.ts'
 import { COUNTLESS_ISSUES, type IssueCode, PASSING_ISSUES } from '../texts/issues.ts'
 
 const PASSING_ISSUE_DAYS = 14
@@ -71,11 +72,13 @@ export function clearIssuesWithPrefix(
 
 /** The oldest first. */
 export function listIssues(libraryId: string, db = getDb()): StoredIssue[] {
-  return db
+  const issues = db
     .prepare(`
       SELECT code, key, message, detail, first_seen, last_seen FROM sync_issues
       WHERE library_id = ? ORDER BY first_seen, code, key`)
     .all(libraryId) as StoredIssue[]
+  // Those that hold people's own words are encrypted.
+  return issues.map((issue) => ({ ...issue, message: String(readText(issue.message)) }))
 }
 
 /** Those that people should see. */

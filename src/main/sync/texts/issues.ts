@@ -142,6 +142,10 @@ const ISSUES = {
     },
   },
 
+  'words-replaced': {
+    attention: false,
+    notice: action('Somebody changed the same words', 'sync-problems', [dismiss('OK')]),
+  },
   clock: { attention: true, notice: info('A computer’s clock looks wrong', 'sync-problems') },
   'not-allowed': { attention: true, notice: notApplied },
   'id-collision': { attention: false, notice: notApplied },

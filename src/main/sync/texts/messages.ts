@@ -204,6 +204,8 @@ export const SYNC_MESSAGES = {
     n === 1
       ? `1 change you made in ${library} hasn’t been shared: your role there is now ${role}, which can’t make it. It stays on this computer, and is shared if your role allows it again.`
       : `${n} changes you made in ${library} haven’t been shared: your role there is now ${role}, which can’t make them. They stay on this computer, and are shared if your role allows them again.`,
+  wordsReplaced: ({ what, item, words }: { what: string; item: string; words: string }) =>
+    `The ${what} of “${item}” was changed on two computers at the same time, and the newer one counts. Yours was: ${words}`,
   pageLimit:
     'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
 } as const
