@@ -9,19 +9,30 @@ import type { Began } from '../../../src/shared/schemas/began.ts'
 import { setChance } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
 import { WORK, type Work } from './edits.ts'
+import { begin as beginAnew } from './tasks.ts'
 
-export { begin, libraryState, read, readAgain, write } from './tasks.ts'
+export { read, write } from './tasks.ts'
 
 export type Item = { kind: string; id: string }
 
 /** What a save brought, and what its writer had read and replaced. */
-export type Saved = { what: string; brought: Set<string>; replaced: Set<string> }
+export type Saved = {
+  what: string
+  brought: Set<string>
+  replaced: Set<string>
+  /** Whether the item has versions with these words. */
+  hasHistory: boolean
+}
+
+export async function begin(memberId: string, teams: readonly string[], seed: number) {
+  held.clear()
+  await beginAnew(memberId, teams, seed)
+}
 
 /** Each writer's own view of the items, however old. */
 const held = new Map<string, Began>()
 
 export function makeItems(count: number): Item[] {
-  held.clear()
   return Array.from({ length: count }, (_, index) => {
     const kind = KINDS[index % KINDS.length]!
     return { kind, id: WORK[kind]!.make(`w${index}x`).id }
@@ -57,6 +68,7 @@ export function takeTurn(writer: Writer, items: readonly Item[], seed: number): 
     what: `${writer}: ${kind} ${id}: ${JSON.stringify(patch)}`,
     brought: brought.difference(wordsIn(item)),
     replaced: replaced.difference(brought),
+    hasHistory: HAVE_HISTORY.has(kind) && !(kind === 'prompt' && isNew(patch, item, 'description')),
   }
 }
 
@@ -80,6 +92,12 @@ function saveOrGiveUp(
     save(id, patch, mine)
     return mine
   }
+}
+
+const HAVE_HISTORY = new Set(['block', 'skill', 'prompt'])
+
+function isNew(patch: object, item: object, field: string): boolean {
+  return new Map(Object.entries(patch)).get(field) !== new Map(Object.entries(item)).get(field)
 }
 
 /** Texts that nobody else writes. */

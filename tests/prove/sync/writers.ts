@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import type { Line } from '../../../src/main/sync/changes/testPcs.ts'
 import { Computer } from '../../support/computer.ts'
 import { Random } from '../../support/random.ts'
 import { shorten } from './shorten.ts'
@@ -6,64 +7,103 @@ import type { Saved, Writer } from './writerTasks.ts'
 
 /**
  * A person, a chat and an AI app change the same twenty items, each by what it read of them some
- * time ago. Whatever they have saved is there in the end, unless somebody who had read it put
- * something else in its place.
+ * time ago; on two computers that hear of each other only now and then. Whatever they have saved is
+ * there in the end, unless somebody who had read it put something else in its place. Between the
+ * computers the newer change counts, and the history has the other.
  */
-export async function proveWriters(stories: number, firstSeed = 1) {
-  const pc = new Computer<typeof import('./writerTasks.ts')>(TASKS)
+export async function proveWriters(stories: number, computers: 1 | 2, firstSeed = 1) {
+  const pcs = Array.from({ length: computers }, (): Pc => new Computer(TASKS))
   try {
-    for (let seed = firstSeed; seed < firstSeed + stories; seed++) await proveStory(pc, seed)
+    for (let seed = firstSeed; seed < firstSeed + stories; seed++) await proveStory(pcs, seed)
   } finally {
-    await pc.stop()
+    await Promise.all(pcs.map((pc) => pc.stop()))
   }
 }
 
 type Pc = Computer<typeof import('./writerTasks.ts')>
-type Turn = { writer: Writer; seed: number }
+/** Each has a seed of its own: when some are left out, the others stay as they were. */
+type Step = { pc: number; does: Writer | 'share'; seed: number }
 type Failure = { error: unknown; log: readonly string[] }
 
 const TASKS = new URL('./writerTasks.ts', import.meta.url)
 const BEGIN = Date.parse('2031-01-01T00:00:00.000Z')
 const ITEMS = 20
-const TURNS = 400
+const STEPS = 400
 
-async function proveStory(pc: Pc, seed: number) {
+async function proveStory(pcs: readonly Pc[], seed: number) {
   const random = new Random(seed)
-  const turns = Array.from(
-    { length: TURNS },
-    (_, index): Turn => ({
-      writer: random.pick(['person', 'chat', 'AI app']),
+  const steps = Array.from(
+    { length: STEPS },
+    (_, index): Step => ({
+      pc: random.pick([...pcs.keys()]),
+      does: random.chance(0.03) ? 'share' : random.pick(['person', 'chat', 'AI app']),
       seed: 1000 * seed + index + ITEMS,
     }),
   )
-  const failureOf = async (some: readonly Turn[]): Promise<Failure | null> => {
-    const saves: Saved[] = []
+  const failureOf = async (some: readonly Step[]): Promise<Failure | null> => {
+    const story = new Story(pcs)
     try {
-      await play(pc, some, saves)
+      await story.play(some)
       return null
     } catch (error) {
-      return { error, log: saves.map(({ what }) => what) }
+      return { error, log: story.log }
     }
   }
-  const first = await failureOf(turns)
+  const first = await failureOf(steps)
   if (!first) return
-  const { failure } = await shorten(turns, first, failureOf)
+  const { failure } = await shorten(steps, first, failureOf)
   throw new Error(`Story ${seed} fails:\n${failure.log.join('\n')}`, { cause: failure.error })
 }
 
-async function play(pc: Pc, turns: readonly Turn[], saves: Saved[]) {
-  let now = BEGIN
-  await pc.run(now, 'begin', 'ana', [], 1)
-  const items = await pc.run(now, 'makeItems', ITEMS)
-  for (const { writer, seed } of turns) {
-    now += 1000
-    const saved = await pc.run(now, 'takeTurn', writer, items, seed)
-    if (saved) saves.push(saved)
+class Story {
+  readonly log: string[] = []
+  readonly #pcs: readonly Pc[]
+  readonly #saves: (Saved & { pc: number })[] = []
+  #now = BEGIN
+
+  constructor(pcs: readonly Pc[]) {
+    this.#pcs = pcs
   }
-  const { present } = await pc.run(now, 'wordsHere', items)
-  const replaced = new Set(saves.flatMap((saved) => [...saved.replaced]))
-  for (const { what, brought } of saves) {
-    const lost = brought.difference(present).difference(replaced)
-    assert.deepEqual([...lost], [], `gone without a word: ${what}`)
+
+  async play(steps: readonly Step[]) {
+    for (const [index, pc] of this.#pcs.entries())
+      await pc.run(this.#now, 'begin', 'ana', [], index)
+    const items = await this.#pcs[0]!.run(this.#now, 'makeItems', ITEMS)
+    await this.#share(0)
+    for (const { pc, does, seed } of steps) {
+      this.#now += 1000
+      if (does === 'share') {
+        await this.#share(pc)
+        continue
+      }
+      const saved = await this.#pcs[pc]!.run(this.#now, 'takeTurn', does, items, seed)
+      if (!saved) continue
+      this.#saves.push({ ...saved, pc })
+      this.log.push(`${pc}, ${saved.what}`)
+    }
+    // What is joined from two changes is written once more.
+    for (let round = 0; round < 4; round++) await this.#share(round % this.#pcs.length)
+
+    const here: { present: Set<string>; history: Set<string> }[] = []
+    for (const pc of this.#pcs) here.push(await pc.run(this.#now, 'wordsHere', items))
+    const replaced = new Set(this.#saves.flatMap((saved) => [...saved.replaced]))
+    const isAlone = this.#pcs.length === 1
+    for (const { what, brought, hasHistory, pc } of this.#saves) {
+      if (!isAlone && !hasHistory) continue
+      const { present, history } = here[pc]!
+      const found = isAlone ? present : present.union(history)
+      const lost = brought.difference(found).difference(replaced)
+      assert.deepEqual([...lost], [], `gone without a word: ${what}`)
+    }
+  }
+
+  /** The others hear of what was done on one computer. */
+  async #share(from: number) {
+    this.#now += 1000
+    const lines: Line[] = await this.#pcs[from]!.run(this.#now, 'write', 'local')
+    for (const pc of this.#pcs) {
+      if (pc !== this.#pcs[from]) await pc.run(this.#now, 'read', 'local', lines)
+    }
+    this.log.push(`${from} shares ${lines.length} changes`)
   }
 }
