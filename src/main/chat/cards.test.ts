@@ -237,6 +237,14 @@ test('all that a call changes stands on its card', async (t) => {
           text.includes(JSON.stringify(word).slice(1, -1).toLowerCase())
         const sent = JSON.stringify(input).toLowerCase()
         const isGone = /^(delete|archive|restore|move)_/.test(tool.name)
+        // What was allowed has to happen, or be refused.
+        const shown = [...after.values()].join('\n').toLowerCase()
+        for (const { label, after } of card.changes) {
+          const isSentText = /^(new|777)/i.test(after ?? '') && !after?.includes('\n')
+          if (isSentText && !shown.includes(after!.split(',')[0]!.toLowerCase())) {
+            missing.push(`${tool.name} ${target} doesn’t do what its card says: ${label} ${after}`)
+          }
+        }
         for (const path of new Set([...before.keys(), ...after.keys()])) {
           const [old, now] = [before.get(path), after.get(path)]
           if (old === now) continue

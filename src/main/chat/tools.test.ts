@@ -35,9 +35,10 @@ test('no tool changes the library without the person’s yes, and each does with
       new GivenItems(),
       { approve: async () => isAllowed, onStart() {}, onDone() {}, onLoad() {} },
     )
-    for (const { name } of LIBRARY_TOOLS) {
+    for (const { name, input } of LIBRARY_TOOLS) {
       running = name
-      await tools.find((tool) => tool.name === name)!.run(INPUT, 'call')
+      const known = Object.entries(INPUT).filter(([field]) => field in input.shape)
+      await tools.find((tool) => tool.name === name)!.run(Object.fromEntries(known), 'call')
     }
     const writing = LIBRARY_TOOLS.filter(({ access }) => access === 'write')
     assert.deepEqual([...changed], isAllowed ? writing.map(({ name }) => name) : [])

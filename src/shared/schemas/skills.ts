@@ -72,11 +72,6 @@ export const SkillFilesSchema = z
   .array(SkillFileInputSchema)
   .max(SKILL_FILES_MAX, FILE_LIMITS_MESSAGE)
 
-/** The same list as AI apps send it. */
-export const SkillToolFilesSchema = z
-  .array(z.union([z.strictObject(textFile), z.strictObject(linkedFile)]))
-  .max(SKILL_FILES_MAX, FILE_LIMITS_MESSAGE)
-
 export const SkillSaveInputSchema = z.strictObject({
   skillMd: z.string(),
   files: SkillFilesSchema.optional(),

@@ -46,7 +46,8 @@ test('a Skill is saved from its SKILL.md, and read back as it was sent', (t) => 
   const next = skillMd('pdf', 'No heading.')
   assert.deepEqual(updateSkill(saved.id, { skillMd: next })?.files, 1)
   const replaced = updateSkill(saved.id, { skillMd: next, files: [] })!
-  assert.deepEqual([replaced.name, replaced.files], ['pdf', 0])
+  // The title isn't in such a text, and stays.
+  assert.deepEqual([replaced.name, replaced.files], ['Reading PDFs', 0])
   assert.deepEqual([getPrompt(saved.id)?.tags, getPrompt(saved.id)?.folderId], [['pdf'], folder.id])
 })
 

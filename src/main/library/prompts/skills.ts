@@ -12,6 +12,7 @@ import type {
   StoredSkill,
 } from '../../../shared/schemas/skills.ts'
 import {
+  firstHeading,
   readSkillMd,
   refuse,
   type SkillMdReading,
@@ -77,7 +78,10 @@ export function updateSkill(
   if (refusal !== null) refuse(refusal)
 
   const reading = readSkillMd(skillMd)
-  const save = { ...promptFields(reading), files }
+  const { name, ...fields } = promptFields(reading)
+  // Without a heading, the text can't tell a title that differs from the technical name.
+  const keepsTitle = !firstHeading(reading.instructions) && stored.name !== stored.skill?.name
+  const save = { ...fields, ...(!keepsTitle && { name }), files }
   const patch = began ? settledSkill(stored, save, began) : save
   const prompt = updatePrompt(id, patch, libraryId)
   return prompt && saveResult(prompt, reading)

@@ -6,6 +6,7 @@ import { PERSONAL_LIBRARY_ID } from '../../items.ts'
 import { textsOf } from '../../json/textsOf.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
+import { isKindWord } from '../../text/categories.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import type { ApiRequest, CardFacts, LibraryTool, ToolCard } from '../tools/tool.ts'
 import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
@@ -132,6 +133,9 @@ async function changesOf(
   const before: FieldText[] = []
   const after: FieldText[] = []
   for (const [field, value] of Object.entries(withReplaced(args, stored))) {
+    // The older name of the category says nothing beside the newer one.
+    if (field === 'promptType' && args.category !== undefined && !isKindWord(String(value)))
+      continue
     if (field === 'code') {
       const texts = await blocksCodeTexts(value, args.saveMode, stored, reader)
       before.push(...texts.before)

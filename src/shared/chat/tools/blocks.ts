@@ -1,4 +1,7 @@
+import { z } from 'zod'
+import type { Block } from '../../items.ts'
 import { BlockInputSchema, BlockPatchSchema } from '../../schemas/blocks.ts'
+import { assertFixedStay } from './handedBack.ts'
 import { lifeTools } from './lifeTools.ts'
 import {
   FULL_ACCESS,
@@ -49,10 +52,14 @@ export const blockTools = [
   defineTool({
     name: 'update_block',
     description: `Update an existing prompt block. ${FULL_ACCESS}`,
-    input: { id: idParam, ...BlockPatchSchema.shape },
+    // Keeps what it can't change, to say so in plain words.
+    input: z.looseObject({ id: idParam, ...BlockPatchSchema.shape }),
     access: 'write',
-    run: ({ id, ...patch }, request) =>
-      answerOf(request(itemPath('block', id), sending('PATCH', patch))),
+    async run({ id, ...given }, request) {
+      assertFixedStay(given, (await request(itemPath('block', id))) as Block)
+      const patch = BlockPatchSchema.strip().parse(given)
+      return answerOf(request(itemPath('block', id), sending('PATCH', patch)))
+    },
   }),
   ...lifeTools('block', {
     copied: 'its core fields and its expected outputs',

@@ -1,7 +1,8 @@
 import { z } from 'zod'
-import type { Prompt, PromptSetStep } from '../../items.ts'
-import { PromptSetStepChoicesSchema, type PromptSetStepInfo } from '../../schemas/prompts.ts'
+import type { Prompt } from '../../items.ts'
+import type { PromptSetStepInfo } from '../../schemas/prompts.ts'
 import { PROMPT_SET_HOW_TO_RUN, PROMPT_SET_MAX_STEPS } from '../../text/promptSets.ts'
+import { stepsToSave, toolStepsSchema } from './handedBack.ts'
 import { FULL_ACCESS, LIBRARY_ACCESS_NOTE } from './notes.ts'
 import { promptSetStepOutput } from './promptOutput.ts'
 import {
@@ -30,9 +31,11 @@ const stepFields = {
     .describe(
       'The prompts to run, in order: up to 50 prompt ids. The same prompt may come twice. Each must be an ordinary prompt of the same library (not a Skill, a Markdown document or another set, and not archived). Every heading is on; use `steps` to choose.',
     ),
-  steps: PromptSetStepChoicesSchema.optional().describe(
-    "Instead of `promptIds`: the steps in order, each { promptId, includeStep, includeName }. `includeStep` is the number and `includeName` the prompt's name in the step heading; both are true when left out, and false drops that part.",
-  ),
+  steps: toolStepsSchema
+    .optional()
+    .describe(
+      "Instead of `promptIds`: the steps in order, each { promptId, includeStep, includeName }. `includeStep` is the number and `includeName` the prompt's name in the step heading; both are true when left out, and false drops that part.",
+    ),
 }
 const otherFields = {
   description: z.string().optional(),
@@ -51,7 +54,7 @@ export const promptSetTools = [
     async run({ id }, request) {
       const set = await requirePromptSet(id, request)
       if (!set) return refusal(NOT_A_PROMPT_SET)
-      const steps = (await request(`${itemPath('prompt', id)}/steps`)) as PromptSetStepInfo[]
+      const steps = await stepsOf(id, request)
       return textResult({
         id: set.id,
         name: set.name,
@@ -71,7 +74,7 @@ export const promptSetTools = [
       if (!promptIds && !steps) return refusal(PROMPT_SET_STEPS_REQUIRED)
       const set = {
         ...rest,
-        ...setStepsBody(promptIds, steps),
+        ...(steps ? { promptSteps: stepsToSave(steps) } : { promptIds }),
         description,
         tags,
         saveMode: 'dynamic',
@@ -88,15 +91,15 @@ export const promptSetTools = [
     async run({ id, promptIds, steps, ...rest }, request) {
       if (promptIds && steps) return refusal(PROMPT_SET_STEPS_ONE_WAY)
       if (!(await requirePromptSet(id, request))) return refusal(NOT_A_PROMPT_SET)
-      const patch = { ...rest, ...setStepsBody(promptIds, steps) }
+      const promptSteps = steps && stepsToSave(steps, await stepsOf(id, request))
+      const patch = { ...rest, promptIds, promptSteps }
       return answerOf(request(itemPath('prompt', id), sending('PATCH', patch)))
     },
   }),
 ]
 
-function setStepsBody(promptIds?: readonly string[], steps?: readonly PromptSetStep[]) {
-  if (steps) return { promptSteps: steps }
-  return promptIds ? { promptIds } : {}
+async function stepsOf(id: string, request: ApiRequest): Promise<PromptSetStepInfo[]> {
+  return (await request(`${itemPath('prompt', id)}/steps`)) as PromptSetStepInfo[]
 }
 
 async function requirePromptSet(id: string, request: ApiRequest): Promise<Prompt | null> {

@@ -4,12 +4,20 @@ import { PromptFormatSchema, PromptItemKindSchema } from '../../schemas/items.ts
 import {
   PromptFromCodeInputSchema,
   PromptInputSchema,
+  type PromptPatch,
   PromptPatchSchema,
   type ResolvedPrompt,
 } from '../../schemas/prompts.ts'
 import { recordOf } from '../../schemas/record.ts'
 import { isSkillType } from '../../text/categories.ts'
 import { markdownFilename } from '../../text/markdownFilename.ts'
+import {
+  assertFixedStay,
+  assertKept,
+  FORMAT_STAYS,
+  filesToSave,
+  toolFilesSchema,
+} from './handedBack.ts'
 import { lifeTools } from './lifeTools.ts'
 import {
   BLOCKS_CODE_FORMAT_DESCRIPTION,
@@ -49,9 +57,6 @@ const labels = {
 }
 const SKILL_DETAILS =
   'The Skill details (name, license, compatibility, metadata, allowed-tools) of a Skill.'
-
-const FORMAT_STAYS =
-  "A prompt's format can't be changed: a Markdown document stays a Markdown document, and an ordinary prompt stays an ordinary prompt. To get the other kind, save a new one with create_prompt."
 
 export const listPrompts = defineTool({
   name: 'list_prompts',
@@ -112,36 +117,51 @@ export const promptTools = [
       skill: inputFields.skill.describe(
         `${SKILL_DETAILS} Prefer save_skill. Leave out for any other prompt; not allowed on a Markdown document.`,
       ),
-      files: inputFields.files.describe(
-        `${PROMPT_FILES_NOTE} Only for a Skill. Prefer save_skill.`,
-      ),
+      files: toolFilesSchema
+        .optional()
+        .describe(`${PROMPT_FILES_NOTE} Only for a Skill. Prefer save_skill.`),
       libraryId: libraryIdParam,
     },
     access: 'write',
-    run: ({ libraryId, ...prompt }, request) =>
-      answerOf(request(inLibrary('/prompts', libraryId), sending('POST', prompt))),
+    async run({ libraryId, ...given }, request) {
+      if (given.saveMode === 'static' && given.blockRefs?.length) {
+        return refusal('To save a prompt of blocks, send saveMode "dynamic".')
+      }
+      const prompt = { ...given, files: await filesToSave(given.files, request) }
+      return answerOf(request(inLibrary('/prompts', libraryId), sending('POST', prompt)))
+    },
   }),
   defineTool({
     name: 'update_prompt',
-    description: `Change a prompt: its name, description, tags, category, saved text or block composition, folder, rating or favorite, with the same full patch as update_block. A Markdown document can change its name, category, tags, folder, description and \`staticText\` (stored exactly as given). \`format\` can't be changed (a request that carries one is refused), and a document can't be made dynamic. ${FULL_ACCESS}`,
-    // Keeps what it doesn't know, to refuse a format in plain words.
+    description: `Change a prompt: its name, description, tags, category, saved text or block composition, folder, rating or favorite, with the same full patch as update_block. A Markdown document can change its name, category, tags, folder, description and \`staticText\` (stored exactly as given). \`format\` can't be changed (a request that carries another one is refused), and a document can't be made dynamic. ${FULL_ACCESS}`,
+    // Keeps what it can't change, to say so in plain words.
     input: z.looseObject({
       id: idParam,
       ...patchFields,
       ...labels,
+      kind: PromptItemKindSchema.optional().describe(KIND_NOTE),
       skill: patchFields.skill.describe(
         `${SKILL_DETAILS} null removes them. Not allowed on a Markdown document.`,
       ),
-      files: patchFields.files.describe(
-        `${PROMPT_FILES_NOTE} Leave out to keep the saved files; [] removes them all. To replace the text of a Skill written as text, use update_skill.`,
-      ),
+      files: toolFilesSchema
+        .optional()
+        .describe(
+          `${PROMPT_FILES_NOTE} Leave out to keep the saved files; [] removes them all. To replace the text of a Skill written as text, use update_skill.`,
+        ),
     }),
     access: 'write',
-    async run({ id, ...given }, request) {
-      if ('format' in given) return refusal(FORMAT_STAYS)
-      const patch = Object.entries(given).filter(([key]) => Object.hasOwn(patchFields, key))
-      const body = Object.fromEntries(patch)
-      return answerOf(request(itemPath('prompt', id), sending('PATCH', body)))
+    async run({ id, kind, files, ...given }, request) {
+      const stored = (await request(itemPath('prompt', id))) as Prompt
+      assertFixedStay(given, stored)
+      const known = Object.entries(given).filter(([key]) => Object.hasOwn(patchFields, key))
+      const patch: PromptPatch = Object.fromEntries(known)
+      if (kind === 'prompt' || kind === 'skill') patch.kind = kind
+      else if (kind && kind !== stored.kind) return refusal(FORMAT_STAYS)
+      // get_prompt gives the steps of a set in both ways.
+      if (patch.promptSteps) delete patch.promptIds
+      patch.files = await filesToSave(files, request)
+      assertKept(patch, stored)
+      return answerOf(request(itemPath('prompt', id), sending('PATCH', patch)))
     },
   }),
   defineTool({
@@ -152,12 +172,14 @@ export const promptTools = [
       skill: codeFields.skill.describe(
         'The Skill details of a Skill (kind skill): with `saveMode` "dynamic" this saves a Skill built from blocks. Save a Skill written as text with save_skill.',
       ),
-      files: codeFields.files.describe(`${PROMPT_FILES_NOTE} Only for a Skill.`),
+      files: toolFilesSchema.optional().describe(`${PROMPT_FILES_NOTE} Only for a Skill.`),
       libraryId: libraryIdParam,
     },
     access: 'write',
-    run: ({ libraryId, ...prompt }, request) =>
-      answerOf(request(inLibrary('/prompts/from-code', libraryId), sending('POST', prompt))),
+    async run({ libraryId, ...given }, request) {
+      const prompt = { ...given, files: await filesToSave(given.files, request) }
+      return answerOf(request(inLibrary('/prompts/from-code', libraryId), sending('POST', prompt)))
+    },
   }),
   defineTool({
     name: 'update_prompt_from_code',
@@ -168,13 +190,15 @@ export const promptTools = [
       skill: codeFields.skill.describe(
         'The Skill details of a Skill. Leave out to keep the saved details, pass null to remove them.',
       ),
-      files: codeFields.files.describe(
-        `${PROMPT_FILES_NOTE} Leave out to keep the saved files; [] removes them all.`,
-      ),
+      files: toolFilesSchema
+        .optional()
+        .describe(`${PROMPT_FILES_NOTE} Leave out to keep the saved files; [] removes them all.`),
     },
     access: 'write',
-    run: ({ id, ...prompt }, request) =>
-      answerOf(request(`${itemPath('prompt', id)}/from-code`, sending('PATCH', prompt))),
+    async run({ id, ...given }, request) {
+      const prompt = { ...given, files: await filesToSave(given.files, request) }
+      return answerOf(request(`${itemPath('prompt', id)}/from-code`, sending('PATCH', prompt)))
+    },
   }),
   ...lifeTools('prompt', {
     copied: 'its core fields (`maxCharCount` included) and its expected outputs',

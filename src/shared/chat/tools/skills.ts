@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { pathSegment } from '../../schemas/ids.ts'
-import { SkillToolFilesSchema } from '../../schemas/skills.ts'
 import { quoted } from '../cards/names.ts'
 import { argumentsOf, givenText } from '../words/arguments.ts'
+import { filesToSave, toolFilesSchema } from './handedBack.ts'
 import { FULL_ACCESS, LIBRARY_ACCESS_NOTE } from './notes.ts'
 import {
   answerOf,
@@ -46,9 +46,11 @@ export const skillTools = [
     description: `Save a Skill. Pass the full SKILL.md (the --- front matter with name and description, which says what it does and when to use it, then the instructions) and the supporting files as \`files\`. Use this tool, not create_prompt, to save Skills. A name that breaks the standard is fixed (\`PDF Processing\` is saved as \`pdf-processing\`) and a missing name is taken from the first heading; the result lists what was fixed in \`fixes\` and what to look at in \`warnings\`. A missing description is refused. It goes into the personal library unless \`libraryId\` names another. ${LIBRARY_ACCESS_NOTE} ${FULL_ACCESS}`,
     input: {
       skillMd,
-      files: SkillToolFilesSchema.optional().describe(
-        'Supporting files: each a path with a text (for example references/pricing.md), or a path with the id of a Markdown document of the library to link. Up to 50 files, 1 MB each.',
-      ),
+      files: toolFilesSchema
+        .optional()
+        .describe(
+          'Supporting files: each a path with a text (for example references/pricing.md), or a path with the id of a Markdown document of the library to link. Up to 50 files, 1 MB each.',
+        ),
       libraryId: libraryIdParam,
       folderId: z.string().nullable().optional(),
       tags: z.array(z.string()).optional(),
@@ -62,8 +64,10 @@ export const skillTools = [
       }
     },
     line: skillLine,
-    run: ({ libraryId, ...skill }, request) =>
-      answerOf(request(inLibrary('/skills', libraryId), sending('POST', skill))),
+    async run({ libraryId, ...given }, request) {
+      const skill = { ...given, files: await filesToSave(given.files, request) }
+      return answerOf(request(inLibrary('/skills', libraryId), sending('POST', skill)))
+    },
   }),
   defineTool({
     name: 'update_skill',
@@ -71,15 +75,19 @@ export const skillTools = [
     input: {
       id: idParam,
       skillMd,
-      files: SkillToolFilesSchema.optional().describe(
-        'The complete list of supporting files the Skill should have. A file not in the list is removed; [] removes them all; left out, the files are kept.',
-      ),
+      files: toolFilesSchema
+        .optional()
+        .describe(
+          'The complete list of supporting files the Skill should have. A file not in the list is removed; [] removes them all; left out, the files are kept.',
+        ),
     },
     access: 'write',
     card: (_input, { name }) => ({ action: `Replace the text of ${name ?? 'a Skill'}` }),
     line: skillLine,
-    run: ({ id, ...skill }, request) =>
-      answerOf(request(`/skills/${pathSegment(id)}`, sending('PUT', skill))),
+    async run({ id, ...given }, request) {
+      const skill = { ...given, files: await filesToSave(given.files, request) }
+      return answerOf(request(`/skills/${pathSegment(id)}`, sending('PUT', skill)))
+    },
   }),
   defineTool({
     name: 'get_skill',

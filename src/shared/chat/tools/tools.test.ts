@@ -46,8 +46,12 @@ for (const [name, input, expected] of [
     { itemType: 'prompt', id: 'p', tags: ['URGENT'] },
     ['GET /prompts/p', 'PATCH /prompts/p {"tags":[]}'],
   ],
-  ['update_prompt', { id: 'p', format: null }, []],
-  ['update_prompt', { id: 'p', name: 'N', color: 'red' }, ['PATCH /prompts/p {"name":"N"}']],
+  ['update_prompt', { id: 'p', format: null }, ['GET /prompts/p']],
+  [
+    'update_prompt',
+    { id: 'p', name: 'N', color: 'red' },
+    ['GET /prompts/p', 'PATCH /prompts/p {"name":"N"}'],
+  ],
   ['create_prompt_set', { name: 'S' }, []],
   [
     'create_prompt_set',
@@ -122,7 +126,8 @@ test('no change is told as done when the library refuses it', async () => {
     return { format: 'set' }
   }
   for (const tool of LIBRARY_TOOLS.filter(({ access }) => access === 'write')) {
-    const { isError, text } = await runLibraryTool(tool, input, refuse)
+    const known = Object.entries(input).filter(([field]) => field in tool.input.shape)
+    const { isError, text } = await runLibraryTool(tool, Object.fromEntries(known), refuse)
     assert.ok(isError && text.endsWith('This library is read-only.'), `${tool.name}: ${text}`)
   }
 })

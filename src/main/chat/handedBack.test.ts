@@ -1,0 +1,148 @@
+// Models hand back whole what a tool gave them, with a word changed.
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
+import { runLibraryTool } from '../../shared/chat/tools/tool.ts'
+import { chatRequest } from '../api/ownRequest.ts'
+import { openTestApi } from '../api/testApi.ts'
+import { createBlock } from '../library/blocks/blocks.ts'
+import { createPrompt, getPrompt, getPromptFiles } from '../library/prompts/prompts.ts'
+import { createVariable } from '../library/variables/variables.ts'
+
+const use = async (name: string, input: object) => {
+  const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
+  const { data, error } = tool.input.safeParse(input)
+  if (error) return { isError: true, text: error.message }
+  return runLibraryTool(tool, data, chatRequest)
+}
+
+const words = { description: 'Old', tags: ['a'] }
+
+function makeItems() {
+  const block = createBlock({ type: 'Role', name: 'Reader', content: 'Old' }).id
+  const text = { ...words, saveMode: 'static', staticText: 'Old' } as const
+  const document = createPrompt({ ...text, name: 'Guide', format: 'markdown' }).id
+  const prompt = createPrompt({ ...text, name: 'Trip' }).id
+  const built = createPrompt({
+    ...{ ...words, name: 'Built', saveMode: 'dynamic' },
+    blockRefs: [{ blockId: block, includeName: true, includeType: false }],
+  }).id
+  const skill = createPrompt({
+    ...{ ...text, name: 'Angebote für Großkunden', kind: 'skill', skill: { name: 'offers' } },
+    files: [{ path: 'guide.md', documentId: document }],
+  }).id
+  const set = createPrompt({
+    ...{ ...words, name: 'Morning', saveMode: 'dynamic', format: 'set' },
+    promptSteps: [{ promptId: prompt, includeName: false }, { promptId: built }],
+  }).id
+  const variable = createVariable({ name: 'tone', value: 'Old' }).id
+  return { block, document, prompt, built, skill, set, variable }
+}
+
+for (const [item, read, write, change] of [
+  ['block', 'get_block', 'update_block', { content: 'New' }],
+  ['prompt', 'get_prompt', 'update_prompt', { staticText: 'New' }],
+  ['built', 'get_prompt', 'update_prompt', { description: 'New' }],
+  ['document', 'get_prompt', 'update_prompt', { staticText: 'New' }],
+  ['set', 'get_prompt', 'update_prompt', { description: 'New' }],
+  ['set', 'get_prompt_set', 'update_prompt_set', { description: 'New' }],
+  ['skill', 'get_skill', 'update_skill', { skillMd: '---\nname: x\ndescription: d\n---\nNew' }],
+  ['variable', 'list_variables', 'update_variable', { value: 'New' }],
+] as const) {
+  test(`${write} takes what ${read} gives of a ${item}`, async (t) => {
+    await openTestApi(t)
+    const ids = makeItems()
+    const id = ids[item]
+    const before = getPrompt(id)
+    const answer = JSON.parse((await use(read, { id })).text)
+    const given = Array.isArray(answer) ? answer[0] : answer
+    const same = await use(write, given)
+    assert.equal(same.isError, undefined, same.text)
+    assert.deepEqual(getPrompt(id), before)
+    const changed = await use(write, { ...given, ...change })
+    assert.equal(changed.isError, undefined, changed.text)
+    const after = await use(read, { id })
+    assert.match(after.text, /New/)
+    // The title of a Skill isn't in a text without a heading, and a link stays one.
+    assert.equal(getPrompt(id)?.name, before?.name)
+    if (item === 'skill') assert.equal(getPromptFiles(id)?.[0]?.linkedPromptId, ids.document)
+  })
+}
+
+for (const [what, name, input, refusal] of [
+  [
+    'a library',
+    'update_block',
+    ({ block }) => ({ id: block, libraryId: 'team' }),
+    /move_to_library/,
+  ],
+  ['a format', 'update_prompt', ({ prompt }) => ({ id: prompt, format: 'set' }), /format can't be/],
+  [
+    'another kind',
+    'update_prompt',
+    ({ prompt }) => ({ id: prompt, kind: 'set' }),
+    /format can't be/,
+  ],
+  [
+    'a text for a prompt of blocks',
+    'update_prompt',
+    ({ built }) => ({ id: built, staticText: 'New', saveMode: 'dynamic' }),
+    /^This prompt is built from blocks\. Change its blocks, or send saveMode "static" as well\.$/,
+  ],
+  [
+    'blocks for a text',
+    'update_prompt',
+    ({ prompt, block }) => ({
+      ...{ id: prompt, blockRefs: [{ blockId: block, includeName: true, includeType: true }] },
+    }),
+    /^This prompt is a text\./,
+  ],
+  [
+    'a save mode that would leave it empty',
+    'update_prompt',
+    ({ built }) => ({ id: built, saveMode: 'static', staticText: '' }),
+    /^Send staticText as well/,
+  ],
+  [
+    'a limit for a document',
+    'update_prompt',
+    ({ document }) => ({ id: document, maxCharCount: 5 }),
+    /no character limit/,
+  ],
+  [
+    'another text of a linked document',
+    'update_skill',
+    ({ skill, document }) => ({
+      ...{ id: skill, skillMd: '---\nname: x\ndescription: d\n---\nNew' },
+      files: [{ path: 'guide.md', documentId: document, text: 'New' }],
+    }),
+    /guide\.md is a link to the document "Guide"/,
+  ],
+  [
+    'another name of a step',
+    'update_prompt_set',
+    ({ set, prompt }) => ({ id: set, steps: [{ promptId: prompt, name: 'New' }] }),
+    /^The name of a step is that of its prompt/,
+  ],
+  [
+    'steps by their numbers',
+    'update_prompt_set',
+    ({ set, prompt, built }) => ({
+      ...{
+        id: set,
+        steps: [
+          { promptId: prompt, step: 2 },
+          { promptId: built, step: 1 },
+        ],
+      },
+    }),
+    /^The steps run in the order of the list/,
+  ],
+] as [string, string, (ids: ReturnType<typeof makeItems>) => object, RegExp][]) {
+  test(`what a tool can’t change is refused in words: ${what}`, async (t) => {
+    await openTestApi(t)
+    const { isError, text } = await use(name, input(makeItems()))
+    assert.ok(isError, text)
+    assert.match(text, refusal)
+  })
+}
