@@ -21,6 +21,7 @@ import { cachedTags } from './pageTags.ts'
 import { readDevice } from './readDevice.ts'
 import { appliedState } from './readState.ts'
 import { reemitOffBranch } from './reemitOffBranch.ts'
+import { requeueRefused } from './requeueRefused.ts'
 import { selfCheck } from './selfCheck.ts'
 import { sendForDeparted } from './sendForDeparted.ts'
 import { takeBackLines } from './takeBackLines.ts'
@@ -50,6 +51,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   if (canWrite) {
     const missed = await queueFirstChanges(ctx, view)
     acknowledge(ctx)
+    requeueRefused(ctx)
     if (!isJoining) await writeOutbox(ctx, me, notes)
     if (missed.length > 0) {
       await catchUp(ctx, view, files, (payload) => missed.some((isWanted) => isWanted(payload)))

@@ -267,3 +267,28 @@ test('what a role can’t share waits for one that can', async (t) => {
       .map(({ payload }) => payload.kind)
   assert.deepEqual(sent(), ['rating'])
 })
+
+test('what was written before a computer heard of its new role waits for another one', async (t) => {
+  const { ana, dan, sign, sync, written } = await openTestFolder(t)
+  const { id } = createBlock({ ...block, name: 'Letter' }, TEAM)
+  await sync()
+  const seen = new Map([[ana.pcs[0].deviceId, { seq: 2, hash: written()[0].lines[1].hash }]])
+  updateBlock(id, { content: 'edited' }, TEAM)
+  await sync()
+  const { memberId } = dan
+  // Dan had read only what was there before the edit.
+  sign([{ type: 'set-role', memberId, role: 'owner' }], new Map())
+  sign([{ type: 'transfer', memberId }], new Map())
+  sign([{ type: 'set-role', memberId: ana.memberId, role: 'reader' }], seen)
+  assert.deepEqual(await sync(), ['not-shared'])
+  assert.match(listIssues(TEAM)[0].message, /^1 change you made in Team \(Letter\) hasn’t/)
+  assert.equal(written()[0].lines.length, 3)
+
+  const all = new Map([[ana.pcs[0].deviceId, { seq: 3, hash: written()[0].lines[2].hash }]])
+  sign([{ type: 'set-role', memberId: ana.memberId, role: 'editor' }], all)
+  assert.deepEqual(await sync(), [])
+  assert.equal(written()[0].lines.at(-1)?.payload.row.content, 'edited')
+  const count = written()[0].lines.length
+  await sync()
+  assert.deepEqual([count, written()[0].lines.length], [4, 4])
+})

@@ -47,6 +47,8 @@ type Run = {
   rows: Generator<OutboxRow>
   items: number
   bytes: number
+  /** The names of what the role doesn't allow, as far as it has one. */
+  heldNames: string[]
   held: number
   tooLarge: number
   damaged: number
@@ -82,6 +84,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
     rows: orderForReaders(getDb(), libraryId),
     items: 0,
     bytes: 0,
+    heldNames: [],
     held: 0,
     tooLarge: 0,
     damaged: 0,
@@ -158,6 +161,8 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   }
   if (!roleAllows(run.role, authorizedOp(change.payload))) {
     run.held++
+    const { name } = change.payload.row
+    if (typeof name === 'string') run.heldNames.push(name)
     return 'stays'
   }
   const ts = changeTime(getDb(), row, change.clock, run.now)
@@ -175,7 +180,7 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   return { ...change, ts }
 }
 
-function reportHeldBack({ ctx, role, held, tooLarge, damaged, now, state }: Run) {
+function reportHeldBack({ ctx, role, held, heldNames, tooLarge, damaged, now, state }: Run) {
   const { libraryId, library } = ctx
   const today = state === 'complete' ? [] : [utcDay(now)]
   clearIssuesExcept(libraryId, 'page-limit', new Set(today))
@@ -185,7 +190,11 @@ function reportHeldBack({ ctx, role, held, tooLarge, damaged, now, state }: Run)
   }
   const roleName = ROLE_NAMES[role]
   const { notShared, tooLarge: areTooLarge, damaged: areDamaged } = SYNC_MESSAGES
-  report('not-shared', held, notShared({ n: held, library: library.name, role: roleName }))
+  report(
+    'not-shared',
+    held,
+    notShared({ n: held, names: heldNames, library: library.name, role: roleName }),
+  )
   report('too-large', tooLarge, areTooLarge({ n: tooLarge, library: library.name }))
   report('damaged', damaged, areDamaged({ n: damaged, library: library.name }))
 }

@@ -5,6 +5,7 @@
 
 import { SUPPORT_EMAIL } from '../../../shared/addresses.ts'
 import type { Library } from '../../../shared/items.ts'
+import { listWords } from '../../../shared/text/listWords.ts'
 
 export const SYNC_MESSAGES = {
   offline: 'Connect to the library folder first.',
@@ -200,12 +201,31 @@ export const SYNC_MESSAGES = {
     `The clock on ${pc} looks wrong; its saves will win conflicts until it’s fixed.`,
   cutOffOwn: ({ n }: { n: number }) =>
     `${n === 1 ? '1 change' : `${n} changes`} made after this computer was removed weren’t shared. Export them if you need them.`,
-  notShared: ({ n, library, role }: { n: number; library: string; role: string }) =>
+  notShared: ({
+    n,
+    names,
+    library,
+    role,
+  }: {
+    n: number
+    names: readonly string[]
+    library: string
+    role: string
+  }) =>
     n === 1
-      ? `1 change you made in ${library} hasn’t been shared: your role there is now ${role}, which can’t make it. It stays on this computer, and is shared if your role allows it again.`
-      : `${n} changes you made in ${library} haven’t been shared: your role there is now ${role}, which can’t make them. They stay on this computer, and are shared if your role allows them again.`,
+      ? `1 change you made in ${library}${firstNames(names)} hasn’t been shared: your role there is now ${role}, which can’t make it. It stays on this computer, and is shared if your role allows it again.`
+      : `${n} changes you made in ${library}${firstNames(names)} haven’t been shared: your role there is now ${role}, which can’t make them. They stay on this computer, and are shared if your role allows them again.`,
   wordsReplaced: ({ what, item, words }: { what: string; item: string; words: string }) =>
     `The ${what} of “${item}” was changed on two computers at the same time, and the newer one counts. Yours was: ${words}`,
   pageLimit:
     'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
 } as const
+
+const FIRST_NAMES = 3
+
+function firstNames(names: readonly string[]): string {
+  if (names.length === 0) return ''
+  const others = names.length - FIRST_NAMES
+  const more = others > 0 ? [`${others} more`] : []
+  return ` (${listWords([...names.slice(0, FIRST_NAMES), ...more])})`
+}

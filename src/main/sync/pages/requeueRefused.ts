@@ -1,0 +1,29 @@
+import { getDb } from '../../storage/database.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { isItemKind } from '../changes/kinds.ts'
+import { type ItemKey, resend, waitingRow } from '../changes/outbox.ts'
+import type { PassContext } from '../folder/passContext.ts'
+import { authorRole, boundaryOf } from '../members/authority.ts'
+import { findDevice } from '../members/record.ts'
+
+/**
+ * What this computer wrote before it heard of its new role, the others don't take, and may not even
+ * when the role changes back. So it waits again, as what is written from then on does: its person is
+ * told, and it leaves once their role allows it.
+ */
+export function requeueRefused({ libraryId, chain, device: { deviceId } }: PassContext) {
+  const first = chain.find((record) => findDevice(record, deviceId)?.member.role === 'reader')
+  if (!first) return
+  const db = getDb()
+  const refused = db
+    .prepare(`
+      SELECT kind, item_id AS id, max(seq) AS seq FROM sync_signed
+      WHERE library_id = ? AND seq > ? AND kind IS NOT NULL GROUP BY kind, item_id`)
+    .all(libraryId, boundaryOf(first, deviceId)?.seq ?? 0)
+    .filter(
+      ({ kind, seq }) =>
+        isItemKind(String(kind)) && authorRole(chain, deviceId, Number(seq)) === 'reader',
+    ) as ItemKey[]
+  const lost = refused.filter(({ kind, id }) => !waitingRow(db, libraryId, kind, id))
+  if (lost.length > 0) withTransaction(db, () => resend(db, libraryId, lost))
+}
