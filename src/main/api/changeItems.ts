@@ -17,6 +17,7 @@ import {
   updatePrompt,
 } from '../library/prompts/prompts.ts'
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
+import { assertNotMoved } from '../library/settled.ts'
 import { inSlicesOf } from '../pace.ts'
 import { HttpError } from './errors.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from './requestHelpers.ts'
@@ -45,10 +46,10 @@ const SLICE_MS = 10
 export async function changeItems({ items, change }: ItemsChangeInput): Promise<ItemsChangeResult> {
   const failed: ItemsChangeResult['failed'] = []
   const letOthersIn = inSlicesOf(SLICE_MS)
-  for (const { entityType, id } of inOrder(items, change)) {
+  for (const { entityType, id, libraryId } of inOrder(items, change)) {
     await letOthersIn()
     try {
-      changeItem(entityType, id, change)
+      changeItem(entityType, id, change, libraryId)
     } catch (error) {
       if (!(error instanceof AppError)) console.error(error)
       const { message, code } = error instanceof AppError ? error : UNEXPECTED
@@ -68,7 +69,8 @@ function inOrder(items: ItemsChangeInput['items'], change: ItemsChange) {
   )
 }
 
-function changeItem(type: EntityType, id: string, change: ItemsChange) {
+/** `seenIn`: the library that the caller knows it in. */
+function changeItem(type: EntityType, id: string, change: ItemsChange, seenIn?: string) {
   const { get, update, setArchived, remove, moveTo } = OPERATIONS[type]
   if (change.type === 'undelete') {
     if (!restoreDeletedItem(type, id)) notFound('Deleted item not found')
@@ -77,6 +79,7 @@ function changeItem(type: EntityType, id: string, change: ItemsChange) {
   if (change.type === 'delete') {
     const libraryId = libraryOf(type, id)
     if (libraryId === null) return
+    assertNotMoved(seenIn, libraryId)
     if (change.onlyArchived && get(id, libraryId)?.archivedAt === null) {
       throw new HttpError(409, 'This was restored meanwhile, so it stays.', RESTORED_MEANWHILE)
     }
@@ -84,6 +87,8 @@ function changeItem(type: EntityType, id: string, change: ItemsChange) {
     return
   }
   const libraryId = requireLibraryOf(type, id, NOT_FOUND[type])
+  const isThere = change.type === 'move' && change.libraryId === libraryId
+  if (!isThere) assertNotMoved(seenIn, libraryId)
   switch (change.type) {
     case 'archive':
     case 'unarchive':

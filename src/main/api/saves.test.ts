@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Library, Prompt } from '../../shared/items.ts'
+import type { ItemsChangeResult } from '../../shared/schemas/itemChanges.ts'
 import type { SkillFileWithText, StoredSkill } from '../../shared/schemas/skills.ts'
 import { openTestApi, type TestApi } from './testApi.ts'
 
@@ -123,6 +124,10 @@ test('what has gone to another library meanwhile is saved there only by who know
       content: 'mine',
       began: { ...block, libraryId },
     })
+  const seen = items.map((item) => ({ ...item, libraryId: 'local' }))
+  const deletion = { items: seen, change: { type: 'delete' } }
+  const answer = await api.call<ItemsChangeResult>('renderer', 'POST /items/change', deletion)
+  assert.equal(answer.body.failed[0]?.code, 'MOVED_MEANWHILE')
   const refused = await save('local')
   assert.equal(refused.status, 409)
   assert.partialDeepStrictEqual(refused.body.error, { code: 'MOVED_MEANWHILE', libraryId: team.id })

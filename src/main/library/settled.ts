@@ -3,7 +3,7 @@
 import { cutText } from '../../shared/cutText.ts'
 import { AppError } from '../../shared/errors.ts'
 import { settleSave } from '../../shared/saves/settleSave.ts'
-import type { Began, Begun } from '../../shared/schemas/began.ts'
+import type { Begun } from '../../shared/schemas/began.ts'
 
 /** Both sides have changed the same thing, and nothing of the save is written. */
 class ChangedMeanwhileError extends AppError {
@@ -23,7 +23,7 @@ class MovedMeanwhileError extends AppError {
   constructor(libraryId: string) {
     super(
       409,
-      'Somebody else has moved this to another library meanwhile, so nothing was saved. Read it again: others may see there what you write.',
+      'This was moved to another library meanwhile, so it wasn’t changed. Look at it there first: others may see it.',
       'MOVED_MEANWHILE',
       { libraryId },
     )
@@ -36,16 +36,15 @@ export function settled<Patch extends object>(
   stored: object,
   libraryId: string,
 ): Partial<Patch> {
-  assertNotMoved(save.began, libraryId)
+  assertNotMoved(save.began?.libraryId, libraryId)
   const { patch, overtaken } = settleSave(save, stored)
   assertNotOvertaken(overtaken)
   return patch
 }
 
-export function assertNotMoved(began: Began | undefined, libraryId: string) {
-  if (began?.libraryId !== undefined && began.libraryId !== libraryId) {
-    throw new MovedMeanwhileError(libraryId)
-  }
+/** `seenIn`: the library that the caller knows the item in, if it says so. */
+export function assertNotMoved(seenIn: string | undefined, libraryId: string) {
+  if (seenIn !== undefined && seenIn !== libraryId) throw new MovedMeanwhileError(libraryId)
 }
 
 export function assertNotOvertaken(overtaken: Record<string, unknown>) {

@@ -28,7 +28,14 @@ export type ItemsChange = z.infer<typeof ItemsChangeSchema>
 
 export const ItemsChangeInputSchema = z.strictObject({
   items: z
-    .array(z.strictObject({ entityType: z.enum(['block', 'prompt']), id: idString }))
+    .array(
+      z.strictObject({
+        entityType: z.enum(['block', 'prompt']),
+        id: idString,
+        /** Where the person saw it. What has gone to another library since is left alone. */
+        libraryId: idString.optional(),
+      }),
+    )
     .min(1)
     .max(MAX_CHANGED_AT_ONCE),
   change: ItemsChangeSchema,

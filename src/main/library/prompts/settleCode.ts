@@ -25,7 +25,7 @@ export function settleCode(
   /** As it is stored; with its files, where the save brings any. */
   prompt: Prompt,
 ): SettledCode {
-  assertNotMoved(began, prompt.libraryId)
+  assertNotMoved(began.libraryId, prompt.libraryId)
   const whole = settleSave({ ...save, blockRefs: refsOf(entries), began }, prompt)
   const words = settleWords(began, entries, prompt.id)
   const { blockRefs, ...patch } = whole.patch

@@ -55,8 +55,8 @@ export function entryKey(entry: ArtifactEntry): string {
 }
 
 /** How a change of many items names it. */
-export function entryRef({ kind, id }: ArtifactEntry) {
-  return { entityType: kind, id }
+export function entryRef({ kind, id, data }: ArtifactEntry) {
+  return { entityType: kind, id, libraryId: data.libraryId }
 }
 
 export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount = 0): ArtifactEntry {

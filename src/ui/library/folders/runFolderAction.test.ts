@@ -38,7 +38,7 @@ const NO_LISTS = { folders: FOLDERS, blocks: [], prompts: [] }
 
 test('a move names what is refused, and leaves alone what would end up in itself', async () => {
   const move =
-    'items.change {"items":[{"entityType":"block","id":"a"},{"entityType":"prompt","id":"p"}],"change":{"type":"move","folderId":"drafts"}}'
+    'items.change {"items":[{"entityType":"block","id":"a","libraryId":"local"},{"entityType":"prompt","id":"p","libraryId":"local"}],"change":{"type":"move","folderId":"drafts"}}'
   const refused = { entityType: 'block', id: 'a', message: 'You can only read this library.' }
   const { calls, client } = recorder({ [move]: { failed: [refused] } })
   const entries = [blockToEntry(testBlock('a')), promptToEntry(testPrompt('p'))]
@@ -84,7 +84,7 @@ test('what lies in a chosen folder stays in it, and is copied once', async () =>
   const entries = [blockToEntry(inside), blockToEntry(testBlock('outside'))]
   const lists = { ...NO_LISTS, blocks: [inside] }
   const move =
-    'items.change {"items":[{"entityType":"block","id":"outside"}],"change":{"type":"move","folderId":"art"}}'
+    'items.change {"items":[{"entityType":"block","id":"outside","libraryId":"local"}],"change":{"type":"move","folderId":"art"}}'
   for (const [mode, expected] of [
     ['move', [move, 'folders.update "work" {"parentId":"art"}']],
     [

@@ -30,13 +30,14 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
   const { run, running, problem } = useRequest()
   const blocks = [...lists.blocks, ...lists.archivedBlocks]
   const prompts = [...lists.prompts, ...lists.archivedPrompts]
-  // The words stay as they were when the question was asked.
+  // The question is about what has the tag when it is asked: what gets it later keeps it.
   const [usage] = useState(() => tagUsage(tag, blocks, prompts))
+  const [tagged] = useState(() =>
+    toEntries(blocks, prompts).filter(({ tags }) => tags.includes(tag)),
+  )
 
   async function deleteTag() {
-    const tagged = toEntries(blocks, prompts).filter(({ tags }) => tags.includes(tag))
     const { failed } = await changeItems(tagged, entryRef, { type: 'removeTag', tag })
-    // After a failure, the next try finds what is left.
     await Promise.all([lists.reloadBlocks(), lists.reloadPrompts(), lists.reloadArchived()]).catch(
       () => {},
     )
