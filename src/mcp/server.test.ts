@@ -12,8 +12,9 @@ import { startApiServer } from '../main/api/server.ts'
 import { openTestApi, type TestApi } from '../main/api/testApi.ts'
 import { regenerateExternalApiToken } from '../main/api/tokens.ts'
 import { dataFolder } from '../main/dataFolder.ts'
-import { getBlocks } from '../main/library/blocks/blocks.ts'
+import { createBlock, getBlocks } from '../main/library/blocks/blocks.ts'
 import { updateSettings } from '../main/storage/settings.ts'
+import { mcpToolsFor } from '../shared/chat/tools/outsideTools.ts'
 
 await buildAgentProgram()
 
@@ -44,7 +45,10 @@ const textOf = ({ content }: Awaited<ReturnType<Client['callTool']>>) =>
 test('AI apps get the tools that the person allows, and hear when that changes', async (t) => {
   const api = await openTestApi(t)
   const [one, two] = await Promise.all([connect(t, api), connect(t, api, 'Другой')])
-  assert.equal((await one.listTools()).tools.length, 54)
+  const offered = async () => (await one.listTools()).tools.map(({ name }) => name)
+  const allowed = (access: 'off' | 'read-only' | 'full') =>
+    mcpToolsFor(access).map(({ name }) => name)
+  assert.deepEqual(await offered(), allowed('full'))
   await Promise.all([one.callTool(newBlock('A')), two.callTool(newBlock('B'))])
   assert.deepEqual(
     getBlocks()
@@ -59,13 +63,39 @@ test('AI apps get the tools that the person allows, and hear when that changes',
   assert.equal(refused.isError, true)
   assert.match(textOf(refused), /read-only for connected apps/)
   await told
-  assert.equal((await one.listTools()).tools.length, 19)
+  assert.deepEqual(await offered(), allowed('read-only'))
   updateSettings({ externalAccess: 'off' })
-  assert.equal((await one.listTools()).tools.length, 2)
+  assert.deepEqual(await offered(), allowed('off'))
   assert.match(textOf(await two.callTool({ name: 'list_blocks' })), /turned off/)
 
   const wrong = await two.callTool({ name: 'get_block', arguments: {} })
   assert.match(textOf(wrong), /→ at id/)
+  const folder = await two.callTool({ name: 'create_folder', arguments: { name: 'New' } })
+  assert.match(textOf(folder), /→ at parentId\nSend parentId: null for none\.$/)
+})
+
+test('a large attachment arrives, and one that is too large is refused in words', async (t) => {
+  const api = await openTestApi(t)
+  // Each test has a data folder of its own, and this process has written its token before.
+  regenerateExternalApiToken()
+  const client = await connect(t, api)
+  const { id } = createBlock({ type: 'Role', name: 'A', content: '' })
+  const attach = (megabytes: number) =>
+    client.callTool({
+      name: 'create_expected_output',
+      arguments: {
+        ...{ entityType: 'block', entityId: id, content: '', aiTool: 'a', aiModel: 'b' },
+        attachment: {
+          ...{ filename: 'a.txt', mimeType: 'text/plain' },
+          dataBase64: 'QUFB'.repeat((megabytes * 1024 * 1024) / 3),
+        },
+      },
+    })
+  assert.equal((await attach(9)).isError, undefined)
+  const refused = await attach(30)
+  assert.equal(refused.isError, true)
+  assert.match(textOf(refused), /^This call is too long: Brindlewick takes up to 35 MB at once\./)
+  assert.equal((await client.callTool(newBlock('After'))).isError, undefined)
 })
 
 test('a connection outlives the application, and a new token', async (t) => {

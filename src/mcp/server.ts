@@ -8,9 +8,15 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 import { z } from 'zod'
 import { GivenItems } from '../shared/chat/tools/GivenItems.ts'
 import { mcpToolsFor } from '../shared/chat/tools/outsideTools.ts'
-import { type ApiRequest, refusal, type ToolResult } from '../shared/chat/tools/tool.ts'
+import {
+  type ApiRequest,
+  inputProblem,
+  refusal,
+  type ToolResult,
+} from '../shared/chat/tools/tool.ts'
 import { RECENTLY_DELETED_DAYS } from '../shared/libraries.ts'
 import { type ClientAccess, Connection, VERSION } from './connection.ts'
+import { wholeMessages } from './wholeMessages.ts'
 
 /** What no single tool tells: how they go together, and what comes after one of them. */
 const INSTRUCTIONS = `Brindlewick is the person's own library of prompts for AI models, on this computer. Blocks are parts that several prompts share: a dynamic prompt is made of blocks and follows them, a static one has a text of its own.
@@ -51,7 +57,7 @@ async function call(name: string, given: unknown): Promise<ToolResult> {
   const tool = mcpToolsFor('full').find((tool) => tool.name === name)
   if (!tool) return refusal(`There is no tool called ${name}.`)
   const { data, error } = tool.input.safeParse(given)
-  if (error) return refusal(z.prettifyError(error))
+  if (error) return refusal(inputProblem(tool.input, given, error))
   const request: ApiRequest = (path, init) => connection.request(path, init)
   return givenItems.begin(tool, data, request).run((path) => connection.fetchBytes(path))
 }
@@ -64,4 +70,8 @@ async function tellOfNewAccess() {
   await server.sendToolListChanged()
 }
 
-await server.connect(new StdioServerTransport())
+// Each message comes whole, so that the transport has no limit to watch.
+const messages = wholeMessages(process.stdin, (answer) => process.stdout.write(answer))
+await server.connect(
+  new StdioServerTransport(messages, process.stdout, { maxBufferSize: Number.MAX_SAFE_INTEGER }),
+)

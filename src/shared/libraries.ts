@@ -14,6 +14,9 @@ export const MAX_READ_AT_ONCE = 100
 
 /** The largest attachment of an expected output in any library: 25 MiB. */
 export const MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES = 25 * 1024 * 1024
+/** The most that an AI app has to send at once: the largest attachment, in Base64, with a text beside it. */
+export const MAX_OUTSIDE_BODY_BYTES =
+  Math.ceil((MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES * 4) / 3) + 2 * 1024 * 1024
 
 export const DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR = 1000
 

@@ -128,6 +128,31 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
   })
 }
 
+const save = { says: [{ call: 'save', input: {} }] }
+for (const [what, answers, end] of [
+  [
+    'no step is left',
+    [save, { says: ['Now b.', { call: 'save', input: {} }] }],
+    /^Now b\.\n\nI stopped before the work was done.* Say "continue"/,
+  ],
+  ['no step is left and nothing was said', [save, save, save], /^I stopped before/],
+  [
+    'code breaks off',
+    [{ says: ['Look:\n~~~~js\nrun('], finish: 'length' }],
+    /run\(\n~~~~\n\nMy reply ran out of room/,
+  ],
+  ['all is done', [save, 'Done.'], /^Done\.$/],
+] as [string, ModelAnswer[], RegExp][]) {
+  test(`a reply says why it ends, when ${what}`, async (t) => {
+    const server = await openTestProviders(t)
+    server.play(...answers)
+    const { tools } = noteTools()
+    const { text } = await read({ ...request, provider: 'openai-compatible', tools, maxSteps: 2 })
+    assert.match(text, end)
+    assert.ok(server.requests.length <= 2)
+  })
+}
+
 test('Anthropic reads deferred tools once an answer names them', async (t) => {
   const server = await openTestProviders(t)
   const { tools } = noteTools()
@@ -148,19 +173,6 @@ test('Anthropic reads deferred tools once an answer names them', async (t) => {
   assert.match(answer, /"type":"tool_reference","tool_name":"find"/)
   assert.doesNotMatch(otherAsk, /defer/)
   assert.match(otherAnswer, /Loaded/)
-})
-
-test('a model that only ever calls tools comes to its end', async (t) => {
-  const server = await openTestProviders(t)
-  const call = { says: [{ call: 'save', input: {} }] }
-  server.play(call, call, call)
-  const answer = await read({
-    ...request,
-    provider: 'openai',
-    tools: noteTools().tools,
-    maxSteps: 2,
-  })
-  assert.deepEqual([answer.text, server.requests.length], ['', 2])
 })
 
 test('the time limit stands still while the person is asked', async (t) => {

@@ -1,5 +1,6 @@
 /** Answers that are handed on while the model writes them, with the tools that it may call. */
 import type { FinishReason } from 'ai'
+import { withClosedFence } from '../../shared/markdown/fences.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import {
   AI_TIMEOUT_MS,
@@ -21,9 +22,11 @@ import { ToolCalls, toToolSet } from './toolSet.ts'
 /** Several answers of a model, with the work of its tools between them, take longer than one. */
 const TOOL_TIMEOUT_FACTOR = 3
 
-/** The last words of a reply that had no room left for what it still meant to do. */
+/** The last words of a reply that still meant to do something, but had no room or no step left. */
 const CUT_OFF_TOOL_NOTE =
   'My reply ran out of room before I finished, so some of what I described was not done. Say "continue" and I will carry on.'
+const OUT_OF_STEPS_NOTE =
+  'I stopped before the work was done, because one reply can only take so many steps. Say "continue" and I will carry on.'
 
 type GenerateStream = {
   /** One request. Its pieces are never empty; together they are the text of the result. */
@@ -84,8 +87,11 @@ async function* askModel(
       if (part.type === 'text-delta') {
         const piece = answer.add(part.text)
         if (piece !== '') yield piece
+      } else if (part.type === 'start-step') {
+        answer.endsWithCalls = false
       } else if (part.type === 'tool-call') {
         answer.hasCalls = true
+        answer.endsWithCalls = true
       } else if (part.type === 'finish-step') {
         answer.isNewStep = true
       } else if (part.type === 'finish') {
@@ -97,9 +103,9 @@ async function* askModel(
     if (answer.finishReason === 'interrupted') throw new BrokenOffError()
     const allowEmpty = request.allowEmpty || answer.hasCalls
     checkAnswer({ ...request, allowEmpty }, result(false), answer.finishReason)
-    if (hasTools && answer.finishReason === 'length') {
-      answer.isNewStep = true
-      yield answer.add(CUT_OFF_TOOL_NOTE)
+    const isOutOfRoom = hasTools && answer.finishReason === 'length'
+    if (isOutOfRoom || answer.endsWithCalls) {
+      yield answer.end(isOutOfRoom ? CUT_OFF_TOOL_NOTE : OUT_OF_STEPS_NOTE)
     }
     return result(false)
   } catch (error) {
@@ -149,6 +155,8 @@ class Answer {
   /** It stays "interrupted" when the stream ends without an end. */
   finishReason: FinishReason = 'interrupted'
   hasCalls = false
+  /** Nobody has answered what the tools of the last step found. */
+  endsWithCalls = false
   isNewStep = false
 
   /** Gives the piece as it is handed on: each step begins a paragraph. */
@@ -162,5 +170,13 @@ class Answer {
     if (piece !== '') this.isNewStep = false
     this.text += piece
     return piece
+  }
+
+  /** A paragraph of its own, also after code that breaks off. */
+  end(note: string): string {
+    const fenceEnd = withClosedFence(this.text).slice(this.text.trimEnd().length).trimEnd()
+    this.isNewStep = false
+    const piece = this.text.trim() === '' ? note : `${fenceEnd}\n\n${note}`
+    return this.add(piece)
   }
 }

@@ -8,7 +8,7 @@ import express, {
 } from 'express'
 import { isPackaged } from '../../platform/packaged.ts'
 import { API_BASE_PATH } from '../../shared/apiAddress.ts'
-import { MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES } from '../../shared/libraries.ts'
+import { MAX_OUTSIDE_BODY_BYTES } from '../../shared/libraries.ts'
 import { installBackupNotifications } from '../backup/notice.ts'
 import { installAppNotices } from '../notices/appNotices.ts'
 import { currentClient, runAsClient } from '../storage/requestContext.ts'
@@ -21,12 +21,6 @@ import { ROUTES } from './routes/all.ts'
 import { classifyApiToken, isExternalClient } from './tokens.ts'
 
 const MAX_BODY_BYTES = 512 * 1024 * 1024
-/**
- * The most that an outside client has to send at once: the largest attachment, in Base64, with a
- * text beside it. Reading a body holds up everybody else.
- */
-const MAX_OUTSIDE_BODY_BYTES =
-  Math.ceil((MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES * 4) / 3) + 2 * 1024 * 1024
 
 /** The whole API as one request handler; the order of the steps is part of its safety. */
 export function createApp(): Express {
@@ -96,6 +90,7 @@ const authenticate: RequestHandler = (request, response, next) => {
 }
 
 const readOwnBody = express.json({ limit: MAX_BODY_BYTES })
+/** Reading a body holds up everybody else. */
 const readOutsideBody = express.json({ limit: MAX_OUTSIDE_BODY_BYTES })
 
 const readBody: RequestHandler = (request, response, next) => {

@@ -19,7 +19,7 @@ import { openTestApi, type TestApi, tokenOf } from '../api/testApi.ts'
 import { listAiRuns } from '../library/aiRuns.ts'
 import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import { createFolder } from '../library/folders.ts'
-import { createPrompt } from '../library/prompts/prompts.ts'
+import { createPrompt, updatePrompt } from '../library/prompts/prompts.ts'
 import { getDb } from '../storage/database.ts'
 import { getSettings, updateSettings } from '../storage/settings.ts'
 
@@ -549,6 +549,11 @@ test('what can’t be answered is refused before anything is stored', async (t) 
     await call(`POST /chats/${chat.id}/messages`, { content: 'long '.repeat(19_000) }),
     { status: 400, message: 'This message is too long to send. Shorten it and try again.' },
   )
+  // A skill that has grown since it was chosen is named as the reason.
+  updatePrompt(skillId, { staticText: 'Short' })
+  await call(`PATCH /chats/${chat.id}`, { skillId })
+  updatePrompt(skillId, { staticText: 'long '.repeat(19_000) })
+  assert.match((await call(`POST /chats/${chat.id}/messages`, message)).message!, /^The skill of/)
   assert.deepEqual((await call(`GET /chats/${chat.id}`)).body.messages, [])
 })
 

@@ -31,6 +31,9 @@ import { chatSkillText } from './skills.ts'
 import type { ChatSummaryStep } from './summarize.ts'
 import { type ChatToolPlan, planChatTools } from './tools.ts'
 
+const SKILL_TOO_LONG =
+  'The skill of this chat has become too long to be sent along. Shorten it, or choose another one above.'
+
 export type PreparedReply = Pick<ChatSummary, 'provider' | 'model'> & {
   chatId: string
   request: FittedChatRequest
@@ -80,7 +83,10 @@ export function prepareReply(
     extras = extrasFor(null, skill)
     request = fit(extras)
   }
-  if (!request) throw new AppError(400, chatTooLongMessage(provider))
+  if (!request) {
+    const isSkillTooLong = skill !== null && fit({ ...extras, skill: null }) !== null
+    throw new AppError(400, isSkillTooLong ? SKILL_TOO_LONG : chatTooLongMessage(provider))
+  }
 
   const options = { ...extras, contextTokens, summary }
   const canFold = isLocal && request.omittedMessages > 0

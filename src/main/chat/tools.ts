@@ -24,7 +24,12 @@ import {
 import type { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { DECLINED_TOOL_RESULT, localToolResult } from '../../shared/chat/tools/results.ts'
 import { changesLibrary } from '../../shared/chat/tools/table.ts'
-import type { ApiRequest, LibraryTool, ToolResult } from '../../shared/chat/tools/tool.ts'
+import {
+  type ApiRequest,
+  inputProblem,
+  type LibraryTool,
+  type ToolResult,
+} from '../../shared/chat/tools/tool.ts'
 import { argumentsOf, givenText, searchedFor } from '../../shared/chat/words/arguments.ts'
 import { declinedToolCall, describeToolCall } from '../../shared/chat/words/toolCalls.ts'
 import { GUIDE_TOOL } from '../../shared/chat/words/toolInfo.ts'
@@ -124,8 +129,9 @@ function toModelTool(
     description,
     json,
     check(input) {
-      const { data, error } = schema.safeParse(local ? emptyAsNone(schema, input) : input)
-      return error ? { problem: error } : { value: data }
+      const given = local ? emptyAsNone(schema, input) : input
+      const { data, error } = schema.safeParse(given)
+      return error ? { problem: new Error(inputProblem(schema, given, error)) } : { value: data }
     },
     run,
   }

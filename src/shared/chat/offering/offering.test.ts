@@ -79,7 +79,8 @@ test('a cloud model gets the everyday tools, and loads the others by name', () =
     'search',
   ])
   const { core, more } = splitCoreTools(offered('full'))
-  assert.deepEqual([core.length, more.length], [19, 34])
+  assert.deepEqual([...core, ...more].sort(), offered('full').sort())
+  assert.ok(core.includes('update_block') && !core.includes('move_to_library'), `${core}`)
   assert.match(
     loadToolsDescription(more),
     /step on\. Find: get_config \(block types and prompt categories\), list_libraries\. Blocks: copy_block\. .* Libraries: move_to_library\.$/,

@@ -1,4 +1,6 @@
 /** A stored conversation as the turns that a model reads. */
+
+import { withClosedFence } from '../../markdown/fences.ts'
 import type { ChatMessage } from '../chats.ts'
 import type { ChatTurn } from '../turns.ts'
 import { toolCallsNote } from '../words/toolCalls.ts'
@@ -35,7 +37,7 @@ export function chatTurnsWithSources(messages: readonly SentMessage[]): SourcedT
 /** A failed reply counts only by what it changed. */
 function assistantTurnText({ content, status, toolCalls = [] }: SentMessage): string {
   const text = status === 'failed' ? '' : content
-  const parts = [text, toolCallsNote(toolCalls)]
+  const parts = [withClosedFence(text), toolCallsNote(toolCalls)]
   return parts.filter((part) => part.trim() !== '').join(BLANK_LINE)
 }
 

@@ -4,6 +4,7 @@
  */
 
 import { z } from 'zod'
+import { isPlainObject } from '../../isPlainObject.ts'
 import { InvalidPathSegmentError, isSafeId, MAX_ID_LENGTH, pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange } from '../chats.ts'
 import { LIBRARY_ID_TEXT } from './notes.ts'
@@ -93,6 +94,17 @@ export function defineTool<Input extends Fields | z.ZodObject>(
     ...(definition as unknown as LibraryTool),
     input: input instanceof z.ZodObject ? input : z.object(input),
   }
+}
+
+/** Why an input doesn't fit, for a model. Where it left out an id, it is told that there may be none. */
+export function inputProblem(schema: z.ZodObject, input: unknown, error: z.ZodError): string {
+  const given = isPlainObject(input) ? input : {}
+  const missing = error.issues.flatMap(({ path: [field] }) => {
+    const isField = typeof field === 'string' && Object.hasOwn(schema.shape, field)
+    const canBeNull = isField && z.safeParse(schema.shape[field], null).success
+    return canBeNull && given[field] === undefined ? [`Send ${field}: null for none.`] : []
+  })
+  return [z.prettifyError(error), ...missing].join('\n')
 }
 
 /** The API refused, or couldn't be reached: then the status is 0. */

@@ -9,8 +9,12 @@ import { LIBRARY_TOOLS } from './table.ts'
 import { type ApiRequest, LibraryToolError, runLibraryTool } from './tool.ts'
 
 test('each level of access has its tools', () => {
-  const counts = (['off', 'read-only', 'full'] as const).map((level) => mcpToolsFor(level).length)
-  assert.deepEqual(counts, [2, 19, 54])
+  const names = (tools: readonly { name: string }[]) => tools.map(({ name }) => name)
+  const reading = LIBRARY_TOOLS.filter(({ access }) => access === 'read')
+  const others = ['search_guides', 'get_skill_zip']
+  assert.deepEqual(names(mcpToolsFor('off')), others)
+  assert.deepEqual(names(mcpToolsFor('read-only')), [...names(reading), ...others])
+  assert.deepEqual(names(mcpToolsFor('full')), [...names(LIBRARY_TOOLS), ...others])
   for (const { name, input } of mcpToolsFor('full')) {
     const schema = z.toJSONSchema(input, { io: 'input', target: 'draft-7' })
     assert.ok(JSON.stringify(schema).length > 20, name)

@@ -1,5 +1,6 @@
 import type { LocalModelStatus } from '../../../shared/ai/localModel.ts'
 import type { ChatMessage, ChatToolCall } from '../../../shared/chat/chats.ts'
+import { withClosedFence } from '../../../shared/markdown/fences.ts'
 import { chatSpeaker, oneLine, UNTITLED_CHAT } from './chatTexts.ts'
 
 interface DownloadedChat {
@@ -30,7 +31,9 @@ export function chatToMarkdown({
     parts.push('---', `## ${chatSpeaker(message, local)}`)
     if (when) parts.push(`*${when}*`)
     if (message.toolCalls.length > 0) parts.push(message.toolCalls.map(toolLine).join('\n'))
-    if (message.content.trim() !== '') parts.push(message.content.trimEnd())
+    if (message.content.trim() !== '') {
+      parts.push(withClosedFence(message.content.trimEnd()))
+    }
     parts.push(...endingOf(message))
   }
   return `${parts.join('\n\n')}\n`

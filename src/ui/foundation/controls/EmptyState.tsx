@@ -22,7 +22,7 @@ export function EmptyState({ icon, title, children, action, className }: EmptySt
       )}
     >
       {icon && <div className="mb-4 text-text-3 [&_.lucide]:size-7">{icon}</div>}
-      <p className="text-title font-semibold">{title}</p>
+      <h2 className="text-title font-semibold">{title}</h2>
       {children && <p className="mt-1 text-balance text-text-3">{children}</p>}
       {action && <div className="mt-4 flex flex-wrap justify-center gap-2">{action}</div>}
     </div>
