@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openApp } from '../support/app.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 
 test('what is filled in for a text is copied letter by letter', async (t) => {
   const { page } = await openApp(t, {
@@ -34,4 +35,55 @@ test('what is filled in for a text is copied letter by letter', async (t) => {
     copied.html,
     /<li>costs 2\*3\*4 EUR<br><br><br>3\) if __name__ == "&lt;main&gt;"<\/li>/,
   )
+})
+
+test('what was filled in last is offered, and typing replaces it', async (t) => {
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      for (const name of ['customer', 'city']) {
+        await request('renderer', 'POST', '/variables', { name, runtime: true, value: '' })
+      }
+      const content = 'Write to {{customer}} in {{city}}.'
+      const block = { name: 'Letter', type: 'Task', content, tags: [] }
+      await request('renderer', 'POST', '/blocks', block)
+    },
+  })
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByText('Letter').first().click()
+  const customer = page.getByRole('textbox', { name: 'customer' })
+  const city = page.getByRole('textbox', { name: 'city' })
+
+  async function copiedAfter(fill: () => Promise<unknown>) {
+    await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
+    await customer.waitFor()
+    await fill()
+    await customer.waitFor({ state: 'detached' })
+    return page.evaluate(() => navigator.clipboard.readText())
+  }
+  async function type(...values: string[]) {
+    for (const value of values) {
+      await page.keyboard.type(value)
+      await page.keyboard.press('Enter')
+    }
+  }
+  assert.equal(await copiedAfter(() => type('Ann', 'Rome')), 'Write to Ann in Rome.')
+  assert.equal(await copiedAfter(() => type('Bob', '')), 'Write to Bob in Rome.')
+
+  const held = await holdAnswers(page, 'GET', '/variables/runtime/history?*')
+  const early = async () => {
+    await type('Kim', '')
+    held.end('answer')
+  }
+  assert.equal(await copiedAfter(early), 'Write to Kim in Rome.')
+
+  const byMouse = async () => {
+    await city.click()
+    await page.keyboard.type('Oslo')
+    await page.getByRole('button', { name: 'Ann' }).click()
+    await page.keyboard.type('Eve')
+    await city.click()
+    await type(' (N)')
+  }
+  assert.equal(await copiedAfter(byMouse), 'Write to Eve in Oslo (N).')
 })

@@ -7,6 +7,7 @@ import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { ChoiceCombobox } from './ChoiceCombobox.tsx'
 import { ChoiceSelect } from './ChoiceSelect.tsx'
 import { pickListValues } from './runtimeFields.ts'
+import { useOfferedValue } from './useOfferedValue.ts'
 
 interface RuntimeValueFieldProps {
   variable: RuntimeVariable
@@ -36,6 +37,7 @@ export function RuntimeValueField({
   const { name, choices, choiceLabels, choicesOnly } = variable
   const id = useId()
   const offered = pickListValues(remembered, value, choices)
+  const { offer, boxProps } = useOfferedValue(value, () => onChange(''))
 
   function answerEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
@@ -81,7 +83,7 @@ export function RuntimeValueField({
           </button>
         )}
       </div>
-      {box()}
+      <div {...boxProps}>{box()}</div>
       {offered.length > 0 && (
         <ul aria-label={`Recent values for ${name}`} className="flex flex-wrap gap-1.5">
           {offered.map((it) => (
@@ -89,7 +91,10 @@ export function RuntimeValueField({
               <button
                 type="button"
                 title={it}
-                onClick={() => onChange(it)}
+                onClick={() => {
+                  onChange(it)
+                  offer()
+                }}
                 className="block max-w-full truncate rounded-chip bg-press px-1.75 py-0.5 text-caption text-text-2 hover:text-text"
               >
                 {it}

@@ -1,7 +1,6 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
-import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { DialogFooter } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
@@ -10,7 +9,6 @@ import { useRequest } from '../../foundation/useRequest.ts'
 import { CharLimitWarning } from '../text/TextStats.tsx'
 import { RuntimeValueField } from './RuntimeValueField.tsx'
 import {
-  applyRememberedValue,
   hasAnswers,
   initialRuntimeFields,
   type RuntimeHistoryEntry,
@@ -19,8 +17,9 @@ import {
   runtimeFinalText,
   runtimeHistoryEntries,
   setRuntimeFieldValue,
-  usableRememberedValues,
+  withRememberedValues,
 } from './runtimeFields.ts'
+import { useRememberedValues } from './useRememberedValues.ts'
 
 export interface RuntimeFormResult {
   /** What stood in the boxes is sealed in it. */
@@ -62,23 +61,26 @@ export function RuntimeValuesForm({
   onCancel,
 }: RuntimeValuesFormProps) {
   const [fields, setFields] = useState(() => initialRuntimeFields(runtime))
-  const { remembered, forget } = useRememberedValues(runtime, (name, values) =>
-    setFields((held) => applyRememberedValue(held, name, values)),
+  const { remembered, read, forget } = useRememberedValues(runtime, (values) =>
+    setFields((held) => withRememberedValues(held, values)),
   )
   const { run, running, problem } = useRequest()
   // Cancel drops what was typed; whatever else would take it away asks first.
   const { noteFocus } = useLeaveGuard(hasAnswers(fields), LEAVE_QUESTION, onCancel)
   const boxes = useRef<(HTMLElement | null)[]>([])
+  useEffect(() => boxes.current[0]?.focus(), [])
 
   function copy() {
     if (running) return
-    run(() =>
-      onCopy({
-        text: runtimeFinalText(template, runtime, fields),
-        values: Object.fromEntries(runtimeAnswers(runtime, fields)),
-        entries: runtimeHistoryEntries(runtime, fields),
-      }),
-    )
+    run(async () => {
+      // The same keys give the same text, however soon they come.
+      const answered = withRememberedValues(fields, await read())
+      await onCopy({
+        text: runtimeFinalText(template, runtime, answered),
+        values: Object.fromEntries(runtimeAnswers(runtime, answered)),
+        entries: runtimeHistoryEntries(runtime, answered),
+      })
+    })
   }
   function moveOn(index: number) {
     const next = boxes.current[index + 1]
@@ -137,37 +139,4 @@ function RoomLeft({ text, limit }: { text: string; limit: number }) {
       <CharLimitWarning characters={text.length} limit={limit} />
     </div>
   )
-}
-
-/** What this computer remembers for each variable, the newest first; asked for once. */
-function useRememberedValues(
-  runtime: readonly RuntimeVariable[],
-  onLoaded: (name: string, values: readonly string[]) => void,
-) {
-  const [remembered, setRemembered] = useState<ReadonlyMap<string, readonly string[]>>(new Map())
-  const keep = (name: string, values: readonly string[]) =>
-    setRemembered((held) => new Map(held).set(name, values))
-
-  const load = useEffectEvent(async (variable: RuntimeVariable, signal: AbortSignal) => {
-    const answer = await apiClient.rememberedValues.get(variable.name)
-    if (signal.aborted) return
-    const values = usableRememberedValues(variable, answer)
-    keep(variable.name, values)
-    onLoaded(variable.name, values)
-  })
-  useEffect(() => {
-    const closed = new AbortController()
-    // Without an answer the box simply starts with its default.
-    for (const variable of runtime) load(variable, closed.signal).catch(() => {})
-    return () => closed.abort()
-  }, [runtime])
-
-  return {
-    remembered,
-    forget: (name: string) =>
-      apiClient.rememberedValues.forget(name).then(
-        () => keep(name, []),
-        () => {},
-      ),
-  }
 }

@@ -3,13 +3,13 @@ import { test } from 'node:test'
 import { plainText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import {
-  applyRememberedValue,
   initialRuntimeFields,
   pickListValues,
   runtimeFinalText,
   runtimeHistoryEntries,
   setRuntimeFieldValue,
   usableRememberedValues,
+  withRememberedValues,
 } from './runtimeFields.ts'
 
 const name: RuntimeVariable = { name: 'name', hasDefault: false, default: null }
@@ -41,7 +41,11 @@ for (const [what, typed, text] of [
 
 test('a box starts with the value used last, but what was typed stays', () => {
   const typed = setRuntimeFieldValue(start, 'name', 'Ann')
-  const fields = applyRememberedValue(applyRememberedValue(typed, 'name', ['Bo']), 'tone', ['warm'])
+  const remembered = new Map([
+    ['name', ['Bo']],
+    ['tone', ['warm', 'cool']],
+  ])
+  const fields = withRememberedValues(typed, remembered)
   assert.deepEqual(runtimeHistoryEntries(runtime, fields), [
     { name: 'name', value: 'Ann' },
     { name: 'tone', value: 'warm' },

@@ -30,18 +30,21 @@ export function initialRuntimeFields(runtime: readonly RuntimeVariable[]): Runti
   return new Map(runtime.map((it) => [it.name, { value: it.default ?? '', touched: false }]))
 }
 
-export function runtimeFieldValue(fields: RuntimeFields, name: string): string {
-  return fields.get(name)?.value ?? ''
+/** Starts each box with the value used last, unless the person was quicker. */
+export function withRememberedValues(
+  fields: RuntimeFields,
+  remembered: ReadonlyMap<string, readonly string[]>,
+): RuntimeFields {
+  return new Map(
+    [...fields].map(([name, field]) => {
+      const [latest = field.value] = remembered.get(name) ?? []
+      return [name, field.touched ? field : { value: latest, touched: false }]
+    }),
+  )
 }
 
-/** Starts a box with the value used last, unless the person was quicker. */
-export function applyRememberedValue(
-  fields: RuntimeFields,
-  name: string,
-  [latest]: readonly string[],
-): RuntimeFields {
-  if (latest === undefined || fields.get(name)?.touched) return fields
-  return new Map(fields).set(name, { value: latest, touched: false })
+export function runtimeFieldValue(fields: RuntimeFields, name: string): string {
+  return fields.get(name)?.value ?? ''
 }
 
 export function setRuntimeFieldValue(

@@ -1,4 +1,3 @@
-import { useEffect, useRef } from 'react'
 import { RuntimeValuesForm } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import type { useEntryRun } from './useEntryRun.ts'
 
@@ -7,16 +6,12 @@ interface ValuesPanelProps {
   pending: NonNullable<ReturnType<typeof useEntryRun>['pending']>
 }
 
-const BOXES = 'textarea, input, [role=combobox]'
-
 /** Asks for the values of what is about to be copied or run. */
 export function ValuesPanel({ run, pending }: ValuesPanelProps) {
   const { action, isSkill, runtime, template, charLimit } = pending
-  const section = useRef<HTMLElement>(null)
-  useEffect(() => section.current?.querySelector<HTMLElement>(BOXES)?.focus(), [])
   const submitLabel = action?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
-    <section ref={section} aria-labelledby="panel-values" className="flex flex-col gap-3">
+    <section aria-labelledby="panel-values" className="flex flex-col gap-3">
       <div>
         <h3 id="panel-values" className="font-strong">
           Fill in your values
