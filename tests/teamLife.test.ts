@@ -168,6 +168,11 @@ test('a person’s own library on three computers', async (t) => {
   await laptop.ask('POST /blocks', {}, { type: 'Task', name: 'from before', content: 'x' })
   await desk.ask('POST /libraries/:id/connect', local, { location, createFolder: true })
   const kit = await desk.ask('GET /identity/pending-kit')
+  // The laptop has had keys of its own, and a library under them.
+  const { id: ownId } = await laptop.ask('POST /libraries', {}, { name: 'Own' })
+  const ownPlace = { location: join(folder, 'Own'), createFolder: true }
+  await laptop.ask('POST /libraries/:id/connect', { id: ownId }, ownPlace)
+  const { invite } = await laptop.ask('GET /libraries/:id/invite', { id: ownId })
 
   const add = async (pc: Pc, title = 'Is this your computer?') => {
     await pc.ask('POST /libraries/join', {}, { location, alreadyMember: true })
@@ -188,6 +193,13 @@ test('a person’s own library on three computers', async (t) => {
   await old.until(async () => (await namesOn(old)).includes('from before'))
   // The keys have come along: every computer can make a kit.
   assert.equal((await laptop.ask('POST /identity/kit')).file.personId, kit.file.personId)
+  // The one kit opens them all.
+  await laptop.ask('POST /libraries/:id/sync', { id: ownId })
+  const { file, code } = kit
+  const restoring = { location: ownPlace.location, invite, kit: { file, code } }
+  assert.equal((await old.ask('POST /libraries/restore', {}, restoring)).approved, true)
+  await old.ask('DELETE /libraries/:id', { id: ownId })
+  await laptop.ask('DELETE /libraries/:id', { id: ownId })
 
   // One computer stops, keeps what it has, and comes back later as a new one.
   await laptop.ask('POST /blocks', {}, { type: 'Task', name: 'the last', content: 'x' })

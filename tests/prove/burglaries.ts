@@ -213,6 +213,9 @@ async function askFriend({ friend, choir }: Home, outcome: Outcome) {
     await sync(at)
   }
   await approve()
+  // The friend may take a while to remove anything.
+  await sync(at)
+  await checkKeys(outcome)
   const gone: string[] = []
   for (const { code, data, message } of await at.notices(id)) {
     if (code !== 'lost-pc') continue
@@ -246,11 +249,18 @@ async function checkOwner({ own, choir }: Home, { at, stolen }: Outcome) {
   }
 }
 
-async function checkThief({ stolen, kit }: Outcome) {
-  for (const pc of stolen) {
-    await sync(pc)
+async function checkThief(outcome: Outcome) {
+  await checkKeys(outcome)
+  for (const pc of outcome.stolen) {
     const blocks = await pc.ask('GET /blocks')
     assert.ok(!blocks.some(({ name }) => name === 'secret'))
+  }
+}
+
+/** No stolen computer could make a kit like the person's. */
+async function checkKeys({ stolen, kit }: Outcome) {
+  for (const pc of stolen) {
+    await sync(pc)
     const { file } = await pc.ask('POST /identity/kit')
     assert.notEqual(file.personId, (kit.file as { personId: string }).personId)
   }

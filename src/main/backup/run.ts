@@ -4,7 +4,7 @@ import { getDb, isDbOpen } from '../storage/database.ts'
 import { getIdentityStatus, getProfile } from '../storage/identity.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { fromB64 } from '../sync/format/crypto.ts'
-import { ensureDeviceKeys } from '../sync/store/deviceKeys.ts'
+import { ensureDeviceId } from '../sync/store/deviceKeys.ts'
 import { checkedPersonPublic, readPersonPublic } from '../sync/store/personKeys.ts'
 import { BACKUP_MESSAGES, BackupError } from './backupError.ts'
 import { type BackupConfig, readBackupConfig, writeBackupConfig } from './config.ts'
@@ -48,7 +48,7 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
   takeBackupChanges()
   writeBackupConfig({ lastAttemptAt: createdAt })
   try {
-    const { deviceId } = withTransaction(getDb(), () => ensureDeviceKeys(getDb()))
+    const deviceId = withTransaction(getDb(), () => ensureDeviceId(getDb()))
     const { deviceName } = getProfile()
     let missing = 0
     const contents = compressBackupContents({

@@ -3,7 +3,7 @@ import { removeOwnFolderIfEmpty } from '../ownFolders.ts'
 import { getDb } from '../storage/database.ts'
 import { ensureIdentity } from '../storage/identity.ts'
 import { withTransaction } from '../storage/transactions.ts'
-import { ensureDeviceKeys } from '../sync/store/deviceKeys.ts'
+import { ensureDeviceId } from '../sync/store/deviceKeys.ts'
 import { BackupError } from './backupError.ts'
 import { type BackupConfig, writeBackupConfig } from './config.ts'
 import { assertWritableFolder, makeOrReuseBackupFolder } from './folder.ts'
@@ -32,7 +32,7 @@ export async function updateBackupSettings(patch: Patch): Promise<BackupStatus> 
     withTransaction(db, () => {
       // A backup is sealed to the person, who may have no keys yet.
       ensureIdentity('backups', db)
-      ensureDeviceKeys(db)
+      ensureDeviceId(db)
     })
     changes.folder = folder
     changes.lastError = null

@@ -15,6 +15,7 @@ import { scanRequests } from './records/scanRequests.ts'
 import { syncRecords } from './records/syncRecords.ts'
 import { tellOfPerson } from './records/tellOfPerson.ts'
 import { letOthersIn, StoppedError } from './slices.ts'
+import { heldDeviceId, lostDeviceIdIn } from './store/deviceKeys.ts'
 import { notePassEnded } from './store/failedPasses.ts'
 import { clearIssue, clearIssuesExcept, clearPassedIssues, raiseIssue } from './store/issues.ts'
 import { noteLook } from './store/patience.ts'
@@ -26,6 +27,8 @@ import { SyncError } from './texts/syncError.ts'
 export async function syncLibrary(libraryId: string): Promise<SyncStatus | null> {
   if (!getSyncRow(libraryId) || !getLibrary(libraryId)?.location) return null
   return withLock(libraryId, async () => {
+    // The status says so, and how it goes on.
+    if (heldDeviceId() === null && lostDeviceIdIn(libraryId)) return getSyncStatus(libraryId)
     try {
       await runPass(loadContext(libraryId))
       notePassEnded(libraryId, { hasFailed: false })

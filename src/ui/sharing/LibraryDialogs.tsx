@@ -43,7 +43,7 @@ function LibraryDialog({ request, onClose }: LibraryDialogProps) {
     case 'restore':
       return <RestoreWithKitDialog onClose={onClose} />
     case 'rejoin-kit':
-      return <RejoinWithKitDialog onClose={onClose} />
+      return <RejoinWithKitDialog isCopied={request.isCopied} onClose={onClose} />
     case 'kit':
       return <RecoveryKitDialog mode={request.mode} made={request.kit} onClose={onClose} />
     case 'review':

@@ -1,7 +1,6 @@
 /** How a library's sync stands, as the last pass left it. Reads the database alone. */
 
 import { approvalCode } from '../../../shared/approvalCode.ts'
-import { AppError } from '../../../shared/errors.ts'
 import type { Library } from '../../../shared/items.ts'
 import type { SyncIssue, SyncStatus } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
@@ -10,18 +9,19 @@ import { getLibrary, requireLibrary } from '../../storage/libraries.ts'
 import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'
-import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { heldDeviceId, lostDeviceIdIn } from '../store/deviceKeys.ts'
 import { hasFailedPass } from '../store/failedPasses.ts'
 import { openIssues } from '../store/issues.ts'
 import { pcLabel, pcNamer } from '../store/pcNames.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { getSyncRow, listSyncRows, type SyncRow } from '../store/syncRow.ts'
 import { needsAttention } from '../texts/issues.ts'
+import { SYNC_MESSAGES } from '../texts/messages.ts'
 
 export function getSyncStatus(libraryId: string): SyncStatus {
   const library = requireLibrary(getDb(), libraryId)
   const row = getSyncRow(libraryId)
-  const issues = row ? issuesOf(libraryId) : []
+  const issues = row ? issuesOf(library, row) : []
   const head = (row && loadChain(libraryId).at(-1)) ?? null
   const status = {
     libraryId,
@@ -36,7 +36,7 @@ export function getSyncStatus(libraryId: string): SyncStatus {
     headVersion: head?.version ?? 0,
     issues,
   }
-  const deviceId = row && readDeviceId()
+  const deviceId = row && heldDeviceId()
   if (!deviceId) return status
 
   const code = { approvalCode: approvalCode(deviceId), pc: ownPcLabel(deviceId) }
@@ -55,16 +55,6 @@ export function getSyncStatus(libraryId: string): SyncStatus {
     approvingPc: approvingId && pcs.label(approvingId),
     waitingForApproval: status.waitingForApproval && !member,
     pc: pcs.label(deviceId),
-  }
-}
-
-/** Null also for keys that can't be read: the log tells of those, and the window needs its answer. */
-function readDeviceId(): string | null {
-  try {
-    return loadDeviceKeys()?.deviceId ?? null
-  } catch (error) {
-    if (error instanceof AppError) return null
-    throw error
   }
 }
 
@@ -92,14 +82,19 @@ function stateOf(
   return isWaiting || row?.pending_request ? 'syncing' : 'synced'
 }
 
-function issuesOf(libraryId: string): SyncIssue[] {
-  return openIssues(libraryId).map(({ code, key, message, detail, first_seen: since }) => ({
+function issuesOf({ id, name }: Library, row: SyncRow): SyncIssue[] {
+  const open = openIssues(id).map(({ code, key, message, detail, first_seen: since }) => ({
     code,
     key,
     message,
     detail,
     since,
   }))
+  if (!lostDeviceIdIn(id)) return open
+  // No pass could raise it: without keys there is none.
+  const message = SYNC_MESSAGES.keysLost({ library: name })
+  const lost = { code: 'keys-lost', key: 'this-device', message, detail: null }
+  return [{ ...lost, since: row.updated_at }, ...open]
 }
 
 /** What was opened once stays so, and is asked for every few seconds. */

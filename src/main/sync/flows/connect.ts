@@ -14,7 +14,7 @@ import { LIBRARY_FILE, limits } from '../format/layout.ts'
 import { recordFileBytes, recordPath } from '../format/records.ts'
 import { type FolderLocation, LocationError } from '../host.ts'
 import { deviceIsActive, findDevice } from '../members/record.ts'
-import { ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
+import { ensureDeviceKeys, heldDeviceId } from '../store/deviceKeys.ts'
 import { createLibraryRecord } from '../store/identity.ts'
 import { readPersonPublic } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
@@ -65,7 +65,7 @@ async function assertFree(folder: FolderLocation) {
  */
 function hasOwnRecord(libraryId: string): boolean {
   const head = loadChain(libraryId).at(-1)
-  const deviceId = loadDeviceKeys()?.deviceId
+  const deviceId = heldDeviceId()
   const me = head && deviceId ? findDevice(head, deviceId) : null
   return libraryId === PERSONAL_LIBRARY_ID && me !== null && deviceIsActive(me.member, me.device)
 }

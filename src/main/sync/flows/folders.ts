@@ -20,7 +20,7 @@ import { freshRead, runPass } from '../pass.ts'
 import { forgetWhatWasRead } from '../records/forget.ts'
 import { takeLeavesAlong } from '../records/leaves.ts'
 import { assertApproving } from '../records/signOps.ts'
-import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { heldDeviceId } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
 import { loadChain, loadSeenRecords } from '../store/records.ts'
 import { getSyncRow } from '../store/syncRow.ts'
@@ -127,8 +127,9 @@ export async function resyncLibrary(libraryId: string) {
 export async function finishResync(libraryId: string) {
   const memberId = readSetting(resyncSetting(libraryId))
   const head = loadChain(libraryId).at(-1)
-  if (typeof memberId !== 'string' || !head) return
-  const isIn = findDevice(head, loadDeviceKeys()!.deviceId) !== null
+  const deviceId = heldDeviceId()
+  if (typeof memberId !== 'string' || !head || !deviceId) return
+  const isIn = findDevice(head, deviceId) !== null
   if (!isIn && !getSyncRow(libraryId)!.pending_request) {
     try {
       await askAgain(libraryId, memberById(head, memberId) !== null)

@@ -21,7 +21,7 @@ import { identityRetired, memberIsActive, memberOfPerson } from '../members/reco
 import { freshRead, runPass } from '../pass.ts'
 import { signsFor, takeApprovingRole } from '../records/takeApprovingRole.ts'
 import { tellOfPerson, withKeysKnownThere } from '../records/tellOfPerson.ts'
-import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { loadDeviceKeys, lostDeviceId } from '../store/deviceKeys.ts'
 import { noteNewKeys } from '../store/newKeys.ts'
 import { setPendingKit } from '../store/pendingKit.ts'
 import {
@@ -98,6 +98,7 @@ export async function makeNewRecoveryKit({
 
 /** From here on the new keys are the person's. Libraries that can't be told now hear of them by their next pass. */
 async function replaceIdentity(): Promise<RecoveryKit> {
+  if (lostDeviceId()) throw new SyncError(409, SYNC_MESSAGES.keysLostElsewhere, 'KEYS_LOST')
   if (!getIdentityStatus().exists || !loadDeviceKeys()) {
     throw new SyncError(409, 'Turn on a team library, personal sync, backups or App Lock first.')
   }

@@ -1,6 +1,6 @@
 /**
- * For a computer of which a second copy writes under the same keys: it takes new ones, and comes back into
- * each library as another computer. Where that stops half-way, the next try goes on.
+ * For a computer of which a second copy writes under the same keys, or that has lost its own: it takes new ones,
+ * and comes back into each library as another computer. Where that stops half-way, the next try goes on.
  */
 
 import { approvalCode } from '../../../shared/approvalCode.ts'
@@ -20,6 +20,7 @@ import {
 } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { devicePublic, identityPublic, type PersonKeys } from '../format/ids.ts'
+import { newKeyPairs } from '../format/keys.ts'
 import type { SuppliedKit } from '../format/kits.ts'
 import { ZERO64 } from '../format/layout.ts'
 import { makeCertificate } from '../format/proofs.ts'
@@ -38,7 +39,12 @@ import { forgetWhatWasRead } from '../records/forget.ts'
 import { requestNoteFor } from '../records/requestNote.ts'
 import { sendRequest } from '../records/sendRequest.ts'
 import { canSettleFork, settleByGoing, takeApprovingRole } from '../records/takeApprovingRole.ts'
-import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
+import {
+  discardDeviceKeys,
+  heldDeviceId,
+  lostDeviceId,
+  replaceLostDeviceKeys,
+} from '../store/deviceKeys.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -71,8 +77,8 @@ async function rejoin(kit: SuppliedKit | undefined): Promise<JoinAnswer[]> {
     const begun = readRejoin()
     if (!begun && syncedLibraryIds().length === 0) return []
     const { oldDeviceId, places } = begun ?? (await prepare(person, kit !== undefined))
-    if (loadDeviceKeys()?.deviceId === oldDeviceId) discardDeviceKeys()
-    ensureDeviceKeys(getDb())
+    if (heldDeviceId() === oldDeviceId) discardDeviceKeys()
+    replaceLostDeviceKeys(getDb())
     const answers: JoinAnswer[] = []
     for (const [index, place] of places.entries()) {
       const answer = await unlessDeleted(() =>
@@ -89,7 +95,9 @@ async function rejoin(kit: SuppliedKit | undefined): Promise<JoinAnswer[]> {
 
 /** Everything that could refuse comes before the old keys go. */
 async function prepare(person: PersonKeys | null, hasKit: boolean): Promise<Rejoin> {
-  const contexts = syncedLibraryIds().map(loadContext)
+  const lostId = lostDeviceId()
+  const standIn = lostId ? { deviceId: lostId, ...newKeyPairs() } : undefined
+  const contexts = syncedLibraryIds().map((libraryId) => loadContext(libraryId, standIn))
   for (const ctx of contexts) {
     await usableFolder(ctx.library.location!)
     const isApproving = amApproving(ctx)
@@ -100,11 +108,15 @@ async function prepare(person: PersonKeys | null, hasKit: boolean): Promise<Rejo
     else if (isApproving && !canSettleFork(ctx, person!)) assertPrimaryKit(ctx, person!)
   }
   const places: Place[] = []
-  for (const { libraryId } of contexts) {
-    const place = await unlessDeleted(() => saveWork(libraryId, hasKit ? person : null))
+  for (const ctx of contexts) {
+    const { libraryId } = ctx
+    // Without the old keys, nothing of a second copy could be told from what anybody has put there.
+    const place = lostId
+      ? { libraryId, memberId: myEntry(ctx)?.member.memberId ?? null }
+      : await unlessDeleted(() => saveWork(libraryId, hasKit ? person : null))
     if (place) places.push(place)
   }
-  const rejoin = { oldDeviceId: loadDeviceKeys()!.deviceId, places }
+  const rejoin = { oldDeviceId: contexts[0].device.deviceId, places }
   writeSetting(SETTING, rejoin)
   return rejoin
 }

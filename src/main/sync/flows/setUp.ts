@@ -17,7 +17,7 @@ import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
-import { discardDeviceKeys, ensureDeviceKeys, loadDeviceKeys } from '../store/deviceKeys.ts'
+import { discardDeviceKeys, ensureDeviceKeys, heldDeviceId } from '../store/deviceKeys.ts'
 import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -35,7 +35,7 @@ export async function withNewSetUp<Result>(
   const { libraryId } = shared
   const before = getLibrary(libraryId)
   const pending = getSyncRow(libraryId)?.pending_request ?? null
-  const deviceId = loadDeviceKeys()?.deviceId
+  const deviceId = heldDeviceId()
   const setUp = async () => {
     await withFolderOf(libraryId, async () => {
       await sendLastPages(shared)
@@ -59,7 +59,7 @@ export async function withNewSetUp<Result>(
       else {
         setLibraryLocation(libraryId, before.location)
         // It goes on waiting for the answer to what it asked before, unless it is another one now.
-        const isSame = loadDeviceKeys()?.deviceId === deviceId
+        const isSame = heldDeviceId() === deviceId
         updateSyncRow(libraryId, { pending_request: isSame ? pending : null })
       }
     })
@@ -82,7 +82,7 @@ export function assertNotRevoked(ctx: PassContext) {
  * sent, would be waited for in vain.
  */
 async function sendLastPages({ libraryId, file, location }: SharedLibrary) {
-  const deviceId = loadDeviceKeys()?.deviceId
+  const deviceId = heldDeviceId()
   if (!deviceId || getSyncRow(libraryId)?.sync_id !== file.libraryId) return
   const folder = { location: locationFor(location), writable: true }
   for (const page of ownPageNames(libraryId)) {
@@ -129,7 +129,7 @@ export function noteLeftPersonal(syncId: string, deviceId: string) {
  */
 function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
   const { libraryId: syncId } = file
-  const deviceId = loadDeviceKeys()?.deviceId
+  const deviceId = heldDeviceId()
   const left = leftPersonal()
   const hasLeft = left?.syncId === syncId
   const before = syncedBefore(syncId)

@@ -13,7 +13,7 @@ import {
   findDevice,
   type ListedDevice,
 } from '../members/record.ts'
-import { loadDeviceKeys } from '../store/deviceKeys.ts'
+import { loadDeviceKeys, lostDeviceIdIn } from '../store/deviceKeys.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
 import { getSyncRow, libraryFileOf, type SyncRowPatch, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -21,12 +21,15 @@ import { SyncError } from '../texts/syncError.ts'
 import { locationFor } from './locations.ts'
 import type { PassContext } from './passContext.ts'
 
-export function loadContext(libraryId: string): PassContext {
+/** `device` stands for this computer where its own keys are lost. */
+export function loadContext(libraryId: string, device = loadDeviceKeys()): PassContext {
   const library = getLibrary(libraryId)
   if (!library) throw new SyncError(404, 'Library not found')
   const row = getSyncRow(libraryId)
   const file = row && libraryFileOf(row)
-  const device = loadDeviceKeys()
+  if (file && !device && lostDeviceIdIn(libraryId)) {
+    throw new SyncError(409, SYNC_MESSAGES.keysLost({ library: library.name }), 'KEYS_LOST')
+  }
   if (!file || !device) throw new SyncError(409, SYNC_MESSAGES.noLocation, 'NO_LOCATION')
   return {
     libraryId,

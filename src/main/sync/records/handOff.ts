@@ -4,6 +4,7 @@
  */
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { expectNewKit } from '../../storage/identity.ts'
 import { readCapped, removeFromFolder, writeToFolder } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
@@ -17,13 +18,22 @@ import type { DeviceEntry, MemberEntry } from '../format/records.ts'
 import type { FolderLocation, ListedFile } from '../host.ts'
 import { deviceIsCertified } from '../members/certified.ts'
 import {
+  approvingDeviceOf,
   deviceIsActive,
   findDevice,
   identityRetired,
   type ListedDevice,
 } from '../members/record.ts'
+import { heldDeviceId } from '../store/deviceKeys.ts'
 import { lostComputers } from '../store/lostComputers.ts'
-import { loadPersonKeys, savePersonKeys } from '../store/personKeys.ts'
+import { noteNewKeys } from '../store/newKeys.ts'
+import { setPendingKit } from '../store/pendingKit.ts'
+import {
+  heldPersonId,
+  isFormerPerson,
+  loadPersonKeys,
+  savePersonKeys,
+} from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { listSyncRows } from '../store/syncRow.ts'
 
@@ -137,7 +147,8 @@ export async function receiveIdentityHandoff(ctx: PassContext, { member }: Liste
   const files = (await location.list(`${VOUCHERS_DIR}/`)).filter(
     ({ path }) => HANDOFF_FILE_RE.exec(path)?.[2] === device.deviceId,
   )
-  if (files.length === 0 || !needsKeys(member)) return
+  const held = heldPersonId()
+  if (files.length === 0 || !needsKeys(ctx, member, held)) return
   for (const { path } of files) {
     const handOff = await readHandOff(location, path)
     const person = handOff && openHandOff(ctx, member, path, handOff)
@@ -145,6 +156,7 @@ export async function receiveIdentityHandoff(ctx: PassContext, { member }: Liste
     try {
       if (person.personId !== member.identity.personId) continue
       savePersonKeys(person)
+      if (held) noteReplaced(member, held, HANDOFF_FILE_RE.exec(path)![1])
       return
     } finally {
       wipePerson(person)
@@ -152,11 +164,36 @@ export async function receiveIdentityHandoff(ctx: PassContext, { member }: Liste
   }
 }
 
-/** Keys of another person stay: this computer's own library and backups are sealed to them. */
-function needsKeys({ formerIdentities }: MemberEntry): boolean {
-  const held = loadPersonKeys()
-  wipePerson(held)
-  return !held || formerIdentities.some(({ personId }) => personId === held.personId)
+/**
+ * In a team's library, a computer's own keys stay. In the personal one there is one person with one set: those
+ * that were here go on opening older backups.
+ */
+function needsKeys(
+  { lib }: PassContext,
+  { identity, formerIdentities }: MemberEntry,
+  held: string | null,
+): boolean {
+  if (!held || formerIdentities.some(({ personId }) => personId === held)) return true
+  // It may not have heard yet of those that replaced its own here.
+  return lib.personal && held !== identity.personId && !isFormerPerson(identity.personId)
+}
+
+/** The person's other libraries hear of the keys from here, unless the computer that they came from is in there. */
+function noteReplaced(member: MemberEntry, held: string, senderId: string) {
+  const deviceId = heldDeviceId()
+  for (const { library_id: libraryId } of listSyncRows()) {
+    const head = loadChain(libraryId).at(-1)
+    const me = head && deviceId ? findDevice(head, deviceId) : null
+    if (me?.member.identity.personId !== held) continue
+    const isTold = me.member.devices.some(
+      (other) => other.deviceId === senderId && other.revokedIn === null,
+    )
+    if (!isTold || approvingDeviceOf(head!) === deviceId) noteNewKeys(libraryId, 'received')
+  }
+  if (member.formerIdentities.some(({ personId }) => personId === held)) return
+  // The kit that was made here is for the former keys alone.
+  setPendingKit(null)
+  expectNewKit()
 }
 
 type HandOff = Record<string, unknown>

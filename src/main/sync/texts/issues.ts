@@ -93,6 +93,12 @@ const ISSUES = {
       primary('rejoin', 'Re-join with this computer'),
     ]),
   },
+  'keys-lost': {
+    attention: true,
+    notice: action('This computer has to join again', 'sync-problems', [
+      primary('rejoin', 'Re-join with this computer'),
+    ]),
+  },
   stranded: {
     attention: true,
     notice: action('This computer needs to re-sync a library', 'sync-problems', [

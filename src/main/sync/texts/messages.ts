@@ -139,6 +139,10 @@ export const SYNC_MESSAGES = {
   twoVouchers: 'Two people vouched for the same computer. Remove one of the vouchers to continue.',
   replaceKeys: ({ pc, library }: { pc: string; library: string }) =>
     `${pc} was removed from ${library}, and it still holds your keys. Replace them now and save your new recovery kit; your old kit then opens only backups from before. If that computer was in other libraries, ask their primary owners to remove it there too.`,
+  keysLost: ({ library }: { library: string }) =>
+    `This computer’s keys for ${library} are missing or can’t be read, so nothing is sent or received here. Join again with new keys: everything on this computer stays, and is shared then.`,
+  keysLostElsewhere:
+    'This computer’s keys are missing or can’t be read. Join its libraries again first: Notifications has the button for it.',
   lostPcInTeam: ({ pc, library, owner }: { pc: string; library: string; owner: string }) =>
     `${pc} was lost, and still gets everything new in ${library}. Ask ${owner}, its primary owner, to remove that computer. Until then, none of your computers gets your new keys through ${library}.`,
   lostPcInOwn: ({ pc, library, where }: { pc: string; library: string; where: string }) =>

@@ -5,7 +5,9 @@ import { useRequired } from './useRequired.ts'
 
 /** The dialogs that deal with shared libraries and the recovery kit. */
 export type LibraryDialogRequest =
-  | { kind: 'create' | 'join' | 'personal-sync' | 'personal-add' | 'restore' | 'rejoin-kit' }
+  | { kind: 'create' | 'join' | 'personal-sync' | 'personal-add' | 'restore' }
+  /** A second copy of this computer is about, or it has lost its keys. */
+  | { kind: 'rejoin-kit'; isCopied: boolean }
   /** With a kit that was just made, the dialog only has the person save it. */
   | { kind: 'kit'; mode: 'confirm' | 'copy' | 'stolen' | 'replace'; kit?: RecoveryKit }
   | { kind: 'review'; item: NotificationItem }

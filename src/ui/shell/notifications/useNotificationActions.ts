@@ -89,7 +89,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
             await apiClient.identity.rejoin()
           } catch (error) {
             const reason = error instanceof ApiError ? error.code : undefined
-            if (reason === 'KIT_NEEDED') open({ kind: 'rejoin-kit' })
+            if (reason === 'KIT_NEEDED') open({ kind: 'rejoin-kit', isCopied: code === 'clone' })
             else if (reason === 'REPLACE_KEYS_FIRST') open({ kind: 'kit', mode: 'replace' })
             else throw error
             return 'close'

@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { dataFolder } from '../../dataFolder.ts'
+import { createFolder } from '../../library/folders.ts'
+import { getDb } from '../../storage/database.ts'
+import { getSyncStatus } from '../answers/syncStatus.ts'
+import { waitingCount } from '../changes/outbox.ts'
+import { syncLibrary } from '../pass.ts'
+import { discardDeviceKeys, ensureDeviceId, heldDeviceId } from '../store/deviceKeys.ts'
+import { takePendingKit } from '../store/pendingKit.ts'
+import { loadChain } from '../store/records.ts'
+import { rejoinWithNewKeys } from './rejoin.ts'
+import { openTestFolders } from './testLibraries.ts'
+
+for (const what of ['missing', 'damaged'] as const) {
+  test(`a computer whose key file is ${what} says so, and joins again`, async (t) => {
+    const { share } = await openTestFolders(t)
+    const { id } = await share('A')
+    const kit = takePendingKit()!
+    const old = heldDeviceId()!
+    discardDeviceKeys()
+    const path = join(dataFolder(), 'device-keys.enc')
+    if (what === 'damaged') writeFileSync(path, 'x')
+
+    createFolder({ name: 'offline', parentId: null }, id)
+    const standing = await syncLibrary(id)
+    assert.deepEqual([standing!.state, standing!.member], ['attention', false])
+    assert.deepEqual(
+      standing!.issues.map(({ code }) => code),
+      ['keys-lost'],
+    )
+    // What needs no more than an id makes no keys, and nothing else does behind the person's back.
+    assert.equal(ensureDeviceId(getDb()), old)
+    await assert.rejects(share('B'), { code: 'KEYS_LOST' })
+    assert.equal(existsSync(path), what === 'damaged')
+
+    await assert.rejects(rejoinWithNewKeys(), { code: 'KIT_NEEDED' })
+    await rejoinWithNewKeys(kit)
+    const { state, approving, issues } = getSyncStatus(id)
+    assert.deepEqual([state, approving, issues], ['synced', true, []])
+    assert.equal(waitingCount(getDb(), id), 0)
+    const [{ devices }] = loadChain(id).at(-1)!.members
+    assert.deepEqual(
+      devices.map(({ deviceId, revokedIn }) => [deviceId, revokedIn]),
+      [
+        [old, 2],
+        [heldDeviceId(), null],
+      ],
+    )
+  })
+}
