@@ -84,8 +84,9 @@ export const WORK: Readonly<Record<string, Work>> = {
         files: ['a.md', 'b.md'].map((path) => ({ path, text: path })),
       }),
     read(id) {
-      const files = getPromptFilesWithText(id)?.map(({ path, text }) => ({ path, text }))
-      return { ...getPrompt(id)!, files: files! }
+      const prompt = getPrompt(id)
+      const files = getPromptFilesWithText(id) ?? []
+      return prompt && { ...prompt, files: files.map(({ path, text }) => ({ path, text })) }
     },
     edits: [
       naming,
@@ -111,7 +112,8 @@ export const WORK: Readonly<Record<string, Work>> = {
       return createPromptFromCode({ ...LABELS, name, saveMode: 'dynamic', code })
     },
     read(id) {
-      const prompt = getPrompt(id)!
+      const prompt = getPrompt(id)
+      if (!prompt) return null
       const ids = prompt.blockRefs!.map((ref) => ref.blockId)
       return { ...prompt, blocks: Object.fromEntries(ids.map((id) => [id, getBlock(id)!])) }
     },

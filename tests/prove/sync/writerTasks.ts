@@ -1,10 +1,27 @@
 /** What the people and the AI apps at one computer do with items that all of them change. */
 
+import {
+  deleteBlock,
+  setBlockArchived,
+  updateBlock,
+} from '../../../src/main/library/blocks/blocks.ts'
+import { getFolders } from '../../../src/main/library/folders.ts'
+import {
+  deletePrompt,
+  setPromptArchived,
+  updatePrompt,
+} from '../../../src/main/library/prompts/prompts.ts'
+import {
+  getRecentlyDeleted,
+  restoreDeletedItem,
+} from '../../../src/main/library/recentlyDeleted.ts'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { readText } from '../../../src/main/storage/encryption.ts'
 import { runAsClient } from '../../../src/main/storage/requestContext.ts'
 import { VERSIONS } from '../../../src/main/sync/changes/kinds.ts'
+import { listIssues } from '../../../src/main/sync/store/issues.ts'
 import { AppError } from '../../../src/shared/errors.ts'
+import type { EntityType } from '../../../src/shared/items.ts'
 import type { Began } from '../../../src/shared/schemas/began.ts'
 import { setChance } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
@@ -16,13 +33,7 @@ export { read, write } from './tasks.ts'
 export type Item = { kind: string; id: string }
 
 /** What a save brought, and what its writer had read and replaced. */
-export type Saved = {
-  what: string
-  brought: Set<string>
-  replaced: Set<string>
-  /** Whether the item has versions with these words. */
-  hasHistory: boolean
-}
+export type Saved = { what: string; brought: Set<string>; replaced: Set<string> }
 
 export async function begin(memberId: string, teams: readonly string[], seed: number) {
   held.clear()
@@ -47,10 +58,12 @@ export function takeTurn(writer: Writer, items: readonly Item[], seed: number): 
   const random = new Random(seed)
   const { kind, id } = random.pick(items)
   const work = WORK[kind]!
+  if (random.chance(0.1)) return tidyUp(kind === 'block' ? 'block' : 'prompt', id, random)
   const key = `${writer} ${id}`
   const item = held.get(key)
   if (!item || random.chance(0.3)) {
-    held.set(key, work.read(id) as Began)
+    const found = work.read(id)
+    if (found) held.set(key, found as Began)
     return null
   }
   const patch = work.edit(item, wordOf(seed), random)
@@ -68,8 +81,29 @@ export function takeTurn(writer: Writer, items: readonly Item[], seed: number): 
     what: `${writer}: ${kind} ${id}: ${JSON.stringify(patch)}`,
     brought: brought.difference(wordsIn(item)),
     replaced: replaced.difference(brought),
-    hasHistory: HAVE_HISTORY.has(kind) && !(kind === 'prompt' && isNew(patch, item, 'description')),
   }
+}
+
+/** What nobody has written in: it takes no words away. */
+function tidyUp(entityType: EntityType, id: string, random: Random): null {
+  const [update, setArchived, remove] =
+    entityType === 'block'
+      ? [updateBlock, setBlockArchived, deleteBlock]
+      : [updatePrompt, setPromptArchived, deletePrompt]
+  const folders = getFolders().map((folder) => folder.id)
+  random.pick([
+    () => update(id, { folderId: random.pick([null, ...folders]) }),
+    () => setArchived(id, random.chance(0.5)),
+    () => remove(id),
+    () => restoreDeletedItem(entityType, id),
+    () => restoreDeletedItem(entityType, id),
+  ])()
+  return null
+}
+
+/** All that was deleted comes back. */
+export function restoreAll() {
+  for (const { entityType, id } of getRecentlyDeleted()) restoreDeletedItem(entityType, id)
 }
 
 export type Writer = 'person' | 'chat' | 'AI app'
@@ -83,8 +117,7 @@ function saveOrGiveUp(
   random: Random,
 ): Began | null {
   try {
-    save(id, patch, began)
-    return began
+    return save(id, patch, began) ? began : null // null: it is deleted
   } catch (error) {
     if (!(error instanceof AppError)) throw error
     if (error.code !== 'CHANGED_MEANWHILE' || random.chance(0.5)) return null
@@ -94,12 +127,6 @@ function saveOrGiveUp(
   }
 }
 
-const HAVE_HISTORY = new Set(['block', 'skill', 'prompt'])
-
-function isNew(patch: object, item: object, field: string): boolean {
-  return new Map(Object.entries(patch)).get(field) !== new Map(Object.entries(item)).get(field)
-}
-
 /** Texts that nobody else writes. */
 const wordOf = (seed: number) => `w${seed}x`
 
@@ -107,7 +134,7 @@ function wordsIn(value: unknown): Set<string> {
   return new Set(JSON.stringify(value).match(/w\d+x/g))
 }
 
-/** The words that stand in the items now, and those of their histories. */
+/** The words that stand in the items now, and those of their histories and of notices. */
 export function wordsHere(items: readonly Item[]): { present: Set<string>; history: Set<string> } {
   const rows = Object.values(VERSIONS).flatMap(({ table }) =>
     getDb().prepare(`SELECT * FROM ${table}`).all(),
@@ -115,6 +142,6 @@ export function wordsHere(items: readonly Item[]): { present: Set<string>; histo
   const texts = rows.flatMap(Object.values).map((value) => String(readText(String(value))))
   return {
     present: wordsIn(items.map(({ kind, id }) => WORK[kind]!.read(id))),
-    history: wordsIn(texts),
+    history: wordsIn([...texts, ...listIssues('local')]),
   }
 }

@@ -1,5 +1,7 @@
 import { test } from 'node:test'
 import { proveWriters } from './writers.ts'
 
-test('what a person, a chat and an AI app write in the same items is all there', () =>
-  proveWriters(5, 1))
+test('nothing is lost of what people and AI apps write in the same items', async () => {
+  await proveWriters(5, 1)
+  await proveWriters(3, 2)
+})

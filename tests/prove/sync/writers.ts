@@ -9,7 +9,7 @@ import type { Saved, Writer } from './writerTasks.ts'
  * A person, a chat and an AI app change the same twenty items, each by what it read of them some
  * time ago; on two computers that hear of each other only now and then. Whatever they have saved is
  * there in the end, unless somebody who had read it put something else in its place. Between the
- * computers the newer change counts, and the history has the other.
+ * computers the newer change counts, and the other one is in the history, or in a notice.
  */
 export async function proveWriters(stories: number, computers: 1 | 2, firstSeed = 1) {
   const pcs = Array.from({ length: computers }, (): Pc => new Computer(TASKS))
@@ -81,20 +81,25 @@ class Story {
       this.#saves.push({ ...saved, pc })
       this.log.push(`${pc}, ${saved.what}`)
     }
-    // What is joined from two changes is written once more.
-    for (let round = 0; round < 4; round++) await this.#share(round % this.#pcs.length)
+    await this.#shareAll()
+    for (const pc of this.#pcs) await pc.run(this.#now, 'restoreAll')
+    await this.#shareAll()
 
     const here: { present: Set<string>; history: Set<string> }[] = []
     for (const pc of this.#pcs) here.push(await pc.run(this.#now, 'wordsHere', items))
     const replaced = new Set(this.#saves.flatMap((saved) => [...saved.replaced]))
     const isAlone = this.#pcs.length === 1
-    for (const { what, brought, hasHistory, pc } of this.#saves) {
-      if (!isAlone && !hasHistory) continue
+    for (const { what, brought, pc } of this.#saves) {
       const { present, history } = here[pc]!
       const found = isAlone ? present : present.union(history)
       const lost = brought.difference(found).difference(replaced)
       assert.deepEqual([...lost], [], `gone without a word: ${what}`)
     }
+  }
+
+  /** What is joined from two changes is written once more. */
+  async #shareAll() {
+    for (let round = 0; round < 4; round++) await this.#share(round % this.#pcs.length)
   }
 
   /** The others hear of what was done on one computer. */

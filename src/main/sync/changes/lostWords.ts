@@ -21,7 +21,7 @@ const WORDS: Partial<Record<SyncedKind, Readonly<Record<string, string>>>> = {
     choices: 'list of choices',
     description: 'description',
   },
-  note: { content: 'comment' },
+  note: { content: 'comment', author: 'name under the comment' },
 }
 
 /** `lost` are columns of the item `here`, as they were, and `ts` is when they were replaced. */
