@@ -5,6 +5,7 @@ import { burglaries, playBurglary } from './burglaries.ts'
 import { proveDocuments } from './documents.ts'
 import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
+import { proveHostileFolder } from './hostileFolder.ts'
 import { proveKills } from './kill.ts'
 import { proveLists } from './lists.ts'
 import { proveMemberLists } from './memberLists.ts'
@@ -21,6 +22,10 @@ await proveKills(1000)
 console.log('passed  1,000 kills of a library at work')
 await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
+const wait = await proveHostileFolder(500)
+console.log(
+  `passed  500 hostile files beside three programs; the longest answer took ${Math.round(wait)} ms`,
+)
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
 await proveWriters(500, 1)

@@ -1,0 +1,6 @@
+import { test } from 'node:test'
+import { proveHostileFolder } from './hostileFolder.ts'
+
+test('whatever lies in a shared folder, its members’ programs answer and share their work', async () => {
+  await proveHostileFolder(10, 2)
+})
