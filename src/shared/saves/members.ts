@@ -28,6 +28,9 @@ const LISTS = new Map<string, (member: Record<string, unknown>) => [name: unknow
 )
 const LISTS_OF_TEXTS = new Set(['tags', 'promptIds', 'choices'])
 
+/** Nobody reads through a longer list, and to compare it would keep everybody waiting. */
+const MAX_MEMBERS = 1000
+
 /** Null where a field is one thing, or its value isn't what it should be. Where it is missing, it has no members. */
 export function membersOf(field: string, value: unknown): Members | null {
   if (MAPS.has(field)) {
@@ -36,12 +39,13 @@ export function membersOf(field: string, value: unknown): Members | null {
   }
   if (!LISTS_OF_TEXTS.has(field) && !LISTS.has(field)) return null
   if (!Array.isArray(value)) return value === undefined ? new Map() : null
+  if (value.length > MAX_MEMBERS) return null
   const members: Members = new Map()
   const read = LISTS.get(field)
   for (const whole of value) {
     const [name, value] = read && isPlainObject(whole) ? read(whole) : [whole, whole]
     // A list may name the same thing twice.
-    let unique = String(name)
+    let unique = typeof name === 'string' ? name : JSON.stringify(name)
     while (members.has(unique)) unique += ' '
     members.set(unique, { value, whole })
   }

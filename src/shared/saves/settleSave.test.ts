@@ -164,6 +164,14 @@ test('settleSave: who sends the same again replaces only what both have changed'
   })
 })
 
+test('settleSave: whatever a writer claims to have begun from, nothing fails or takes long', () => {
+  const many = Array.from({ length: 100_000 }, () => 'a')
+  for (const tags of [5, null, [{ toString: 1 }], [[[]]], many]) {
+    const sent = { tags: [...many, 'b'], began: { tags } }
+    assert.deepEqual(Object.keys(settleSave(sent, { tags: ['c'] }).overtaken), ['tags'])
+  }
+})
+
 test('settleSave: who doesn’t say what they began from replaces what is there', () => {
   const sent = { name: 'c', tags: ['c'] }
   assert.deepEqual(settleSave(sent, { name: 'b', tags: ['b'] }), { patch: sent, overtaken: {} })

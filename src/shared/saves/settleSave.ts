@@ -90,7 +90,10 @@ function settleMembers(
   path: string,
   ...values: [begun: unknown, stored: unknown, wanted: unknown]
 ): unknown {
-  const [before, now, next] = values.map((value) => membersOf(path, value))
+  const [begun, stored, wanted] = values
+  const before = membersOf(path, begun ?? undefined)
+  const now = membersOf(path, stored ?? undefined)
+  const next = membersOf(path, wanted)
   if (!before || !now || !next) return null
   const settled = new Map<string, unknown>()
   for (const name of new Set([...now.keys(), ...next.keys()])) {
