@@ -196,11 +196,9 @@ test('what an AI app writes while a person edits isn’t taken back unseen', asy
   await text.getByText('Be brief.').waitFor()
   assert.ok(await button(page, 'Undo').isDisabled(), 'the person did nothing')
   await text.fill('Be kind.')
-  const warning = page.getByText(/^This text was changed meanwhile/)
-  assert.equal(await warning.count(), 0)
   await changeByAiApp({ content: 'Be quick.' })
-  await warning.waitFor()
   await page.keyboard.press('Control+s')
+  await button(page, 'Keep yours').click()
   await button(page, 'Edit block').waitFor()
   const [saved] = (await backEnd.request<Block[]>('renderer', 'GET', '/blocks')).body
   assert.deepEqual([saved!.name, saved!.content, saved!.tags], ['Voice', 'Be kind.', ['short']])

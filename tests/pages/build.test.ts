@@ -6,6 +6,7 @@ import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 import { goTo, reaches } from '../support/keyboard.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true })
@@ -273,29 +274,27 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await card(page, 'Second').waitFor()
   assert.ok(await button(page, 'Update Prompt').isEnabled())
 
-  // What an AI app changes meanwhile isn't replaced unseen, and shows where nobody is at work.
+  // What an AI app changes meanwhile shows wherever nobody is at work.
   await field(page, 'Prompt name').fill('Letters')
   const [{ id, blockRefs }] = (await storedPrompts(backEnd)) as [Prompt]
   async function changeByAiApp(blockRefs: Prompt['blockRefs']) {
     await backEnd.request('mcp', 'PATCH', `/prompts/${id}`, { blockRefs })
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   }
+  const shows = (names: string[]) =>
+    t.waitFor(async () => assert.deepEqual(await cards(page), names), { timeout: PATIENCE_MS })
   await changeByAiApp(blockRefs!.toReversed())
-  const warning = page.getByText(/^This prompt was changed meanwhile/)
-  await warning.waitFor()
+  await shows(['Second', 'First'])
+  assert.equal(await field(page, 'Prompt name').inputValue(), 'Letters')
   await field(page, 'Prompt name').fill('Letter')
-  await warning.waitFor({ state: 'detached' })
-  assert.deepEqual(await cards(page), ['Second', 'First'])
   await card(page, 'First').getByRole('button', { name: 'Edit block' }).click()
   const text = page.getByRole('dialog').getByRole('textbox', { name: 'Text' })
   await text.fill('Half a word')
   await changeByAiApp(blockRefs)
-  await warning.waitFor()
   assert.equal(await text.innerText(), 'Half a word')
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await warning.waitFor({ state: 'detached' })
-  assert.deepEqual(await cards(page), ['First', 'Second'])
+  await shows(['First', 'Second'])
 
   // So do its own blocks, which are in no list: their old words must not be saved again.
   const { blockId } = blockRefs![0]!

@@ -83,3 +83,68 @@ test('what is written about an item outlives it', async (t) => {
   const [result] = await get<ExpectedOutput[]>(`/prompts/${letter}/expected-outputs`)
   assert.equal(result?.content, 'Dear Ann')
 })
+
+test('a person reads what others wrote before a save puts anything in its place', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      const block = { name: 'Tone', type: 'Role', content: 'Be calm.\n\nSign.' }
+      await request('renderer', 'POST', '/blocks', block)
+      const prompt = { name: 'Letter', description: '', tags: [], saveMode: 'static' }
+      await request('renderer', 'POST', '/prompts', { ...prompt, staticText: 'Write.' })
+    },
+  })
+  const get = async <Item>(path: string) => {
+    const { body } = await backEnd.request<Item[]>('renderer', 'GET', path)
+    return body[0]!
+  }
+  const byAiApp = async (path: string, patch: object) => {
+    const { id } = await get<{ id: string }>(path)
+    await backEnd.request('mcp', 'PATCH', `${path}/${id}`, patch)
+  }
+  const question = page.getByRole('alertdialog')
+
+  await button(page, 'Blocks').click()
+  await button(page, 'Tone').click()
+  await button(page, 'Edit block').click()
+  await field(page, 'Text').fill('Be kind.')
+  await field(page, 'Name').fill('Voice')
+  await byAiApp('/blocks', { content: 'Be brief.\n\nSign.', tags: ['short'] })
+  await page.keyboard.press('Control+s')
+  await question.getByText('Yours: Be kind.').waitFor()
+  await question.getByText('The other one: Be brief.').waitFor()
+  await page.keyboard.press('Escape')
+  await question.waitFor({ state: 'detached' })
+  assert.equal(await field(page, 'Text').innerText(), 'Be kind.')
+  assert.equal((await get<Block>('/blocks')).name, 'Tone')
+
+  // What is left can be taken along, and all else is saved.
+  await page.keyboard.press('Control+s')
+  await question.getByRole('radio', { name: 'Yours' }).click()
+  await question.getByRole('button', { name: 'Copy' }).click()
+  await question.getByRole('button', { name: 'Keep the other one' }).click()
+  await button(page, 'Edit block').waitFor()
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'Be kind.')
+  assert.partialDeepStrictEqual(await get<Block>('/blocks'), {
+    name: 'Voice',
+    content: 'Be brief.\n\nSign.',
+    tags: ['short'],
+  })
+
+  // A text for a prompt that others have made of blocks is no text for nobody.
+  await button(page, 'Prompts').click()
+  await button(page, 'Letter').click()
+  await button(page, 'Edit prompt').click()
+  await field(page, 'Text').fill('Write to Ann.')
+  const { id } = await get<Block>('/blocks')
+  const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+  await byAiApp('/prompts', { saveMode: 'dynamic', blockRefs })
+  await comeBack(page)
+  await page.getByText('This prompt was made of blocks meanwhile').waitFor()
+  await page.keyboard.press('Control+s')
+  await question.getByText('The other one: Be brief.').waitFor()
+  await question.getByRole('button', { name: 'Keep yours' }).click()
+  await button(page, 'Edit prompt').waitFor()
+  const { saveMode, staticText } = await get<Prompt>('/prompts')
+  assert.deepEqual([saveMode, staticText], ['static', 'Write to Ann.'])
+})

@@ -9,7 +9,7 @@ import { mergeOrder } from './mergeOrder.ts'
 import { sameValue } from './sameValue.ts'
 
 /** Fields that mean something only together: a prompt's content, and what fills a variable. */
-const TOGETHER: readonly (readonly string[])[] = [
+export const TOGETHER: readonly (readonly string[])[] = [
   ['saveMode', 'staticText', 'blockRefs'],
   ['value', 'runtime', 'hasDefault', 'hasChoices', 'choices', 'choiceLabels', 'choicesOnly'],
 ]
@@ -56,7 +56,9 @@ function settleTogether(save: Save, fields: readonly string[]) {
   if (own.length === 0 || changed.size === 1 || isTheSame) {
     for (const field of sent) settleField(save, field)
   } else {
-    for (const field of others) overtaken[field] = stored[field] ?? null
+    // All of it is to be read, also what the writer never knew.
+    const unknown = fields.filter((field) => !isTold(field) && stored[field] != null)
+    for (const field of [...others, ...unknown]) overtaken[field] = stored[field] ?? null
   }
 }
 

@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { ListedBlock, SavedBlock } from '../../shared/items.ts'
 import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useScreenGuard } from '../foundation/state/useScreen.ts'
 import { MissingItem } from '../items/MissingItem.tsx'
+import { useEditMode } from '../items/useEditMode.ts'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { returnToList } from '../library/paneFocus.ts'
 import { BlockCreateForm } from './BlockCreateForm.tsx'
@@ -31,7 +31,10 @@ export function BlockDetailPane({
 }: BlockDetailPaneProps) {
   const guardPane = useScreenGuard()
   // A damaged text can't be edited, only restored.
-  const [editing, setEditing] = useState(initialMode === 'edit' && !block?.unreadable)
+  const [editing, setEditing] = useEditMode(
+    initialMode === 'edit' && !block?.unreadable,
+    block !== null,
+  )
 
   function close() {
     guardPane(() => {

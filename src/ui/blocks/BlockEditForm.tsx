@@ -1,34 +1,33 @@
-import type { Block } from '../../shared/items.ts'
+import type { ListedBlock, SavedBlock } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { blockFieldsOf, blockFieldsToSave } from '../items/form/blockFields.ts'
 import { useEditForm } from '../items/form/useEditForm.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { BlockForm } from './BlockForm.tsx'
-import { type BlockDraft, differsFromBlock, isReadyToSave } from './blockDraft.ts'
+import { isReadyToSave } from './blockDraft.ts'
 
 interface BlockEditFormProps {
-  /** As it is stored now, which may change while it is edited. */
-  block: Block
+  block: ListedBlock
   /** It is saved, or the edits are dropped. */
   onDone: () => void
 }
 
 export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
-  const { reloadBlocks } = useAppData()
-  const { name, content, type, tags } = block
-  const { draft, edits, change, wouldReplace } = useEdits<BlockDraft>({ name, content, type, tags })
-  const { form, onAccept } = useEditForm({
+  const { blocks, reloadBlocks } = useAppData()
+  const { draft, began, hasEdits, change, toSave } = useEdits({
+    opened: block,
+    items: blocks,
+    reload: reloadBlocks,
+    draftOf: blockFieldsOf,
+  })
+  const { form, onAccept } = useEditForm<SavedBlock>({
     kind: 'block',
     id: block.id,
-    hasEdits: differsFromBlock(draft, block),
+    hasEdits,
     canSave: isReadyToSave(draft),
-    send: (aiRunId) =>
-      apiClient.blocks.update(
-        block.id,
-        { ...edits, name: edits.name?.trim(), tags: edits.tags && [...edits.tags] },
-        aiRunId,
-      ),
+    send: (aiRunId) => apiClient.blocks.update(block.id, toSave(blockFieldsToSave), aiRunId),
     reload: reloadBlocks,
     onDone,
   })
@@ -36,8 +35,7 @@ export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
   return (
     <BlockForm
       {...form}
-      followsText={edits.content === undefined}
-      replaces={wouldReplace('content')}
+      followsText={draft.content === began.content}
       draft={draft}
       onChange={change}
       libraryId={block.libraryId}

@@ -1,12 +1,7 @@
-import type { Block } from '../../shared/items.ts'
-import { sameTags } from '../items/editTags.ts'
+import type { BlockFieldsDraft } from '../items/form/blockFields.ts'
 
 /** A block as it stands in a form. */
-export interface BlockDraft {
-  name: string
-  content: string
-  type: string
-  tags: readonly string[]
+export interface BlockDraft extends BlockFieldsDraft {
   /** Only a new block gets its place here. */
   folderId?: string | null
 }
@@ -18,13 +13,4 @@ export function isReadyToSave({ name, content, type }: BlockDraft): boolean {
 /** Whether a new block holds anything that the person would miss. */
 export function isStarted({ name, content, tags }: BlockDraft): boolean {
   return name.trim() !== '' || content.trim() !== '' || tags.length > 0
-}
-
-export function differsFromBlock(draft: BlockDraft, block: Block): boolean {
-  return (
-    draft.name !== block.name ||
-    draft.content !== block.content ||
-    draft.type !== block.type ||
-    !sameTags(draft.tags, block.tags)
-  )
 }

@@ -1,7 +1,10 @@
-import { GripVertical } from 'lucide-react'
+import { FileText, GripVertical } from 'lucide-react'
 import { useRef, useState } from 'react'
+import type { EntityType } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
+import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
+import { Message } from '../foundation/controls/Message.tsx'
 import {
   ResizableHandle,
   ResizablePanel,
@@ -12,15 +15,19 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useStill } from '../foundation/useStill.ts'
-import { isOvertaken } from '../items/form/isOvertaken.ts'
-import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
 import { BuildHeader } from './BuildHeader.tsx'
 import { CompositionPane } from './CompositionPane.tsx'
 import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
 import { EditedBlock } from './canvas/EditedBlock.tsx'
 import { useNewestInSight } from './canvas/useNewestInSight.ts'
-import { moveEntryTo, redoCanvas, seedFromPrompt, undoCanvas } from './composition/changes.ts'
+import {
+  followPrompt,
+  moveEntryTo,
+  redoCanvas,
+  seedFromPrompt,
+  undoCanvas,
+} from './composition/changes.ts'
 import { Palette } from './palette/Palette.tsx'
 import { SidePane } from './SidePane.tsx'
 import { StepsPane } from './StepsPane.tsx'
@@ -46,18 +53,22 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const changeKind = useLatestCallback(switchToKind)
   const showView = useLatestCallback(switchToView)
   const addNew = useLatestCallback((type: string) => leaveCode(() => addNewBlock(type)))
+  const addFromPalette = useLatestCallback((kind: EntityType, id: string) =>
+    leaveCode(() => addCard(kind, id)),
+  )
   const [editedCard, setEditedCard] = useState<string | null>(null)
   const canvas = useRef<HTMLDivElement>(null)
   useNewestInSight(canvas, entries)
   const form = useStill<HTMLDivElement>(saving.isStill)
 
   const { activePrompt } = build
-  const isReplacing = !saving.isStill && isOvertaken(activePrompt, livePrompt)
   const hasNews = activePrompt && livePrompt && livePrompt.updatedAt > activePrompt.updatedAt
-  // Nobody is at work on the canvas: it goes on with what an AI app or another computer has made of it.
-  if (hasNews && !saving.isStill && !data.hasChanged && editedCard === null) {
-    change(seedFromPrompt(livePrompt))
+  // A card whose text is being written stays where it is.
+  if (hasNews && !saving.isStill && editedCard === null) {
+    change(data.hasChanged ? followPrompt(livePrompt) : seedFromPrompt(livePrompt))
   }
+  // Others may make it a text, which no card stands for.
+  const isText = !saving.isStill && !data.isSet && livePrompt?.saveMode === 'static'
 
   const { openItem } = useNavigation()
   const guardScreen = useScreenGuard()
@@ -90,6 +101,21 @@ export function BuildForm({ request }: { request: BuildRequest }) {
       </div>
     )
   }
+  if (isText && !data.hasChanged && editedCard === null) {
+    return (
+      <EmptyState
+        icon={<FileText aria-hidden />}
+        title={`“${livePrompt.name}” is one text now`}
+        action={
+          <Button size="sm" onClick={() => openItem('prompt', livePrompt.id)}>
+            Open it
+          </Button>
+        }
+      >
+        Somebody else has written it in the place of its blocks.
+      </EmptyState>
+    )
+  }
   return (
     <DragArea<DraggedCard>
       preview={({ name }) => ({ name, icon: GripVertical })}
@@ -112,7 +138,11 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           onChangeKind={changeKind}
           onCancel={opened && cancel}
         />
-        {isReplacing && <ReplacesNote what="prompt" className="mx-5 my-2" />}
+        {isText && (
+          <Message kind="warning" className="mx-5 my-2">
+            This prompt was made one text meanwhile. Blocks that you save here take its place.
+          </Message>
+        )}
         <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
         <StackingPanelGroup autoSaveId="canvas-panes">
           <ResizablePanel
@@ -121,7 +151,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
             minSize={NARROWEST_PALETTE}
             maxSize="35%"
           >
-            <Palette isSet={data.isSet} libraryId={libraryId} change={change} />
+            <Palette isSet={data.isSet} libraryId={libraryId} onAdd={addFromPalette} />
           </ResizablePanel>
           <ResizableHandle />
           <ResizablePanel id="canvas-main" defaultSize="48%" minSize="25%">

@@ -6,6 +6,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { useReadAfresh } from '../items/form/useReadAfresh.ts'
 import { useBlocksById } from '../items/prompts/useBlocksById.ts'
 import { withSavedFiles } from '../items/skills/draft.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
@@ -20,11 +21,12 @@ export type BuildData = ReturnType<typeof useBuild>
 
 /** What the Build screen holds, with all that is read for it. */
 export function useBuild(request: BuildRequest) {
-  const { prompts, config, loading } = useAppData()
+  const { prompts, config, loading, reloadPrompts, reloadBlocks } = useAppData()
   const { activeFolderId } = useAppFilters()
   const [build, change] = useState(() => openBuild(request, activeFolderId))
   const { activePrompt, buildKind, composition, embeddedEdits, skill } = build
   const { entries } = composition.state
+  useReadAfresh(activePrompt && (() => Promise.all([reloadPrompts(), reloadBlocks()])))
 
   /** As the lists have it, which others may have changed. */
   const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null

@@ -5,14 +5,11 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
-import { useFeature } from '../foundation/state/useSettings.tsx'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
-import { isOvertaken } from '../items/form/isOvertaken.ts'
-import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
-import { useDraft } from '../items/form/useDraft.ts'
+import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { DocumentHeader } from './DocumentHeader.tsx'
@@ -21,12 +18,13 @@ import {
   contentChanged,
   type DocumentDraft,
   draftOf,
+  isStarted,
   titleMessage,
   titleToSave,
 } from './documentDraft.ts'
 import { MarkdownPanes } from './MarkdownPanes.tsx'
 import { SkillPanes } from './SkillPanes.tsx'
-import { saveDocument } from './saveDocument.ts'
+import { createDocument, documentFields, updateDocument } from './saveDocument.ts'
 
 interface DocumentFormProps {
   /** Null: a new item. */
@@ -37,9 +35,17 @@ interface DocumentFormProps {
 export function DocumentForm({ opened, start }: DocumentFormProps) {
   const { prompts, loading, reloadPrompts } = useAppData()
   const { openItem } = useNavigation()
-  const hasTags = useFeature('tags')
-  const [draft, change] = useDraft(() => start)
-  const [saved, setSaved] = useState(opened)
+  const { item, draft, began, hasEdits, change, restart, toSave } = useEdits<
+    Prompt,
+    Prompt | null,
+    DocumentDraft
+  >({
+    opened,
+    items: prompts,
+    reload: reloadPrompts,
+    draftOf: (item) => (item ? draftOf(item) : start),
+    isUntouched: (edits) => !contentChanged(edits),
+  })
   const held = useHeldExpectedOutputs('prompt')
   /** The item is saved, but not all that was to go with it. */
   const [warning, setWarning] = useState('')
@@ -49,7 +55,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const { skill } = draft
   const lacksTitle = titleToSave(draft) === ''
   const word = skill ? 'Skill' : 'document'
-  const hasChanges = contentChanged(draft, saved)
+  const hasChanges = item ? hasEdits : isStarted(draft)
   const guard = useLeaveGuard(hasChanges || held.entries.length > 0, {
     title: 'Discard your changes?',
     text: `${whatIsLost()} Keep editing to go back and save.`,
@@ -59,7 +65,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const form = useStill<HTMLDivElement>(saving)
 
   function whatIsLost() {
-    if (saved) return `You'll lose your unsaved changes to this ${word}.`
+    if (item) return `You'll lose your unsaved changes to this ${word}.`
     return skill
       ? "You'll lose what you've written here."
       : "You'll lose the text you've written here."
@@ -71,15 +77,17 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
     setLackedTitle(lacksTitle)
     if (lacksTitle) return
     save({
-      send: () => saveDocument(draft, saved, hasTags),
+      send: () =>
+        item
+          ? updateDocument(item.id, { draft, began }, toSave(documentFields))
+          : createDocument(draft),
       reload: reloadPrompts,
       held,
       word,
       finish(prompt, warning) {
         if (leaves && !warning) return openItem('prompt', prompt.id)
-        setSaved(prompt)
+        restart(prompt)
         setWarning(warning)
-        change(draftOf(prompt))
       },
     })
   }
@@ -98,15 +106,8 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const onSave = useLatestCallback(saveItem)
   const onCancel = useLatestCallback(cancel)
 
-  // Its marks and its library may change while it is edited.
-  const listed = prompts.find(({ id }) => id === saved?.id)
-  const isReplacing = !saving && isOvertaken(saved, listed)
-  if (isReplacing && listed && !hasChanges) {
-    setSaved(listed)
-    change(draftOf(listed))
-  }
-  const panes = { draft, change, item: listed ?? saved, held }
-  const libraryId = useItemLibrary(panes.item, draft.folderId)
+  const panes = { draft, change, item, held }
+  const libraryId = useItemLibrary(item, draft.folderId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   return (
     <div ref={form} onFocusCapture={guard.noteFocus} className="flex h-full flex-col">
@@ -115,15 +116,14 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         onChangeName={changeName}
         onGoOn={goOn}
         isSkill={skill !== null}
-        isSaved={saved !== null}
-        listed={listed}
+        isSaved={item !== null}
+        listed={prompts.find(({ id }) => id === item?.id)}
         canSave={canSave(draft) && !loading}
         saving={saving}
         justSaved={justSaved}
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
-      {isReplacing && draft.text !== saved?.staticText && <ReplacesNote className="mx-5 my-2" />}
       <FieldError className="border-b px-5 py-2">
         {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>

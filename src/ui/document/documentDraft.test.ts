@@ -8,6 +8,7 @@ import {
   contentChanged,
   type DocumentDraft,
   draftOf,
+  isStarted,
   newDraft,
   titleToSave,
 } from './documentDraft.ts'
@@ -46,7 +47,8 @@ for (const [what, draft, stored, changed] of [
   ['another limit', { ...draftOf(saved), maxCharCount: 1 }, saved, true],
 ] satisfies [string, DocumentDraft, Prompt | null, boolean][]) {
   test(`${what} ${changed ? 'is' : 'is not'} a change`, () => {
-    assert.equal(contentChanged(draft, stored), changed)
+    const isChanged = stored ? contentChanged({ draft, began: draftOf(stored) }) : isStarted(draft)
+    assert.equal(isChanged, changed)
   })
 }
 

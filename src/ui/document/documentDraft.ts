@@ -1,7 +1,8 @@
 /** A document or a static Skill as it stands in its form. */
 import type { AcceptedAiRun } from '../../shared/ai/runs.ts'
-import type { Prompt } from '../../shared/items.ts'
+import type { Prompt, SkillFields } from '../../shared/items.ts'
 import { promptCategory } from '../../shared/text/categories.ts'
+import { type Edits, isUntouched } from '../items/form/edits.ts'
 import {
   newSkillDraft,
   SKILL_TITLE_MESSAGE,
@@ -10,6 +11,7 @@ import {
   skillSaveTitle,
   skillValuesDirty,
 } from '../items/skills/draft.ts'
+import { stateToFields } from '../items/skills/frontMatter.ts'
 
 export interface DocumentDraft {
   /** A Skill's title. */
@@ -58,23 +60,23 @@ export function draftOf(prompt: Prompt): DocumentDraft {
   }
 }
 
-/** Whether there is anything that the person would miss. Spaces around a name count too. */
-export function contentChanged(draft: DocumentDraft, saved: Prompt | null): boolean {
-  if (!saved) return isStarted(draft)
-  const { skill } = draft
-  return (
-    draft.text !== (saved.staticText ?? '') ||
-    draft.name !== saved.name ||
-    draft.category !== promptCategory(saved) ||
-    draft.description !== saved.description ||
-    draft.tags.length !== saved.tags.length ||
-    draft.tags.some((tag) => !saved.tags.includes(tag)) ||
-    (skill !== null &&
-      (draft.maxCharCount !== saved.maxCharCount || skillValuesDirty(skill, saved.skill)))
-  )
+/** Whether the person would lose anything. Spaces around a name count too. */
+export function contentChanged({ draft, began }: Edits<DocumentDraft>): boolean {
+  if (!isUntouched({ draft: textsOf(draft), began: textsOf(began) })) return true
+  return draft.skill !== null && skillValuesDirty(draft.skill, beganSkill(began))
 }
 
-function isStarted({ text, tags, name, description, maxCharCount, skill }: DocumentDraft) {
+function textsOf({ name, text, description, category, tags, maxCharCount }: DocumentDraft) {
+  return { name, text, description, category, tags, maxCharCount }
+}
+
+/** The fields of the Skill that the person began from. */
+export function beganSkill({ skill }: DocumentDraft): SkillFields | undefined {
+  return skill ? stateToFields(skill.frontMatter) : undefined
+}
+
+/** Whether a new one holds anything that the person would miss. */
+export function isStarted({ text, tags, name, description, maxCharCount, skill }: DocumentDraft) {
   if (text !== '' || tags.length > 0 || name.trim() !== '') return true
   return (
     skill !== null &&

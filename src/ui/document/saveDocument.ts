@@ -1,39 +1,53 @@
-import { aiRunFitsSave } from '../../shared/ai/runs.ts'
+import { type AcceptedAiRun, aiRunFitsSave } from '../../shared/ai/runs.ts'
 import type { Prompt } from '../../shared/items.ts'
+import type { Begun } from '../../shared/schemas/began.ts'
+import type { PromptPatch } from '../../shared/schemas/prompts.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
-import { tagsToSave } from '../items/editTags.ts'
+import type { Edits } from '../items/form/edits.ts'
 import { skillForSave } from '../items/skills/skillForSave.ts'
-import { type DocumentDraft, titleToSave } from './documentDraft.ts'
+import { beganSkill, type DocumentDraft, titleToSave } from './documentDraft.ts'
 
-/** `saved`: as the library has it; null for a new item. */
-export async function saveDocument(
-  draft: DocumentDraft,
-  saved: Prompt | null,
-  hasTags: boolean,
-): Promise<Prompt> {
-  const { text, description, category, tags, folderId, maxCharCount, skill, aiRun } = draft
-  const fields = {
-    name: titleToSave(draft),
-    description: description.trim(),
-    category,
-    tags: tagsToSave(hasTags, saved?.tags ?? [], tags),
-    staticText: text,
-    ...(skill && { maxCharCount, ...(await skillForSave(skill, saved)) }),
-  }
-  const isOwnRun = aiRun && aiRunFitsSave(aiRun, 'prompt', saved?.id ?? null)
-  const aiRunId = isOwnRun ? aiRun.runId : undefined
-
-  if (saved) return apiClient.prompts.update(saved.id, changedFields(fields, saved), aiRunId)
+export async function createDocument(draft: DocumentDraft): Promise<Prompt> {
+  const { skill, folderId, aiRun } = draft
   const kind = skill
     ? ({ format: 'standard', kind: 'skill' } as const)
     : ({ format: 'markdown' } as const)
-  return apiClient.prompts.create({ ...fields, ...kind, saveMode: 'static', folderId }, aiRunId)
+  const { fields = {} } = skill ? await skillForSave(skill, null) : {}
+  const input = { ...documentFields(draft), ...fields, ...kind, folderId }
+  return apiClient.prompts.create(input, runToName(aiRun, null))
 }
 
-/** What an AI app or another computer has written in the others meanwhile stays. */
-function changedFields<Fields extends object>(fields: Fields, saved: Prompt): Partial<Fields> {
-  const stored: Record<string, unknown> = saved
-  const isChanged = ([field, value]: [string, unknown]) =>
-    JSON.stringify(value) !== JSON.stringify(stored[field])
-  return Object.fromEntries(Object.entries(fields).filter(isChanged)) as Partial<Fields>
+export async function updateDocument(
+  id: string,
+  { draft, began }: Edits<DocumentDraft>,
+  /** As `documentFields` gives it. */
+  save: Begun<PromptPatch>,
+): Promise<Prompt> {
+  const skill = beganSkill(began)
+  const changed = draft.skill && (await skillForSave(draft.skill, { id, skill }))
+  const change = {
+    ...save,
+    ...changed?.fields,
+    began: { ...save.began, skill, ...changed?.began },
+  }
+  return apiClient.prompts.update(id, change, runToName(draft.aiRun, id))
+}
+
+/** What a save sends of both kinds, but for what only Skills have. */
+export function documentFields(draft: DocumentDraft) {
+  const { text, description, category, tags, maxCharCount, skill } = draft
+  return {
+    name: titleToSave(draft),
+    description: description.trim(),
+    category,
+    tags: [...tags],
+    saveMode: 'static',
+    staticText: text,
+    ...(skill && { maxCharCount }),
+  } satisfies PromptPatch
+}
+
+/** The accepted rewrite that a version tells of. */
+function runToName(run: AcceptedAiRun | null, itemId: string | null): string | undefined {
+  return run && aiRunFitsSave(run, 'prompt', itemId) ? run.runId : undefined
 }

@@ -106,9 +106,12 @@ export function MarkdownRichEditor({
           .focus()
           .run(),
       showText(text) {
-        const { plugins, schema, selection } = editor.state
+        const { doc: last, plugins, schema, selection } = editor.state
         const doc = schema.nodeFromJSON(readText(text))
-        const caret = Selection.near(doc.resolve(Math.min(selection.from, doc.content.size)))
+        // Whoever is about to write on does so after the last word.
+        const caret = selection.eq(Selection.atEnd(last))
+          ? Selection.atEnd(doc)
+          : Selection.near(doc.resolve(Math.min(selection.from, doc.content.size)))
         // A new state: the steps to undo belong to the text that is gone.
         editor.view.updateState(EditorState.create({ doc, plugins, selection: caret }))
         editor.view.dispatch(editor.state.tr) // tells the toolbar

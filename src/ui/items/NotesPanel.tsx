@@ -34,7 +34,9 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
 
   async function save(note: Note | null, fields: NoteInput) {
     if (note) {
-      await apiClient.notes.update(note.id, fields).catch(explainGone('comment'))
+      await apiClient.notes
+        .update(note.id, { ...fields, began: note })
+        .catch(explainGone('comment'))
     } else {
       await api.addNote(id, fields)
       setOpen(true)

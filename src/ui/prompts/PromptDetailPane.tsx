@@ -4,6 +4,7 @@ import type { OpenRequest } from '../foundation/state/screens.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useIsWriting, useScreenGuard } from '../foundation/state/useScreen.ts'
 import { MissingItem } from '../items/MissingItem.tsx'
+import { useEditMode } from '../items/useEditMode.ts'
 import { DetailPane, EmptyDetailPane } from '../library/DetailPane.tsx'
 import { isSkill, kindIdOf } from '../library/entries/promptKinds.ts'
 import { returnToList } from '../library/paneFocus.ts'
@@ -35,8 +36,12 @@ export function PromptDetailPane({
 }: PromptDetailPaneProps) {
   const guardPane = useScreenGuard()
   const { openPromptForEdit } = useNavigation()
-  const [editing, setEditing] = useState(initialMode === 'edit' && !prompt?.unreadable)
-  const Body = useBody(prompt)
+  const isWriting = useIsWriting()
+  const [editing, setEditing] = useEditMode(
+    initialMode === 'edit' && !prompt?.unreadable,
+    prompt !== null && (isWriting || prompt.saveMode === 'static'),
+  )
+  const Body = useBody(prompt, isWriting)
 
   function close() {
     guardPane(() => {
@@ -64,9 +69,11 @@ export function PromptDetailPane({
   )
 }
 
-/** What a prompt of this kind is read in. An AI app may make it a Skill: what is being written about it stays. */
-function useBody(prompt: Prompt | null): ComponentType<PromptViewProps> {
-  const isWriting = useIsWriting()
+/**
+ * What a prompt of this kind is read in. Others may make it a Skill: what is being written about it
+ * stays.
+ */
+function useBody(prompt: Prompt | null, isWriting: boolean): ComponentType<PromptViewProps> {
   const body = bodyOf(prompt)
   const [shown, setShown] = useState(() => body)
   if (isWriting) return shown

@@ -1,40 +1,33 @@
-import type { Prompt } from '../../shared/items.ts'
+import type { ListedPrompt, Prompt } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { useEditForm } from '../items/form/useEditForm.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { PromptForm } from './PromptForm.tsx'
-import { differsFromPrompt, promptDraftOf } from './promptDraft.ts'
+import { promptDraftOf, promptFields } from './promptDraft.ts'
 
 interface PromptEditFormProps {
-  /** As it is stored now, which may change while it is edited. */
-  prompt: Prompt
+  prompt: ListedPrompt
   /** It is saved, or the edits are dropped. */
   onDone: () => void
 }
 
 export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
-  const { reloadPrompts } = useAppData()
-  const { draft, edits, change, wouldReplace } = useEdits(promptDraftOf(prompt))
+  const { prompts, reloadPrompts } = useAppData()
+  const { draft, began, hasEdits, change, toSave } = useEdits({
+    opened: prompt,
+    items: prompts,
+    reload: reloadPrompts,
+    draftOf: promptDraftOf,
+  })
   const { name, category } = draft
-  const { form, onAccept } = useEditForm({
+  const { form, onAccept } = useEditForm<Prompt>({
     kind: 'prompt',
     id: prompt.id,
-    hasEdits: differsFromPrompt(draft, prompt),
+    hasEdits,
     canSave: name.trim() !== '',
-    send(aiRunId) {
-      const { name, text, category, description, tags, maxCharCount } = edits
-      const patch = {
-        name: name?.trim(),
-        staticText: text,
-        category: category ?? undefined,
-        description: description?.trim(),
-        tags: tags && [...tags],
-        maxCharCount,
-      }
-      return apiClient.prompts.update(prompt.id, patch, aiRunId)
-    },
+    send: (aiRunId) => apiClient.prompts.update(prompt.id, toSave(promptFields), aiRunId),
     reload: reloadPrompts,
     onDone,
   })
@@ -42,8 +35,11 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
   return (
     <PromptForm
       {...form}
-      followsText={edits.text === undefined}
-      replaces={wouldReplace('text')}
+      followsText={draft.text === began.text}
+      notice={
+        prompt.saveMode === 'dynamic' &&
+        'This prompt was made of blocks meanwhile. A text that you save here takes their place.'
+      }
       draft={{ ...draft, category: category ?? '' }}
       onChange={change}
       libraryId={prompt.libraryId}

@@ -1,6 +1,6 @@
 import type { Prompt } from '../../shared/items.ts'
+import type { PromptPatch } from '../../shared/schemas/prompts.ts'
 import { promptCategory } from '../../shared/text/categories.ts'
-import { sameTags } from '../items/editTags.ts'
 
 /** A static prompt as it stands in a form. */
 export interface PromptDraft {
@@ -39,14 +39,16 @@ export function isStarted({ name, text, description, tags }: PromptDraft): boole
   return `${name}${text}${description}`.trim() !== '' || tags.length > 0
 }
 
-export function differsFromPrompt(draft: PromptDraft, prompt: Prompt): boolean {
-  const stored = promptDraftOf(prompt)
-  return (
-    draft.name !== stored.name ||
-    draft.text !== stored.text ||
-    draft.category !== stored.category ||
-    draft.description !== stored.description ||
-    draft.maxCharCount !== stored.maxCharCount ||
-    !sameTags(draft.tags, stored.tags)
-  )
+/** What a save sends of a stored one. It may have been made of blocks meanwhile: its text takes their place. */
+export function promptFields(draft: PromptDraft) {
+  const { name, text, category, description, tags, maxCharCount } = draft
+  return {
+    name: name.trim(),
+    saveMode: 'static',
+    staticText: text,
+    category: category ?? '',
+    description: description.trim(),
+    tags: [...tags],
+    maxCharCount,
+  } satisfies PromptPatch
 }

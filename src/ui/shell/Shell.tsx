@@ -6,6 +6,7 @@ import { LayersWait } from '../foundation/controls/layers.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
+import { OvertakenDialog } from '../items/overtaken/OvertakenDialog.tsx'
 import { LibraryDialogs } from '../sharing/LibraryDialogs.tsx'
 import { LeaveQuestion } from './LeaveQuestion.tsx'
 import { LoadFailure } from './LoadFailure.tsx'
@@ -52,6 +53,7 @@ export function Shell() {
           {content()}
         </div>
         <LibraryDialogs />
+        <OvertakenDialog />
         <LeaveQuestion />
         <RefusalDialog />
       </LayersWait>

@@ -1,6 +1,8 @@
 import { Check, X } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import type { Variable } from '../../shared/items.ts'
+import { sameValue } from '../../shared/saves/sameValue.ts'
+import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
@@ -10,14 +12,12 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
-import { ReplacesNote } from '../items/form/ReplacesNote.tsx'
-import { useDraft } from '../items/form/useDraft.ts'
+import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { DetailPane } from '../library/DetailPane.tsx'
 import { VariableFields } from './VariableFields.tsx'
 import {
   canBeSaved,
-  differsFromVariable,
   isStarted,
   newVariableDraft,
   variableDraftOf,
@@ -25,8 +25,8 @@ import {
 } from './variableDraft.ts'
 
 interface VariableFormProps {
-  /** As it is stored now, which may change while it is edited; null for a new one. */
-  variable: Variable | null
+  /** Null: a new one. */
+  variable: LibraryVariable | null
   /** What a new one starts with. */
   start: NewVariable | null
   /** The variable is deleted: this takes the place of the form, unless that holds edits. */
@@ -36,21 +36,18 @@ interface VariableFormProps {
 }
 
 export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
-  const { reloadVariables } = useAppData()
+  const { variables, reloadVariables } = useAppData()
   const guardPane = useScreenGuard()
-  const [draft, change] = useDraft(() =>
-    variable ? variableDraftOf(variable) : newVariableDraft(start?.name),
-  )
-  // It is saved as soon as the back end answers; the list may only follow later.
-  const [saved, setSaved] = useState(variable)
-  const stored = saved && variable && saved.updatedAt > variable.updatedAt ? saved : variable
-  const isOvertaken = saved !== null && stored !== null && stored.updatedAt > saved.updatedAt
-  // Nobody has touched it: it goes on with what an AI app or another computer has made of it.
-  if (isOvertaken && !differsFromVariable(draft, saved)) {
-    setSaved(stored)
-    change(variableDraftOf(stored))
-  }
-  const hasEdits = stored ? differsFromVariable(draft, stored) : isStarted(draft)
+  const { item, draft, change, restart, toSave, ...edits } = useEdits({
+    opened: variable,
+    items: variables,
+    reload: reloadVariables,
+    draftOf: (variable) => (variable ? variableDraftOf(variable) : newVariableDraft(start?.name)),
+    isUntouched: ({ draft, began }) => sameValue(variableInput(draft), variableInput(began)),
+    // A value, its list and its default mean something only together.
+    follow: (edits) => edits,
+  })
+  const hasEdits = item ? edits.hasEdits : isStarted(draft)
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this variable. Keep editing to go back and save.",
@@ -62,15 +59,14 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
 
   function saveVariable() {
     if (!canSave) return
-    const input = variableInput(draft)
     save({
       send: () =>
         variable
-          ? apiClient.variables.update(variable.id, input)
-          : apiClient.variables.create(input, start?.libraryId),
+          ? apiClient.variables.update(variable.id, toSave(variableInput))
+          : apiClient.variables.create(variableInput(draft), start?.libraryId),
       reload: reloadVariables,
       word: 'variable',
-      finish: variable ? setSaved : onCreated,
+      finish: variable ? (saved) => restart({ ...variable, ...saved }) : onCreated,
     })
   }
   useScreenHandle({ save: saveVariable, cancelEdit: () => saving || guardPane(onClose) })
@@ -83,9 +79,6 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
           {variable ? 'Edit variable' : 'New variable'}
         </h2>
         <FieldError className="px-4 pb-1.5">{problem}</FieldError>
-        {isOvertaken && hasEdits && !saving && (
-          <ReplacesNote what="variable" className="mx-4 mb-3" />
-        )}
         {variable?.unreadable && (
           <Message kind="problem" className="mx-4 mb-3">
             This variable’s value is damaged and can’t be read. Delete the variable and create it
@@ -97,7 +90,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
           onChange={change}
           isNew={!variable}
           start={start}
-          updatedAt={stored?.updatedAt}
+          updatedAt={item?.updatedAt}
         />
         {/* Beside the title, but the keyboard comes to the fields first. */}
         <div className="absolute top-3 right-4 flex gap-1.5">

@@ -4,7 +4,6 @@ import type { Variable } from '../../shared/items.ts'
 import { defaultCandidates, labelColumnWidth, moveRow, newChoiceRow } from './choiceRows.ts'
 import {
   canBeSaved,
-  differsFromVariable,
   newVariableDraft,
   switchList,
   variableDraftOf,
@@ -26,15 +25,10 @@ const TONE: Variable = {
   updatedAt: '',
 }
 
-test('a stored variable is unchanged in its form, and all of it is saved', () => {
+test('a stored variable comes back from its form as it was, and all of it is saved', () => {
   const draft = variableDraftOf(TONE)
-  assert.equal(differsFromVariable(draft, TONE), false)
-  const off = { ...draft, runtime: false }
-  assert.deepEqual(variableInput(off).choices, ['calm', 'brief'])
-  assert.equal(differsFromVariable(off, TONE), true)
-  const [first, ...others] = draft.rows
-  const labelled = { ...draft, rows: [{ ...first!, label: 'Calm' }, ...others] }
-  assert.equal(differsFromVariable(labelled, TONE), true)
+  assert.partialDeepStrictEqual(TONE, { ...variableInput(draft), choiceLabels: [] })
+  assert.deepEqual(variableInput({ ...draft, runtime: false }).choices, ['calm', 'brief'])
 })
 
 test('the default stays with its row, wherever that moves and whatever it says', () => {

@@ -68,16 +68,6 @@ export function isStarted({ name, value, description, runtime }: VariableDraft):
   return name.trim() !== '' || value !== '' || description !== '' || runtime
 }
 
-export function differsFromVariable(draft: VariableDraft, variable: Variable): boolean {
-  const { choices, choiceLabels, ...input } = variableInput(draft)
-  return (
-    (Object.keys(input) as (keyof typeof input)[]).some((key) => input[key] !== variable[key]) ||
-    choices.length !== variable.choices.length ||
-    choices.some((choice, index) => choice !== variable.choices[index]) ||
-    choiceLabels.some((label, index) => label !== (variable.choiceLabels[index] ?? ''))
-  )
-}
-
 export function canBeSaved(draft: VariableDraft): boolean {
   return isValidVariableName(draft.name) && variableChoicesProblem(variableInput(draft)) === null
 }

@@ -1,6 +1,7 @@
 import { useId, useRef } from 'react'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block } from '../../../shared/items.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   Dialog,
@@ -19,15 +20,13 @@ import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { useStill } from '../../foundation/useStill.ts'
-import { sameTags } from '../../items/editTags.ts'
 import { AssistedText } from '../../items/form/AssistedText.tsx'
 import { BlockTypeSelect } from '../../items/form/BlockTypeSelect.tsx'
-import { ReplacesNote } from '../../items/form/ReplacesNote.tsx'
+import { type BlockFields, blockFieldsOf, blockFieldsToSave } from '../../items/form/blockFields.ts'
 import { useEdits } from '../../items/form/useEdits.ts'
 import { TagsInput } from '../../items/TagsInput.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
 import { promptsUsingBlock } from '../../library/entries/usedBy.ts'
-import type { BlockFields } from '../composition/build.ts'
 
 interface EditBlockDialogProps {
   open: boolean
@@ -35,7 +34,7 @@ interface EditBlockDialogProps {
   /** It belongs to this prompt alone, and is saved with it. */
   isEmbedded: boolean
   /** Gets what the person has changed, and the AI rewrite that was accepted last. */
-  onSave: (edit: Partial<BlockFields>, acceptedRun: AcceptedAiRun | null) => Promise<void>
+  onSave: (edit: Begun<BlockFields>, acceptedRun: AcceptedAiRun | null) => Promise<void>
   onClose: () => void
 }
 
@@ -49,22 +48,19 @@ export function EditBlockDialog({
 }: EditBlockDialogProps) {
   const hasTags = useFeature('tags')
   const { variableNames } = useLibraryVariables(block.libraryId)
-  const { draft, edits, change, wouldReplace } = useEdits<BlockFields>({
-    name: block.name,
-    type: block.type,
-    content: block.content,
-    tags: block.tags,
+  const { reloadBlocks, reloadPrompts } = useAppData()
+  const { draft, began, hasEdits, change, toSave } = useEdits({
+    opened: block,
+    items: [block],
+    // One of its own is read again with the prompt.
+    reload: isEmbedded ? reloadPrompts : reloadBlocks,
+    draftOf: blockFieldsOf,
   })
   const { run, running, problem } = useRequest('Failed to save the block.')
   const form = useStill<HTMLDivElement>(running)
   const acceptedRun = useRef<AcceptedAiRun>(null)
   const id = useId()
 
-  const hasEdits =
-    draft.name !== block.name ||
-    draft.content !== block.content ||
-    draft.type !== block.type ||
-    !sameTags(draft.tags, block.tags)
   // Closing it drops what was typed; whatever else would take it away asks first.
   const question = {
     title: 'Discard your changes?',
@@ -77,8 +73,7 @@ export function EditBlockDialog({
   const canSave = name.trim() !== '' && content.trim() !== '' && type !== ''
   const save = () =>
     run(async () => {
-      const edit = edits.name ? { ...edits, name: name.trim() } : edits
-      if (hasEdits) await onSave(edit, acceptedRun.current)
+      if (hasEdits) await onSave(toSave(blockFieldsToSave), acceptedRun.current)
       settle()
       onClose()
     })
@@ -116,7 +111,7 @@ export function EditBlockDialog({
             autoFocus
             minHeightClassName="min-h-40"
             variableNames={variableNames}
-            followsText={edits.content === undefined}
+            followsText={content === began.content}
             assist={{
               ...(isEmbedded
                 ? { target: 'embeddedBlock', itemId: block.scopedToPromptId }
@@ -128,13 +123,8 @@ export function EditBlockDialog({
               },
             }}
           />
-          {wouldReplace('content') && <ReplacesNote />}
           {!isEmbedded && hasTags && (
-            <TagsInput
-              id={`${id}-tags`}
-              value={tags}
-              onChange={(tags) => change({ tags: [...tags] })}
-            />
+            <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => change({ tags })} />
           )}
         </div>
         <FieldError>{problem}</FieldError>

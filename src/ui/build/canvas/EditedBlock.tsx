@@ -1,9 +1,11 @@
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import type { Begun } from '../../../shared/schemas/began.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
+import type { BlockFields } from '../../items/form/blockFields.ts'
 import { explainGone } from '../../items/form/useItemSave.ts'
-import type { BlockFields, Build, BuildChange } from '../composition/build.ts'
+import type { Build, BuildChange } from '../composition/build.ts'
 import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
 import { convertToEmbedded, editEmbeddedBlock, rememberAiRun } from '../composition/changes.ts'
 import { EditBlockDialog } from './EditBlockDialog.tsx'
@@ -29,18 +31,19 @@ export function EditedBlock({ instanceId, build, change, blocks, onClose }: Edit
   const { block } = found
   const isEmbedded = isOwnBlock(build, block)
 
-  async function save(edit: Partial<BlockFields>, run: AcceptedAiRun | null) {
+  async function save({ began, ...edit }: Begun<BlockFields>, run: AcceptedAiRun | null) {
     // Without its block, the card becomes a new one, which the prompt's next save stores.
     if (isEmbedded && entry && !stored) {
       change(convertToEmbedded(entry.instanceId, { ...block, ...edit }))
       return
     }
     if (isEmbedded) {
-      change(editEmbeddedBlock(block.id, edit))
+      change(editEmbeddedBlock(block.id, edit, began as Partial<BlockFields>))
       if (run) change(rememberAiRun(block.id, run))
       return
     }
-    await apiClient.blocks.update(block.id, edit, run?.runId).catch(explainGone('block'))
+    const save = { ...edit, began }
+    await apiClient.blocks.update(block.id, save, run?.runId).catch(explainGone('block'))
     await reloadBlocks().catch(() => {}) // it is saved
   }
   return (

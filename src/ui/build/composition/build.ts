@@ -1,11 +1,12 @@
 /**
  * All that the Build screen holds of an item until it is saved. It changes by what the person does
- * (`changes.ts`). What others change comes in while there is nothing to save, a Skill's files always.
+ * (`changes.ts`). What others change comes in wherever nothing is changed here.
  */
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
-import type { Block, BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
+import type { BlockRef, Prompt, PromptSetStep } from '../../../shared/items.ts'
 import { defaultCategory, promptCategory, promptItemKind } from '../../../shared/text/categories.ts'
 import { promptSetStepIncludes } from '../../../shared/text/promptSets.ts'
+import type { BlockFields } from '../../items/form/blockFields.ts'
 import {
   newSkillDraft,
   type SkillDraft,
@@ -44,11 +45,11 @@ export interface NewBlockDraft extends BlockIncludes {
   saveToLibrary: boolean
 }
 
-/** What of a saved block can be changed on the canvas. */
-export type BlockFields = Pick<Block, 'name' | 'type' | 'content' | 'tags'>
-
 export interface Build {
-  /** As it was opened or last saved; null for a new item. */
+  /**
+   * As it is stored, but for what is changed here: of that, as it was when the person began. Null for
+   * a new item.
+   */
   activePrompt: Prompt | null
   composition: History<Composition>
   // Beside the history and emptied only with it: what undo brings back finds its text again.
@@ -57,6 +58,8 @@ export interface Build {
   newBlockDrafts: ReadonlyMap<string, NewBlockDraft>
   /** Changes to blocks of this prompt alone, by block id; they are saved with the prompt. */
   embeddedEdits: ReadonlyMap<string, Partial<BlockFields>>
+  /** The same fields as they were when the person began to change them. */
+  embeddedBegan: ReadonlyMap<string, Partial<BlockFields>>
   /** Of blocks of this prompt alone, by block or instance id; the latest last. */
   acceptedAiRuns: ReadonlyMap<string, AcceptedAiRun>
   /** Of new library blocks, by instance id. */
@@ -87,6 +90,7 @@ export type BuildChange = (build: Build) => Build
 const NOTHING_HELD = {
   newBlockDrafts: new Map(),
   embeddedEdits: new Map(),
+  embeddedBegan: new Map(),
   acceptedAiRuns: new Map(),
   acceptedLibraryBlockRuns: new Map(),
   canvasView: 'visual',

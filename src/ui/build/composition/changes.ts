@@ -1,10 +1,14 @@
 /** What a person does on the Build screen, as changes to what it holds. */
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block, Prompt } from '../../../shared/items.ts'
+import { sameValue } from '../../../shared/saves/sameValue.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../../shared/text/promptSets.ts'
+import type { BlockFields } from '../../items/form/blockFields.ts'
+import { followStored } from '../../items/form/edits.ts'
+import { stateToFields } from '../../items/skills/frontMatter.ts'
 import {
-  type BlockFields,
   type BlockIncludes,
+  type Build,
   type BuildChange,
   type BuildKind,
   buildOf,
@@ -15,7 +19,7 @@ import {
   newInstanceId,
   type StepIncludes,
 } from './build.ts'
-import { nextStep, redo, startHistory, undo } from './history.ts'
+import { type History, nextStep, redo, startHistory, undo } from './history.ts'
 
 /** Undo and redo go through cards and tags, not through what is typed. */
 export const undoCanvas: BuildChange = (build) => ({
@@ -28,7 +32,7 @@ export const redoCanvas: BuildChange = (build) => ({
   composition: redo(build.composition),
 })
 
-/** Without an index, it goes to the end. */
+/** Without an index, it goes to the end. Typed code makes way for it: it would be saved without it. */
 export function addReference(
   blockId: string,
   includes: BlockIncludes,
@@ -40,7 +44,8 @@ export function addReference(
     blockId,
     ...includes,
   }
-  return changeEntries((entries) => entries.toSpliced(index, 0, entry))
+  const add = changeEntries((entries) => entries.toSpliced(index, 0, entry))
+  return (build) => ({ ...add(build), codeEditText: null })
 }
 
 export function addStep(
@@ -56,7 +61,7 @@ export function addStep(
       : { ...build, notice: `A prompt set holds up to ${PROMPT_SET_MAX_STEPS} steps.` }
 }
 
-/** A new block of this prompt alone. Typed code makes way for it: it would be saved without it. */
+/** A new block of this prompt alone. Typed code makes way for it, too. */
 export function addEmbeddedBlock(type: string, includes: BlockIncludes): BuildChange {
   const instanceId = newInstanceId()
   const draft = { name: '', type, content: '', tags: [], saveToLibrary: false, ...includes }
@@ -87,11 +92,29 @@ export function changeNewBlock(instanceId: string, change: Partial<NewBlockDraft
 }
 
 /** Holds a change to a block of this prompt alone until the prompt is saved. */
-export function editEmbeddedBlock(blockId: string, edit: Partial<BlockFields>): BuildChange {
-  return (build) => {
-    const held = { ...build.embeddedEdits.get(blockId), ...edit }
-    return { ...build, embeddedEdits: new Map(build.embeddedEdits).set(blockId, held) }
-  }
+export function editEmbeddedBlock(
+  blockId: string,
+  edit: Partial<BlockFields>,
+  /** The same fields as they were. */
+  began: Partial<BlockFields>,
+): BuildChange {
+  // The other fields go on following what others write in them.
+  const fields = (Object.keys(edit) as (keyof BlockFields)[]).filter(
+    (field) => !sameValue(edit[field], began[field]),
+  )
+  const only = (from: Partial<BlockFields>) =>
+    Object.fromEntries(fields.map((field) => [field, from[field]]))
+  return ({ embeddedEdits, embeddedBegan, ...build }) => ({
+    ...build,
+    embeddedEdits: new Map(embeddedEdits).set(blockId, {
+      ...embeddedEdits.get(blockId),
+      ...only(edit),
+    }),
+    embeddedBegan: new Map(embeddedBegan).set(blockId, {
+      ...only(began),
+      ...embeddedBegan.get(blockId),
+    }),
+  })
 }
 
 export function removeEntry(instanceId: string): BuildChange {
@@ -163,6 +186,7 @@ export function switchAcrossPromptSet(buildKind: BuildKind): BuildChange {
     composition: startHistory({ entries: [], tags: build.composition.state.tags }),
     newBlockDrafts: new Map(),
     embeddedEdits: new Map(),
+    embeddedBegan: new Map(),
     maxCharCount: null,
     notice: '',
     hasTriedSave: false,
@@ -198,18 +222,81 @@ export function rememberAiRun(key: string, run: AcceptedAiRun): BuildChange {
   }
 }
 
-/** Goes on with what was saved, here or by others. A card that is still there keeps the focus. */
+/** Goes on with what was saved, here or by others. */
 export function seedFromPrompt(prompt: Prompt, notice = ''): BuildChange {
   return ({ canvasView, composition }) => {
     const build = buildOf(prompt)
-    const { entries, tags } = build.composition.state
-    const cards = Map.groupBy(composition.state.entries, subjectOf)
-    const kept = entries.map((entry) => {
-      const { instanceId } = cards.get(subjectOf(entry))?.shift() ?? entry
-      return { ...entry, instanceId }
-    })
-    return { ...build, composition: startHistory({ entries: kept, tags }), canvasView, notice }
+    return {
+      ...build,
+      composition: withKeptCards(build.composition, composition),
+      canvasView,
+      notice,
+    }
   }
+}
+
+/** Takes in what others have made of the item, wherever nothing is changed here. */
+export function followPrompt(prompt: Prompt): BuildChange {
+  return (build) => {
+    const { activePrompt, composition, skill } = build
+    if (!activePrompt) return build
+    const now = buildOf(prompt)
+    const edits = { draft: typedFields(build), began: typedFields(buildOf(activePrompt)) }
+    const { draft, began } = followStored(edits, typedFields(now))
+    const keepsCards = isComposed(build)
+    return {
+      ...build,
+      ...draft,
+      skill: { ...skill, frontMatter: draft.frontMatter },
+      composition: keepsCards ? composition : withKeptCards(now.composition, composition),
+      activePrompt: {
+        ...prompt,
+        ...(keepsCards && compositionOf(activePrompt)),
+        ...(began.buildKind !== now.buildKind && kindOf(activePrompt)),
+        // Others may read there what is written here.
+        libraryId: activePrompt.libraryId,
+        name: began.promptName,
+        description: began.description,
+        category: began.categoryPicked ?? '',
+        maxCharCount: began.maxCharCount,
+        skill: stateToFields(began.frontMatter),
+      },
+    }
+  }
+}
+
+/** Whether the cards, or what is held of them, go back to a state that others may have changed. */
+function isComposed({ composition, codeEditText, embeddedEdits }: Build): boolean {
+  const { past, future } = composition
+  return past.length + future.length + embeddedEdits.size > 0 || codeEditText !== null
+}
+
+function typedFields(build: Build) {
+  const { buildKind, promptName, description, categoryPicked, maxCharCount, skill } = build
+  const { frontMatter } = skill
+  return { buildKind, promptName, description, categoryPicked, maxCharCount, frontMatter }
+}
+
+function compositionOf(prompt: Prompt) {
+  const { saveMode, staticText, blockRefs, promptSteps, promptIds, tags } = prompt
+  return { saveMode, staticText, blockRefs, promptSteps, promptIds, tags } as Partial<Prompt>
+}
+
+function kindOf({ kind, promptType }: Prompt) {
+  return { kind, promptType }
+}
+
+/** Cards that are still there keep the focus. */
+function withKeptCards(
+  { state }: History<Composition>,
+  before: History<Composition>,
+): History<Composition> {
+  const cards = Map.groupBy(before.state.entries, subjectOf)
+  const entries = state.entries.map((entry) => {
+    const { instanceId } = cards.get(subjectOf(entry))?.shift() ?? entry
+    return { ...entry, instanceId }
+  })
+  return startHistory({ entries, tags: state.tags })
 }
 
 function subjectOf(entry: CanvasEntry): string {

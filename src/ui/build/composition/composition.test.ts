@@ -123,7 +123,12 @@ for (const [what, start, changes, expected] of [
     false,
   ],
   ['a prompt made a Skill', buildOf(letter), [does.changeKind('skill')], true],
-  ['an edit of a block of its own', buildOf(letter), [does.editEmbeddedBlock('own', edit)], true],
+  [
+    'an edit of a block of its own',
+    buildOf(letter),
+    [does.editEmbeddedBlock('own', edit, testBlock('own'))],
+    true,
+  ],
   [
     'code that is open, but as it was',
     buildOf(letter),
@@ -146,7 +151,7 @@ for (const [what, start, changes, expected] of [
 test('undo brings back what was written on a card', () => {
   const written = after(
     buildOf(letter),
-    does.editEmbeddedBlock('own', edit),
+    does.editEmbeddedBlock('own', edit, testBlock('own')),
     addDraft,
     onCard(2, (id) => does.changeNewBlock(id, { name: 'Draft', content: 'Draft' })),
   )

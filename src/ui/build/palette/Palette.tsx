@@ -1,11 +1,10 @@
 import { memo } from 'react'
+import type { EntityType } from '../../../shared/items.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { Pagination } from '../../foundation/table/Pagination.tsx'
 import { RovingRows } from '../../foundation/table/RovingRows.tsx'
 import { ListSearch } from '../../library/browser/ListSearch.tsx'
 import { SortDirectionButton } from '../../library/browser/SortDirectionButton.tsx'
-import type { BuildChange } from '../composition/build.ts'
-import { useAddCard } from '../useAddCard.ts'
 import { PaletteCard } from './PaletteCard.tsx'
 import { PaletteSortField } from './PaletteSortField.tsx'
 import { PaletteTypeFilter } from './PaletteTypeFilter.tsx'
@@ -18,7 +17,8 @@ interface PaletteProps {
   /** That of the set. */
   libraryId: string
   /** Always the same function. */
-  change: (change: BuildChange) => void
+  /** Always the same function. */
+  onAdd: (kind: EntityType, id: string) => void
 }
 
 /** What can be put on the canvas; not drawn anew while something is written there. */
@@ -41,9 +41,8 @@ export const Palette = memo(({ isSet, ...props }: PaletteProps) => {
   )
 })
 
-function PaletteList({ isSet, libraryId, change }: PaletteProps) {
+function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
   const { blockTypes } = useAppData().config
-  const { addCard } = useAddCard(change)
   const palette = usePalette(isSet ? 'prompt' : 'block', libraryId)
 
   const sorting = (
@@ -78,7 +77,7 @@ function PaletteList({ isSet, libraryId, change }: PaletteProps) {
       </div>
       <RovingRows className="min-h-0 flex-1 scrolls-2 pb-2">
         {palette.pageRows.map((entry) => (
-          <PaletteCard key={entry.key} entry={entry} onAdd={() => addCard(entry.kind, entry.id)} />
+          <PaletteCard key={entry.key} entry={entry} onAdd={() => onAdd(entry.kind, entry.id)} />
         ))}
         {palette.sortedRows.length === 0 && (
           <p className="px-2 pt-1 text-text-3">{emptyMessage(isSet, palette.query)}</p>

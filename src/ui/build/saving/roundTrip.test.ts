@@ -26,7 +26,7 @@ import {
 import * as does from '../composition/changes.ts'
 import { compositionChanged } from '../composition/compositionChanged.ts'
 import { codeToSave } from './blocksCode.ts'
-import { promptFields } from './requests.ts'
+import { beganFrom, promptFields } from './requests.ts'
 
 const SETTINGS = { categories: ['User Prompt'], hasTags: true }
 
@@ -52,8 +52,9 @@ function save(build: Build): Build {
     name: 'Played',
     code: codeToSave(build, readBlocks(build)),
   }
-  const prompt = build.activePrompt
-    ? updatePromptFromCode(build.activePrompt.id, input)!
+  const { activePrompt } = build
+  const prompt = activePrompt
+    ? updatePromptFromCode(activePrompt.id, { ...input, began: beganFrom(activePrompt, build) })!
     : createPromptFromCode(input)
   return does.seedFromPrompt(prompt)(build)
 }
@@ -88,7 +89,7 @@ function randomAct(random: Random, build: Build, library: string[], count: numbe
     does.setBlockIncludes(instanceId, includes),
     does.changeNewBlock(instanceId, { content: text }),
     random.chance(0.1) ? does.clearCanvas() : addition(),
-    block?.scopedToPromptId ? does.editEmbeddedBlock(block.id, edit) : addition(),
+    block?.scopedToPromptId ? does.editEmbeddedBlock(block.id, edit, block) : addition(),
     block && !block.scopedToPromptId ? does.convertToEmbedded(instanceId, block) : addition(),
   ])
 }

@@ -35,7 +35,7 @@ const draftOf = (build: Build) => [...build.newBlockDrafts.keys()].at(-1)!
 
 const edited = after(
   buildOf(letter),
-  does.editEmbeddedBlock('own', edit),
+  does.editEmbeddedBlock('own', edit, own),
   does.addEmbeddedBlock('Role', { includeName: true, includeType: false }),
   (build) => does.changeNewBlock(draftOf(build), { name: 'New', content: 'Hi' })(build),
 )

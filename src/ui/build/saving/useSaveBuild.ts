@@ -17,7 +17,7 @@ import { beginSave, seedFromPrompt } from '../composition/changes.ts'
 import type { BuildData } from '../useBuild.ts'
 import { aiRunForSave, newLibraryBlockRuns } from './aiRuns.ts'
 import { codeToSave, savedEntries } from './blocksCode.ts'
-import { promptFields, setFields } from './requests.ts'
+import { beganFrom, promptFields, setFields } from './requests.ts'
 
 const KIND_WORDS = { prompt: 'prompt', skill: 'Skill', set: 'prompt set' } as const
 
@@ -55,22 +55,26 @@ export function useSaveBuild({
     const parsed = codeEditText === '' ? parseBlocksCode(codeEditText) : null
     if (parsed?.ok === false) throw new AppError(400, parsed.message)
 
+    const skill = await skillForSave(build.skill, activePrompt)
     const input = {
       ...promptFields(build, saveMode, settings),
-      ...(await skillForSave(build.skill, activePrompt)),
+      ...skill.fields,
       code: codeEditText ?? codeToSave(build, blocks),
     }
     const saved = savedEntries(build, blocks)
     const blockRuns = codeEditText === null ? newLibraryBlockRuns(build, saved) : []
     const run = aiRunForSave(build)
-    return activePrompt
-      ? apiClient.prompts.updateFromCode(activePrompt.id, input, blockRuns, run)
-      : apiClient.prompts.createFromCode(input, blockRuns, run)
+    if (!activePrompt) return apiClient.prompts.createFromCode(input, blockRuns, run)
+    const began = { ...beganFrom(activePrompt, build), ...skill.began }
+    return apiClient.prompts.updateFromCode(activePrompt.id, { ...input, began }, blockRuns, run)
   }
 
   async function sendSet(): Promise<Prompt> {
     const fields = setFields(build, settings)
-    if (activePrompt) return apiClient.prompts.update(activePrompt.id, fields)
+    if (activePrompt) {
+      const began = beganFrom(activePrompt, build)
+      return apiClient.prompts.update(activePrompt.id, { ...fields, began })
+    }
     const { promptFolderId: folderId } = build
     return apiClient.prompts.create({ ...fields, saveMode: 'dynamic', format: 'set', folderId })
   }

@@ -1,6 +1,7 @@
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { ItemsChangeInput } from '../../../shared/schemas/itemChanges.ts'
 import type { NotePatch } from '../../../shared/schemas/notes.ts'
+import { saveBegun } from '../overtakenSaves.ts'
 import { takeTurns } from '../takeTurns.ts'
 import { ai } from './ai.ts'
 import { ask, askForFile } from './ask.ts'
@@ -65,7 +66,8 @@ const versionCounts = {
 }
 
 const notes = {
-  update: (id: string, patch: Begun<NotePatch>) => ask('PATCH /notes/:id', { id }, patch),
+  update: (id: string, patch: Begun<NotePatch>) =>
+    saveBegun(patch, (patch) => ask('PATCH /notes/:id', { id }, patch)),
   delete: (id: string) => ask('DELETE /notes/:id', { id }),
 }
 

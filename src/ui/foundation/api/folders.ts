@@ -1,5 +1,6 @@
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { FolderContents, FolderInput, FolderPatch } from '../../../shared/schemas/folders.ts'
+import { saveBegun } from '../overtakenSaves.ts'
 import { ask, askForNews } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
 
@@ -7,7 +8,8 @@ export const folders = {
   news: (news: string) => askForNews('GET /folders?news', { news }),
   create: (input: FolderInput, libraryId?: string) =>
     ask('POST /folders', { libraryId: libraryForNew(input.parentId, libraryId) }, input),
-  update: (id: string, patch: Begun<FolderPatch>) => ask('PATCH /folders/:id', { id }, patch),
+  update: (id: string, patch: Begun<FolderPatch>) =>
+    saveBegun(patch, (patch) => ask('PATCH /folders/:id', { id }, patch)),
   /** What lies in it goes with it, but nothing that isn't named. */
   delete: (id: string, contents: FolderContents) =>
     ask('DELETE /folders/:id', { id }, { contents }),

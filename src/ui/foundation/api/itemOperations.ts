@@ -2,6 +2,7 @@ import type { Begun } from '../../../shared/schemas/began.ts'
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import type { NoteInput } from '../../../shared/schemas/notes.ts'
+import { saveBegun } from '../overtakenSaves.ts'
 import { withAiRuns } from './aiRuns.ts'
 import { ask, askForNews } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
@@ -25,7 +26,9 @@ export function itemOperations<
       return ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId))
     },
     update: async (id: string, patch: Begun<Patch>, aiRunId?: string) =>
-      ask(`PATCH ${root}/:id`, { id }, await withAiRuns(patch, aiRunId)),
+      saveBegun(patch, async (patch) =>
+        ask(`PATCH ${root}/:id`, { id }, await withAiRuns(patch, aiRunId)),
+      ),
     delete: (id: string) => ask(`DELETE ${root}/:id`, { id }),
     copy: (id: string, input: CopyInput) => ask(`POST ${root}/:id/copy`, { id }, input),
     archive: (id: string) => ask(`POST ${root}/:id/archive`, { id }),

@@ -6,6 +6,7 @@ import type {
   ResolvedPrompt,
 } from '../../../shared/schemas/prompts.ts'
 import type { SkillSaveInput } from '../../../shared/schemas/skills.ts'
+import { saveBegun } from '../overtakenSaves.ts'
 import { type NewBlockRun, withAiRuns } from './aiRuns.ts'
 import { ask, askForBytes } from './ask.ts'
 import { libraryForNew } from './defaultLibrary.ts'
@@ -26,15 +27,22 @@ export const prompts = {
     const body = await withAiRuns(input, aiRunId, newBlockRuns)
     return ask('POST /prompts/from-code', { libraryId }, body)
   },
-  async updateFromCode(
+  updateFromCode: (
     id: string,
-    input: Begun<PromptFromCodeInput>,
+    change: Begun<PromptFromCodeInput>,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
-  ) {
-    const body = await withAiRuns(input, aiRunId, newBlockRuns)
-    return ask('PATCH /prompts/:id/from-code', { id }, body)
-  },
+  ) =>
+    saveBegun(change, async (change) =>
+      // Without code, the person has left the blocks as others have made them.
+      change.code === undefined
+        ? ask('PATCH /prompts/:id', { id }, change)
+        : ask(
+            'PATCH /prompts/:id/from-code',
+            { id },
+            await withAiRuns(change, aiRunId, newBlockRuns),
+          ),
+    ),
 
   /** The finished text, with the person's values or as a preview; null when it can't be had. */
   async resolve(id: string, values?: RuntimeValues): Promise<ResolvedPrompt | null> {

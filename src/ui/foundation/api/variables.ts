@@ -1,5 +1,6 @@
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { VariableInput, VariablePatch } from '../../../shared/schemas/variables.ts'
+import { saveBegun } from '../overtakenSaves.ts'
 import { ask, askForNews } from './ask.ts'
 
 export const variables = {
@@ -11,7 +12,8 @@ export const variables = {
   /** Without a library it goes into the personal one, whatever the person is looking at. */
   create: (input: VariableInput, libraryId?: string) =>
     ask('POST /variables', { libraryId }, input),
-  update: (id: string, patch: Begun<VariablePatch>) => ask('PATCH /variables/:id', { id }, patch),
+  update: (id: string, patch: Begun<VariablePatch>) =>
+    saveBegun(patch, (patch) => ask('PATCH /variables/:id', { id }, patch)),
   delete: (id: string) => ask('DELETE /variables/:id', { id }),
 }
 

@@ -5,13 +5,13 @@ import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
+import { Message } from '../../foundation/controls/Message.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { useLibraryVariables } from '../text/useLibraryVariables.ts'
 import { AssistedText } from './AssistedText.tsx'
-import { ReplacesNote } from './ReplacesNote.tsx'
 
 interface ItemFormProps extends ItemFormFrame {
   name: string
@@ -37,8 +37,8 @@ export interface ItemFormFrame {
   canSave: boolean
   /** The text is as it is stored; whatever is stored in its place shows, too. */
   followsText?: boolean
-  /** Whether saving would replace a text that somebody else has written meanwhile. */
-  replaces?: boolean
+  /** What others have made of the item meanwhile, where the person should know it before saving. */
+  notice?: string | false
   /** Meanwhile the form takes no input. */
   saving: boolean
   /** Why the last save failed. */
@@ -61,7 +61,7 @@ export function ItemForm({
   focus,
   canSave,
   followsText,
-  replaces = false,
+  notice,
   saving,
   problem,
   onSave,
@@ -111,7 +111,7 @@ export function ItemForm({
             followsText={followsText}
             className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
           />
-          {replaces && <ReplacesNote />}
+          {notice && <Message kind="warning">{notice}</Message>}
           {notes}
         </div>
         {/* Beside the name, but the keyboard goes from there to the text. */}

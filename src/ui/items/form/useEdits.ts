@@ -1,30 +1,77 @@
-import { useReducer } from 'react'
+import { useCallback, useState } from 'react'
+import type { Began } from '../../../shared/schemas/began.ts'
+import { type Edits, followStored, isUntouched as isPlainlyUntouched, startEdits } from './edits.ts'
+import { useReadAfresh } from './useReadAfresh.ts'
 
-interface Edits<Fields> {
-  edits: Partial<Fields>
-  /** As each of them stood when the person began to change it. */
-  before: Partial<Fields>
+interface StoredItem {
+  id: string
+  libraryId: string
+  updatedAt: string
 }
 
-/**
- * A stored item in a form. Only what the person changes is theirs, and saved: all else follows the
- * item, which an AI app or another computer may change meanwhile.
- */
-export function useEdits<Fields extends object>(stored: Fields) {
-  const [{ edits, before }, change] = useReducer(
-    ({ edits, before }: Edits<Fields>, change: Partial<Fields>): Edits<Fields> => {
-      const fields = Object.keys(change) as (keyof Fields)[]
-      const now = Object.fromEntries(fields.map((field) => [field, stored[field]]))
-      return { edits: { ...edits, ...change }, before: { ...(now as Partial<Fields>), ...before } }
-    },
-    { edits: {}, before: {} },
-  )
+interface Editing<Item extends StoredItem, Opened extends Item | null, Draft> {
+  /** As it was when the form opened; null for a new one. */
+  opened: Opened
+  /** The list that shows what others make of it. */
+  items: readonly Item[]
+  /** Reads that list. */
+  reload: () => Promise<unknown>
+  draftOf: (item: Item | Opened) => Draft
+  isUntouched?: (edits: Edits<Draft>) => boolean
+  follow?: typeof followStored<Draft>
+}
+
+/** An item in a form: what the person makes of it, and what they began from. */
+export function useEdits<
+  Item extends StoredItem,
+  Opened extends Item | null,
+  Draft extends object,
+>({
+  opened,
+  items,
+  reload,
+  draftOf,
+  isUntouched = isPlainlyUntouched,
+  follow = followStored,
+}: Editing<Item, Opened, Draft>) {
+  const begin = (item: Item | Opened) => ({
+    item,
+    /** Where it was when the person began to change it. */
+    libraryId: item?.libraryId,
+    edits: startEdits(draftOf(item)),
+  })
+  const [held, hold] = useState(() => begin(opened))
+  const { item, libraryId, edits } = held
+  const hasEdits = !isUntouched(edits)
+
+  const listed = item && items.find(({ id }) => id === item.id)
+  // What was saved here is newer than a list that couldn't be read since.
+  if (listed && listed !== item && listed.updatedAt >= item.updatedAt) {
+    const next = begin(listed)
+    hold(hasEdits ? { ...held, item: listed, edits: follow(edits, draftOf(listed)) } : next)
+  }
+  useReadAfresh(opened && reload)
+
   return {
-    draft: { ...stored, ...edits },
-    edits,
-    change,
-    /** Whether saving would put the person's own in the place of what somebody else has written. */
-    wouldReplace: (field: keyof Fields) =>
-      field in edits && ![before[field], edits[field]].includes(stored[field]),
+    /** As it is stored now; null while it isn't. */
+    item,
+    ...edits,
+    hasEdits,
+    /** Always the same function. */
+    change: useCallback(
+      (change: Partial<Draft>) =>
+        hold(({ edits, ...held }) => ({
+          ...held,
+          edits: { ...edits, draft: { ...edits.draft, ...change } },
+        })),
+      [],
+    ),
+    /** Goes on with what was saved. */
+    restart: (saved: Item) => hold(begin(saved)),
+    /** The fields as they are to be saved, with those that the person began from. */
+    toSave: <Fields extends object>(fieldsOf: (draft: Draft) => Fields) => {
+      const began: Began = { ...fieldsOf(edits.began), libraryId }
+      return { ...fieldsOf(edits.draft), began }
+    },
   }
 }

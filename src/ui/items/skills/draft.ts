@@ -2,7 +2,7 @@
 import type { Prompt, SkillFields } from '../../../shared/items.ts'
 import type { SkillFileSummary } from '../../../shared/schemas/skills.ts'
 import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
-import { filesDiffer, type SkillFileDraft, withNewsOfFiles } from './files.ts'
+import { filesDiffer, type SkillFileDraft, withNewsOfFiles, withNewsOfSaved } from './files.ts'
 import {
   emptyFrontMatter,
   type FrontMatterState,
@@ -35,10 +35,11 @@ export function withSavedFiles(
   filesSaved: readonly SkillFileSummary[],
 ): SkillDraft {
   const files = draft.filesSaved ? draft.files : []
+  const before = draft.filesSaved ?? []
   return {
     ...draft,
-    filesSaved,
-    files: withNewsOfFiles(files, draft.filesSaved ?? [], filesSaved),
+    filesSaved: withNewsOfSaved(files, before, filesSaved),
+    files: withNewsOfFiles(files, before, filesSaved),
   }
 }
 

@@ -1,7 +1,11 @@
 /** The supporting files of a Skill while they are edited, and the list of them that a save sends. */
 import { AppError } from '../../../shared/errors.ts'
 import type { SkillFileKind } from '../../../shared/items.ts'
-import type { SkillFileInput, SkillFileSummary } from '../../../shared/schemas/skills.ts'
+import type {
+  SkillFileInput,
+  SkillFileSummary,
+  SkillFileWithText,
+} from '../../../shared/schemas/skills.ts'
 
 export interface SkillFileDraft {
   /** Names it on screen; never saved. */
@@ -14,8 +18,8 @@ export interface SkillFileDraft {
   bytes: number
   /** Null: a stored text that hasn't been read. */
   text: string | null
-  /** Written here since the last save. */
-  textChanged: boolean
+  /** The stored text in whose place this one was written; null: it is as it is stored. */
+  replacedText: string | null
   documentId: string | null
   /** Null: the document is gone. */
   linkedName: string | null
@@ -40,7 +44,7 @@ export function draftsFromSummaries(summaries: readonly SkillFileSummary[]): Ski
     kind,
     bytes,
     text: null,
-    textChanged: false,
+    replacedText: null,
     documentId: link.linkedPromptId,
     linkedName: link.linkedName,
     missing: link.missing ?? false,
@@ -54,7 +58,7 @@ export function newTextFile(path: string, text: string): SkillFileDraft {
     kind: 'text',
     bytes: textBytes(text),
     text,
-    textChanged: true,
+    replacedText: '',
   }
 }
 
@@ -74,8 +78,8 @@ export function withText(
   /** As the file had it before. */
   lastText: string,
 ): SkillFileDraft {
-  const textChanged = file.textChanged || text !== lastText
-  return { ...file, path, text, textChanged, bytes: textBytes(text) }
+  const replacedText = file.replacedText ?? (text === lastText ? null : lastText)
+  return { ...file, path, text, replacedText, bytes: textBytes(text) }
 }
 
 /** `document`: the one that the file now links to; without it, the file keeps the one that it has. */
@@ -96,7 +100,7 @@ function newFile(path: string) {
     path,
     bytes: 0,
     text: null,
-    textChanged: false,
+    replacedText: null,
     documentId: null,
     linkedName: null,
     missing: false,
@@ -133,17 +137,14 @@ export function filesDiffer(
 }
 
 function isEdited(
-  { path, kind, textChanged, documentId }: SkillFileDraft,
+  { path, kind, replacedText, documentId }: SkillFileDraft,
   saved: SkillFileSummary | undefined,
 ): boolean {
   if (saved?.path !== path || saved.kind !== kind) return true
-  return kind === 'text' ? textChanged : documentId !== saved.linkedPromptId
+  return kind === 'text' ? replacedText !== null : documentId !== saved.linkedPromptId
 }
 
-/**
- * The files as somebody else has saved them meanwhile, with what was edited here. As a save sends
- * them all, it would otherwise remove what the others have added.
- */
+/** The files as somebody else has saved them meanwhile, with what was edited here. */
 export function withNewsOfFiles(
   drafts: readonly SkillFileDraft[],
   before: readonly SkillFileSummary[],
@@ -169,6 +170,39 @@ export function withNewsOfFiles(
     key: keys.get(file.id) ?? file.key,
   }))
   return [...taken, ...edited]
+}
+
+/** The same for what they began from: of a file that was edited or removed here, it stays. */
+export function withNewsOfSaved(
+  drafts: readonly SkillFileDraft[],
+  before: readonly SkillFileSummary[],
+  now: readonly SkillFileSummary[],
+): SkillFileSummary[] {
+  const beforeById = new Map(before.map((file) => [file.id, file]))
+  const draftsById = new Map(drafts.map((draft) => [draft.id, draft]))
+  return now.map((file) => {
+    const last = beforeById.get(file.id)
+    const draft = draftsById.get(file.id)
+    return last && (!draft || isEdited(draft, last)) ? last : file
+  })
+}
+
+/** What a save says that the files were; `stored`: as they are by then. */
+export function beganFiles(
+  saved: readonly SkillFileSummary[],
+  drafts: readonly SkillFileDraft[],
+  stored: readonly SkillFileWithText[],
+) {
+  const draftsById = new Map(drafts.map((draft) => [draft.id, draft]))
+  const storedById = new Map(stored.map((file) => [file.id, file]))
+  return saved.map(({ id, path, linkedPromptId, updatedAt }) => {
+    if (linkedPromptId !== null) return { path, documentId: linkedPromptId }
+    const draft = draftsById.get(id)
+    const now = storedById.get(id)
+    // Whoever removes a file has seen the text that it had then.
+    const isAsSeen = draft !== undefined || now?.updatedAt === updatedAt
+    return { path, text: draft?.replacedText ?? (isAsSeen ? (now?.text ?? '') : '') }
+  })
 }
 
 /**

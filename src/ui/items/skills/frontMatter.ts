@@ -44,7 +44,12 @@ export function fieldsToState(fields: SkillFields | undefined): FrontMatterState
     license,
     compatibility,
     allowedTools,
-    metadata: Object.entries(metadata ?? {}).map(([key, value]) => newMetadataRow(key, value)),
+    // The same fields make the same rows: one that is being written in keeps its place.
+    metadata: Object.entries(metadata ?? {}).map(([key, value]) => ({
+      id: `stored-${key}`,
+      key,
+      value,
+    })),
     extra: holdsFields(extra) ? extra : null,
   }
 }

@@ -2,25 +2,29 @@ import type { SkillFields } from '../../../shared/items.ts'
 import type { SkillFileInput } from '../../../shared/schemas/skills.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { type SkillDraft, skillSaveParts } from './draft.ts'
-import { filesToInput, type SkillFileDraft } from './files.ts'
+import { beganFiles, filesToInput } from './files.ts'
+
+interface SkillForSave {
+  fields: { skill?: SkillFields; files?: SkillFileInput[] }
+  /** What the files were when the person began; all else stands in the item. */
+  began: { files?: ReturnType<typeof beganFiles> }
+}
 
 /** What a save sends of a Skill besides its text; reads first the texts that the list needs. */
 export async function skillForSave(
   draft: SkillDraft,
-  /** As it is in the library; null for a new one. */
+  /** As the person began from it; null for a new one. */
   saved: { id: string; skill?: SkillFields } | null,
-): Promise<{ skill?: SkillFields; files?: SkillFileInput[] }> {
+): Promise<SkillForSave> {
   const { skill, sendFiles } = skillSaveParts(draft, saved?.skill)
+  const fields = skill ? { skill } : {}
+  if (!sendFiles) return { fields, began: {} }
+  const stored = saved ? await apiClient.prompts.files.getAll(saved.id) : []
+  const texts = new Map(
+    stored.flatMap(({ id, kind, text }) => (kind === 'text' ? [[id, text]] : [])),
+  )
   return {
-    ...(skill && { skill }),
-    ...(sendFiles && {
-      files: filesToInput(draft.files, await readTexts(draft.files, saved?.id ?? null)),
-    }),
+    fields: { ...fields, files: filesToInput(draft.files, texts) },
+    began: { files: beganFiles(draft.filesSaved ?? [], draft.files, stored) },
   }
-}
-
-async function readTexts(files: readonly SkillFileDraft[], skillId: string | null) {
-  const isUnread = files.some(({ kind, id, text }) => kind === 'text' && id && text === null)
-  const stored = isUnread && skillId ? await apiClient.prompts.files.getAll(skillId) : []
-  return new Map(stored.filter(({ kind }) => kind === 'text').map(({ id, text }) => [id, text]))
 }

@@ -101,7 +101,7 @@ for (const [what, change, differs] of [
   ['nothing', (drafts) => drafts, false],
   ['their order', (drafts) => drafts.toReversed(), false],
   ['a path', ([first, ...rest]) => [{ ...first!, path: 'a.py' }, ...rest], true],
-  ['a text', ([first, ...rest]) => [{ ...first!, textChanged: true }, ...rest], true],
+  ['a text', ([first, ...rest]) => [{ ...first!, replacedText: '' }, ...rest], true],
   ['the linked document', ([text, link]) => [text!, { ...link!, documentId: 'other' }], true],
   ['one for another', ([text]) => [text!, newTextFile('references/sizes.md', '')], true],
 ] satisfies [string, (drafts: SkillFileDraft[]) => SkillFileDraft[], boolean][]) {
@@ -165,9 +165,12 @@ test('a save sends every file, and none without its text', () => {
 test('a text that was changed is sent, also when its editor is opened again', () => {
   const [stored] = draftsFromSummaries(saved)
   const opened = withText(stored!, 'scripts/saddle.py', 'print(1)', 'print(1)')
-  assert.ok(!opened.textChanged)
+  assert.equal(opened.replacedText, null)
   const written = withText(opened, 'scripts/saddle.py', 'print(2)', 'print(1)')
-  assert.ok(withText(written, 'scripts/saddle.py', 'print(2)', 'print(2)').textChanged)
+  assert.equal(
+    withText(written, 'scripts/saddle.py', 'print(2)', 'print(2)').replacedText,
+    'print(1)',
+  )
 })
 
 test('a problem with two files stands at both, one with all stands below the list', () => {

@@ -53,8 +53,8 @@ export function useFolderActions() {
       await apiClient.folders.create({ name, parentId }, libraryId)
       await reloadFolders()
     },
-    async renameFolder({ id }: Folder, name: string) {
-      await apiClient.folders.update(id, { name })
+    async renameFolder(folder: Folder, name: string) {
+      await apiClient.folders.update(folder.id, { name, began: folder })
       await reloadFolders()
     },
     reparentFolder,

@@ -1,0 +1,128 @@
+import { useMemo, useState, useSyncExternalStore } from 'react'
+import { DiffText } from '../../assist/rewrite/DiffText.tsx'
+import { diffLines } from '../../assist/rewrite/lineDiff.ts'
+import { Button } from '../../foundation/controls/Button.tsx'
+import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../foundation/controls/Dialog.tsx'
+import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { Segments } from '../../foundation/controls/Segments.tsx'
+import {
+  askedSave,
+  onAskedSave,
+  type SaveAnswer,
+  type SaveQuestion,
+} from '../../foundation/overtakenSaves.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useCopied } from '../../foundation/useCopied.ts'
+import { useLastShown } from '../../foundation/useLastShown.ts'
+import { useBlocksById } from '../prompts/useBlocksById.ts'
+import { blocksToRead, type OvertakenText, overtakenTexts } from './overtakenTexts.ts'
+
+/** Asks about a save that others were quicker than. */
+export function OvertakenDialog() {
+  const asked = useSyncExternalStore(onAskedSave, askedSave)
+  const { shown, round } = useLastShown(asked)
+  const { libraryName } = useLibraries()
+  if (!shown) return null
+  const { question, answer } = shown
+  const isOpen = asked !== null
+  if (question.about === 'changed') {
+    return <ChangedQuestion key={round} isOpen={isOpen} question={question} onAnswer={answer} />
+  }
+  return (
+    <QuestionDialog
+      open={isOpen}
+      title={`Save it in “${libraryName(question.libraryId)}”?`}
+      cancelLabel="Keep Editing"
+      onCancel={() => answer('goBack')}
+      confirmLabel="Save there"
+      onConfirm={() => answer('replace')}
+      harmful={false}
+    >
+      Somebody else has moved this there while you were writing. Everybody who has that library can
+      read what you save.
+    </QuestionDialog>
+  )
+}
+
+const VIEWS = [
+  { value: 'changes', label: 'Differences' },
+  { value: 'mine', label: 'Yours' },
+  { value: 'stored', label: 'The other one' },
+] as const
+
+interface ChangedQuestionProps {
+  isOpen: boolean
+  question: Extract<SaveQuestion, { about: 'changed' }>
+  onAnswer: (answer: SaveAnswer) => void
+}
+
+function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
+  const { save, overtaken } = question
+  const { lookup } = useBlocksById(useMemo(() => blocksToRead(save, overtaken), [save, overtaken]))
+  const texts = useMemo(() => overtakenTexts(save, overtaken, lookup), [save, overtaken, lookup])
+  const [view, setView] = useState<(typeof VIEWS)[number]['value']>('changes')
+  const { copied, copyText } = useCopied()
+  return (
+    <Dialog open={isOpen} onOpenChange={() => onAnswer('goBack')}>
+      <DialogContent role="alertdialog" className="max-w-160">
+        <DialogHeader>
+          <DialogTitle>This was changed meanwhile</DialogTitle>
+          <DialogDescription>
+            An AI app, another computer or somebody else has changed the same as you. Nothing is
+            saved yet: which one do you want to keep?
+          </DialogDescription>
+        </DialogHeader>
+        <div className="flex flex-wrap items-center justify-between gap-2">
+          <Segments label="Show" segments={VIEWS} value={view} onChange={setView} />
+          {view !== 'changes' && (
+            <Button
+              variant="ghost"
+              size="sm"
+              onClick={() => copyText(texts.map((text) => text[view]).join('\n\n'))}
+            >
+              <CopyLabel copied={copied}>Copy</CopyLabel>
+            </Button>
+          )}
+        </div>
+        <div className="flex max-h-[45dvh] flex-col gap-3 overflow-y-auto rounded-card border bg-card px-2 py-2.5">
+          {texts.map((text) => (
+            <section key={text.label} aria-label={text.label}>
+              {(texts.length > 1 || text.label !== 'Text') && (
+                <h3 className="px-1.5 pb-1 text-caption font-medium text-text-3">{text.label}</h3>
+              )}
+              {view === 'changes' ? (
+                <Differences {...text} />
+              ) : (
+                <p className="px-1.5 text-body wrap-anywhere whitespace-pre-wrap">
+                  {text[view] || <span className="text-text-3">Nothing</span>}
+                </p>
+              )}
+            </section>
+          ))}
+        </div>
+        <DialogFooter>
+          <Button variant="outline" onClick={() => onAnswer('goBack')}>
+            Keep Editing
+          </Button>
+          <Button variant="outline" onClick={() => onAnswer('leave')}>
+            Keep the other one
+          </Button>
+          <Button onClick={() => onAnswer('replace')}>Keep yours</Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function Differences({ mine, stored }: OvertakenText) {
+  const lines = useMemo(() => diffLines(stored, mine, { ignoreBlankLines: true }), [stored, mine])
+  return <DiffText lines={lines} words={{ added: 'Yours: ', removed: 'The other one: ' }} />
+}
