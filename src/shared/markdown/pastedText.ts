@@ -17,7 +17,7 @@ export function readPastedText(text: string): JSONContent[] {
   return unsealNodes(readText(sealPlainSigns(text)).content!)
 }
 
-function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
+export function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
   return nodes.map(({ text, content, ...node }) => ({
     ...node,
     ...(text !== undefined && { text: unseal(text) }),
@@ -25,12 +25,16 @@ function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
   }))
 }
 
-/** What stays markdown is left as it is; of all else, nothing is taken for more than text. */
-export function sealPlainSigns(text: string): string {
-  const formats = isCode(text) ? new Set() : formatPositions(text)
-  const tokens = tokenSpans(text)
-  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (sign, index) =>
-    formats.has(index) || isInside(tokens, index) ? sign : seal(sign),
+/**
+ * What stays markdown is left as it is; of all else, nothing is taken for more than text. `known`
+ * are parts whose signs are read already.
+ */
+export function sealPlainSigns(text: string, known: readonly Span[] = []): string {
+  const kept = new Uint8Array(text.length)
+  for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)
+  if (!isCode(text)) for (const position of formatPositions(text)) kept[position] = 1
+  return text.replace(/[\\&_]|\*+|(?<=^[ \t]*\d*)[-+.)](?=[ \t])/gm, (signs, index: number) =>
+    kept[index] ? signs : seal(signs),
   )
 }
 
@@ -59,11 +63,13 @@ function formatPositions(text: string): Set<number> {
   return found
 }
 
-/** A copy counts every list from 1: with other numbers, it is text. */
+/** The editor counts a list through: with other numbers, it is text. */
 interface NumberedList {
   markers: number[]
   last: number
-  countsFrom1: boolean
+  /** From one entry to the next: 1, or 0 where all have the same number. */
+  step: number | null
+  isCounted: boolean
 }
 
 function listMarkers(text: string): number[] {
@@ -72,6 +78,9 @@ function listMarkers(text: string): number[] {
   const bullets: number[] = []
   const numbered: NumberedList[] = []
   const open = new Map<string, NumberedList>() // by indent
+  const closeDeeper = (indent: string) => {
+    for (const other of open.keys()) if (other.length > indent.length) open.delete(other)
+  }
   let start = 0
   let isBelowBlank = false
   for (const line of text.split('\n')) {
@@ -84,11 +93,15 @@ function listMarkers(text: string): number[] {
     } else if (SEPARATOR.test(line)) {
       for (let index = start; index < start + line.length; index += 1) bullets.push(index)
     } else if (number === undefined) {
+      closeDeeper(indent)
       if (!isComparison) bullets.push(position)
     } else {
-      const list = open.get(indent) ?? { markers: [], last: 0, countsFrom1: true }
+      closeDeeper(indent)
+      const list = open.get(indent) ?? { markers: [], last: 0, step: null, isCounted: true }
       if (list.markers.length === 0) numbered.push(list)
-      list.countsFrom1 &&= number === '1' || Number(number) === list.last + 1
+      else list.step ??= Number(number) - list.last
+      const isNext = list.markers.length === 0 || Number(number) - list.last === list.step
+      list.isCounted &&= isNext && (list.step ?? 1) >= 0 && (list.step ?? 1) <= 1
       list.last = Number(number)
       list.markers.push(position)
       open.set(indent, list)
@@ -96,10 +109,7 @@ function listMarkers(text: string): number[] {
     isBelowBlank = line.trim() === ''
     start += line.length + 1
   }
-  return [
-    ...bullets,
-    ...numbered.filter((list) => list.countsFrom1).flatMap((list) => list.markers),
-  ]
+  return [...bullets, ...numbered.filter((list) => list.isCounted).flatMap((list) => list.markers)]
 }
 
 /**

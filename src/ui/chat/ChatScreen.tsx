@@ -1,5 +1,6 @@
 import { type LucideIcon, PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
 import { useAiAssist } from '../assist/useAiAssist.tsx'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
@@ -51,6 +52,14 @@ export function ChatScreen() {
   const messageBox = useRef<HTMLTextAreaElement>(null)
   const focusMessageBox = useFocusOnceThere(messageBox)
 
+  function readCode(code: string): string {
+    const texts = new Map(data.blocks.map(({ id, content }) => [id, content]))
+    return codeFromAi(
+      code,
+      (id) => texts.get(id),
+      () => [...texts.values()],
+    )
+  }
   function openChat(id: string | null) {
     void session.select(id)
     web.selectChat()
@@ -170,7 +179,7 @@ export function ChatScreen() {
                   onSend={sendDraft}
                   onCopy={copy}
                   onOpenItem={(kind, id) => openItem(kind, id)}
-                  onSaveAsPrompt={(code) => goToScreen('canvas', { code })}
+                  onSaveAsPrompt={(code) => goToScreen('canvas', { code: readCode(code) })}
                   onOpenAiSettings={() => openSettings({ pane: 'ai', section: 'ai-local-model' })}
                   onOpenAccessSettings={() =>
                     openSettings({ pane: 'ai', section: 'connected-access' })

@@ -25,6 +25,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
+import { blockToSave } from '../textsFromAi.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND.block)
@@ -55,7 +56,11 @@ export const blockRoutes = [
   }),
 
   route('POST', '/blocks', { body: BlockInputSchema, ai: true, status: 201 }, (call) =>
-    createBlock(call.body, targetLibrary(call), aiMarkerFor(call.aiRuns, 'block', null)),
+    createBlock(
+      blockToSave(call.body),
+      targetLibrary(call),
+      aiMarkerFor(call.aiRuns, 'block', null),
+    ),
   ),
 
   route(
@@ -65,7 +70,8 @@ export const blockRoutes = [
     ({ id, body, aiRuns }) => {
       const libraryId = libraryOfBlock(id)
       const marker = aiMarkerFor(aiRuns, 'block', id)
-      return updateBlock(id, body, libraryId, marker) ?? notFound(NOT_FOUND.block)
+      const save = blockToSave(body, id, libraryId)
+      return updateBlock(id, save, libraryId, marker) ?? notFound(NOT_FOUND.block)
     },
   ),
 

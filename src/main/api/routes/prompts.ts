@@ -24,6 +24,7 @@ import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
 import { answerList, answerRead } from '../answerRead.ts'
 import { NOT_FOUND, notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { route } from '../route.ts'
+import { codeToSave, promptToSave } from '../textsFromAi.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND.prompt)
@@ -46,7 +47,11 @@ export const promptRoutes = [
   }),
 
   route('POST', '/prompts', { body: PromptInputSchema, ai: true, status: 201 }, (call) =>
-    createPrompt(call.body, targetLibrary(call), aiMarkerFor(call.aiRuns, 'prompt', null)),
+    createPrompt(
+      promptToSave(call.body),
+      targetLibrary(call),
+      aiMarkerFor(call.aiRuns, 'prompt', null),
+    ),
   ),
 
   route(
@@ -55,7 +60,7 @@ export const promptRoutes = [
     { body: PromptFromCodeInputSchema, ai: true, status: 201 },
     (call) =>
       createPromptFromCode(
-        call.body,
+        codeToSave(call.body),
         targetLibrary(call),
         aiMarkerFor(call.aiRuns, 'prompt', null),
         newBlockAiMarkersFor(call.aiRuns),
@@ -71,7 +76,8 @@ export const promptRoutes = [
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
       const newBlocks = newBlockAiMarkersFor(aiRuns)
       return (
-        updatePromptFromCode(id, body, libraryId, marker, newBlocks) ?? notFound(NOT_FOUND.prompt)
+        updatePromptFromCode(id, codeToSave(body), libraryId, marker, newBlocks) ??
+        notFound(NOT_FOUND.prompt)
       )
     },
   ),
@@ -83,7 +89,8 @@ export const promptRoutes = [
     ({ id, body, aiRuns }) => {
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
-      return updatePrompt(id, body, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
+      const save = promptToSave(body, id, libraryId)
+      return updatePrompt(id, save, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
     },
   ),
 

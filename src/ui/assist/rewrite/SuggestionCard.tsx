@@ -1,6 +1,7 @@
 import { Sparkles, Square, TriangleAlert } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../../shared/ai/providers.ts'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
@@ -51,6 +52,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
     <ProviderName label={AI_PROVIDERS[provider].label} local={provider === LOCAL_AI_PROVIDER} />
   )
   const isWhole = partial === null && suggestion.text.trim() !== text.trim()
+  const written = asDocument ? (text: string) => text : writtenText
   const View = asDocument ? MarkdownDocumentView : MarkdownView
   return (
     <section
@@ -76,7 +78,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
       </header>
       <div ref={content} className="max-h-[min(18rem,32cqh)] overflow-y-auto px-2 py-2.5">
         {showsChanges ? (
-          <Changes from={text} to={suggestion.text} />
+          <Changes from={written(text)} to={written(suggestion.text)} />
         ) : (
           <div className="px-1.5">
             <View text={suggestion.text} />
@@ -95,7 +97,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
           Discard
         </Button>
         {partial === 'failed' ? (
-          <Button variant="outline" size="sm" onClick={() => copyText(suggestion.text)}>
+          <Button variant="outline" size="sm" onClick={() => copyText(written(suggestion.text))}>
             <CopyLabel copied={copied}>Copy text</CopyLabel>
           </Button>
         ) : (

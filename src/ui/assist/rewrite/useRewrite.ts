@@ -3,6 +3,7 @@ import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
 import { findMissingTokens } from '../../../shared/ai/requests/tokens.ts'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import { textFromAi } from '../../../shared/markdown/textFromAi.ts'
 import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
@@ -87,7 +88,15 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     const show = (part: Pick<Suggestion, 'text'> & Partial<Suggestion>) => {
       if (!started || !isCurrent()) return
       const lost = target.isSkill && !part.streaming ? findMissingTokens(text, part.text) : []
-      setSuggestion({ ...started, streaming: false, partial: null, missingTokens: lost, ...part })
+      const written = markdown ? part.text : textFromAi(part.text, [text])
+      setSuggestion({
+        ...started,
+        streaming: false,
+        partial: null,
+        missingTokens: lost,
+        ...part,
+        text: written,
+      })
     }
     const showReceived = (partial: Suggestion['partial']) => {
       if (received.trim() === '') return setSuggestion(null)

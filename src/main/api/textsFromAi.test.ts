@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Block, Prompt } from '../../shared/items.ts'
+import { plainText } from '../../shared/markdown/writtenText.ts'
+import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
+import { openTestApi } from './testApi.ts'
+
+const TEXT =
+  'Check src/*.ts and lib/*.ts, keep __init__.py. **Compute** 2*3*4 in C:\\temp\\_new, a&lt;b.'
+const COPIED = TEXT.replaceAll('**', '')
+const BLOCK = { name: 'A', type: 'Task', content: TEXT }
+const PROMPT = { name: 'A', description: '', tags: [] }
+
+test('a person copies what an AI app wrote, and the app reads it', async (t) => {
+  const { call } = await openTestApi(t)
+  async function assertKept(prompt: Prompt) {
+    const { body } = await call<ResolvedPrompt>('mcp', `GET /prompts/${prompt.id}/resolve`)
+    assert.equal(body.text, TEXT)
+    const shown = await call<ResolvedPrompt>(
+      'renderer',
+      `GET /prompts/${prompt.id}/resolve?preview=1`,
+    )
+    assert.equal(plainText(shown.body.preview!.text), COPIED)
+  }
+  const { body: block } = await call<Block>('mcp', 'POST /blocks', BLOCK)
+  assert.equal(plainText(block.content), COPIED)
+
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [BLOCK] })
+  for (const [path, body] of [
+    ['/prompts', { ...PROMPT, saveMode: 'static', staticText: TEXT }],
+    [
+      '/prompts',
+      {
+        ...PROMPT,
+        saveMode: 'dynamic',
+        blockRefs: [{ blockId: block.id, includeName: false, includeType: false }],
+      },
+    ],
+    ['/prompts/from-code', { ...PROMPT, saveMode: 'dynamic', code }],
+    ['/prompts/from-code', { ...PROMPT, saveMode: 'static', code }],
+  ] as const) {
+    await assertKept((await call<Prompt>('mcp', `POST ${path}`, body)).body)
+  }
+
+  // What it was given comes back as it is stored, also in something new.
+  let { content } = block
+  for (let round = 0; round < 10; round += 1) {
+    const changed = content.replace(/^\w+/, round % 2 ? 'Check' : 'Look')
+    const route = `PATCH /blocks/${block.id}`
+    const { body } = await call<Block>('mcp', route, { content: changed })
+    assert.equal(body.content, changed)
+    content = body.content
+  }
+  assert.equal(content, block.content)
+  const { body: copy } = await call<Block>('mcp', 'POST /blocks', { ...BLOCK, content })
+  assert.equal(copy.content, content)
+})
+
+test('documents and written Skills are taken letter by letter, and so is what the window saves', async (t) => {
+  const { call } = await openTestApi(t)
+  const written = { ...PROMPT, saveMode: 'static', staticText: TEXT }
+  for (const [client, body] of [
+    ['mcp', { ...written, format: 'markdown' }],
+    ['mcp', { ...written, kind: 'skill', skill: { name: 'a' } }],
+    ['renderer', written],
+  ] as const) {
+    const { body: prompt } = await call<Prompt>(client, 'POST /prompts', body)
+    assert.equal(prompt.staticText, TEXT)
+    const staticText = `${TEXT} *.a *.b`
+    const changed = await call<Prompt>(client, `PATCH /prompts/${prompt.id}`, { staticText })
+    assert.equal(changed.body.staticText, staticText)
+  }
+})

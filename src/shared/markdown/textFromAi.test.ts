@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PLAIN_TEXTS } from './testing/plainTexts.ts'
+import { PROMPT_TEXTS } from './testing/promptTexts.ts'
+import { textFromAi } from './textFromAi.ts'
+import { plainText, writtenText } from './writtenText.ts'
+
+test('what is new in an AI’s text says what it wrote', () => {
+  for (const text of PLAIN_TEXTS) {
+    const stored = textFromAi(text, [])
+    assert.deepEqual([writtenText(stored), plainText(stored)], [text, text])
+  }
+  const formatted = 'Then:\n1. **Check** it\n2. *Send* it\n- `a_b`'
+  assert.equal(textFromAi(formatted, []), formatted)
+})
+
+test('read, changed by a word and handed back ten times, nothing grows or goes', () => {
+  for (const text of [...PLAIN_TEXTS, ...PROMPT_TEXTS.map(({ text }) => text)]) {
+    let stored = textFromAi(text, [])
+    const first = stored
+    for (let round = 0; round < 10; round += 1) {
+      const changed = `${stored}\n\nRound ${round}`
+      assert.equal(textFromAi(changed, [stored]), changed)
+      const back = stored.replace(/(?<![\p{L}{])\p{L}{3,}(?![\p{L}}])/u, (word) =>
+        round % 2 === 0 ? `${word}X` : word.slice(0, -1),
+      )
+      stored = textFromAi(back, [stored])
+      assert.equal(writtenText(stored), writtenText(back))
+    }
+    assert.equal(writtenText(stored), writtenText(first))
+  }
+})
+
+const GIVEN = 'Keep 2\\*3\\*4 in src/\\*.ts and **Bold** \\_x\\_ R&amp;D'
+
+for (const [what, handedBack, written] of [
+  ['a word that is like a given one', 'Keep 2\\*3\\*5 in lib/\\*.tsx', 'Keep 2*3*5 in lib/*.tsx'],
+  ['more signs in a given word', '2\\*3\\*4\\*5', '2*3*4*5'],
+  [
+    'new signs beside given ones',
+    `${GIVEN} C:\\temp\\_new *.a *.b`,
+    `${writtenText(GIVEN)} C:\\temp\\_new *.a *.b`,
+  ],
+  ['given signs that it reads right', '2*3*4 in src/*.ts, lib/*.ts', '2*3*4 in src/*.ts, lib/*.ts'],
+  [
+    'a format around given words',
+    '**Keep 2\\*3\\*4** in __Bolder__',
+    '**Keep 2*3*4** in __Bolder__',
+  ],
+]) {
+  test(`an AI hands back ${what}`, () =>
+    assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))
+}
