@@ -22,22 +22,34 @@ export function AssistedText({
   assist,
   followsText = false,
   className,
+  onChange,
   ...props
 }: AssistedTextProps) {
   const ownRef = useRef<RichTextHandle>(null)
   const editor = ref ?? ownRef
   const text = props.value
   const rewrite = useRewrite({ text, editor, target: assist })
-  const shownText = useRef(text)
+  /** What the editor holds. A change that is undone is none of others. */
+  const ownText = useRef(text)
   useEffect(() => {
-    if (followsText && text !== shownText.current) editor.current?.showText(text)
-    shownText.current = text
+    if (!followsText || text === ownText.current) return
+    ownText.current = text
+    editor.current?.showText(text)
   }, [followsText, text, editor])
+  function write(text: string) {
+    ownText.current = text
+    onChange(text)
+  }
 
   return (
     <>
       <AssistArea rewrite={rewrite} {...(className && { className })}>
-        <MarkdownRichEditor ref={editor} tools={<AssistButton rewrite={rewrite} />} {...props} />
+        <MarkdownRichEditor
+          ref={editor}
+          tools={<AssistButton rewrite={rewrite} />}
+          onChange={write}
+          {...props}
+        />
       </AssistArea>
       <SuggestionCard rewrite={rewrite} text={text} />
     </>
