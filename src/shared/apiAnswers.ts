@@ -237,6 +237,7 @@ export interface ApiAnswers {
   'GET /libraries/:id/sync': SyncStatus
   'POST /libraries/:id/sync': SyncStatus
   'POST /libraries/:id/resync': SyncStatus
+  'POST /libraries/:id/copy-unshared': ImportSummary
   'POST /libraries/:id/issues/:code/:key/dismiss': SyncStatus
   'GET /libraries/:id/invite': { invite: string }
   'POST /libraries/:id/connect': SyncStatus

@@ -14,6 +14,8 @@ test('a backup brings everything back, also to a computer that has only folder a
     async prepare({ request }) {
       const block = { type: 'Role', name: 'Editor', content: 'You edit texts.' }
       await request('renderer', 'POST', '/blocks', block)
+      // Whoever closes the dialog of App Lock has keys, and no kit.
+      await request('renderer', 'POST', '/app-lock/kit')
     },
   })
   const { page, dialogs } = app

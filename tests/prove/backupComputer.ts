@@ -7,6 +7,8 @@ import { installSyncHost } from '../../src/main/sync/host.ts'
 import { installSyncIdentitySetup } from '../../src/main/sync/store/identity.ts'
 
 export const KEPT_BACKUPS = 3
+/** So many that a restore takes a moment. */
+export const TEAM_BLOCKS = 300
 
 /** Opens the library in this folder, with all that a backup needs. */
 export async function openComputer(dataFolder: string) {

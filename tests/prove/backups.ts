@@ -14,8 +14,9 @@ import { updateBackupSettings } from '../../src/main/backup/settings.ts'
 import { createBlock, getBlocks, updateBlock } from '../../src/main/library/blocks/blocks.ts'
 import { createExpectedOutput } from '../../src/main/library/expectedOutputs.ts'
 import { getDb } from '../../src/main/storage/database.ts'
+import { listLibraries } from '../../src/main/storage/libraries.ts'
 import { withTransaction } from '../../src/main/storage/transactions.ts'
-import { closeComputer, KEPT_BACKUPS, openComputer } from './backupComputer.ts'
+import { closeComputer, KEPT_BACKUPS, openComputer, TEAM_BLOCKS } from './backupComputer.ts'
 
 const KILLED = fileURLToPath(new URL('killedBackups.ts', import.meta.url))
 const LONGEST_LIFE_MS = 1000
@@ -33,6 +34,9 @@ export async function proveKilledBackups(kills: number) {
       try {
         const kept = getBlocks('local').length
         assert.ok(kept >= answered, `Of ${answered} blocks, ${kept} are left.`)
+        // The first one may have been killed while it filled its team library.
+        const restored = listLibraries().filter(({ name }) => name.endsWith('(restored)'))
+        for (const { id } of restored) assert.equal(getBlocks(id).length, TEAM_BLOCKS)
         const files = await listBackups(folder)
         const counts: number[] = []
         for (const { fileName } of files) {

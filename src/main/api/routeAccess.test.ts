@@ -78,6 +78,7 @@ const WINDOW_ONLY = [
   'POST /app-lock/reset-with-kit',
   'POST /libraries/:id/sync',
   'POST /libraries/:id/resync',
+  'POST /libraries/:id/copy-unshared',
   'POST /libraries/:id/issues/:code/:key/dismiss',
   'POST /libraries/:id/connect',
   'POST /libraries/:id/folder',

@@ -17,7 +17,7 @@ import { dataFolder } from '../dataFolder.ts'
 import { getBlocks } from '../library/blocks/blocks.ts'
 import { closeDb, getDb } from '../storage/database.ts'
 import { forgetContentKey } from '../storage/encryption.ts'
-import { createLibrary } from '../storage/libraries.ts'
+import { createLibrary, listLibraries } from '../storage/libraries.ts'
 import { fromB64, na } from '../sync/format/crypto.ts'
 import { newPersonKeys } from '../sync/format/keys.ts'
 import { makeRecoveryKit } from '../sync/format/kits.ts'
@@ -80,6 +80,18 @@ test('a backup opens on a computer that has only the folder and the kit', async 
   await assert.rejects(restoreFromBackup({ ...place, libraryId: 'x' }), {
     code: 'LIBRARY_NOT_IN_BACKUP',
   })
+})
+
+test('a team library is restored as a whole, or not at all', async (t) => {
+  const folder = await openWithFolder(t)
+  const team = createLibrary({ name: 'Team' })
+  fillLibrary(team.id)
+  const fileName = String((await runBackup()).fileName)
+  const before = listLibraries()
+  getDb().exec(`CREATE TEMP TRIGGER stop BEFORE INSERT ON main.prompts
+    BEGIN SELECT raise(ABORT, 'half-way'); END`)
+  await assert.rejects(restoreFromBackup({ folder, fileName, libraryId: team.id }), /half-way/)
+  assert.deepEqual(listLibraries(), before)
 })
 
 test('another person’s backup opens with their kit, and leaves this person’s keys', async (t) => {

@@ -17,6 +17,7 @@ import { INVITE_START, inviteName } from './inviteName.ts'
 import { KitInputFields } from './kits/KitInputFields.tsx'
 import { RecoveryKitStep } from './kits/RecoveryKitStep.tsx'
 import { DialogButtons, SharingDialog } from './SharingDialog.tsx'
+import { declinedIn } from './standing.ts'
 import { useCatchUp } from './useCatchUp.ts'
 import { useChange } from './useChange.ts'
 
@@ -106,10 +107,16 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
   }
   if (joined) {
     const isIn = entries.some((it) => it.library.id === joined.libraryId && it.sync?.member)
-    const title = isIn ? `You’re in ${name}` : 'Your approval code'
+    const declined = isIn ? null : declinedIn(entries, joined.libraryId)
+    const waiting = declined ? 'Your request was declined' : 'Your approval code'
+    const title = isIn ? `You’re in ${name}` : waiting
     return (
       <SharingDialog {...frame} title={joined.approved ? `${name} is restored` : title}>
-        <JoinedStep joined={joined} isIn={isIn} name={name} />
+        {declined ? (
+          <p role="status">{declined}</p>
+        ) : (
+          <JoinedStep joined={joined} isIn={isIn} name={name} />
+        )}
         <DialogButtons guides={joined.restored ? [] : ['approve-device']}>
           <Button autoFocus onClick={onClose}>
             Close

@@ -16,6 +16,7 @@ import { hasSavedKit } from './kits/hasSavedKit.ts'
 import { RecoveryKitDialog } from './kits/RecoveryKitDialog.tsx'
 import { RecoveryKitStep } from './kits/RecoveryKitStep.tsx'
 import { DialogButtons, SharingDialog } from './SharingDialog.tsx'
+import { declinedIn } from './standing.ts'
 import { useCatchUp } from './useCatchUp.ts'
 import { useChange } from './useChange.ts'
 
@@ -90,6 +91,15 @@ export function PersonalSyncDialog({ mode, onClose }: PersonalSyncDialogProps) {
         <p role="status" className="text-text-2">
           Your personal library is syncing to this computer now.
         </p>
+        {close}
+      </SharingDialog>
+    )
+  }
+  const declined = joined && declinedIn(entries, PERSONAL_LIBRARY_ID)
+  if (declined) {
+    return (
+      <SharingDialog {...frame} title="Your request was declined">
+        <p role="status">{declined}</p>
         {close}
       </SharingDialog>
     )

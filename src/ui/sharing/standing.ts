@@ -22,3 +22,12 @@ export function standingIn({ library, sync }: LibraryOverviewEntry): LibraryStan
     elsewhere: primary && !approving ? (approvingPc ?? 'your approving computer') : null,
   }
 }
+
+/** What whoever waits for an approval has to hear instead; null as long as it may still come. */
+export function declinedIn(
+  entries: readonly LibraryOverviewEntry[],
+  libraryId: string | undefined,
+): string | null {
+  const { sync } = entries.find(({ library }) => library.id === libraryId) ?? {}
+  return sync?.issues.find(({ code }) => code === 'request-declined')?.message ?? null
+}

@@ -10,6 +10,7 @@ import {
   SkipGapSchema,
   TakeApprovingSchema,
 } from '../../../shared/schemas/sharing.ts'
+import { copyUnshared } from '../../bundles/copyUnshared.ts'
 import { inOwnFolder } from '../../ownFolders.ts'
 import { listMembers } from '../../sync/answers/members.ts'
 import { getSyncStatus } from '../../sync/answers/syncStatus.ts'
@@ -60,6 +61,12 @@ export const syncRoutes = [
   route('POST', '/libraries/:id/resync', {}, async ({ id }) => {
     await resyncLibrary(id)
     return getSyncStatus(id)
+  }),
+  route('POST', '/libraries/:id/copy-unshared', {}, async ({ id }) => {
+    assertVisible(id)
+    const summary = await copyUnshared(id)
+    await syncLibrary(id)
+    return summary
   }),
   route('POST', '/libraries/:id/issues/:code/:key/dismiss', {}, ({ id, params }) => {
     assertVisible(id)

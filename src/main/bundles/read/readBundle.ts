@@ -46,7 +46,7 @@ export function parseBundle(text: string): Bundle {
 }
 
 /** The same for a value that is parsed already. */
-export function takeBundle(value: unknown): Bundle {
+export function takeBundle(value: unknown, source: BundleSource = 'file'): Bundle {
   const attachments = new HeldAttachments()
   try {
     if (isPlainObject(value) && Array.isArray(value.attachments)) {
@@ -54,7 +54,7 @@ export function takeBundle(value: unknown): Bundle {
         attachments.take(['attachments', at], row),
       )
     }
-    return { ...validateBundle(value), attachments: attachments.files }
+    return { ...validateBundle(value, source), attachments: attachments.files }
   } catch (error) {
     dropFiles(attachments.files)
     throw error

@@ -3,7 +3,6 @@
 import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { partMovedEdits } from '../changes/movedEdits.ts'
-import { waitingCount } from '../changes/outbox.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
@@ -25,6 +24,7 @@ import { requeueRefused } from './requeueRefused.ts'
 import { selfCheck } from './selfCheck.ts'
 import { sendForDeparted } from './sendForDeparted.ts'
 import { takeBackLines } from './takeBackLines.ts'
+import { unsharedItems } from './unshared.ts'
 import { writeOutbox } from './writeOutbox.ts'
 
 export const pagesStep: PassStep = async (ctx, notes) => {
@@ -102,9 +102,14 @@ function noteUnexpectedFiles({ libraryId }: PassContext, files: readonly ListedF
 }
 
 /** This computer was removed. What it still had to tell stays here. */
-function noteCutOff({ libraryId }: PassContext) {
-  const n = waitingCount(getDb(), libraryId)
-  if (n > 0) raiseIssue(libraryId, 'cut-off', 'this-device', SYNC_MESSAGES.cutOffOwn({ n }))
+function noteCutOff({ libraryId, library }: PassContext) {
+  const names = unsharedItems(libraryId).map(({ name }) => name)
+  if (names.length === 0) return clearIssue(libraryId, 'cut-off')
+  const message =
+    library.kind === 'personal'
+      ? SYNC_MESSAGES.cutOffPersonal({ names })
+      : SYNC_MESSAGES.cutOffOwn({ names, library: library.name })
+  raiseIssue(libraryId, 'cut-off', 'this-device', message)
 }
 
 function clearIssuesOfGoneFiles(libraryId: string, paths: ReadonlySet<string>) {

@@ -48,7 +48,7 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
     const lostOthers = member.devices.some(
       ({ revokedIn, revokedAsLost }) => revokedIn === reset.version && !revokedAsLost,
     )
-    if (lostOthers && me?.member.role === 'owner') {
+    if (lostOthers && !wasDoneHere && me?.member.role === 'owner') {
       const message = SYNC_MESSAGES.identityResetDone({
         owner: displayName(names, reset.primaryOwner),
         name: displayName(names, memberId),

@@ -167,7 +167,7 @@ async function noteOwnDeclined(ctx: PassContext) {
   if (!row.pending_request) return
   const own = await readCapped(location!, requestPath(device.deviceId), limits.requestBytes)
   if (own !== 'missing') return
-  const message = SYNC_MESSAGES.requestDeclined({ library: library.name })
+  const message = SYNC_MESSAGES.requestDeclined(library)
   raiseIssue(libraryId, 'request-declined', 'this-device', message)
   patchRow(ctx, { pending_request: null })
 }

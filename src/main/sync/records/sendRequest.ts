@@ -4,6 +4,7 @@ import type { PassContext } from '../folder/passContext.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { requestPath } from '../format/layout.ts'
 import type { FolderRequest } from '../format/requests.ts'
+import { clearIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 
@@ -12,6 +13,7 @@ export async function sendRequest(ctx: PassContext, request: FolderRequest) {
   const bytes = canonicalBytes(request)
   if (!ctx.writable) throw new SyncError(503, SYNC_MESSAGES.offline, 'OFFLINE')
   patchRow(ctx, { pending_request: bytes })
+  clearIssue(ctx.libraryId, 'request-declined')
   try {
     await writeToFolder(ctx, requestPath(ctx.device.deviceId), bytes, 'replace')
   } catch (error) {

@@ -124,7 +124,10 @@ const ISSUES = {
   'older-pcs': { attention: false, notice: olderPcsNotice },
   'newer-app': { attention: false, notice: newerAppNotice },
 
-  'identity-reset': { attention: true, notice: info('Identity reset', 'lost-device') },
+  'identity-reset': {
+    attention: true,
+    notice: action('Identity reset', 'lost-device', [dismiss('OK')]),
+  },
   'replace-keys': {
     attention: false,
     notice: action('Replace your keys', 'lost-device', [
@@ -135,10 +138,7 @@ const ISSUES = {
     attention: true,
     notice: action('A lost computer is still in a library', 'lost-device', [OPEN_LIBRARY]),
   },
-  'request-declined': {
-    attention: false,
-    notice: action('Your request was declined', 'approve-device', [dismiss('OK')]),
-  },
+  'request-declined': { attention: false, notice: declinedNotice },
   'pc-left': {
     attention: false,
     notice: {
@@ -155,10 +155,7 @@ const ISSUES = {
   clock: { attention: true, notice: info('A computer’s clock looks wrong', 'sync-problems') },
   'not-allowed': { attention: true, notice: notApplied },
   'id-collision': { attention: false, notice: notApplied },
-  'cut-off': {
-    attention: false,
-    notice: info('Some changes weren’t shared', 'remove-someone'),
-  },
+  'cut-off': { attention: false, notice: cutOffNotice },
   'not-shared': { attention: false, notice: notShared },
   'too-large': { attention: false, notice: notShared },
   damaged: { attention: false, notice: notShared },
@@ -252,10 +249,27 @@ function joinRequestNotice({ detail, personal }: IssueAbout): IssueNotice {
   }
 }
 
-/** The personal library always stays; the way out is to stop syncing it here. */
+/** The personal library always stays: the ways out are to join again, or to stop syncing it here. */
 function removedNotice({ personal }: IssueAbout): IssueNotice {
-  return action('You no longer have access to this library', 'team-libraries', [
-    personal ? OPEN_LIBRARY : { intent: 'remove-library', label: 'Take it off this computer' },
+  const title = 'You no longer have access to this library'
+  if (!personal) {
+    const takeOff = { intent: 'remove-library', label: 'Take it off this computer' }
+    return action(title, 'team-libraries', [takeOff])
+  }
+  return action(title, 'second-pc', [primary('join-personal', 'Join again'), OPEN_LIBRARY])
+}
+
+function cutOffNotice({ personal }: IssueAbout): IssueNotice {
+  const title = 'Some changes weren’t shared'
+  if (personal) return info(title, 'remove-someone')
+  return action(title, 'remove-someone', [primary('copy-unshared', 'Copy to my library')])
+}
+
+function declinedNotice({ personal }: IssueAbout): IssueNotice {
+  const askAgain = { intent: 'join-personal', label: 'Ask again' }
+  return action('Your request was declined', personal ? 'second-pc' : 'approve-device', [
+    dismiss('OK'),
+    ...(personal ? [askAgain] : []),
   ])
 }
 

@@ -153,8 +153,10 @@ export const SYNC_MESSAGES = {
     `Your recovery kit was opened on two computers at the same moment, and both now approve changes to who is in ${library}. Replace your keys on one of them to settle it; save your new recovery kit, your old one then opens only backups from before.`,
   pcLeft: ({ pc }: { pc: string }) =>
     `${pc} stopped syncing your personal library. It keeps its copy, and your other computers and your recovery kit work as before.`,
-  requestDeclined: ({ library }: { library: string }) =>
-    `Your request in ${library} was declined or removed from the library folder. Ask the library’s primary owner about it.`,
+  requestDeclined: ({ name, kind }: Pick<Library, 'name' | 'kind'>) =>
+    kind === 'personal'
+      ? 'Your request to add this computer was declined on another of your computers, or removed from the library folder. If you want to add it, ask again.'
+      : `Your request in ${name} was declined or removed from the library folder. Ask the library’s primary owner about it.`,
   newKitElsewhere: ({ pc, date }: { pc: string; date: string }) =>
     `A new recovery kit was made on ${pc} on ${date}; the old kit opens only backups from before. If that wasn’t you, remove that computer from your libraries now.`,
   removalFollowUpShare: ({ name }: { name: string }) =>
@@ -203,8 +205,10 @@ export const SYNC_MESSAGES = {
     `A change from ${name} wasn’t applied because their role doesn’t allow it.`,
   clock: ({ pc }: { pc: string }) =>
     `The clock on ${pc} looks wrong; its saves will win conflicts until it’s fixed.`,
-  cutOffOwn: ({ n }: { n: number }) =>
-    `${n === 1 ? '1 change' : `${n} changes`} made after this computer was removed weren’t shared. Export them if you need them.`,
+  cutOffOwn: ({ names, library }: { names: readonly string[]; library: string }) =>
+    `What you changed in ${library} before this computer heard that it was removed is only here${firstNames(names)}. Copy it into your personal library to go on with it.`,
+  cutOffPersonal: ({ names }: { names: readonly string[] }) =>
+    `What you changed after this computer was removed is only here${firstNames(names)}. It stays in your personal library on this computer.`,
   notShared: ({
     n,
     names,

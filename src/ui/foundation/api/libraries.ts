@@ -19,6 +19,7 @@ export const libraries = {
   sync: (id: string) => ask('POST /libraries/:id/sync', { id }),
   /** Reads the shared folder from its beginning. */
   resync: (id: string) => ask('POST /libraries/:id/resync', { id }),
+  copyUnshared: (id: string) => ask('POST /libraries/:id/copy-unshared', { id }),
   dismissIssue: (id: string, code: string, key: string) =>
     ask('POST /libraries/:id/issues/:code/:key/dismiss', { id, code, key }),
   /** With `createFolder`, the folder is made first. */

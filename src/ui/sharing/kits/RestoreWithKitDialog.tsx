@@ -10,6 +10,7 @@ import { ApprovalCode } from '../ApprovalCode.tsx'
 import { FolderPicker } from '../folders/FolderPicker.tsx'
 import { KeepLocalCopyNote } from '../folders/KeepLocalCopyNote.tsx'
 import { DialogButtons, SharingDialog } from '../SharingDialog.tsx'
+import { declinedIn } from '../standing.ts'
 import { useCatchUp } from '../useCatchUp.ts'
 import { useChange } from '../useChange.ts'
 import { KitInputFields } from './KitInputFields.tsx'
@@ -34,6 +35,7 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
   }
 
   const isReady = kit !== null && folder !== null
+  const declined = result && declinedIn(entries, result.libraryId)
   const isIn = entries.some((it) => it.library.id === result?.libraryId && it.sync?.member)
   return (
     <SharingDialog
@@ -46,6 +48,8 @@ export function RestoreWithKitDialog({ onClose }: { onClose: () => void }) {
         <>
           {result.approved || isIn ? (
             <p data-restore-done>You’re back in. The library is syncing to this computer now.</p>
+          ) : declined ? (
+            <p role="status">{declined}</p>
           ) : (
             <div data-join-waiting className="flex flex-col gap-4">
               <p>

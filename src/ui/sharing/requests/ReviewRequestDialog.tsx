@@ -167,6 +167,19 @@ export function ReviewRequestDialog({ item, onClose }: ReviewRequestDialogProps)
           ),
         }
       }
+      // Only told here: it is answered by the steps below, on the approving computer.
+      case 'reset':
+        return {
+          title: 'Identity reset request',
+          guide: 'lost-device',
+          body: (
+            <>
+              <p>{message}</p>
+              {shownCode}
+            </>
+          ),
+          buttons: button('Decline', decline),
+        }
       case 'new-member':
         return {
           title: `Someone asked to join ${library}`,

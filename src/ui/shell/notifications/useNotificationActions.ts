@@ -54,6 +54,11 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           await apiClient.libraries.resync(id)
           await reloadAll()
         })
+      case 'copy-unshared':
+        return inLibrary(async (id) => {
+          await apiClient.libraries.copyUnshared(id)
+          await reloadAll()
+        })
       case 'skip-gap':
         return async () => {
           const isSure = await ask({
@@ -119,6 +124,8 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
           openSettings({ pane: 'libraries', section: 'recovery-kit' })
           open({ kind: 'kit', mode: 'replace' })
         })
+      case 'join-personal':
+        return leadTo(() => open({ kind: 'personal-add' }))
       case 'open-library':
         return leadTo(() => {
           openSettings({ pane: 'libraries', section: 'libraries' })

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
+import { createNote } from '../library/notes.ts'
+import { createPrompt, getPrompts } from '../library/prompts/prompts.ts'
+import { createVariable, getVariables } from '../library/variables/variables.ts'
+import { recordFileBytes, recordPath } from '../sync/format/records.ts'
+import { byPc, nextVersion } from '../sync/members/testTeam.ts'
+import { openTestFolder, TEAM } from '../sync/pages/testFolder.ts'
+import { listIssues } from '../sync/store/issues.ts'
+import { copyUnshared } from './copyUnshared.ts'
+
+test('who was removed takes along what is only here, with all that it needs', async (t) => {
+  const { dan, danPc, lib, pc, put, sign, sync } = await openTestFolder(t)
+  const block = { type: 'Task', tags: [], folderId: null }
+  const used = createBlock({ ...block, name: 'Used', content: 'Hello {{who}}' }, TEAM)
+  const known = createBlock({ ...block, name: 'Known', content: 'before' }, TEAM)
+  createBlock({ ...block, name: 'Untouched', content: 'x' }, TEAM)
+  createVariable({ name: 'who', value: 'Eva' }, TEAM)
+  createVariable({ name: 'other', value: 'x' }, TEAM)
+  const { memberId } = dan
+  const handOver = [
+    { type: 'set-role', memberId, role: 'owner' } as const,
+    { type: 'transfer', memberId } as const,
+  ]
+  await sync()
+  const handedOver = sign(handOver)
+  await sync()
+
+  // Written, and even sent, before this computer hears that it is out.
+  updateBlock(known.id, { content: 'after' }, TEAM)
+  await sync()
+  const prompt = { description: '', promptType: 'User Prompt', tags: [] }
+  const blockRefs = [{ blockId: used.id, includeName: true, includeType: true }]
+  const { id } = createPrompt({ ...prompt, name: 'New', saveMode: 'dynamic', blockRefs }, TEAM)
+  createNote('prompt', id, { content: 'mine' }, TEAM)
+  const revoke = { type: 'revoke-device', deviceId: pc.deviceId } as const
+  const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [revoke])
+  put(recordPath(record), recordFileBytes(record))
+  assert.ok((await sync()).includes('cut-off'))
+  const told = listIssues(TEAM).find(({ code }) => code === 'cut-off')
+  assert.match(told!.message, /is only here \(Known and New\)\./)
+
+  await copyUnshared(TEAM)
+  assert.deepEqual(
+    getBlocks('local').map(({ name, content }) => [name, content]),
+    [
+      ['Used', 'Hello {{who}}'],
+      ['Known', 'after'],
+    ],
+  )
+  const [copy] = getPrompts('local')
+  assert.equal(copy.name, 'New')
+  assert.deepEqual(
+    getVariables('local').map(({ name }) => name),
+    ['who'],
+  )
+  assert.ok(!(await sync()).includes('cut-off'))
+})

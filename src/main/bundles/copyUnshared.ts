@@ -1,0 +1,123 @@
+/**
+ * Copies what somebody could no longer share, since they were removed from a library, into their own one:
+ * with all that belongs to it, and whatever it needs from where it was.
+ */
+
+import type { ImportSummary } from '../../shared/schemas/bundles.ts'
+import { extractVariableNames } from '../../shared/text/variables.ts'
+import { readAttachment } from '../library/attachments.ts'
+import { UNREADABLE } from '../storage/encryption.ts'
+import { noteCopied, unsharedItems } from '../sync/pages/unshared.ts'
+import { BUNDLE_FORMAT, type BundleList, type Entry } from './bundle.ts'
+import { importBundleMerge } from './import/merge.ts'
+import type { BundleKind, CarriedFile } from './kinds/kind.ts'
+import { BUNDLE_KINDS } from './kinds/kinds.ts'
+import { dropBundleFiles, takeBundle } from './read/readBundle.ts'
+import { listRows } from './write/listRows.ts'
+import { withExportSnapshot } from './write/writeWorkspaceBundle.ts'
+
+type Source = Parameters<Parameters<typeof withExportSnapshot>[0]>[0]
+type Lists = Record<BundleList, Entry[]>
+
+export async function copyUnshared(libraryId: string): Promise<ImportSummary> {
+  const wanted = new Set(unsharedItems(libraryId).map(({ id }) => id))
+  const bundle = takeBundle(
+    await withExportSnapshot((source) => collect(libraryId, wanted, source)),
+    'backup',
+  )
+  try {
+    const summary = await importBundleMerge(bundle)
+    noteCopied(libraryId)
+    return summary
+  } finally {
+    dropBundleFiles(bundle)
+  }
+}
+
+async function collect(libraryId: string, wanted: Set<string>, source: Source) {
+  const lists = {} as Lists
+  const files: CarriedFile[] = []
+  // What stands by itself first: it tells what else is needed.
+  for (const isOwned of [false, true]) {
+    for (const kind of BUNDLE_KINDS) {
+      if (OWNERS.has(kind.list) !== isOwned) continue
+      lists[kind.list] = await readEntries(libraryId, kind, wanted, files, source)
+    }
+    if (!isOwned) addNeeds(lists, wanted)
+  }
+  for (const { list } of BUNDLE_KINDS) {
+    if (!OWNERS.has(list)) lists[list] = lists[list].filter(({ id }) => wanted.has(String(id)))
+  }
+  return {
+    brindlewickBundle: BUNDLE_FORMAT,
+    ...lists,
+    attachments: files.flatMap(attachmentOf),
+    settings: {},
+    config: {},
+    aiRuns: [],
+  }
+}
+
+/** Lists whose entries belong to a block or a prompt, with the column that names it. */
+const OWNERS = new Map<BundleList, string>([
+  ['blockVersions', 'block_id'],
+  ['promptVersions', 'prompt_id'],
+  ['skillFiles', 'prompt_id'],
+  ['promptFileVersions', 'prompt_id'],
+  ['notes', 'entity_id'],
+  ['expectedOutputs', 'entity_id'],
+])
+
+async function readEntries(
+  libraryId: string,
+  kind: BundleKind,
+  wanted: ReadonlySet<string>,
+  files: CarriedFile[],
+  { db, pace }: Source,
+): Promise<Entry[]> {
+  const owner = OWNERS.get(kind.list)
+  const entries: Entry[] = []
+  for await (const row of listRows(db, kind, libraryId, pace)) {
+    if (owner && !wanted.has(String(row[owner]))) continue
+    let isDamaged = false
+    const entry = kind.entry(row, {
+      damaged: () => {
+        isDamaged = true
+      },
+      carry: (file) => void files.push(file),
+    })
+    // A damaged text isn't handed on as if it were empty.
+    if (!isDamaged) entries.push(entry)
+    await pace.step()
+  }
+  return entries
+}
+
+/** The blocks and steps of prompts, the variables in texts, and the folders around them all. */
+function addNeeds({ blocks, prompts, variables, folders }: Lists, wanted: Set<string>) {
+  const byId = new Map([...blocks, ...prompts, ...variables, ...folders].map((it) => [it.id, it]))
+  const variableIds = new Map(variables.map(({ name, id }) => [String(name).toLowerCase(), id]))
+  const owned = Map.groupBy(blocks, ({ scopedToPromptId }) => scopedToPromptId)
+  // A Set's loop also visits what is added to it meanwhile.
+  for (const id of wanted) {
+    const entry = byId.get(id)
+    if (!entry) continue
+    const { blockRefs, promptIds, folderId, parentId, content, staticText, value } = entry
+    const texts = [content, staticText, value].filter((text) => typeof text === 'string')
+    const needed = [
+      ...((blockRefs ?? []) as { blockId: string }[]).map(({ blockId }) => blockId),
+      ...((promptIds ?? []) as string[]),
+      ...(owned.get(id) ?? []).map((block) => block.id),
+      ...texts.flatMap(extractVariableNames).map((name) => variableIds.get(name.toLowerCase())),
+      folderId,
+      parentId,
+    ]
+    for (const other of needed) if (typeof other === 'string') wanted.add(other)
+  }
+}
+
+function attachmentOf({ ref, name, filename, mimeType }: CarriedFile) {
+  const bytes = readAttachment(name)
+  if (bytes === null || bytes === UNREADABLE) return []
+  return [{ ref, filename, mimeType, dataBase64: Buffer.from(bytes).toString('base64') }]
+}

@@ -1,0 +1,57 @@
+/** What lies on this computer alone, since it was removed from a library before the others had it. */
+
+import { getDb } from '../../storage/database.ts'
+import { readSetting, writeSetting } from '../../storage/settingRows.ts'
+import { boundaryOf } from '../members/authority.ts'
+import { findDevice } from '../members/record.ts'
+import { heldDeviceId } from '../store/deviceKeys.ts'
+import { loadChain } from '../store/records.ts'
+
+export type UnsharedItem = { id: string; name: string }
+
+/** The version that removed this computer, as long as it counts; null while it is in. */
+function removedIn(libraryId: string): number | null {
+  const head = loadChain(libraryId).at(-1)
+  const deviceId = heldDeviceId()
+  const listed = head && deviceId ? findDevice(head, deviceId) : null
+  return listed && (listed.device.revokedIn ?? listed.member.removedIn)
+}
+
+/**
+ * Each by itself or with what it belongs to: what waits, and what was written behind the last line that the
+ * others take. Empty once the person has copies.
+ */
+export function unsharedItems(libraryId: string): UnsharedItem[] {
+  const version = removedIn(libraryId)
+  if (version === null || readSetting(copiedSetting(libraryId)) === version) return []
+  const taken = boundaryOf(loadChain(libraryId)[version - 1], heldDeviceId()!)?.seq ?? 0
+  return getDb()
+    .prepare(`
+      WITH changed AS (
+        SELECT kind, item_id AS id FROM sync_outbox WHERE library_id = :library
+        UNION SELECT kind, item_id FROM sync_signed WHERE library_id = :library AND seq > :taken),
+      owners AS (
+        SELECT id FROM changed WHERE kind IN ('block', 'prompt', 'folder', 'variable')
+        UNION SELECT entity_id FROM notes WHERE id IN (SELECT id FROM changed WHERE kind = 'note')
+        UNION SELECT entity_id FROM expected_outputs
+          WHERE id IN (SELECT id FROM changed WHERE kind = 'expectedOutput')
+        UNION SELECT prompt_id FROM prompt_files
+          WHERE id IN (SELECT id FROM changed WHERE kind = 'skillFile')),
+      whole AS (
+        SELECT coalesce(blocks.scoped_to_prompt_id, owners.id) AS id
+        FROM owners LEFT JOIN blocks ON blocks.id = owners.id)
+      SELECT id, name FROM (
+        SELECT id, name FROM prompts WHERE workspace_id = :library AND deleted_at IS NULL
+        UNION ALL SELECT id, name FROM blocks WHERE workspace_id = :library AND deleted_at IS NULL
+        UNION ALL SELECT id, name FROM variables WHERE workspace_id = :library
+        UNION ALL SELECT id, name FROM folders WHERE workspace_id = :library)
+      WHERE id IN (SELECT id FROM whole) ORDER BY name`)
+    .all({ library: libraryId, taken }) as UnsharedItem[]
+}
+
+/** Being removed once more, after coming back, is another matter. */
+export function noteCopied(libraryId: string) {
+  writeSetting(copiedSetting(libraryId), removedIn(libraryId))
+}
+
+const copiedSetting = (libraryId: string) => `internal:unsharedCopied:${libraryId}`
