@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setDataFolder } from '../src/main/dataFolder.ts'
@@ -60,12 +60,12 @@ export async function benchQuietSync(report: Report): Promise<void> {
     const [id] = ids
     await fillFolder(join(folder, id), id, writer)
     await syncLibrary(id)
-    const shared = new SharedFolder(join(folder, id))
+    const pages = join(folder, id, 'pages', writer)
     await report(
       'pass over an unchanged folder of 10,000 pages',
       () => syncLibrary(id),
-      () => shared.list(''),
-      'listing it',
+      () => readdirSync(pages),
+      'reading their names',
     )
     reads = 0
     await syncLibrary(id)
@@ -108,7 +108,7 @@ function openLibraries(folder: string): { ids: string[]; writer: string } {
 async function fillFolder(root: string, libraryId: string, writer: string) {
   mkdirSync(join(root, 'pages', writer), { recursive: true })
   for (let number = 1; number <= PAGES; number++) {
-    const day = `2031-01-${String(1 + Math.floor(number / 1000)).padStart(2, '0')}`
+    const day = `2021-01-${String(1 + Math.floor(number / 1000)).padStart(2, '0')}`
     writeFileSync(join(root, pagePath(writer, pageName(day, 1 + (number % 1000)))), 'page')
   }
   const files = await new SharedFolder(root).list(`pages/${writer}`)

@@ -1,3 +1,5 @@
+// Needs a process of its own: it fills several data folders, and a lot of memory.
+
 import { test } from 'node:test'
 import { proveHostileFolder } from './hostileFolder.ts'
 

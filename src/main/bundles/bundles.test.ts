@@ -322,6 +322,16 @@ test('a time from another computer that is none doesn’t spoil the file', async
   assert.deepEqual([summary.blocks, summary.notes], [3, 1])
 })
 
+test('an export that a damaged text stops says of which item', async (t) => {
+  openTestLibrary(t)
+  const { id } = createBlock({ type: 'Task', name: 'Letter', content: 'one' }, 'local')
+  updateBlock(id, { content: 'two' }, 'local')
+  for (const table of ['block_versions', 'blocks']) {
+    getDb().exec(`UPDATE ${table} SET content = 'enc:v1:damaged'`)
+    await assert.rejects(exportText(), { status: 409, message: /“Letter” is damaged/ })
+  }
+})
+
 test('a backup brings back what a chosen file may not hold', async (t) => {
   openTestLibrary(t)
   fillLibrary()

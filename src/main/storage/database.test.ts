@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import {
+  chmodSync,
   copyFileSync,
   existsSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -43,6 +45,16 @@ test('a library saved by a newer version is left as it was, its journal included
   assert.throws(getDb, NewerLibraryError)
   assert.equal(isDbOpen(), false)
   assert.deepEqual(bytes(), before)
+})
+
+test('a database that was read-only for a while can be written to again', (t) => {
+  openTestLibrary(t)
+  closeDb()
+  killWhileOpen(dbFilePath(), 'CREATE TABLE left (a)')
+  const companions = ['-wal', '-shm'].map((ending) => dbFilePath() + ending)
+  for (const file of companions) chmodSync(file, 0o444)
+  getDb()
+  for (const file of companions) assert.equal(statSync(file).mode & 0o200, 0o200, file)
 })
 
 test('the database of the former name is taken over with its last commits', (t) => {

@@ -3,7 +3,7 @@
  * for it on each use; long reads take a snapshot, so that writing goes on meanwhile.
  */
 
-import { existsSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, statSync } from 'node:fs'
 import { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { Connection } from './connection.ts'
@@ -24,6 +24,7 @@ const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
 /** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
 const PAGE_CACHE_KIB = 64 * 1024
 const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
+const OWNER_WRITES = 0o200
 
 /** A read-only connection that keeps seeing the library as it was when the snapshot was taken. */
 type ReadSnapshot = { db: DatabaseSync; close: () => void }
@@ -109,6 +110,7 @@ function openDatabase(): DatabaseSync {
     else createDatabase(path)
   }
 
+  freeCompanions(path)
   refuseNewerLibrary(path)
   const db = new Connection(path)
   try {
@@ -121,6 +123,18 @@ function openDatabase(): DatabaseSync {
     throw error
   }
   return db
+}
+
+/**
+ * They get the rights of the database when they are made. From a time when that was read-only, they would
+ * keep it so for ever.
+ */
+function freeCompanions(path: string) {
+  const { mode } = statSync(path)
+  for (const companion of dbFileSet(path).slice(1)) {
+    const found = statSync(companion, { throwIfNoEntry: false })
+    if (found && mode & OWNER_WRITES && !(found.mode & OWNER_WRITES)) chmodSync(companion, mode)
+  }
 }
 
 function applyPragmas(db: DatabaseSync) {

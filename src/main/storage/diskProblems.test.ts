@@ -31,6 +31,9 @@ test('a full disk and a damaged database say what to do; a bug stays a bug', (t)
     undefined,
   )
 
+  db.exec('PRAGMA query_only = 1')
+  assert.match(sentenceFor(fill)!, /brindlewick\.db is read-only\. Allow writing/)
+
   closeDb()
   writeFileSync(dbFilePath(), 'damaged'.repeat(1000))
   assert.match(

@@ -1,6 +1,7 @@
 import { AppError } from '../../shared/errors.ts'
 import { dbFilePath } from './files.ts'
 
+const SQLITE_READONLY = 8
 const SQLITE_CORRUPT = 11
 const SQLITE_FULL = 13
 const SQLITE_NOTADB = 26
@@ -13,6 +14,12 @@ export function diskProblem(error: unknown): AppError | null {
   const result = errcode & 0xff
   if (result === SQLITE_FULL || code === 'ENOSPC' || code === 'EDQUOT') {
     return new AppError(507, 'The disk is full. Make some room on it, then try again.')
+  }
+  if (result === SQLITE_READONLY) {
+    return new AppError(
+      500,
+      `Your library's file ${dbFilePath()} is read-only. Allow writing to it and to its folder, then start Brindlewick again.`,
+    )
   }
   if (result === SQLITE_CORRUPT || result === SQLITE_NOTADB) {
     return new AppError(

@@ -5,6 +5,7 @@
  */
 
 import { type FSWatcher, watch } from 'node:fs'
+import { locationFor } from './folder/locations.ts'
 import { TMP_DIR } from './format/layout.ts'
 
 /** Without a watcher: it failed. Until `retryFailedWatches`, it might do so after every pass. */
@@ -24,11 +25,11 @@ export function watchFolder(libraryId: string, folder: string | null, onChange: 
   }
   watchers.set(libraryId, { folder, watcher })
   watcher.on('change', (_event, name) => {
+    const path = name === null ? null : String(name).replaceAll('\\', '/')
     // Files on their way to their names, and the probes of each pass.
-    const isTemporary = String(name ?? '')
-      .replaceAll('\\', '/')
-      .startsWith(TMP_DIR)
-    if (!isTemporary) onChange()
+    if (path?.startsWith(TMP_DIR)) return
+    locationFor(folder).noteChange(path)
+    onChange()
   })
   watcher.on('error', () => {
     if (watchers.get(libraryId)?.watcher !== watcher) return

@@ -14,8 +14,13 @@ export type SyncHost = {
 /** The files of one shared folder. Each call may fail with a `LocationError`. */
 export interface FolderLocation {
   readonly root: string
-  /** Every file below a folder such as "record/", at any depth, sorted by path; "" is the whole. */
-  list(prefix: string): Promise<ListedFile[]>
+  /**
+   * Every file below a folder such as "record/", at any depth, sorted by path; "" is the whole. Those that
+   * may rest are looked at every few minutes, and after `noteChange`.
+   */
+  list(prefix: string, mayRest?: (file: ListedFile) => boolean): Promise<ListedFile[]>
+  /** Somebody has changed something; null: it may be anything. */
+  noteChange(path: string | null): void
   /** Fails with "too-large" for a file of more bytes, without reading it. */
   read(path: string, maxBytes: number): Promise<Uint8Array>
   /** Whole or not at all. To create what is there already fails with "exists". */

@@ -88,7 +88,7 @@ async function settle(seed: number) {
   installSyncHost({
     keystore: testKeystore,
     now: () => new Date(),
-    openFolder: (root) => troubled(new SharedFolder(root)),
+    openFolder: (root) => troubled(new SharedFolder(root, { restMs: 0 })),
     takesPreReleases: () => false,
   })
   installSyncIdentitySetup()

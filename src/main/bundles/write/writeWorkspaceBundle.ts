@@ -1,10 +1,12 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { AppError } from '../../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { listAiRuns } from '../../library/aiRuns.ts'
 import { readAttachment } from '../../library/attachments.ts'
 import { getConfig } from '../../storage/config.ts'
 import { getDb, openReadSnapshot } from '../../storage/database.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
+import type { Row } from '../../storage/records.ts'
 import { getSettings } from '../../storage/settings.ts'
 import { APP_VERSION } from '../../version.ts'
 import { BUNDLE_FORMAT, type Entry, OPTIONAL_LISTS } from '../bundle.ts'
@@ -31,10 +33,10 @@ const UNKNOWN_TIME = new Date(0).toISOString()
 export async function writeWorkspaceBundle(
   out: JsonTextWriter,
   libraryId: string,
-  { db, pace, damaged = failDamaged }: ExportSource,
+  { db, pace, damaged }: ExportSource,
 ) {
   const files: CarriedFile[] = []
-  const target = { damaged, carry: (file: CarriedFile) => void files.push(file) }
+  const carry = (file: CarriedFile) => void files.push(file)
   out.beginObject()
   await writeProperty(out, 'brindlewickBundle', BUNDLE_FORMAT)
   await writeProperty(out, 'exportedAt', new Date().toISOString())
@@ -49,6 +51,7 @@ export async function writeWorkspaceBundle(
     if (!OPTIONAL_LISTS.includes(kind.list)) begin()
     for await (const row of listRows(db, kind, libraryId, pace)) {
       if (!isBegun) begin()
+      const target = { carry, damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))) }
       await out.value(withTimes(kind.entry(row, target)))
       await pace.step()
     }
@@ -57,7 +60,9 @@ export async function writeWorkspaceBundle(
 
   out.key('attachments')
   out.beginArray()
-  for (const file of files) await writeFile(out, file, pace, damaged)
+  for (const file of files) {
+    await writeFile(out, file, pace, damaged ?? (() => refuseDamaged(file.filename)))
+  }
   await out.end()
 
   await writeProperty(out, 'settings', getSettings())
@@ -97,8 +102,23 @@ function withTimes(entry: Entry): Entry {
   return entry
 }
 
-function failDamaged(): never {
-  throw new Error('A text or file of the library can’t be read.')
+function refuseDamaged(name: string): never {
+  throw new AppError(
+    409,
+    `The library can’t be exported: “${name}” is damaged on this computer. Restore an earlier version from its history, or delete it for good, then try again.`,
+  )
+}
+
+/** What people call it: notes, outputs and versions belong to something that has a name. */
+function nameOf(db: DatabaseSync, { name, entity_id, block_id, prompt_id }: Row): string {
+  if (typeof name === 'string') return name
+  const id = entity_id ?? block_id ?? prompt_id ?? null
+  const item = db
+    .prepare(
+      'SELECT name FROM blocks WHERE id = :id UNION ALL SELECT name FROM prompts WHERE id = :id',
+    )
+    .get({ id } as Record<string, string | null>)
+  return String(item?.name ?? 'a text')
 }
 
 async function writeFile(

@@ -54,6 +54,26 @@ test('files come whole, replace others whole, and are made only once', async (t)
   assert.deepEqual(readdirSync(join(root, '.tmp')), ['x'])
 })
 
+test('files that may rest are looked at again when somebody changes them, or after a while', async (t) => {
+  const { folder, put, root } = openFolder(t)
+  const sizes = async (from = folder) => (await from.list('', () => true)).map(({ size }) => size)
+  put('a', '1')
+  assert.deepEqual(await sizes(), [1])
+  put('a', '12')
+  put('b', '123')
+  assert.deepEqual(await sizes(), [1, 3])
+  folder.noteChange('a')
+  assert.deepEqual(await sizes(), [2, 3])
+  await folder.write('b', bytes, 'replace')
+  rmSync(join(root, 'a'))
+  assert.deepEqual(await sizes(), [4])
+
+  const restless = new SharedFolder(root, { restMs: 0 })
+  await sizes(restless)
+  put('b', '')
+  assert.deepEqual(await sizes(restless), [0])
+})
+
 test('a path that could lead out of the folder is refused', async (t) => {
   const { folder } = openFolder(t)
   for (const path of ['', '/record', 'record\\x', 'a/../b', 'a//b', './a', 'a/', 'C:a']) {

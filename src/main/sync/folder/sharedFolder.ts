@@ -38,21 +38,37 @@ const NOT_AVAILABLE_CODES: readonly unknown[] = [
 
 const NO_SPACE_CODES: readonly unknown[] = ['ENOSPC', 'EDQUOT']
 
+const REST_MS = 10 * 60 * 1000
+
 export class SharedFolder implements FolderLocation {
   readonly root: string
   readonly #turns = new Turns()
+  readonly #restMs: number
+  /** The files as they were last looked at, which takes far longer than to read their names. */
+  readonly #looked = new Map<string, ListedFile>()
+  #restUntil = 0
 
-  constructor(root: string) {
+  constructor(root: string, { restMs = REST_MS } = {}) {
     this.root = root
+    this.#restMs = restMs
   }
 
-  list(prefix: string): Promise<ListedFile[]> {
+  noteChange(path: string | null) {
+    if (path === null) this.#looked.clear()
+    else this.#looked.delete(path)
+  }
+
+  list(prefix: string, mayRest: MayRest = () => false): Promise<ListedFile[]> {
     return this.#turns.take(async () => {
+      if (performance.now() >= this.#restUntil) {
+        this.#looked.clear()
+        this.#restUntil = performance.now() + this.#restMs
+      }
       const files: ListedFile[] = []
       const folder = prefix.replace(/\/$/, '')
       const parts = folder === '' ? [] : partsOf(folder)
       try {
-        if (await this.#holdsFolder(parts)) await this.#listInto(files, folder)
+        if (await this.#holdsFolder(parts)) await this.#listInto(files, folder, mayRest)
         await this.#assertRoot()
       } catch {
         throw new LocationError('io', `Can’t list ${join(this.root, folder)}`)
@@ -97,6 +113,7 @@ export class SharedFolder implements FolderLocation {
         const isFull = NO_SPACE_CODES.includes(codeOf(error))
         throw new LocationError(isFull ? 'full' : 'io', `Can’t write ${path}`)
       } finally {
+        this.noteChange(path)
         await rm(draft, { force: true }).catch(() => {})
       }
       if (!isWritten) throw new LocationError('exists', `${path} exists`)
@@ -156,22 +173,29 @@ export class SharedFolder implements FolderLocation {
     }
   }
 
-  async #listInto(files: ListedFile[], folder: string) {
+  async #listInto(files: ListedFile[], folder: string, mayRest: MayRest) {
     const path = join(this.root, folder)
     const names = await readdir(path).catch((error): string[] => {
       if (isGone(error)) return [] // a folder may go at any time
       throw error
     })
     for (const name of names) {
+      const layoutPath = folder === '' ? name : `${folder}/${name}`
+      const looked = this.#looked.get(layoutPath)
+      if (looked && mayRest(looked)) {
+        files.push(looked)
+        continue
+      }
       const found = await lstat(join(path, name)).catch(() => null)
       // Ten thousand files of a slow drive take minutes.
       this.#turns.comesForward()
-      const layoutPath = folder === '' ? name : `${folder}/${name}`
-      if (found?.isDirectory()) await this.#listInto(files, layoutPath)
+      if (found?.isDirectory()) await this.#listInto(files, layoutPath, mayRest)
       if (!found?.isFile() || isHousekeepingFile(name)) continue
       const { size, mtimeMs: modifiedAt, ctimeMs: changedAt } = found
       const tag = `${Math.floor(modifiedAt)}:${size}`
-      files.push({ path: layoutPath, size, modifiedAt, changedAt, tag })
+      const file = { path: layoutPath, size, modifiedAt, changedAt, tag }
+      this.#looked.set(layoutPath, file)
+      files.push(file)
     }
   }
 
@@ -209,6 +233,8 @@ export class SharedFolder implements FolderLocation {
     }
   }
 }
+
+type MayRest = (file: ListedFile) => boolean
 
 /** Refuses a path that could lead out of the folder. */
 function partsOf(path: string): string[] {

@@ -8,6 +8,7 @@ import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
 import { isKnownPath, PAGE_FILE_RE } from '../format/layout.ts'
+import { utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
@@ -27,16 +28,18 @@ import { takeBackLines } from './takeBackLines.ts'
 import { unsharedItems } from './unshared.ts'
 import { writeOutbox } from './writeOutbox.ts'
 
+const DAY_MS = 24 * 60 * 60 * 1000
+
 export const pagesStep: PassStep = async (ctx, notes) => {
   if (!ctx.location || !headOf(ctx)) return
-  const files = await ctx.location.list('')
+  const tags = cachedTags(ctx.libraryId)
+  const files = await ctx.location.list('', isOfThePast(ctx.now(), tags))
   noteUnexpectedFiles(ctx, files)
   const me = myEntry(ctx)
   if (!me) return
   if (!deviceIsActive(me.member, me.device)) return noteCutOff(ctx)
 
   const view = listView(ctx, me)
-  const tags = cachedTags(ctx.libraryId)
   const isNew = ctx.row.seq === 0
   const hasOwnLines = await takeBackLines(ctx, view, files, notes)
   const mayWrite = hasOwnLines && (await selfCheck(ctx, files, tags, notes))
@@ -71,6 +74,15 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   }
   noteVersionStanding(ctx, view)
   noteKeyPickup(ctx, view)
+}
+
+/** Nobody writes any more to a page of a past day. Once it was found in order, only damage can change it. */
+function isOfThePast(now: Date, tags: ReadonlyMap<string, string>) {
+  const yesterday = utcDay(new Date(now.getTime() - DAY_MS))
+  return ({ path, tag }: ListedFile) => {
+    const page = tags.get(path) === tag && PAGE_FILE_RE.exec(path)?.[2]
+    return typeof page === 'string' && page < yesterday
+  }
 }
 
 async function readOthers(
