@@ -5,7 +5,8 @@
  * message is out.
  */
 
-import type { DatabaseSync } from 'node:sqlite'
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import {
   type Block,
   type EntityType,
@@ -17,14 +18,15 @@ import type { PurgeResult, RecentlyDeletedItem } from '../../shared/schemas/dele
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
+import { insertRow } from '../storage/rows.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
-import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
+import { copyBlock, deleteBlockCascade, getBlock } from './blocks/blocks.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
-import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
+import { copyPrompt, deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
 const LAST_START_KEY = 'internal:lastStart'
@@ -69,6 +71,7 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
   const item = findDeleted(db, entityType, id)
   if (!item) return null
   const { workspace_id: libraryId, deleted_at: deletedAt, block_ids: blockIds = null } = item
+  let restoredId = id
   withTransaction(db, () => {
     assertOwner(db, libraryId, LIBRARY_MESSAGES.ownerOnlyRestore)
     assertCanWrite(db, libraryId)
@@ -83,8 +86,52 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
     db.prepare(`
       UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
       WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
+    if (isInUseElsewhere(db, libraryId, entityType, id)) {
+      restoredId = becomeAnother(db, libraryId, entityType, id)
+    }
   })
-  return entityType === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
+  return entityType === 'block' ? getBlock(restoredId, libraryId) : getPrompt(restoredId, libraryId)
+}
+
+/** Whether somebody moved the item to another library, where it goes on under its id. */
+function isInUseElsewhere(
+  db: DatabaseSync,
+  libraryId: string,
+  entityType: EntityType,
+  id: string,
+): boolean {
+  const left = db.prepare(`
+    SELECT 1 FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
+  return left.get(libraryId, `${id}:${entityType}`) !== undefined
+}
+
+/**
+ * On computers with both libraries, one id can't stand for two items: this one goes on under another,
+ * with its history and comments. Gives the new id. Inside the caller's transaction.
+ */
+export function becomeAnother(
+  db: DatabaseSync,
+  libraryId: string,
+  entityType: EntityType,
+  id: string,
+): string {
+  const item = entityType === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
+  if (!item || item.unreadable) return id
+  const { name, folderId } = item
+  const copy = (entityType === 'block' ? copyBlock : copyPrompt)(id, { name, folderId }, libraryId)!
+  const notes = db
+    .prepare('DELETE FROM notes WHERE entity_type = ? AND entity_id = ? RETURNING *')
+    .all(entityType, id) as Record<string, SQLInputValue>[]
+  for (const note of notes) {
+    insertRow(db, 'notes', { ...note, id: randomUUID(), entity_id: copy.id })
+  }
+  const versions = `${entityType}_versions SET ${entityType}_id = ? WHERE ${entityType}_id = ?`
+  db.prepare(`UPDATE ${versions}`).run(copy.id, id)
+  withoutSyncCapture(db, () => {
+    if (entityType === 'block') removeBlocksForGood(db, [id])
+    else removePromptsForGood(db, [id])
+  })
+  return copy.id
 }
 
 /** Removes the chosen items for good, and tells which have to stay. */

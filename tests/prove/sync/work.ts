@@ -135,6 +135,9 @@ const WORK: Work[] = [
     deleteFolder(any(task, 'folders'), { recursive: task.random.chance(0.3) }, task.library),
 
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
+  (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
+  (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
+  (task) => movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, true),
   (task) => movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, true),
 
   (task) => updateVariable(any(task, 'variables'), { value: task.text }, task.library),

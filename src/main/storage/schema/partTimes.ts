@@ -84,8 +84,9 @@ export function notePartTimes(db: DatabaseSync) {
   })
   for (const [kind, table] of Object.entries(TABLES)) {
     const parts: Parts = ITEM_PARTS[kind as keyof typeof ITEM_PARTS]
-    // A deletion, or a new version for a block of a prompt's own, changes no part, but is a change.
-    const others = kind === 'block' || kind === 'prompt' ? ['updated_at', 'deleted_at'] : []
+    // A deletion, or a save that left all as it was, changes no part, but is a change.
+    const others =
+      kind === 'block' || kind === 'prompt' ? ['updated_at', 'deleted_at'] : ['updated_at']
     const columns = [...Object.values(parts).flat(), ...others]
     const rows = Object.entries(parts).map(([part, ofPart]) => partRow(part, ofPart))
     const when = `${STAYS} AND ${changesAny(columns)}`

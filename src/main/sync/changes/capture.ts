@@ -10,6 +10,7 @@ import { readDevice } from '../../storage/device.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { thisAppVersion } from '../store/appVersions.ts'
+import { readClock } from './clocks.ts'
 import { plainRow, readItemRow } from './columns.ts'
 import { wantedFolder } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
@@ -57,6 +58,9 @@ function captureKind(
   const { tombstone }: Kind = KINDS[kind]
   if (op === 'delete' && !tombstone) return emptyDelete(kind, id)
   if (row?.workspace_id !== libraryId) return op === 'delete' ? emptyDelete(kind, id) : null
+  if (row.deleted_at && readClock(db, libraryId, 'left', `${id}:${kind}`)) {
+    return emptyDelete(kind, id)
+  }
   const payload = captureItem(db, kind, row, op)
   // The text is lost, but that the item is deleted can be told.
   if (payload === UNREADABLE) return row.deleted_at ? emptyDelete(kind, id) : UNREADABLE

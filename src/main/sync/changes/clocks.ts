@@ -56,9 +56,13 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
   return kind === 'rating' || kind === 'favorite' ? `${itemId}:${memberId}` : itemId
 }
 
-/** "column": of a column that the item's last change left out. "moved": when an item that was
- * edited here was moved away. `partTimes.ts` has more, as "part". */
-type ClockKind = PayloadKind | 'column' | 'moved'
+/**
+ * "column": of a column that the item's last change left out. "left": of an
+ * item that went to another library, "moved" if that was while it was edited here, and
+ * "twin" if somebody else has moved it too. `partTimes.ts`
+ * has more, as "part".
+ */
+type ClockKind = PayloadKind | 'column' | 'left' | 'moved' | 'twin'
 
 export function readClock(
   db: DatabaseSync,

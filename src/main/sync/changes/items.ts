@@ -14,11 +14,11 @@ import { hasLeft } from './collisions.ts'
 import { readItemRow, storedRow, storedValue } from './columns.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder, settleFolders } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
-import { markLeft } from './leaving.ts'
+import { forgetLeft, markLeft, noteLeft } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { laterSave, type Merged, mergeParts } from './mergeParts.ts'
-import { noteMovedEdit } from './movedEdits.ts'
+import { noteMovedEdit, noteSecondMove } from './movedEdits.ts'
 import { fillLeftOut, fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { enqueueNew, waitingRow } from './outbox.ts'
 import { bringBackOwnBlocks } from './ownBlocks.ts'
@@ -45,7 +45,7 @@ export function applyItem(
   const { kind, op } = payload
   const row = readItemRow(db, kind, payload.id)
   const isElsewhere = row !== null && row.workspace_id !== libraryId
-  if (isElsewhere && !hasLeft(db, row)) return passBy(db, libraryId, payload, meta)
+  if (isElsewhere && !hasLeft(db, row)) return passBy(db, libraryId, payload, meta, row)
   const here = isElsewhere ? null : row
 
   const hasRow = !payload.rowAbsent && (op !== 'delete' || (KINDS[kind] as Kind).tombstone === true)
@@ -59,6 +59,7 @@ export function applyItem(
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
     if (!here) return 'outranked'
     keepOutranked(db, libraryId, payload, meta, here)
+    if (payload.rowAbsent && here.deleted_at !== null) noteLeft(db, libraryId, payload, meta)
     if (wasLastHere || waitingRow(db, libraryId, kind, payload.id)) {
       overruleDeletion(db, libraryId, payload, meta, here)
     }
@@ -83,6 +84,7 @@ export function applyItem(
     if (kind === 'prompt' && here && op !== 'delete')
       undoDeletion(db, libraryId, payload, meta, here)
   }
+  forgetLeft(db, libraryId, payload)
   noteApplied(db, libraryId, payload, meta, merged ?? {})
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
@@ -118,8 +120,12 @@ function passBy(
   libraryId: string,
   payload: ItemPayload,
   meta: ChangeMeta,
+  row: Row,
 ): Applied {
-  if (payload.op !== 'delete') return 'collision'
+  if (payload.op !== 'delete') {
+    noteSecondMove(db, libraryId, payload, meta, String(row.workspace_id))
+    return 'collision'
+  }
   if (!wins(db, libraryId, payload, meta)) return 'outranked'
   noteApplied(db, libraryId, payload, meta)
   return 'applied'

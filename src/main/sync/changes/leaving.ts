@@ -7,6 +7,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { Row } from '../../storage/records.ts'
 import { updateRow } from '../../storage/rows.ts'
+import { writeClock } from './clocks.ts'
 import { KINDS } from './kinds.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -18,6 +19,7 @@ export function markLeft(
   { ts, deviceId }: ChangeMeta,
   here: Row,
 ) {
+  noteLeft(db, libraryId, payload, { ts, deviceId })
   // By this hash the clocks of all that left so are known.
   const hash = payloadHash(payload)
   const isBlock = payload.kind === 'block'
@@ -44,6 +46,30 @@ export function markLeft(
     libraryId,
     hash,
   })
+}
+
+/** Whoever brings it back here gets another item: under its id it goes on elsewhere. */
+export function noteLeft(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+) {
+  writeClock(db, libraryId, 'left', `${id}:${kind}`, { ts, deviceId, seed: 0, rowHash: null })
+}
+
+/** For an item that is there, whatever was heard of it before. */
+export function forgetLeft(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id, op }: Pick<ChangePayload, 'kind' | 'id' | 'op'>,
+) {
+  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return
+  db.prepare(`
+    DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`).run(
+    libraryId,
+    `${id}:${kind}`,
+  )
 }
 
 /** The prompt that a block is embedded in, if that has left too. */

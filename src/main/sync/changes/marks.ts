@@ -11,7 +11,7 @@ import { enqueue, waitingRow } from './outbox.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
 
 type RatedKind = 'block' | 'prompt'
-type RatedItem = { kind: RatedKind; rating: number | null; favorite: number }
+type RatedItem = { kind: RatedKind; libraryId: string; rating: number | null; favorite: number }
 
 export function captureRating(
   db: DatabaseSync,
@@ -19,7 +19,7 @@ export function captureRating(
   id: string,
 ): ChangePayload | null {
   const item = findRated(db, libraryId, id)
-  if (!item || item === 'elsewhere') return null
+  if (item?.libraryId !== libraryId) return null
   return markPayload('rating', id, { value: item.rating })
 }
 
@@ -31,7 +31,7 @@ export function captureFavorite(
   isSeed: boolean,
 ): ChangePayload | null {
   const item = findRated(db, libraryId, id)
-  if (!item || item === 'elsewhere') return null
+  if (item?.libraryId !== libraryId) return null
   const value = item.favorite !== 0
   if (!isSeed) return markPayload('favorite', id, { value })
   return value ? markPayload('favorite', id, { value, seed: true }) : null
@@ -53,10 +53,11 @@ export function applyRating(
 ): Applied {
   if (!wins(db, libraryId, payload, meta)) return 'outranked'
   const item = findRated(db, libraryId, payload.id)
-  if (item === 'elsewhere') return 'collision'
+  // Those that others gave an item went with it to its other library, and later ones follow.
+  if (item && item.libraryId !== libraryId && meta.ownMember) return 'collision'
   const rating = payload.row.value as number | null
   if (!item) keepEarlyRating(db, libraryId, payload.id, meta, rating)
-  else writeRating(db, libraryId, { ...item, id: payload.id }, meta, rating)
+  else writeRating(db, item.libraryId, { ...item, id: payload.id }, meta, rating)
   noteApplied(db, libraryId, payload, meta)
   return 'applied'
 }
@@ -71,7 +72,7 @@ export function applyFavorite(
   const seed = payload.row.seed ? 1 : 0
   if (!wins(db, libraryId, payload, meta, seed)) return 'outranked'
   const item = findRated(db, libraryId, payload.id)
-  if (item === 'elsewhere') return 'collision'
+  if (item && item.libraryId !== libraryId) return 'collision'
   const favorite = Number(payload.row.value)
   if (item) {
     db.prepare(`UPDATE ${KINDS[item.kind].table} SET favorite = ? WHERE id = ?`).run(
@@ -130,26 +131,27 @@ export function enqueueFirstRating(
 }
 
 /**
- * Null when the library has no such item. An item that is deleted in another library may yet come
- * into this one.
+ * In whatever library the item is. One that is deleted in another library may yet come into this one,
+ * and counts as none.
  */
-function findRated(
-  db: DatabaseSync,
-  libraryId: string,
-  id: string,
-): RatedItem | 'elsewhere' | null {
-  let isElsewhere = false
+function findRated(db: DatabaseSync, libraryId: string, id: string): RatedItem | null {
+  let elsewhere: RatedItem | null = null
   for (const kind of ['block', 'prompt'] as const) {
     const row = db
       .prepare(`
         SELECT workspace_id, deleted_at, rating, favorite FROM ${KINDS[kind].table} WHERE id = ?`)
       .get(id)
-    if (row?.workspace_id === libraryId) {
-      return { kind, rating: row.rating as number | null, favorite: Number(row.favorite) }
+    if (!row) continue
+    const item = {
+      kind,
+      libraryId: String(row.workspace_id),
+      rating: row.rating as number | null,
+      favorite: Number(row.favorite),
     }
-    if (row?.deleted_at === null) isElsewhere = true
+    if (item.libraryId === libraryId) return item
+    if (row.deleted_at === null) elsewhere = item
   }
-  return isElsewhere ? 'elsewhere' : null
+  return elsewhere
 }
 
 function writeRating(

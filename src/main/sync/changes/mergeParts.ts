@@ -71,12 +71,9 @@ export function mergeParts(
   return merged
 }
 
-/** At the same moment, the larger id counts, as for whole items, or else the larger value. */
+/** A line may carry changes of others and doesn't say whose: so values decide between two of the same moment. */
 function isNewer(a: PartTime, valueA: string, b: PartTime, valueB: string): boolean {
-  if (a.ts !== b.ts) return a.ts > b.ts
-  if (valueA === valueB) return false
-  if (a.deviceId && b.deviceId && a.deviceId !== b.deviceId) return a.deviceId > b.deviceId
-  return valueA > valueB
+  return a.ts === b.ts ? valueA < valueB : a.ts > b.ts
 }
 
 /** The later of two times of saving, for an item that is made of two. */

@@ -5,14 +5,18 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { copyBlock, deleteBlock, getBlock } from '../../library/blocks/blocks.ts'
+import { embeddedBlockIds } from '../../library/itemState.ts'
 import { copyPrompt, deletePrompt, getPrompt } from '../../library/prompts/prompts.ts'
+import { becomeAnother } from '../../library/recentlyDeleted.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { getLibrary } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
-import { waitingRow } from './outbox.ts'
-import { heldTimes } from './partTimes.ts'
+import { noteLeft } from './leaving.ts'
+import { enqueue, waitingRow } from './outbox.ts'
+import { heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 
 type MovedKind = 'block' | 'prompt'
@@ -27,15 +31,51 @@ export function noteMovedEdit(
   writeClock(db, libraryId, 'moved', `${id}:${kind}`, moved)
 }
 
+/**
+ * Two computers moved an item out of one library, each into another. Where it was put last, it stays;
+ * from the other one, whoever had put it there takes it away again.
+ */
+export function noteSecondMove(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  meta: ChangeMeta,
+  otherId: string,
+) {
+  const { kind, id } = payload
+  if ((kind !== 'block' && kind !== 'prompt') || readClock(db, libraryId, kind, id)) return
+  // Without a third library, it is still to be heard that the item has left one of the two.
+  const third = db.prepare(`
+    SELECT 1 FROM libraries JOIN sync_item_clock ON library_id = libraries.id
+    WHERE libraries.id NOT IN (?, ?) AND sync_item_clock.kind = ? AND item_id = ?`)
+  if (!third.get(libraryId, otherId, kind, id)) return
+  if (otherId === PERSONAL_LIBRARY_ID && !meta.ownMember) {
+    // Somebody else never hears where it went: both keep what they have.
+    writeClock(db, otherId, 'twin', `${id}:${kind}`, { ...meta, rowHash: null, seed: 0 })
+    return
+  }
+  const movedHere = oldest(sentTimes(kind, payload, meta))
+  if (movedHere > oldest(heldTimes(db, otherId, kind, id))) {
+    noteMovedEdit(db, otherId, payload, { ...meta, ts: movedHere })
+  }
+}
+
+function oldest(times: PartTimes): string {
+  return Array.from(times.values(), ({ ts }) => ts).sort()[0]
+}
+
 export function partMovedEdits(db: DatabaseSync, libraryId: string) {
   const moved = db.prepare(`
-      DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'moved'
-      RETURNING item_id AS key, ts`)
+      DELETE FROM sync_item_clock WHERE library_id = ? AND kind IN ('moved', 'twin')
+      RETURNING kind AS what, item_id AS key, ts`)
   if (getLibrary(libraryId)?.role === 'reader') return
   withTransaction(db, () => {
-    for (const { key, ts } of moved.all(libraryId)) {
-      const [id, kind] = String(key).split(':')
-      partMovedEdit(db, libraryId, kind as MovedKind, id, String(ts))
+    for (const { what, key, ts } of moved.all(libraryId)) {
+      const [id, kind] = String(key).split(':') as [string, MovedKind]
+      if (what === 'moved') partMovedEdit(db, libraryId, kind, id, String(ts))
+      else if (becomeAnother(db, libraryId, kind, id) !== id) {
+        enqueue(db, libraryId, kind, id, 'delete')
+      }
     }
   })
 }
@@ -56,6 +96,14 @@ function partMovedEdit(
   const hasNewWords = heldTimes(db, libraryId, kind, id)
     .entries()
     .some(([part, { ts }]) => ts > movedAt && part !== 'place' && part !== 'archive')
+  for (const ownId of [id, ...(kind === 'prompt' ? embeddedBlockIds(db, [id]) : [])]) {
+    noteLeft(
+      db,
+      libraryId,
+      { kind: ownId === id ? kind : 'block', id: ownId },
+      { ts: movedAt, deviceId: '' },
+    )
+  }
   const copy = { folderId: item.folderId, name: `${item.name} (edited while it was moved)` }
   if (kind === 'block') {
     if (hasNewWords && !item.unreadable) copyBlock(id, copy, libraryId)

@@ -7,6 +7,7 @@ import { capturePayload } from './capture.ts'
 import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
 import { settleFolders } from './folders.ts'
 import { isItemKind } from './kinds.ts'
+import { forgetLeft } from './leaving.ts'
 import { enqueueFirstRating } from './marks.ts'
 import { noteLeftOut } from './olderVersions.ts'
 import { hasNewParts, noteTimesSent, timesToSend } from './partTimes.ts'
@@ -80,6 +81,7 @@ export function noteWritten(
     if (rowHash === null) continue
     if (isItemKind(kind)) noteLeftOut(db, libraryId, { ...payload, kind }, true)
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
+    forgetLeft(db, libraryId, payload)
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
     if (kind !== 'skillFile' || op === 'delete') continue
     noteFilePathSent(db, libraryId, id, String(row.path))
