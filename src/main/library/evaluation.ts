@@ -60,32 +60,38 @@ export function blockForEvaluation(id: string, libraryId: string): EvaluationIte
   }
 }
 
-/** Null when the library has no such prompt. */
-export function promptForEvaluation(id: string, libraryId: string): EvaluationItem | null {
+/** Null when the library has no such prompt. `asStep`: as a set has it. */
+export function promptForEvaluation(
+  id: string,
+  libraryId: string,
+  asStep = false,
+): EvaluationItem | null {
   const prompt = getPrompt(id, libraryId)
   if (!prompt) return null
   assertReadable(prompt)
-  return { name: prompt.name, blockType: '', ...contentOf(prompt) }
+  return { name: prompt.name, blockType: '', ...contentOf(prompt, asStep) }
 }
 
 type Content = Pick<EvaluationItem, 'kind' | 'text' | 'blocks'>
 
-function contentOf(prompt: Prompt): Content {
+function contentOf(prompt: Prompt, asStep: boolean): Content {
   const { format, libraryId, staticText = '' } = prompt
   if (format === 'markdown') return { kind: 'markdownDoc', text: staticText, blocks: [] }
   if (format === 'set') return { kind: 'staticPrompt', text: setText(prompt), blocks: [] }
   const isSkill = prompt.kind === 'skill'
   if (prompt.saveMode === 'static') {
-    const text = isSkill ? skillText(prompt, null) : writtenText(stripComments(staticText))
-    return { kind: 'staticPrompt', text, blocks: [] }
+    const instructions = stripComments(staticText)
+    const whole = isSkill && !asStep ? skillText(prompt, null) : instructions
+    return { kind: 'staticPrompt', text: isSkill ? whole : writtenText(whole), blocks: [] }
   }
   const composed = composeDynamicBlocks(prompt, libraryId)
   const { blocks } = composed
   return {
     kind: 'dynamicPrompt',
-    text: isSkill
-      ? skillText(prompt, composed)
-      : writtenText(composeRenderedText(blocks, { ...readBlockFormat(), blockBreakMarks: true })),
+    text:
+      isSkill && !asStep
+        ? skillText(prompt, composed)
+        : writtenText(composeRenderedText(blocks, { ...readBlockFormat(), blockBreakMarks: true })),
     blocks: blocks.map(({ type, name, content }) => ({
       type,
       name,
@@ -97,7 +103,7 @@ function contentOf(prompt: Prompt): Content {
 function setText(set: Prompt): string {
   const { libraryId } = set
   const sections = promptSetSections(promptSetSteps(set, libraryId), (promptId) =>
-    promptForEvaluation(promptId, libraryId),
+    promptForEvaluation(promptId, libraryId, true),
   )
   return joinPromptSetSections(sections, false).text
 }

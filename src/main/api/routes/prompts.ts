@@ -102,7 +102,7 @@ export const promptRoutes = [
   }),
 
   route('GET', '/prompts/:id/resolve', {}, ({ id, query }) => {
-    const options = { preview: query.preview === '1' }
+    const options = { preview: query.preview === '1', asStep: query.step === '1' }
     return resolvePromptText(id, libraryOfPrompt(id), {}, options) ?? notFound(NOT_FOUND.prompt)
   }),
   route(

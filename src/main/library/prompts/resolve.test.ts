@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
+import { plainText } from '../../../shared/markdown/writtenText.ts'
 import type { PromptInput } from '../../../shared/schemas/prompts.ts'
 import { getDb } from '../../storage/database.ts'
 import { createLibrary, setLibraryConnected, updateLibrary } from '../../storage/libraries.ts'
@@ -9,7 +10,7 @@ import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { createBlock, deleteBlock, deleteBlockCascade, setBlockArchived } from '../blocks/blocks.ts'
 import { blockForEvaluation, promptForEvaluation } from '../evaluation.ts'
 import { createVariable } from '../variables/variables.ts'
-import { createPrompt, deletePrompt, setPromptArchived } from './prompts.ts'
+import { createPrompt, deletePrompt, setPromptArchived, updatePrompt } from './prompts.ts'
 import { getPromptSetSteps, resolvePromptText } from './resolve.ts'
 
 const base = { name: 'Ask', description: '', tags: [] }
@@ -151,6 +152,29 @@ test('a set joins its steps and asks each question once', (t) => {
 
   setLibraryConnected('local', false)
   assert.match(resolvePromptText(id)!.text, /^## Step 1\n\n\[Prompt unavailable\]/)
+})
+
+test('a set has the text of a prompt that has become a Skill, with its values', (t) => {
+  openLibrary(t)
+  const text = 'Dear {{tone}}, take C:\\*.log'
+  const block = createBlock({ type: 'Task', name: 'Text', content: text.replace('\\', '\\\\') })
+  const blockRefs = [{ ...refTo(block.id), includeName: false }]
+  const prompts = [createStatic(text), createDynamic([], { blockRefs })]
+  const { id } = createSet(prompts.map((prompt) => prompt.id))
+  for (const prompt of prompts) {
+    updatePrompt(prompt.id, { kind: 'skill', description: 'Writes', skill: { name: 'writing' } })
+  }
+  const values = { tone: 'curt' }
+  const section = (step: number, tone: string) =>
+    `## Step ${step}: Ask\n\nDear ${tone}, take C:\\*.log`
+  const whole = (tone: string) => `${section(1, tone)}\n\n${section(2, tone)}`
+  assert.equal(resolvePromptText(id, 'local', { values })?.text, whole('curt'))
+  assert.equal(promptForEvaluation(id, 'local')?.text, whole('{{tone}}'))
+  for (const prompt of prompts) {
+    const step = resolvePromptText(prompt.id, 'local', {}, { preview: true, asStep: true })!
+    assert.equal(step.template?.length, 3)
+    assert.equal(plainText(step.preview!.text), 'Dear kind, take C:\\*.log')
+  }
 })
 
 test('a Skill becomes its SKILL.md, with what is wrong with it', (t) => {

@@ -3,6 +3,7 @@
 import { AppError } from '../../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
 import { resolveMarkdown } from '../../../shared/markdown/resolveMarkdown.ts'
+import { seal } from '../../../shared/markdown/sealedText.ts'
 import type { PromptSetStepInfo, ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
 import { createSkillFiller } from '../../../shared/skills/fillSkill.ts'
 import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
@@ -36,17 +37,18 @@ class RuntimeValueNotAllowedError extends AppError {
   }
 }
 
-/** Null when the library has no such prompt. `preview` asks for the text as markdown, too. */
+/** Null when the library has no such prompt. `preview` asks for the text as markdown, too; `asStep`: as a set has it. */
 export function resolvePromptText(
   id: string,
   libraryId = PERSONAL_LIBRARY_ID,
   answers: RuntimeAnswers = {},
-  { preview = false }: { preview?: boolean } = {},
+  { preview = false, asStep = false }: { preview?: boolean; asStep?: boolean } = {},
 ): ResolvedPrompt | null {
   const prompt = getPrompt(id, libraryId)
   if (!prompt) return null
   assertReadable(prompt)
-  const { preview: markdown, ...body } = resolveBody(prompt, { libraryId, answers })
+  const resolve = asStep ? resolveStep : resolveBody
+  const { preview: markdown, ...body } = resolve(prompt, { libraryId, answers })
   const problem = runtimeValuesProblem(body.runtime, answers.values)
   if (problem !== null) throw new RuntimeValueNotAllowedError(problem)
 
@@ -116,7 +118,7 @@ function resolvePromptSet(set: Prompt, resolving: Resolving): ResolvedBody {
   const sections = promptSetSections(steps, (promptId) => {
     const prompt = getPrompt(promptId, libraryId)
     if (!prompt) return null
-    const body = resolveBody(prompt, resolving)
+    const body = resolveStep(prompt, resolving)
     bodies.push(body)
     return body
   })
@@ -131,6 +133,15 @@ function resolvePromptSet(set: Prompt, resolving: Resolving): ResolvedBody {
     unavailable: firstOfEach(bodies.flatMap((body) => body.unavailable ?? [])),
     steps,
   }
+}
+
+/** A set says in its own words what its steps do: a Skill gives its instructions alone. */
+function resolveStep(prompt: Prompt, resolving: Resolving): ResolvedBody {
+  if (prompt.kind !== 'skill') return resolveBody(prompt, resolving)
+  if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving)
+  // They are plain Markdown: no backslash in them is ours.
+  const text = stripComments(prompt.staticText ?? '').replace(/[\\&]/g, seal)
+  return resolveMarkdown(text, variablesIn(text, resolving.libraryId), resolving.answers)
 }
 
 function resolveSkill(prompt: Prompt, { libraryId, answers }: Resolving): ResolvedBody {

@@ -117,6 +117,6 @@ function useUnlistedSteps(set: Prompt | null, areThere: boolean): UnlistedSteps 
 }
 
 async function readTexts(promptIds: readonly string[]) {
-  const results = await Promise.all(promptIds.map((id) => apiClient.prompts.resolve(id)))
+  const results = await Promise.all(promptIds.map((id) => apiClient.prompts.resolveStep(id)))
   return new Map(promptIds.map((id, index) => [id, results[index]]))
 }

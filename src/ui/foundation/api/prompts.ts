@@ -45,15 +45,15 @@ export const prompts = {
     ),
 
   /** The finished text, with the person's values or as a preview; null when it can't be had. */
-  async resolve(id: string, values?: RuntimeValues): Promise<ResolvedPrompt | null> {
-    try {
-      return values
-        ? await ask('POST /prompts/:id/resolve', { id }, { values })
-        : await ask('GET /prompts/:id/resolve', { id, preview: 1 })
-    } catch {
-      return null
-    }
-  },
+  resolve: (id: string, values?: RuntimeValues): Promise<ResolvedPrompt | null> =>
+    orNull(
+      values
+        ? ask('POST /prompts/:id/resolve', { id }, { values })
+        : ask('GET /prompts/:id/resolve', { id, preview: 1 }),
+    ),
+  /** The same for what a prompt set makes of it. */
+  resolveStep: (id: string): Promise<ResolvedPrompt | null> =>
+    orNull(ask('GET /prompts/:id/resolve', { id, preview: 1, step: 1 })),
   /** The steps of a prompt set, in order. */
   steps: (id: string) => ask('GET /prompts/:id/steps', { id }),
 
@@ -66,6 +66,8 @@ export const prompts = {
   restoreVersion: (id: string, versionId: string) =>
     ask('POST /prompts/:id/versions/:versionId/restore', { id, versionId }),
 }
+
+const orNull = <Answer>(answer: Promise<Answer>): Promise<Answer | null> => answer.catch(() => null)
 
 export const skills = {
   zip: (id: string, values?: RuntimeValues) =>
