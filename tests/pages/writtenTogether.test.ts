@@ -140,11 +140,75 @@ test('a person reads what others wrote before a save puts anything in its place'
   const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
   await byAiApp('/prompts', { saveMode: 'dynamic', blockRefs })
   await comeBack(page)
-  await page.getByText('This prompt was made of blocks meanwhile').waitFor()
+  await page.getByText('This was made of blocks meanwhile').waitFor()
   await page.keyboard.press('Control+s')
   await question.getByText('The other one: Be brief.').waitFor()
   await question.getByRole('button', { name: 'Keep yours' }).click()
   await button(page, 'Edit prompt').waitFor()
   const { saveMode, staticText } = await get<Prompt>('/prompts')
   assert.deepEqual([saveMode, staticText], ['static', 'Write to Ann.'])
+})
+
+test('what others make of a built prompt is seen, asked about or left alone', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const block = (name: string) => ({ name, type: 'Task', content: `${name}.` })
+      const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [block('Greet')] })
+      const prompt = { name: 'Letter', description: '', tags: [], saveMode: 'dynamic', code }
+      await request('renderer', 'POST', '/prompts/from-code', prompt)
+      await request('renderer', 'POST', '/blocks', block('Sign'))
+    },
+  })
+  const { request } = backEnd
+  const stored = async () => (await request<Prompt[]>('renderer', 'GET', '/prompts')).body[0]!
+  const { id, blockRefs } = await stored()
+  const own = `/blocks/${blockRefs![0]!.blockId}`
+  const question = page.getByRole('alertdialog')
+  const card = page.locator('[data-canvas-entry]')
+
+  await button(page, 'Prompts').click()
+  await button(page, 'Letter').dblclick()
+  await card.getByRole('button', { name: 'Edit block' }).click()
+  await page.getByRole('dialog').getByRole('textbox', { name: 'Text' }).fill('Greet kindly.')
+  await button(page, 'Done').click()
+  await request('mcp', 'PATCH', own, { content: 'Greet briefly.' })
+  await button(page, 'Apply').click()
+  await question.getByText('The other one: Greet briefly.').waitFor()
+  await question.getByRole('button', { name: 'Keep yours' }).click()
+  await question.waitFor({ state: 'detached' })
+  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]'))
+  assert.equal((await request<Block>('renderer', 'GET', own)).body.content, 'Greet kindly.')
+
+  // A card that is added while code is open is in the code, and in the prompt.
+  await page.getByRole('radio', { name: 'Code' }).click()
+  await button(page, 'Edit').click()
+  await page.getByRole('region', { name: 'Blocks' }).getByText('Sign', { exact: true }).dblclick()
+  await page.getByText('"Sign."').waitFor()
+  await request('renderer', 'PATCH', `/prompts/${id}`, { name: 'Mail' })
+  await button(page, 'Apply').click()
+  await page.waitForFunction(() => !document.querySelector('[aria-busy=true]'))
+  assert.partialDeepStrictEqual(await stored(), { name: 'Mail', blockRefs: [{}, {}] })
+
+  // What goes to others is asked about before it is saved there.
+  const team = (await request<{ id: string }>('renderer', 'POST', '/libraries', { name: 'Sales' }))
+    .body
+  const move = { type: 'move', folderId: null, libraryId: team.id }
+  const items = [
+    { entityType: 'prompt', id },
+    { entityType: 'block', id: (await stored()).blockRefs![1]!.blockId },
+  ]
+  await field(page, 'Prompt name').fill('Secret')
+  await request('renderer', 'POST', '/items/change', { items, change: move })
+  await button(page, 'Apply').click()
+  await question.getByText('Save it in “Sales”?').waitFor()
+  await question.getByRole('button', { name: 'Keep Editing' }).click()
+  assert.equal((await stored()).name, 'Mail')
+  await field(page, 'Prompt name').fill('Mail')
+
+  // One text in the place of the blocks has no cards.
+  await request('renderer', 'PATCH', `/prompts/${id}`, { saveMode: 'static', staticText: 'Hi.' })
+  await comeBack(page)
+  await page.getByText('“Mail” is one text now').waitFor()
+  await button(page, 'Edit it').click()
+  await field(page, 'Text').getByText('Hi.').waitFor()
 })

@@ -1,10 +1,8 @@
-import { FileText, GripVertical } from 'lucide-react'
+import { GripVertical } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { EntityType } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
-import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
-import { Message } from '../foundation/controls/Message.tsx'
 import {
   ResizableHandle,
   ResizablePanel,
@@ -12,9 +10,10 @@ import {
 } from '../foundation/controls/Resizable.tsx'
 import { DragArea, type Point } from '../foundation/dragging/DragArea.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
-import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useIsWriting, useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useStill } from '../foundation/useStill.ts'
+import { RemadeItem, RemadeNote } from '../items/form/RemadeItem.tsx'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
 import { BuildHeader } from './BuildHeader.tsx'
 import { CompositionPane } from './CompositionPane.tsx'
@@ -68,7 +67,8 @@ export function BuildForm({ request }: { request: BuildRequest }) {
     change(data.hasChanged ? followPrompt(livePrompt) : seedFromPrompt(livePrompt))
   }
   // Others may make it a text, which no card stands for.
-  const isText = !saving.isStill && !data.isSet && livePrompt?.saveMode === 'static'
+  const isRemade = !saving.isStill && livePrompt?.saveMode === 'static'
+  const isWriting = useIsWriting()
 
   const { openItem } = useNavigation()
   const guardScreen = useScreenGuard()
@@ -101,21 +101,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
       </div>
     )
   }
-  if (isText && !data.hasChanged && editedCard === null) {
-    return (
-      <EmptyState
-        icon={<FileText aria-hidden />}
-        title={`“${livePrompt.name}” is one text now`}
-        action={
-          <Button size="sm" onClick={() => openItem('prompt', livePrompt.id)}>
-            Open it
-          </Button>
-        }
-      >
-        Somebody else has written it in the place of its blocks.
-      </EmptyState>
-    )
-  }
+  if (isRemade && !isWriting && editedCard === null) return <RemadeItem prompt={livePrompt} />
   return (
     <DragArea<DraggedCard>
       preview={({ name }) => ({ name, icon: GripVertical })}
@@ -138,11 +124,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           onChangeKind={changeKind}
           onCancel={opened && cancel}
         />
-        {isText && (
-          <Message kind="warning" className="mx-5 my-2">
-            This prompt was made one text meanwhile. Blocks that you save here take its place.
-          </Message>
-        )}
+        {isRemade && <RemadeNote saveMode="static" className="mx-5 my-2" />}
         <FieldError className="border-b px-5 py-2">{saving.message}</FieldError>
         <StackingPanelGroup autoSaveId="canvas-panes">
           <ResizablePanel

@@ -4,11 +4,12 @@ import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
-import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
+import { useIsWriting, useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
 import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { RemadeItem, RemadeNote } from '../items/form/RemadeItem.tsx'
 import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { useItemLibrary } from '../items/text/useItemLibrary.ts'
@@ -109,6 +110,10 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const panes = { draft, change, item, held }
   const libraryId = useItemLibrary(item, draft.folderId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
+  // Others may make a Skill of blocks.
+  const isRemade = !saving && item?.saveMode === 'dynamic'
+  const isWriting = useIsWriting()
+  if (isRemade && !isWriting) return <RemadeItem prompt={item} />
   return (
     <div ref={form} onFocusCapture={guard.noteFocus} className="flex h-full flex-col">
       <DocumentHeader
@@ -124,6 +129,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
         onSave={onSave}
         onCancel={opened ? onCancel : undefined}
       />
+      {isRemade && <RemadeNote saveMode="dynamic" className="mx-5 my-2" />}
       <FieldError className="border-b px-5 py-2">
         {lackedTitle ? lacksTitle && titleMessage(draft) : warning || problem || readOnlyReason}
       </FieldError>

@@ -2,6 +2,7 @@ import type { ListedPrompt, Prompt } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
+import { RemadeNote } from '../items/form/RemadeItem.tsx'
 import { useEditForm } from '../items/form/useEditForm.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { PromptForm } from './PromptForm.tsx'
@@ -36,10 +37,7 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
     <PromptForm
       {...form}
       followsText={draft.text === began.text}
-      notice={
-        prompt.saveMode === 'dynamic' &&
-        'This prompt was made of blocks meanwhile. A text that you save here takes their place.'
-      }
+      notice={prompt.saveMode === 'dynamic' && <RemadeNote saveMode="dynamic" />}
       draft={{ ...draft, category: category ?? '' }}
       onChange={change}
       libraryId={prompt.libraryId}

@@ -5,7 +5,6 @@ import type { RichTextHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
-import { Message } from '../../foundation/controls/Message.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
@@ -38,7 +37,7 @@ export interface ItemFormFrame {
   /** The text is as it is stored; whatever is stored in its place shows, too. */
   followsText?: boolean
   /** What others have made of the item meanwhile, where the person should know it before saving. */
-  notice?: string | false
+  notice?: ReactNode
   /** Meanwhile the form takes no input. */
   saving: boolean
   /** Why the last save failed. */
@@ -111,7 +110,7 @@ export function ItemForm({
             followsText={followsText}
             className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
           />
-          {notice && <Message kind="warning">{notice}</Message>}
+          {notice}
           {notes}
         </div>
         {/* Beside the name, but the keyboard goes from there to the text. */}
