@@ -30,16 +30,21 @@ const HOUR = 3600 * SECOND
 /** Whose they are, what they share, and by how many hours their clocks are ahead in the beginning. */
 const PCS = [
   { member: 'ana', libraries: ['local', 'team', 'blue'], ahead: 0 },
-  { member: 'ana', libraries: ['local', 'team', 'blue'], ahead: 3 },
+  { member: 'ana', libraries: ['local', 'team', 'blue'], ahead: 0.05 },
   { member: 'dan', libraries: ['team', 'blue'], ahead: -2 },
   { member: 'eva', libraries: ['team'], ahead: 1.5 },
 ]
 const LIBRARIES = ['local', 'team', 'blue']
+/** In some histories it has an older version of the program. */
+const OLDER_PC = 3
 const STEPS = 120
 const USUAL_STEPS = ['work', 'work', 'work', 'write', 'read'] as const
+const RARE_STEPS = ['set clock', 'lose folders'] as const
+/** So many steps pass before the folders are there again. */
+const STEPS_AWAY = 30
 
 /** Each has a seed of its own: when some are left out, the others stay as they were. */
-type Step = { pc: number; does: (typeof USUAL_STEPS)[number] | 'set clock'; seed: number }
+type Step = { pc: number; does: (typeof USUAL_STEPS | typeof RARE_STEPS)[number]; seed: number }
 type Failure = { error: unknown; log: readonly string[] }
 
 async function proveHistory(pcs: Pcs, seed: number) {
@@ -48,12 +53,12 @@ async function proveHistory(pcs: Pcs, seed: number) {
     { length: STEPS },
     (): Step => ({
       pc: Math.floor(random.next() * pcs.length),
-      does: random.chance(0.03) ? 'set clock' : random.pick(USUAL_STEPS),
+      does: random.pick(random.chance(0.04) ? RARE_STEPS : USUAL_STEPS),
       seed: Math.floor(random.next() * 2 ** 31),
     }),
   )
   const failureOf = async (some: readonly Step[]): Promise<Failure | null> => {
-    const history = new History(pcs)
+    const history = new History(pcs, seed % 4 === 0)
     try {
       await history.play(some)
       return null
@@ -70,6 +75,7 @@ async function proveHistory(pcs: Pcs, seed: number) {
 class History {
   readonly log: string[] = []
   readonly #pcs: Pcs
+  readonly #hasOlder: boolean
   /** The right time. */
   #now = BEGIN
   /** What each computer has written for each library. */
@@ -79,9 +85,12 @@ class History {
   /** How far each computer has read that. */
   readonly #positions = new Map<string, number>()
   readonly #texts = new Set<string>()
+  /** For how many steps more a computer can't reach its folders. */
+  readonly #away = PCS.map(() => 0)
 
-  constructor(pcs: Pcs) {
+  constructor(pcs: Pcs, hasOlder: boolean) {
     this.#pcs = pcs
+    this.#hasOlder = hasOlder
   }
 
   async play(steps: readonly Step[]) {
@@ -91,6 +100,8 @@ class History {
     const states = await this.#states()
     assertSame(states)
     for (const library of LIBRARIES) {
+      // An older version takes back what others changed since it last read.
+      if (this.#hasOlder && PCS[OLDER_PC].libraries.includes(library)) continue
       const written = this.#written.filter((page) => page.library === library)
       const lines = written.flatMap((page) => page.lines)
       assertNewestParts(library, lines, states[0])
@@ -105,7 +116,8 @@ class History {
   async #begin() {
     for (const [index, pc] of this.#pcs.entries()) {
       pc.clockAhead = 0
-      await pc.run(this.#now, 'begin', PCS[index].member, ['team', 'blue'], index)
+      const isOlder = this.#hasOlder && index === OLDER_PC
+      await pc.run(this.#now, 'begin', PCS[index].member, ['team', 'blue'], index, isOlder)
     }
     for (const library of LIBRARIES) await this.#pcs[0].run(this.#now, 'makeLibrary', library)
     await this.#settle()
@@ -118,14 +130,20 @@ class History {
     const { libraries } = PCS[pc]
     // Mostly seconds: then it matters that clocks are wrong by hours.
     this.#now += Math.floor(random.next() ** 200 * 4 * HOUR)
-    if (does === 'set clock') {
+    for (const [index, steps] of this.#away.entries()) this.#away[index] = Math.max(0, steps - 1)
+    const isAway = this.#away[pc] > 0
+    if (does === 'lose folders') {
+      this.#away[pc] = STEPS_AWAY
+      this.log.push(`${pc} loses its folders for days`)
+    } else if (does === 'set clock') {
       this.#pcs[pc].clockAhead = Math.floor((random.next() - 0.5) * 6 * HOUR)
       this.log.push(`${pc} is ${(this.#pcs[pc].clockAhead / HOUR).toFixed(1)} hours ahead`)
     } else if (does === 'work') {
       const { work, text } = await this.#pcs[pc].run(this.#now, 'work', libraries, seed)
       if (text) this.#texts.add(text)
       this.log.push(`${pc} in ${work}`)
-    } else if (does === 'write') await this.#write(pc, random.pick(libraries))
+    } else if (isAway) this.#now += Math.floor(random.next() * 4 * HOUR)
+    else if (does === 'write') await this.#write(pc, random.pick(libraries))
     else await this.#read(pc, random.pick(libraries), random)
   }
 

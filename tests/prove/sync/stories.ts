@@ -174,7 +174,10 @@ class Story {
     const order = this.#lines.map((line) => ({ line, at: this.#random.next() }))
     for (const { line } of order.sort((a, b) => a.at - b.at)) {
       let { payload } = line
-      for (const id of ids) payload = payload.replaceAll(`"${id}"`, `"${OTHER}${id}"`)
+      // Also those of folders that never come: between two changes of one moment, values decide.
+      for (const id of ids.union(new Set(FOLDERS))) {
+        payload = payload.replaceAll(`"${id}"`, `"${OTHER}${id}"`)
+      }
       takeLine(this.#library, { ...line, payload }, this.#member('eva'))
     }
   }
