@@ -2,6 +2,7 @@
 
 import { measureLargeBackup, proveKilledBackups } from './backups.ts'
 import { burglaries, playBurglary } from './burglaries.ts'
+import { proveCards } from './cards.ts'
 import { proveDocuments } from './documents.ts'
 import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
@@ -26,6 +27,8 @@ const wait = await proveHostileFolder(500)
 console.log(
   `passed  500 hostile files beside three programs; the longest answer took ${Math.round(wait)} ms`,
 )
+await proveCards(10_000)
+console.log('passed  10,000 changes that a tricky model had a person allow')
 await proveMemberLists(500)
 console.log('passed  500 histories of a member list that several computers change')
 await proveWriters(500, 1)

@@ -2,6 +2,7 @@
 // a new one.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import { chatRequest } from '../api/ownRequest.ts'
@@ -168,4 +169,18 @@ test('what an answer brings later isn’t what a call began from', async (t) => 
   await begin('get_prompt', { id }).run()
   assert.equal((await waiting.run()).isError, true)
   assert.equal(getPrompt(id)?.staticText, 'By hand')
+})
+
+test('a yes deletes what the card named, and nothing that came after it', async (t) => {
+  await openTestApi(t)
+  const folderId = createFolder({ name: 'Drafts', parentId: null }).id
+  const block = (name: string) => createBlock({ type: 'Role', name, content: '', folderId }).id
+  const named = block('Named')
+  const tool = LIBRARY_TOOLS.find(({ name }) => name === 'delete_folder')!
+  const call = new GivenItems().begin(tool, { id: folderId, recursive: true }, chatRequest)
+  const { changes } = await describeChange(tool, { id: folderId, recursive: true }, call)
+  assert.equal(changes[0]?.before, 'Named')
+  const later = block('Later')
+  assert.match((await call.run()).text, /“Drafts” stays, with what has come into it meanwhile/)
+  assert.deepEqual([getBlock(named), getBlock(later)?.folderId], [null, folderId])
 })

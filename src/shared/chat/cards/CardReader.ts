@@ -20,7 +20,6 @@ const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
 export class CardReader {
   readonly #request: ApiRequest
   readonly #given: (id: string) => Fields | null
-  readonly #answers = new Map<string, Promise<unknown>>()
 
   /** `given` is what the model was told of an item: nothing else knows a comment by its id. */
   constructor(request: ApiRequest, given: (id: string) => Fields | null) {
@@ -48,10 +47,6 @@ export class CardReader {
   }
 
   read(path: string): Promise<unknown> {
-    const known = this.#answers.get(path)
-    if (known) return known
-    const answer = this.#request(path).catch(() => null)
-    this.#answers.set(path, answer)
-    return answer
+    return this.#request(path).catch(() => null)
   }
 }

@@ -72,7 +72,7 @@ for (const [tool, input, ...expected] of [
     'rename_folder',
     { id: 'f1', name: 'Done', parentId: null },
     'Rename folder "Drafts" to "Done"',
-    ['Folder', '"Shared"', 'None'],
+    ['Folder', '"Shared"', null],
   ],
   [
     'move_block_to_folder',

@@ -3,17 +3,16 @@
  * whole: a new tool or field needs no words of its own here.
  */
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
-import { textsOf } from '../../json/textsOf.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
-import { isKindWord } from '../../text/categories.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import type { ApiRequest, CardFacts, LibraryTool, ToolCard } from '../tools/tool.ts'
 import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
 import { blocksCodeTexts } from './blocksCode.ts'
 import { CardReader, type Fields } from './CardReader.ts'
-import { type FieldText, fieldTexts, labelOf, NONE } from './fieldTexts.ts'
+import { withConsequences } from './consequences.ts'
+import { type FieldText, fieldTexts, labelOf } from './fieldTexts.ts'
 import { quoted, withHiddenMarked } from './names.ts'
 
 /** These say what is changed, not how. */
@@ -89,7 +88,7 @@ function usualCard(does: string, { item, place }: CardFacts): ToolCard {
 }
 
 function isTold(text: string | null, action: string): boolean {
-  return text === null || text === NONE || action.includes(text)
+  return text === null || action.includes(text)
 }
 
 async function factsOf(
@@ -132,10 +131,7 @@ async function changesOf(
 ): Promise<Change[]> {
   const before: FieldText[] = []
   const after: FieldText[] = []
-  for (const [field, value] of Object.entries(withReplaced(args, stored))) {
-    // The older name of the category says nothing beside the newer one.
-    if (field === 'promptType' && args.category !== undefined && !isKindWord(String(value)))
-      continue
+  for (const [field, value] of Object.entries(withConsequences(args, stored))) {
     if (field === 'code') {
       const texts = await blocksCodeTexts(value, args.saveMode, stored, reader)
       before.push(...texts.before)
@@ -155,34 +151,6 @@ async function changesOf(
     }
   }
   return changesBetween(before, after, stored !== null)
-}
-
-/**
- * With what goes along with the change. A prompt has a text or blocks: the one that comes takes the
- * other's place; its character limit isn't that of a Skill; a value of a list takes its label along.
- */
-function withReplaced(args: ToolArguments, stored: Fields | null): ToolArguments {
-  const { saveMode, kind, code, choices } = args
-  const isOther = (field: string, value: unknown) =>
-    value !== undefined && stored?.[field] !== undefined && stored[field] !== value
-  return {
-    ...(isOther('saveMode', saveMode) && !code && { [OTHER_CONTENT[String(saveMode)]!]: null }),
-    ...(isOther('kind', kind) && { maxCharCount: null }),
-    ...(choices !== undefined && stored && { choiceLabels: labelsKept(choices, stored) }),
-    ...args,
-  }
-}
-
-function labelsKept(choices: unknown, stored: Fields): string[] {
-  const labels = textsOf(stored.choiceLabels)
-  const known = new Map(textsOf(stored.choices).map((value, place) => [value, labels[place]]))
-  const kept = textsOf(choices).map((value) => known.get(value) ?? '')
-  return kept.some((label) => label !== '') ? kept : []
-}
-
-const OTHER_CONTENT: Readonly<Record<string, string>> = {
-  static: 'blockRefs',
-  dynamic: 'staticText',
 }
 
 /** Where an item keeps what a call names otherwise. */
@@ -212,9 +180,7 @@ function changesBetween(
   const gone = before.filter(({ key }) => !keys.has(key)).map((entry) => ({ ...entry, text: null }))
   return [...after, ...gone].flatMap(({ key, label, text }) => {
     const was = old.get(key)?.text ?? null
-    const isSame = text === was || (text === NONE && was === null)
-    if (isKnown && isSame) return []
-    return { key, label, before: was === NONE ? null : was, after: text }
+    return isKnown && text === was ? [] : { key, label, before: was, after: text }
   })
 }
 

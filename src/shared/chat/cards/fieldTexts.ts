@@ -9,9 +9,6 @@ import type { CardReader } from './CardReader.ts'
 /** The key is the same before and after a change; a null text is nothing. */
 export type FieldText = { key: string; label: string; text: string | null }
 
-/** Of a field that names something else. */
-export const NONE = 'None'
-
 type Fields = Readonly<Record<string, unknown>>
 
 const LABELS: Readonly<Record<string, string>> = {
@@ -78,10 +75,10 @@ export function labelOf(field: string): string {
 }
 
 async function inWords(field: string, value: unknown, reader: CardReader): Promise<string | null> {
-  const kind = KINDS_OF_IDS[field]
-  if (value === null || value === undefined) return kind ? NONE : null
+  if (value === null || value === undefined) return null
   if (typeof value === 'boolean') return value ? 'Yes' : 'No'
   if (typeof value === 'string') {
+    const kind = KINDS_OF_IDS[field]
     if (kind) return nameInWords(kind, value, reader)
     if (field === 'saveMode') return SAVE_MODES[value] ?? value
     return value === '' ? null : value

@@ -41,7 +41,8 @@ export class ToolCall {
   readonly #send: ApiRequest
   readonly #given: GivenItems
   readonly #known: ReadonlyMap<string, Fields | undefined>
-  /** As this call first read them: what its card shows where the model was told nothing. */
+  readonly #answers = new Map<string, Promise<unknown>>()
+  /** What its card shows where the model was told nothing. */
   readonly #read = new Map<string, Fields>()
   /** To be noted as told once the call has worked. */
   readonly #told: unknown[] = []
@@ -59,8 +60,10 @@ export class ToolCall {
 
   request: ApiRequest = async (path, init) => {
     if (!init) {
-      const answer = await this.#send(path)
-      for (const item of itemsIn(answer)) this.#noteRead(item)
+      // The tool goes on from what its card has shown, whatever has come since.
+      const answer = this.#answers.get(path) ?? this.#send(path)
+      this.#answers.set(path, answer)
+      for (const item of itemsIn(await answer)) this.#noteRead(item)
       return answer
     }
     const body = parseJson(init.body ?? '')

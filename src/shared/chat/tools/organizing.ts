@@ -1,7 +1,7 @@
 // Folders, moves and libraries.
 
 import { z } from 'zod'
-import { FolderInputSchema, FolderPatchSchema } from '../../schemas/folders.ts'
+import { type FolderContents, FolderInputSchema, FolderPatchSchema } from '../../schemas/folders.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
 import { quoted } from '../cards/names.ts'
@@ -76,13 +76,21 @@ export const organizingTools = [
     async card({ id, recursive }, { item, place, list }) {
       const action = `Delete ${item}${place}`
       if (!recursive) return { action, instead: { recursive: null } }
-      const names = await namesInFolder(id, list)
+      const { folders, blocks, prompts } = await itemsInFolder(id, list)
+      const names = [...folders, ...blocks, ...prompts].map(({ name }) => String(name))
       const before = names.length > 0 ? names.join('\n') : null
       return { action, instead: { recursive: { label: 'All that is in it', before, after: null } } }
     },
     async run({ id, recursive }, request) {
+      // What has come into it since the person was asked stays.
+      const list = async (path: string) => {
+        const items = await request(path)
+        return Array.isArray(items) ? (items as Item[]) : []
+      }
+      const contents = recursive && idsOf(await itemsInFolder(id, list))
+      const body = contents ? { contents } : undefined
       const query = recursive ? '?recursive=true' : ''
-      await request(`/folders/${pathSegment(id)}${query}`, sending('DELETE'))
+      await request(`/folders/${pathSegment(id)}${query}`, sending('DELETE', body))
       return textResult(`Folder ${id} deleted.`)
     },
   }),
@@ -191,17 +199,26 @@ export const organizingTools = [
   }),
 ]
 
+type Item = Readonly<Record<string, unknown>>
+
 /** What a folder holds, with all that lies in folders below it. */
-async function namesInFolder(id: string, list: CardFacts['list']): Promise<string[]> {
-  const folders = await list('/folders')
+async function itemsInFolder(id: string, list: CardFacts['list']) {
+  const all = await list('/folders')
   const inside = new Set<unknown>([id])
   // The loop also visits what it adds.
   for (const parent of inside) {
-    for (const folder of folders) if (folder.parentId === parent) inside.add(folder.id)
+    for (const folder of all) if (folder.parentId === parent) inside.add(folder.id)
   }
-  const items = [...(await list('/blocks')), ...(await list('/prompts'))]
-  return [
-    ...folders.filter((folder) => folder.id !== id && inside.has(folder.id)),
-    ...items.filter(({ folderId }) => inside.has(folderId)),
-  ].map(({ name }) => String(name))
+  const isInside = ({ folderId }: Item) => inside.has(folderId)
+  return {
+    folders: all.filter((folder) => folder.id !== id && inside.has(folder.id)),
+    blocks: (await list('/blocks')).filter(isInside),
+    prompts: (await list('/prompts')).filter(isInside),
+  }
+}
+
+function idsOf(items: Awaited<ReturnType<typeof itemsInFolder>>): FolderContents {
+  const ids = (items: readonly Item[]) => items.map(({ id }) => String(id))
+  const { folders, blocks, prompts } = items
+  return { folders: ids(folders), blocks: ids(blocks), prompts: ids(prompts) }
 }

@@ -27,7 +27,14 @@ for (const [name, input, expected] of [
     { type: 'T', name: 'N', content: '', libraryId: 'a b' },
     ['POST /blocks?libraryId=a%20b {"type":"T","name":"N","content":""}'],
   ],
-  ['delete_folder', { id: 'f', recursive: true }, ['DELETE /folders/f?recursive=true']],
+  [
+    'delete_folder',
+    { id: 'f', recursive: true },
+    [
+      ...['GET /folders', 'GET /blocks', 'GET /prompts'],
+      'DELETE /folders/f?recursive=true {"contents":{"folders":[],"blocks":[],"prompts":[]}}',
+    ],
+  ],
   ['delete_folder', { id: 'f' }, ['DELETE /folders/f']],
   ['search', {}, ['GET /search']],
   [

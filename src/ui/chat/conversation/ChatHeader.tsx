@@ -92,18 +92,27 @@ export function ChatHeader(props: ChatHeaderProps) {
           value={{ provider, model }}
           onChange={choose}
           disabled={busy}
-          className="max-w-64 shrink-4"
+          className="max-w-64 shrink-2"
         />
         {onGetLocalModel && (
           <Hint text="Download the free local model">
-            <Button variant="outline" size="sm" className="shrink-0" onClick={onGetLocalModel}>
+            <Button
+              variant="outline"
+              size="sm"
+              className="shrink-0 @max-[420px]/chat:hidden"
+              onClick={onGetLocalModel}
+            >
               <Download aria-hidden />
               <span className="@max-[820px]/chat:sr-only">Download the free local model</span>
             </Button>
           </Hint>
         )}
       </div>
-      <ChatNotice chat={chat} onOpenAccessSettings={onOpenAccessSettings} />
+      <ChatNotice
+        chat={chat}
+        onOpenAccessSettings={onOpenAccessSettings}
+        onGetLocalModel={onGetLocalModel}
+      />
       <SwitchQuestion chat={chat} choice={asked} onClose={() => setAsked(null)} />
     </header>
   )
@@ -119,13 +128,10 @@ function withProvider(
   return [...providers, { id: provider, label, models: [] }]
 }
 
-interface ChatNoticeProps {
-  chat: OpenChat
-  onOpenAccessSettings: () => void
-}
+type ChatNoticeProps = Pick<ChatHeaderProps, 'chat' | 'onOpenAccessSettings' | 'onGetLocalModel'>
 
 /** Where messages go, and behind it what they cost and what the chat may do in the library. */
-function ChatNotice({ chat, onOpenAccessSettings }: ChatNoticeProps) {
+function ChatNotice({ chat, onOpenAccessSettings, onGetLocalModel }: ChatNoticeProps) {
   const { provider, conversation } = chat
   const { externalAccess } = useSettings().settings
   const [isOpen, setOpen] = useState(false)
@@ -171,6 +177,11 @@ function ChatNotice({ chat, onOpenAccessSettings }: ChatNoticeProps) {
           <button type="button" className={link} onClick={() => setExplaining(true)}>
             {CHAT_MEMORY.title}
           </button>
+          {onGetLocalModel && (
+            <button type="button" className={link} onClick={onGetLocalModel}>
+              Download the free local model
+            </button>
+          )}
         </p>
       </div>
       <ChatMemoryDialog open={isExplaining} onOpenChange={setExplaining} />
