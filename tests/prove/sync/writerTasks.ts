@@ -26,6 +26,7 @@ import type { Began } from '../../../src/shared/schemas/began.ts'
 import { setChance } from '../../support/ownWorld.ts'
 import { Random } from '../../support/random.ts'
 import { WORK, type Work } from './edits.ts'
+import { Model } from './model.ts'
 import { begin as beginAnew } from './tasks.ts'
 
 export { read, write } from './tasks.ts'
@@ -37,6 +38,7 @@ export type Saved = { what: string; brought: Set<string>; replaced: Set<string> 
 
 export async function begin(memberId: string, teams: readonly string[], seed: number) {
   held.clear()
+  for (const writer of ['chat', 'AI app'] as const) models.set(writer, new Model())
   await beginAnew(memberId, teams, seed)
 }
 
@@ -53,26 +55,32 @@ export function makeItems(count: number): Item[] {
 const KINDS = ['block', 'skill', 'prompt', 'block', 'variable', 'skill', 'prompt', 'folder', 'note']
 
 /** Reads an item or changes it; null when nothing was saved. */
-export function takeTurn(writer: Writer, items: readonly Item[], seed: number): Saved | null {
+export async function takeTurn(
+  writer: Writer,
+  items: readonly Item[],
+  seed: number,
+): Promise<Saved | null> {
   setChance(seed)
   const random = new Random(seed)
   const { kind, id } = random.pick(items)
-  const work = WORK[kind]!
   if (random.chance(0.1)) return tidyUp(kind === 'block' ? 'block' : 'prompt', id, random)
   const key = `${writer} ${id}`
   const item = held.get(key)
+  const work = WORK[kind]!
+  const model = models.get(writer)
   if (!item || random.chance(0.3)) {
-    const found = work.read(id)
-    if (found) held.set(key, found as Began)
+    const found = model ? await model.read(kind, id) : [work.read(id)]
+    for (const each of found as (Began | null)[]) if (each) held.set(`${writer} ${each.id}`, each)
     return null
   }
   const patch = work.edit(item, wordOf(seed), random)
-  const began = runAsClient(writer === 'person' ? 'renderer' : 'mcp', () =>
-    saveOrGiveUp(work, id, patch, item, random),
-  )
+  const began = model
+    ? (await runAsClient('mcp', () => model.change(kind, id, patch))) && item
+    : saveOrGiveUp(work, id, patch, item, random)
   held.delete(key)
   if (!began) return null
-  if (random.chance(0.5) && !('code' in patch)) held.set(key, { ...item, ...patch })
+  // The answer to a change tells a model how the item is now.
+  if (!model && random.chance(0.5) && !('code' in patch)) held.set(key, { ...item, ...patch })
   const brought = wordsIn(patch)
   const replaced = wordsIn(
     Object.entries(began).filter(([part]) => part in patch || /[.]|^blocks$/.test(part)),
@@ -83,6 +91,9 @@ export function takeTurn(writer: Writer, items: readonly Item[], seed: number): 
     replaced: replaced.difference(brought),
   }
 }
+
+/** A person's forms say themselves what they began from; for models, the tools do. */
+const models = new Map<Writer, Model>()
 
 /** What nobody has written in: it takes no words away. */
 function tidyUp(entityType: EntityType, id: string, random: Random): null {

@@ -23,6 +23,7 @@ import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
 import { getDb } from '../../storage/database.ts'
 import { listIssues } from '../store/issues.ts'
+import { heldTimes, saveTimes } from './partTimes.ts'
 import { type Line, openTestPc, orders, take, write, writeLines } from './testPcs.ts'
 
 const LIBRARY = 'team'
@@ -248,4 +249,14 @@ test('words without a history that lose are kept in a notice, but not those that
   desk()
   take(LIBRARY, read)
   assert.deepEqual([variable(id)!.value, notices()], ['read', []])
+})
+
+test('what nobody has heard of is still news when it is the oldest change of its item', async (t) => {
+  await openTestPc(t)
+  const [oldest, from, newer] = [2, 1, 3].map((day) => `2020-01-0${day}T00:00:00.000Z`)
+  const news = { ts: oldest!, deviceId: 'here', from: from!, isNew: true }
+  const told = { ts: newer!, deviceId: 'there', from: null, isNew: false }
+  const times = { name: news, description: told, value: told }
+  saveTimes(getDb(), LIBRARY, 'v', new Map(Object.entries(times)))
+  assert.deepEqual(heldTimes(getDb(), LIBRARY, 'variable', 'v').get('name'), news)
 })

@@ -65,8 +65,11 @@ export function mergeParts(
     if (a === b) continue
     merged.taken = { ...merged.taken, ...comes }
     const isRead = theirs.from === null ? !ours.isNew : theirs.from >= ours.ts
-    if (!isRead && ours.deviceId === thisDeviceId(db))
-      merged.unread = { ...merged.unread, ...stays }
+    if (!isRead && ours.deviceId === thisDeviceId(db)) {
+      const lost = told.filter((column) => stays[column] !== comes[column])
+      merged.unread ??= {}
+      for (const column of lost) merged.unread[column] = stays[column]
+    }
   }
   return merged
 }

@@ -48,7 +48,9 @@ export function heldTimes(
   return new Map(
     partsOf(kind).map(([part]) => {
       const own = rows.get(part)
-      return [part, own && own.ts > rest.ts ? own : rest]
+      // One of the same time may be what the others haven't heard of.
+      const isOwn = own && (own.ts > rest.ts || (own.ts === rest.ts && !anew))
+      return [part, isOwn ? own : rest]
     }),
   )
 }
