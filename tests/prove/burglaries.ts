@@ -8,6 +8,7 @@ import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { readFileHeader } from '../../src/main/backup/retention.ts'
 import type { KitInput, RecoveryKit } from '../../src/shared/schemas/kits.ts'
 import { Pc } from '../support/pc.ts'
 
@@ -266,9 +267,26 @@ async function checkKeys({ stolen, kit }: Outcome) {
   }
 }
 
+/** Whatever was backed up opens with the kit of its time, on a new computer too. */
+async function checkBackups({ backups: folder, kit: first }: Home, pc: Pc, newest: KitInput) {
+  const opens = (kit: KitInput) =>
+    pc.until(async () => {
+      const files = await pc.ask('GET /backup/files', { folder })
+      const headers = files.map(({ fileName }) => readFileHeader(join(folder, fileName)))
+      const personIds = (await Promise.all(headers)).map((header) => header?.personId)
+      const at = personIds.indexOf((kit.file as { personId: string }).personId)
+      if (at === -1) return false
+      const asked = { folder, fileName: files[at].fileName, kit }
+      return pc.ask('POST /backup/contents', {}, asked)
+    })
+  await opens(first)
+  await opens(newest)
+}
+
 /** With it the person starts on a new computer, if ever they lose the others. */
-async function checkKit(home: Home, { kit }: Outcome) {
+async function checkKit(home: Home, { at, kit }: Outcome) {
   const later = await home.pc('Ana')
+  await checkBackups(home, later, at === home.desk ? kit : home.kit)
   for (const library of home.own) {
     assert.equal((await restore(later, library, kit)).approved, true)
     await later.until(async () => {

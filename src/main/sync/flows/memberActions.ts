@@ -50,11 +50,11 @@ export async function revokeDevices(
   deviceIds: readonly string[],
   { asCopy = false } = {},
 ) {
-  let own: string[] = []
+  let own: readonly string[] = []
   await primaryAction(libraryId, (ctx) => {
     if (!asCopy) assertNotThisPc(ctx, deviceIds)
     const mine = myActiveEntry(ctx)!.member.devices.map((device) => device.deviceId)
-    own = deviceIds.filter((deviceId) => mine.includes(deviceId))
+    if (deviceIds.some((deviceId) => mine.includes(deviceId))) own = deviceIds
     // Some may be in others of the person's libraries alone.
     const listed = deviceIds.filter((deviceId) => findDevice(requireHead(ctx), deviceId))
     return (listed.length > 0 ? listed : deviceIds).map((deviceId) => ({

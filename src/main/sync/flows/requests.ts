@@ -40,9 +40,11 @@ import { openRequestNote } from '../records/requestNote.ts'
 import { requestView } from '../records/requestView.ts'
 import { removeDeclined } from '../records/scanRequests.ts'
 import { decline } from '../store/declined.ts'
+import { heldDeviceId } from '../store/deviceKeys.ts'
 import { clearIssue } from '../store/issues.ts'
 import { rememberPcName } from '../store/pcNames.ts'
 import { loadChain } from '../store/records.ts'
+import { listSyncRows } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -107,13 +109,23 @@ export async function vouchForDevice(libraryId: string, deviceId: string) {
   })
 }
 
-/** The computers that are in a library on the word of this one: they may have to go with it. */
+/**
+ * The computers that are in a library on the word of this one: they may have to go with it. One of the person's
+ * own goes from all their libraries, and so do those that it let in elsewhere.
+ */
 export function vouchedBy(libraryId: string, deviceId: string): string[] {
-  const head = loadChain(libraryId).at(-1)
-  return (head?.members ?? [])
+  const own = heldDeviceId()
+  const listed = (id: string) => loadChain(id).at(-1)?.members ?? []
+  const isOwn = listed(libraryId).some(({ devices }) =>
+    [own, deviceId].every((id) => devices.some((device) => device.deviceId === id)),
+  )
+  const places = isOwn ? listSyncRows().map((row) => row.library_id) : [libraryId]
+  const vouched = places
+    .flatMap(listed)
     .flatMap((member) => member.devices)
     .filter(({ revokedIn, voucher }) => revokedIn === null && voucher?.voucherDeviceId === deviceId)
     .map((device) => device.deviceId)
+  return [...new Set(vouched)]
 }
 
 type Asked = { head: MemberListRecord; request: FolderRequest; decision: RequestDecision }

@@ -12,6 +12,7 @@ import { utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
+import { lostComputers } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { acknowledge, noteVersionStanding } from './acks.ts'
 import { catchUp } from './catchUp.ts'
@@ -134,8 +135,10 @@ function clearIssuesOfGoneFiles(libraryId: string, paths: ReadonlySet<string>) {
 /** The primary owner sees who can't read yet what is written since somebody lost access. */
 function noteKeyPickup({ libraryId, device }: PassContext, { head, isPrimary, pcs }: ListView) {
   const { epoch } = head.keyring
+  // Nobody should wait for a lost one: it has to go.
+  const lost = lostComputers()
   const isLate = (id: string) =>
-    id !== device.deviceId && appliedState(libraryId, id).maxEpoch < epoch
+    id !== device.deviceId && !lost.has(id) && appliedState(libraryId, id).maxEpoch < epoch
   const late = isPrimary && epoch > 1 ? activeDeviceIds(head).filter(isLate) : []
   clearIssuesExcept(libraryId, 'key-pickup', new Set(late.length > 0 ? [String(epoch)] : []))
   if (late.length === 0) return

@@ -112,7 +112,9 @@ export function noticeLostPcs(ctx: PassContext) {
               ...place,
               where: approving === device.deviceId ? 'here' : `on ${pcs.label(approving)}`,
             })
-    raiseIssue(libraryId, 'lost-pc', deviceId, message)
+    // Replacing the keys is then the way to take its role.
+    const detail = approving !== null && lost.has(approving) ? 'replace-keys' : null
+    raiseIssue(libraryId, 'lost-pc', deviceId, message, detail)
   }
 }
 

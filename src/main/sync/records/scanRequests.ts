@@ -24,6 +24,7 @@ import { findDevice, type ListedDevice } from '../members/record.ts'
 import { appliedState } from '../pages/readState.ts'
 import { isDeclined, noteDeclined } from '../store/declined.ts'
 import { clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
+import { lostComputers } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { handOffIdentity } from './handOff.ts'
 import { readRequests } from './readRequests.ts'
@@ -122,7 +123,10 @@ function lookAtLeave(
   if (lastSeq >= decision.throughSeq) notes.leaves.push(deviceId)
 }
 
-/** The primary owner has new keys, from a computer that is in already: nobody needs to be asked. */
+/**
+ * The primary owner has new keys, from a computer that is in already: nobody needs to be asked, unless it was
+ * lost since.
+ */
 function ownReset(
   head: MemberListRecord,
   request: JoinRequest,
@@ -131,7 +135,8 @@ function ownReset(
   const isOwn =
     decision.outcome === 'reset' &&
     decision.fromApprovedDevice &&
-    decision.memberId === head.primaryOwner
+    decision.memberId === head.primaryOwner &&
+    !lostComputers().has(request.deviceId)
   if (!isOwn) return null
   return {
     type: 'reset-identity',

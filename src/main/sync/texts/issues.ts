@@ -32,6 +32,7 @@ const CHOOSE_FOLDER: NotificationAction = {
 const TRY_AGAIN = primary('sync-now', 'Try again')
 const CHECK_FOR_UPDATES = primary('check-for-updates', 'Check for updates')
 const REVIEW = primary('review-request', 'Review')
+const REPLACE_KEYS = primary('replace-keys', 'Replace my keys')
 
 const quiet: Issue = { attention: false, notice: null }
 const ignored = info('Something in the library folder was ignored', 'security-overview')
@@ -130,14 +131,9 @@ const ISSUES = {
   },
   'replace-keys': {
     attention: false,
-    notice: action('Replace your keys', 'lost-device', [
-      primary('replace-keys', 'Replace my keys'),
-    ]),
+    notice: action('Replace your keys', 'lost-device', [REPLACE_KEYS]),
   },
-  'lost-pc': {
-    attention: true,
-    notice: action('A lost computer is still in a library', 'lost-device', [OPEN_LIBRARY]),
-  },
+  'lost-pc': { attention: true, notice: lostPcNotice },
   'request-declined': { attention: false, notice: declinedNotice },
   'pc-left': {
     attention: false,
@@ -263,6 +259,12 @@ function cutOffNotice({ personal }: IssueAbout): IssueNotice {
   const title = 'Some changes weren’t shared'
   if (personal) return info(title, 'remove-someone')
   return action(title, 'remove-someone', [primary('copy-unshared', 'Copy to my library')])
+}
+
+function lostPcNotice({ detail }: IssueAbout): IssueNotice {
+  return action('A lost computer is still in a library', 'lost-device', [
+    detail === 'replace-keys' ? REPLACE_KEYS : OPEN_LIBRARY,
+  ])
 }
 
 function declinedNotice({ personal }: IssueAbout): IssueNotice {

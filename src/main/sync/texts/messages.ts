@@ -144,11 +144,11 @@ export const SYNC_MESSAGES = {
   keysLostElsewhere:
     'This computer’s keys are missing or can’t be read. Join its libraries again first: Notifications has the button for it.',
   lostPcInTeam: ({ pc, library, owner }: { pc: string; library: string; owner: string }) =>
-    `${pc} was lost, and still gets everything new in ${library}. Ask ${owner}, its primary owner, to remove that computer. Until then, none of your computers gets your new keys through ${library}.`,
+    `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Ask ${owner}, its primary owner, to remove that computer. Until then, none of your computers gets your new keys through ${library}.`,
   lostPcInOwn: ({ pc, library, where }: { pc: string; library: string; where: string }) =>
-    `${pc} was lost, and still gets everything new in ${library}. Remove it from ${library} ${where}.`,
+    `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Remove it from ${library} ${where}.`,
   lostPcApproves: ({ pc, library }: { pc: string; library: string }) =>
-    `${pc} was lost, and still gets everything new in ${library}. Replace your keys: that also removes it there.`,
+    `${pc} was removed elsewhere as lost, and still gets everything new in ${library}. Replace your keys: that also removes it there.`,
   kitOpenedTwice: ({ library }: { library: string }) =>
     `Your recovery kit was opened on two computers at the same moment, and both now approve changes to who is in ${library}. Replace your keys on one of them to settle it; save your new recovery kit, your old one then opens only backups from before.`,
   pcLeft: ({ pc }: { pc: string }) =>

@@ -5,6 +5,7 @@ import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharin
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { RetryMessage } from '../../foundation/controls/RetryMessage.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
@@ -30,6 +31,7 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
   const { pc, deviceId } = device
   const { name } = member
   const { open } = useLibraryDialogs()
+  const { entries } = useLibraries()
   const { appLockEnabled } = useSettings().settings
   const { change, running, problem } = useChange()
   const thisComputer = member.devices.find(({ thisDevice }) => thisDevice)
@@ -154,6 +156,12 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
         way to lock a lost or stolen computer out for good.
       </p>
       <p>{nextText()}</p>
+      {isMine && entries.filter(({ sync }) => sync?.member).length > 1 && (
+        <p>
+          It is also removed from your other libraries where this computer may do that.
+          Notifications names those where it is still in, and who can remove it there.
+        </p>
+      )}
       {goesToo > 0 && (
         <p className="text-text-3">
           {goesToo === 1
