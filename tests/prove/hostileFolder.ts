@@ -46,12 +46,17 @@ export async function proveHostileFolder(attacks: number, seed = Date.now()): Pr
     let longest = 0
     for (let round = 0; done.length < attacks; round++) {
       const isOver = new AbortController()
-      const waits = Promise.all(team.map((backEnd) => keepAsking(backEnd, isOver.signal)))
+      // Writing hundreds of megabytes keeps this program busy, too.
+      let isWriting = true
+      const waits = Promise.all(
+        team.map((backEnd) => keepAsking(backEnd, isOver.signal, () => !isWriting)),
+      )
       const attack = async () => {
         for (let left = 5; left > 0 && done.length < attacks; left--) {
           done.push(hostile.attack())
           await wait(0)
         }
+        isWriting = false
         await shareWork(team, `round ${round}`)
       }
       await Promise.race([attack(), waits]).finally(() => isOver.abort())
@@ -108,17 +113,22 @@ async function openTeam(folder: string, random: Random, team: BackEnd[]): Promis
   return new HostileFolder(root, random, head, writers)
 }
 
-/** Gives the longest time that an answer took. */
-async function keepAsking(backEnd: BackEnd, signal: AbortSignal): Promise<number> {
+/** Gives the longest time that an answer took, of those that count. */
+async function keepAsking(
+  backEnd: BackEnd,
+  signal: AbortSignal,
+  counts: () => boolean,
+): Promise<number> {
   let longest = 0
   while (!signal.aborted) {
+    const isCounted = counts()
     const began = performance.now()
     for (const path of ['/libraries-overview', '/notifications']) {
       const answer = backEnd.request('renderer', 'GET', path)
       const { status } = await Promise.race([answer, tooLate(PATIENCE_MS, 'No answer.')])
       assert.equal(status, 200)
     }
-    longest = Math.max(longest, performance.now() - began)
+    if (isCounted) longest = Math.max(longest, performance.now() - began)
     await wait(50)
   }
   return longest

@@ -50,7 +50,10 @@ export async function selfCheck(
         break
       case 'too-large':
         if (copy) await putBack(ctx, page, notes)
-        else noteOversized(libraryId, file.path)
+        else {
+          noteOversized(libraryId, file.path)
+          cacheTag(libraryId, file.path, file.tag)
+        }
         break
       case 'other':
         if (copy) await putBack(ctx, page, notes)

@@ -55,6 +55,9 @@ const VOUCHERS: Reader<DeviceVoucher> = {
   },
 }
 
+/** What was found sound in the last pass, and still waits for somebody. By library and folder, then by path. */
+const waiting = new Map<string, Map<string, { file: ListedFile; value: unknown }>>()
+
 export async function readRequests(ctx: PassContext, notes: PassNotes) {
   const requests = await readAll(ctx, notes, REQUESTS)
   const vouchers = await readAll(ctx, notes, VOUCHERS)
@@ -77,15 +80,27 @@ async function readAll<Value>(
     .filter(({ path, tag }) => pattern.test(path) && refused.get(path) !== tagOf(tag))
     .sort((a, b) => Number(isOwn(b)) - Number(isOwn(a)) || a.modifiedAt - b.modifiedAt)
   const values: Value[] = []
-  for (const { path, tag } of files.slice(0, limits.requestsPerPass)) {
+  const known = waiting.get(`${syncId}/${folder}`)
+  const sound: typeof known = new Map()
+  waiting.set(`${syncId}/${folder}`, sound)
+  for (const file of files.slice(0, limits.requestsPerPass)) {
+    const { path, tag } = file
+    const before = known?.get(path)
+    if (before?.file.tag === tag && before.file.changedAt === file.changedAt) {
+      sound.set(path, before)
+      values.push(before.value as Value)
+      continue
+    }
     const bytes = await readCapped(location!, path, maxBytes)
     if (bytes === 'too-large') noteOversized(libraryId, path)
     if (bytes === 'not-available') notes.notAvailable.add(path)
     if (typeof bytes === 'string') continue
     clearIssue(libraryId, 'oversized', path)
     const value = parse(bytes, syncId, path)
-    if (value) values.push(value)
-    else cacheTag(libraryId, path, tagOf(tag))
+    if (value) {
+      values.push(value)
+      sound.set(path, { file, value })
+    } else cacheTag(libraryId, path, tagOf(tag))
   }
   return { values, isCapped: files.length > limits.requestsPerPass }
 }

@@ -89,7 +89,11 @@ test('where another library lies now, nothing is written', async (t) => {
 })
 
 test('a folder that nobody changed is only listed, also where something waits in it', async (t) => {
-  const { sync, danPc, put } = await openTestFolder(t)
+  const { lib, sync, danPc, put } = await openTestFolder(t)
+  const pc = newPc()
+  const proofs = { identity: null, certificate: null }
+  const request = makeRequest({ device: pc, kind: 'join', syncId: lib.libraryId, ...proofs })
+  put(requestPath(pc.deviceId), canonicalBytes(request))
   const ack = { kind: 'ack', op: 'upsert', id: '1', row: {}, via: 'app', aiAssist: null }
   const [first, , third] = [danPc.add(ack), danPc.add(ack), danPc.add(ack)]
   danPc.send('2031-01-01-0001', [first])
