@@ -41,6 +41,9 @@ export type ChangePayload = {
   rowAbsent?: true
 }
 
+/** Of all items but Skill files. */
+export type ItemPayload = ChangePayload & { kind: Exclude<SyncedKind, 'skillFile'> }
+
 export type ChangeAttachment = {
   ref: string
   filename: string
