@@ -67,7 +67,7 @@ const CASES: Record<string, () => Case> = {
       ...written,
       id: built.id,
       saveMode: 'dynamic',
-      code: code({ id: blockId, content: 'Short' }),
+      code: code({ id: blockId, content: 'Short, 2*3*4' }),
     }
     const person = () => updateBlock(blockId, { content: 'By hand' })
     return {
@@ -129,7 +129,10 @@ for (const [what, prepare] of Object.entries(CASES)) {
     }
     await use(read, input)
     // Its own change is known to it: the next one goes on from there.
-    for (const _ of [1, 2]) assert.equal((await use(write, change)).isError, undefined)
+    for (const round of [1, 2]) {
+      const next = JSON.parse(JSON.stringify(change).replace('Short', `Short ${round}`))
+      assert.equal((await use(write, next)).isError, undefined)
+    }
   })
 }
 

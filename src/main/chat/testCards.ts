@@ -257,4 +257,6 @@ export async function untoldChanges(
 
 const idIn = (path: string) => path.slice(0, 36)
 
-const asOneText = (texts: readonly (string | null)[]) => texts.join('\n').toLowerCase()
+/** Signs that would be read as formats are stored behind backslashes. */
+const asOneText = (texts: readonly (string | null)[]) =>
+  texts.join('\n').replaceAll('\\', '').toLowerCase()

@@ -6,6 +6,7 @@ import { argumentsOf } from '../words/arguments.ts'
 import {
   type ApiRequest,
   type ByteRequest,
+  itemPath,
   type LibraryTool,
   runLibraryTool,
   type ToolResult,
@@ -74,7 +75,13 @@ export class ToolCall {
     const answer = await this.#send(path, sent)
     // The model knows what it has sent, and how that was stored where the answer says so.
     const stored = Object.entries(argumentsOf(answer)).filter(([field]) => field in body)
-    this.#told.push({ ...body, ...Object.fromEntries(stored), id }, ...this.#ownBlocksIn(body.code))
+    this.#told.push({ ...body, ...Object.fromEntries(stored), id })
+    // Code changes the words of the prompt's own blocks, and its answer doesn't say how they are kept.
+    for (const { id } of referencesIn(body.code)) {
+      if (this.#known.get(id)?.scopedToPromptId) {
+        this.#told.push(await this.#send(itemPath('block', id)).catch(() => null))
+      }
+    }
     return answer
   }
 
@@ -107,11 +114,6 @@ export class ToolCall {
     })
     if (blocks.length === 0) return item ?? null
     return { ...item, blocks: Object.fromEntries(blocks) }
-  }
-
-  /** Code changes the words of the prompt's own blocks, and leaves all others alone. */
-  #ownBlocksIn(code: unknown): Fields[] {
-    return referencesIn(code).filter(({ id }) => this.#known.get(id)?.scopedToPromptId)
   }
 }
 
