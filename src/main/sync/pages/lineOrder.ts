@@ -36,8 +36,8 @@ export type Reading = {
   state: AppliedState
   /** The stretch that was last found to lead to a pin. */
   pinned: Map<number, IndexedLine>
-  /** What the next line says, where that was read beforehand. */
-  longLine: { hash: string; said: LineSaid } | null
+  /** What the line says that was read last. */
+  lastRead: { hash: string; said: LineSaid } | null
   isCaughtUp: boolean
   isForked: boolean
   hasAlteredLine: boolean

@@ -15,10 +15,10 @@ import { type ChangeLine, utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { boundaryFor } from '../members/authority.ts'
 import { deviceIsActive } from '../members/record.ts'
-import { letOthersIn, StoppedError } from '../slices.ts'
+import { letOthersIn, SLICE_MS, StoppedError } from '../slices.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { applyLine, applySlice, noteRejected, readAllowed } from './applyLine.ts'
+import { applyLine, applySlice, type LineSaid, noteRejected, readAllowed } from './applyLine.ts'
 import {
   contestedLines,
   forkInTaken,
@@ -100,7 +100,7 @@ function beginReading(
     bytes,
     state: appliedState(ctx.libraryId, author.device.deviceId),
     pinned: new Map(),
-    longLine: null,
+    lastRead: null,
     isCaughtUp: true,
     isForked: false,
     hasAlteredLine: false,
@@ -122,8 +122,7 @@ async function takeLines(reading: Reading): Promise<boolean> {
   const { ctx, author, bytes } = reading
   const { deviceId } = author.device
   let isOneByOne = false
-  for (let first = nextLine(reading); first; first = nextLine(reading)) {
-    await readLongLine(reading, first)
+  while (nextLine(reading)) {
     let unloaded = ''
     const step = () => {
       const next = nextLine(reading)
@@ -152,19 +151,6 @@ async function takeLines(reading: Reading): Promise<boolean> {
   return true
 }
 
-const LONG_LINE_BYTES = 1024 * 1024
-
-/** To check one, read it and store it takes half a second each: others get their turn in between. */
-async function readLongLine(reading: Reading, at: IndexedLine) {
-  reading.longLine = null
-  if (at.end - at.start < LONG_LINE_BYTES) return
-  await letOthersIn()
-  const line = reading.bytes.lineAt(at)
-  if (!line) return
-  reading.longLine = { hash: at.hash, said: readAllowed(reading.ctx, reading.view, line) }
-  await letOthersIn()
-}
-
 /** False where the line has to wait. */
 function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean {
   const { ctx, view, author, state } = reading
@@ -185,9 +171,10 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
     reading.isCaughtUp = false
     return false
   }
-  const isRead = reading.longLine?.hash === at.hash
-  const said = () => (isRead ? reading.longLine!.said : readAllowed(ctx, view, line))
-  const payload = isOffChain ? 'cut off' : said()
+  const began = performance.now()
+  const payload = isOffChain ? 'cut off' : saidIn(reading, at, line)
+  // To store what was long to read takes as long again: others get their turn before.
+  if (performance.now() - began > SLICE_MS) return true
   if (payload === 'closed') return noteAltered(reading, seq)
   if (payload === 'refused') noteRejected(ctx.libraryId, author)
   else if (payload === 'not allowed') noteNotAllowed(reading, at)
@@ -203,6 +190,13 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
   }
   saveApplied(getDb(), ctx.libraryId, author.device.deviceId, reading.state, at)
   return true
+}
+
+function saidIn(reading: Reading, { hash }: IndexedLine, line: ChangeLine): LineSaid {
+  if (reading.lastRead?.hash !== hash) {
+    reading.lastRead = { hash, said: readAllowed(reading.ctx, reading.view, line) }
+  }
+  return reading.lastRead.said
 }
 
 function noteNotAllowed({ ctx, view, author, now }: Reading, at: IndexedLine) {
