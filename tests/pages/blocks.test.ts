@@ -169,8 +169,13 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await text.fill('Be calm, and kind.')
   await backEnd.request('mcp', 'DELETE', `/blocks/${body[0]!.id}`)
   await page.keyboard.press('Control+s')
-  await page.getByText(/^This block was deleted meanwhile/).waitFor()
+  await button(page, 'Keep Editing').click()
+  await page.getByText(/^This block was deleted meanwhile, so/).waitFor()
   assert.equal(await text.innerText(), 'Be calm, and kind.')
+  await page.keyboard.press('Control+s')
+  await button(page, 'Bring it back').click()
+  await button(page, 'Edit block').waitFor()
+  await page.getByText('Be calm, and kind.').first().waitFor()
 })
 
 test('what an AI app writes while a person edits isn’t taken back unseen', async (t) => {

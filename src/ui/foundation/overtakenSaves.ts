@@ -3,15 +3,25 @@
  * goes: the person reads what both have written, and chooses.
  */
 import { AppError } from '../../shared/errors.ts'
+import type { EntityType } from '../../shared/items.ts'
 import { leaveOvertaken, type Overtaken, replaceOvertaken } from '../../shared/saves/overtaken.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
+import { ask } from './api/ask.ts'
+import { isItemGone } from './api/isItemGone.ts'
 import { ApiError } from './api/request.ts'
+
+interface DeletableItem {
+  entityType: EntityType
+  id: string
+}
 
 /** What the person is asked about a save. */
 export type SaveQuestion =
   | { about: 'changed'; save: Begun<object>; overtaken: Overtaken }
   /** Its item has gone to this library meanwhile, whose members will read it. */
   | { about: 'moved'; libraryId: string }
+  /** It can be brought back. */
+  | { about: 'deleted'; item: DeletableItem }
 
 /** `replace`: saves what the person wrote; `leave`: all but that. */
 export type SaveAnswer = 'replace' | 'leave' | 'goBack'
@@ -28,16 +38,23 @@ const listeners = new Set<() => void>()
 export async function saveBegun<Patch extends object, Saved>(
   save: Begun<Patch>,
   send: (save: Begun<Patch>) => Promise<Saved>,
+  /** Where it isn't gone for good once it is deleted. */
+  item: DeletableItem | null = null,
 ): Promise<Saved> {
   try {
     return await send(save)
   } catch (error) {
-    const question = questionOf(error, save)
+    const question = save.began ? questionOf(error, save, item) : null
     if (!question) throw error
-    const answer = await ask(question)
+    const answer = await askPerson(question)
+    if (question.about === 'deleted') {
+      if (answer === 'goBack') throw error
+      await bringBack(question.item, error)
+      return saveBegun(save, send, item)
+    }
     // An empty sentence: the person knows why.
     if (answer === 'goBack') throw new AppError(409, '')
-    return saveBegun(answeredSave(save, question, answer), send)
+    return saveBegun(answeredSave(save, question, answer), send, item)
   }
 }
 
@@ -50,17 +67,31 @@ export function onAskedSave(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
-function questionOf(error: unknown, save: Begun<object>): SaveQuestion | null {
-  if (!(error instanceof ApiError) || !save.began) return null
+function questionOf(
+  error: unknown,
+  save: Begun<object>,
+  item: DeletableItem | null,
+): SaveQuestion | null {
+  if (item && isItemGone(error)) return { about: 'deleted', item }
+  if (!(error instanceof ApiError)) return null
   const { code, details = {} } = error
   if (code === 'MOVED_MEANWHILE') return { about: 'moved', libraryId: String(details.libraryId) }
   if (code !== 'CHANGED_MEANWHILE') return null
   return { about: 'changed', save, overtaken: details.stored as Overtaken }
 }
 
+async function bringBack({ entityType, id }: DeletableItem, otherwise: unknown) {
+  try {
+    await ask('POST /recently-deleted/:entityType/:id/restore', { entityType, id })
+  } catch (error) {
+    const isGoneForGood = error instanceof ApiError && error.message.endsWith('not found')
+    throw isGoneForGood ? otherwise : error
+  }
+}
+
 function answeredSave<Patch extends object>(
   save: Begun<Patch>,
-  question: SaveQuestion,
+  question: Exclude<SaveQuestion, { about: 'deleted' }>,
   answer: SaveAnswer,
 ): Begun<Patch> {
   if (question.about === 'moved') return replaceOvertaken(save, { libraryId: question.libraryId })
@@ -68,7 +99,7 @@ function answeredSave<Patch extends object>(
   return settle(save, question.overtaken)
 }
 
-function ask(question: SaveQuestion): Promise<SaveAnswer> {
+function askPerson(question: SaveQuestion): Promise<SaveAnswer> {
   // Two saves can't be asked about at once: the first stays unsaved, and on the screen.
   asked?.answer('goBack')
   return new Promise((resolve) => {

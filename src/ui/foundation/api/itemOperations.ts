@@ -26,8 +26,10 @@ export function itemOperations<
       return ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId))
     },
     update: async (id: string, patch: Begun<Patch>, aiRunId?: string) =>
-      saveBegun(patch, async (patch) =>
-        ask(`PATCH ${root}/:id`, { id }, await withAiRuns(patch, aiRunId)),
+      saveBegun(
+        patch,
+        async (patch) => ask(`PATCH ${root}/:id`, { id }, await withAiRuns(patch, aiRunId)),
+        { entityType: root === '/blocks' ? 'block' : 'prompt', id },
       ),
     delete: (id: string) => ask(`DELETE ${root}/:id`, { id }),
     copy: (id: string, input: CopyInput) => ask(`POST ${root}/:id/copy`, { id }, input),

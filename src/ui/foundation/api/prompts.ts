@@ -33,15 +33,18 @@ export const prompts = {
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
   ) =>
-    saveBegun(change, async (change) =>
-      // Without code, the person has left the blocks as others have made them.
-      change.code === undefined
-        ? ask('PATCH /prompts/:id', { id }, change)
-        : ask(
-            'PATCH /prompts/:id/from-code',
-            { id },
-            await withAiRuns(change, aiRunId, newBlockRuns),
-          ),
+    saveBegun(
+      change,
+      async (change) =>
+        // Without code, the person has left the blocks as others have made them.
+        change.code === undefined
+          ? ask('PATCH /prompts/:id', { id }, change)
+          : ask(
+              'PATCH /prompts/:id/from-code',
+              { id },
+              await withAiRuns(change, aiRunId, newBlockRuns),
+            ),
+      { entityType: 'prompt', id },
     ),
 
   /** The finished text, with the person's values or as a preview; null when it can't be had. */

@@ -36,6 +36,21 @@ export function OvertakenDialog() {
   if (question.about === 'changed') {
     return <ChangedQuestion key={round} isOpen={isOpen} question={question} onAnswer={answer} />
   }
+  if (question.about === 'deleted') {
+    return (
+      <QuestionDialog
+        open={isOpen}
+        title={`This ${question.item.entityType} was deleted meanwhile`}
+        cancelLabel="Keep Editing"
+        onCancel={() => answer('goBack')}
+        confirmLabel="Bring it back"
+        onConfirm={() => answer('replace')}
+        harmful={false}
+      >
+        Bring it back with what you have written, or keep editing to copy your text.
+      </QuestionDialog>
+    )
+  }
   return (
     <QuestionDialog
       open={isOpen}
@@ -82,7 +97,11 @@ function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
         </DialogHeader>
         <div className="flex flex-wrap items-center justify-between gap-2">
           <Segments label="Show" segments={VIEWS} value={view} onChange={setView} />
-          {view !== 'changes' && (
+          {view === 'changes' ? (
+            <span aria-hidden className="text-caption text-text-3">
+              + yours, − the other one
+            </span>
+          ) : (
             <Button
               variant="ghost"
               size="sm"
@@ -94,7 +113,7 @@ function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
         </div>
         <div className="flex max-h-[45dvh] flex-col gap-3 overflow-y-auto rounded-card border bg-card px-2 py-2.5">
           {texts.map((text) => (
-            <section key={text.label} aria-label={text.label}>
+            <section key={text.key} aria-label={text.label}>
               {(texts.length > 1 || text.label !== 'Text') && (
                 <h3 className="px-1.5 pb-1 text-caption font-medium text-text-3">{text.label}</h3>
               )}

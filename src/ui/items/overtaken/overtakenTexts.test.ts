@@ -20,6 +20,7 @@ for (const [what, save, overtaken, expected] of [
     { 'skill.license': null },
     ['License', 'MIT', ''],
   ],
+  ['a file of a Skill', { files: [] }, { 'files.refs/a.md': 'Text' }, ['refs/a.md', '', 'Text']],
   [
     'a text where others have put blocks',
     { saveMode: 'static', staticText: 'Hi' },

@@ -12,6 +12,7 @@ import type { Begun } from '../../../shared/schemas/began.ts'
 import type { BlockLookup } from '../prompts/useBlocksById.ts'
 
 export interface OvertakenText {
+  key: string
   label: string
   mine: string
   /** As it is stored now; empty where it is gone. */
@@ -35,6 +36,7 @@ const LABELS: Readonly<Record<string, string>> = {
   promptSteps: 'Steps',
   parentId: 'Folder',
   folderId: 'Folder',
+  'skill.name': 'Name in the front matter',
   'skill.allowedTools': 'Allowed tools',
 }
 
@@ -46,18 +48,18 @@ export function overtakenTexts(
   const now: Fields = { ...save.began, ...overtaken }
   const wanted: Fields = { ...save.began, ...save }
   const texts = new Map<string, OvertakenText>()
+  const add = (key: string, label: string, mine: string, stored: string) =>
+    texts.set(key, { key, label, mine, stored })
   for (const [path, stored] of Object.entries(overtaken)) {
     const together = fieldsWith(path)
     if (together.includes('staticText')) {
       const composition = 'code' in save ? codeEntries(save) : refsOf(wanted)
       const mine = contentText(wanted, composition, blocks)
-      texts.set('content', { label: 'Text', mine, stored: contentText(now, refsOf(now), blocks) })
+      add('content', 'Text', mine, contentText(now, refsOf(now), blocks))
     } else if (together.includes('value')) {
-      const mine = variableText(wanted)
-      texts.set('value', { label: 'Value', mine, stored: variableText(now) })
+      add('value', 'Value', variableText(wanted), variableText(now))
     } else {
-      const mine = valueText(wantedOf(save, path))
-      texts.set(path, { label: labelOf(path, blocks), mine, stored: valueText(stored) })
+      add(path, labelOf(path, blocks), valueText(wantedOf(save, path)), valueText(stored))
     }
   }
   return [...texts.values()]
@@ -101,22 +103,27 @@ function variableText(variable: Fields): string {
   ].join('\n')
 }
 
-/** `skill.metadata.team` is "Team", and a word of a block stands after its name. */
 function labelOf(path: string, blocks: BlockLookup): string {
-  const [field, blockId = '', word = 'heading'] = path.split('.')
+  const [field = '', blockId = '', word = 'heading'] = path.split('.')
   if (field === 'blocks' || field === 'blockRefs') {
     const name = blocks.get(blockId)?.block.name ?? 'A block'
     return word === 'content' ? name : `${name}, ${word}`
   }
-  const name = path.replace(/^(skill\.metadata|skill\.extra|skill|files)\./, '')
+  // Files and metadata have names of their own.
+  const ownName = /^(?:files|skill\.metadata|skill\.extra)\.(.+)$/s.exec(path)?.[1]
+  const fieldName = path.slice(path.lastIndexOf('.') + 1)
   return (
-    LABELS[field === 'promptSteps' ? field : path] ?? name.charAt(0).toUpperCase() + name.slice(1)
+    LABELS[path] ??
+    LABELS[field] ??
+    ownName ??
+    fieldName.charAt(0).toUpperCase() + fieldName.slice(1)
   )
 }
 
 function valueText(value: unknown): string {
   if (value == null) return ''
   if (!isPlainObject(value)) return typeof value === 'string' ? value : JSON.stringify(value)
+  if ('documentId' in value) return 'A linked document'
   // What the heading of a block or step shows.
   const { includeStep, includeName, includeType } = value
   return [includeStep && 'Number', includeName && 'Name', includeType && 'Type']
