@@ -1,6 +1,7 @@
 /** Comments on blocks and prompts. */
 
 import { randomUUID } from 'node:crypto'
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import type { NoteInput, NotePatch } from '../../shared/schemas/notes.ts'
@@ -8,6 +9,7 @@ import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { encryptString } from '../storage/encryption.ts'
 import { rowToNote } from '../storage/records.ts'
+import { insertRow } from '../storage/rows.ts'
 import { stampRow, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { isLive } from './itemState.ts'
@@ -128,6 +130,26 @@ export function deleteNotesForEntities(entityType: EntityType, entityIds: readon
   getDb()
     .prepare(`DELETE FROM notes WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}`)
     .run(entityType, JSON.stringify(entityIds))
+}
+
+/**
+ * To an item that goes on in the place of another: under ids of their own, since the old ones may go
+ * on elsewhere. Inside the caller's transaction; `since` leaves out the older ones.
+ */
+export function handNotesOn(
+  db: DatabaseSync,
+  entityType: EntityType,
+  fromId: string,
+  toId: string,
+  since = '',
+) {
+  const notes = db
+    .prepare(`
+      DELETE FROM notes WHERE entity_type = ? AND entity_id = ? AND updated_at > ? RETURNING *`)
+    .all(entityType, fromId, since) as Record<string, SQLInputValue>[]
+  for (const note of notes) {
+    insertRow(db, 'notes', { ...note, id: randomUUID(), entity_id: toId })
+  }
 }
 
 function normalizeAuthor(author: string | null | undefined): string | null {

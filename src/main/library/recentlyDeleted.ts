@@ -5,8 +5,7 @@
  * message is out.
  */
 
-import { randomUUID } from 'node:crypto'
-import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
+import type { DatabaseSync } from 'node:sqlite'
 import {
   type Block,
   type EntityType,
@@ -18,13 +17,13 @@ import type { PurgeResult, RecentlyDeletedItem } from '../../shared/schemas/dele
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
-import { insertRow } from '../storage/rows.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { copyBlock, deleteBlockCascade, getBlock } from './blocks/blocks.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
+import { handNotesOn } from './notes.ts'
 import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
 import { copyPrompt, deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
@@ -119,12 +118,7 @@ export function becomeAnother(
   if (!item || item.unreadable) return id
   const { name, folderId } = item
   const copy = (entityType === 'block' ? copyBlock : copyPrompt)(id, { name, folderId }, libraryId)!
-  const notes = db
-    .prepare('DELETE FROM notes WHERE entity_type = ? AND entity_id = ? RETURNING *')
-    .all(entityType, id) as Record<string, SQLInputValue>[]
-  for (const note of notes) {
-    insertRow(db, 'notes', { ...note, id: randomUUID(), entity_id: copy.id })
-  }
+  handNotesOn(db, entityType, id, copy.id)
   const versions = `${entityType}_versions SET ${entityType}_id = ? WHERE ${entityType}_id = ?`
   db.prepare(`UPDATE ${versions}`).run(copy.id, id)
   withoutSyncCapture(db, () => {

@@ -26,7 +26,7 @@ import { forgetLeft, markLeft } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
-import { noteSecondMove } from './movedEdits.ts'
+import { hasNewRemarks, noteMovedEdit, noteSecondMove } from './movedEdits.ts'
 import { fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { waitingRow } from './outbox.ts'
 import { hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
@@ -67,7 +67,9 @@ export function applyItem(
   if (fit === 'only the stored') return 'skipped'
 
   if (payload.rowAbsent) {
-    if (here) markLeft(db, libraryId, payload, meta, here)
+    const isRemarked = here?.deleted_at === null && hasNewRemarks(db, libraryId, payload, meta.ts)
+    if (isRemarked) noteMovedEdit(db, libraryId, payload, meta)
+    else if (here) markLeft(db, libraryId, payload, meta, here)
   } else if (!hasRow) {
     if (here) keepUnsent(db, libraryId, kind, here, meta)
     removeRow(db, libraryId, payload, here)

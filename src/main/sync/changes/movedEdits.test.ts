@@ -8,6 +8,7 @@ import {
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
+import { createNote, getNotes } from '../../library/notes.ts'
 import { getPrompts, updatePrompt } from '../../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { getRecentlyDeleted } from '../../library/recentlyDeleted.ts'
@@ -46,6 +47,7 @@ test('an edit of what was moved meanwhile stays where it was, as a copy', async 
   const desk = await openTestPc(t)
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' })
   const filed = createBlock({ type: 'Role', name: 'filed', content: 'old' })
+  const remarked = createBlock({ type: 'Role', name: 'remarked', content: 'old' })
   const code = {
     brindlewickFormat: 'blocks/v1',
     blocks: [{ type: 'Role', name: 'own', content: 'part' }],
@@ -58,11 +60,13 @@ test('an edit of what was moved meanwhile stays where it was, as a copy', async 
   desk()
   moveBlock(id, 'team')
   moveBlock(filed.id, 'team')
+  moveBlock(remarked.id, 'team')
   movePrompt(prompt.id, 'team')
   const [left, moved] = writeAll()
   laptop()
   updateBlock(id, { content: 'edited' })
   setBlockArchived(filed.id, true)
+  createNote('block', remarked.id, { content: 'remark' })
   updatePrompt(prompt.id, { name: 'edited' })
   const [edits] = writeAll()
   take('local', left)
@@ -75,8 +79,18 @@ test('an edit of what was moved meanwhile stays where it was, as a copy', async 
   for (const turn of [desk, laptop]) {
     turn()
     const own = ['own', 'part']
-    assert.deepEqual(contents('local'), [['b (edited while it was moved)', 'edited'], own])
-    assert.deepEqual(contents('team').sort(), [['b', 'old'], ['filed', 'old'], own])
+    assert.deepEqual(contents('local').sort(), [
+      ['b (edited while it was moved)', 'edited'],
+      own,
+      ['remarked (edited while it was moved)', 'old'],
+    ])
+    const moved = [['b', 'old'], ['filed', 'old'], own, ['remarked', 'old']]
+    assert.deepEqual(contents('team').sort(), moved)
+    const copy = getBlocks().find(({ name }) => name.startsWith('remarked'))!
+    assert.deepEqual(
+      getNotes('block', copy.id).map(({ content }) => content),
+      ['remark'],
+    )
     const names = LIBRARIES.map((library) => getPrompts(library).map(({ name }) => name))
     assert.deepEqual(names, [['edited (edited while it was moved)'], ['p']])
   }

@@ -8,6 +8,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { copyBlock, deleteBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { embeddedBlockIds } from '../../library/itemState.ts'
+import { handNotesOn } from '../../library/notes.ts'
 import { copyPrompt, deletePrompt, getPrompt } from '../../library/prompts/prompts.ts'
 import { becomeAnother } from '../../library/recentlyDeleted.ts'
 import { thisDeviceId } from '../../storage/device.ts'
@@ -64,6 +65,22 @@ function oldest(times: PartTimes): string {
   return Array.from(times.values(), ({ ts }) => ts).sort()[0]
 }
 
+/** Comments and expected outputs that were given to an item after it had been moved away. */
+export function hasNewRemarks(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+  movedAt: string,
+): boolean {
+  return ['notes', 'expected_outputs'].some((table) =>
+    db
+      .prepare(`
+        SELECT 1 FROM ${table}
+        WHERE workspace_id = ? AND entity_type = ? AND entity_id = ? AND created_at > ?`)
+      .get(libraryId, kind, id, movedAt),
+  )
+}
+
 export function partMovedEdits(db: DatabaseSync, libraryId: string) {
   const moved = db.prepare(`
       DELETE FROM sync_item_clock WHERE library_id = ? AND kind IN ('moved', 'twin')
@@ -91,11 +108,13 @@ function partMovedEdit(
   const isEdit =
     waitingRow(db, libraryId, kind, id) !== null ||
     readClock(db, libraryId, kind, id)?.deviceId === thisDeviceId(db)
+  const hasRemarks = hasNewRemarks(db, libraryId, { kind, id }, movedAt)
   // It may have come back, or be changed by others, since.
-  if (!item || !isEdit) return
+  if (!item || !(isEdit || hasRemarks)) return
   const hasNewWords = heldTimes(db, libraryId, kind, id)
     .entries()
     .some(([part, { ts }]) => ts > movedAt && part !== 'place' && part !== 'archive')
+  const isCopied = (hasNewWords || hasRemarks) && !item.unreadable
   for (const ownId of [id, ...(kind === 'prompt' ? embeddedBlockIds(db, [id]) : [])]) {
     noteLeft(
       db,
@@ -106,7 +125,7 @@ function partMovedEdit(
   }
   const copy = { folderId: item.folderId, name: `${item.name} (edited while it was moved)` }
   if (kind === 'block') {
-    if (hasNewWords && !item.unreadable) copyBlock(id, copy, libraryId)
+    if (isCopied) handNotesOn(db, kind, id, copyBlock(id, copy, libraryId)!.id, movedAt)
     deleteBlock(id, libraryId)
     return
   }
@@ -118,6 +137,6 @@ function partMovedEdit(
     libraryId,
     movedAt,
   )
-  if (hasNewWords && !item.unreadable) copyPrompt(id, copy, libraryId)
+  if (isCopied) handNotesOn(db, kind, id, copyPrompt(id, copy, libraryId)!.id, movedAt)
   deletePrompt(id, libraryId)
 }
