@@ -14,9 +14,9 @@ import {
 import { join } from 'node:path'
 import { pinnedNode, root, run, unlessDone } from './setup.js'
 
-const dist = join(root, 'dist')
+export const dist = join(root, 'dist')
 
-const INTERFACE_SOURCES = [
+export const INTERFACE_SOURCES = [
   'src/ui',
   'src/shared',
   'src/bridge',
@@ -25,28 +25,12 @@ const INTERFACE_SOURCES = [
   'package-lock.json',
 ]
 
-/**
- * Builds the interface when its sources have changed; gives the folder of the build. Each build has
- * a folder of its own, and `dist/ui.built` names the latest: nobody ever finds half of one.
- */
-export async function buildInterface() {
-  const latest = join(dist, 'ui.built')
-  const nameOfSources = () => `ui-${digestOf(INTERFACE_SOURCES)}`
-  const isBuilt = () => {
-    const name = textOf(latest)
-    return name === nameOfSources() && existsSync(join(dist, name))
-  }
-  await unlessDone(isBuilt, async () => {
-    // Named before it is built: a source that is saved meanwhile asks for another build.
-    const name = nameOfSources()
+/** Builds the interface when its sources have changed; gives the folder of the build. */
+export function buildInterface() {
+  return buildFolder('ui', INTERFACE_SOURCES, async (folder) => {
     console.log('Building the interface…')
-    await vite(join(dist, name), ['--bypass-lock'])
-    const former = textOf(latest)
-    writeFileSync(`${latest}.new`, name)
-    renameSync(`${latest}.new`, latest)
-    removeBuildsExcept([name, former])
+    await vite(folder)
   })
-  return join(dist, textOf(latest))
 }
 
 /**
@@ -54,34 +38,88 @@ export async function buildInterface() {
  * start, and the bundle that Claude Desktop installs.
  */
 export async function buildAgentProgram() {
-  const stamp = join(dist, 'mcp.built')
   const folder = join(root, 'mcp')
-  const name = digestOf(['src/mcp', 'src/shared', 'vite.mcp.config.ts', 'package.json'])
-  const isBuilt = () => textOf(stamp) === name && existsSync(folder)
-  await unlessDone(isBuilt, async () => {
-    const parts = join(dist, 'mcp')
-    await vite(parts, ['--config', 'vite.mcp.config.ts'])
-    const { version } = JSON.parse(textOf(join(root, 'package.json')))
-    const manifest = JSON.parse(textOf(join(root, 'src/mcp/manifest.json')))
-    writeFileSync(join(parts, 'manifest.json'), JSON.stringify({ ...manifest, version }))
-    // Without it, Node would take the program for an older kind of module.
-    writeFileSync(join(parts, 'package.json'), '{ "type": "module" }')
-    const bundle = join(dist, 'Brindlewick.mcpb')
-    const pack = join(root, 'node_modules/@anthropic-ai/mcpb/dist/cli/cli.js')
-    const quietly = { stdio: ['ignore', 'ignore', 'inherit'] }
-    await run(pinnedNode(), [pack, 'pack', parts, bundle], quietly)
-    mkdirSync(folder, { recursive: true })
-    // One by one: an AI app may be starting the former program just now.
-    for (const file of ['package.json', 'server.js'])
-      renameSync(join(parts, file), join(folder, file))
-    renameSync(bundle, join(folder, 'Brindlewick.mcpb'))
-    writeFileSync(stamp, name)
+  const sources = ['src/mcp', 'src/shared', 'vite.mcp.config.ts', 'package.json']
+  await buildWhenChanged(
+    'mcp',
+    sources,
+    () => folder,
+    async () => {
+      const parts = join(dist, 'mcp')
+      await vite(parts, ['--config', 'vite.mcp.config.ts'])
+      const { version } = JSON.parse(textOf(join(root, 'package.json')))
+      const manifest = JSON.parse(textOf(join(root, 'src/mcp/manifest.json')))
+      writeFileSync(join(parts, 'manifest.json'), JSON.stringify({ ...manifest, version }))
+      // Without it, Node would take the program for an older kind of module.
+      writeFileSync(join(parts, 'package.json'), '{ "type": "module" }')
+      const bundle = join(dist, 'Brindlewick.mcpb')
+      const pack = join(root, 'node_modules/@anthropic-ai/mcpb/dist/cli/cli.js')
+      const quietly = { stdio: ['ignore', 'ignore', 'inherit'] }
+      await run(pinnedNode(), [pack, 'pack', parts, bundle], quietly)
+      mkdirSync(folder, { recursive: true })
+      // One by one: an AI app may be starting the former program just now.
+      for (const file of ['package.json', 'server.js'])
+        renameSync(join(parts, file), join(folder, file))
+      renameSync(bundle, join(folder, 'Brindlewick.mcpb'))
+    },
+  )
+}
+
+/**
+ * Each build of a kind has a folder of its own, and `dist/KIND.built` names the latest: nobody ever
+ * finds half of one. Gives the folder.
+ *
+ * @param {string} kind
+ * @param {string[]} sources
+ * @param {(folder: string) => Promise<unknown>} build
+ */
+export function buildFolder(kind, sources, build) {
+  const folderOf = (name) => join(dist, name)
+  return buildWhenChanged(kind, sources, folderOf, async (name) => {
+    await build(folderOf(name))
+    // The former build stays as well: a start may just be reading it.
+    removeBuildsExcept(kind, [name, latestName(kind)])
   })
 }
 
-function vite(folder, options) {
+/**
+ * Builds when the sources have changed, or when nothing is in the build's place; gives the place.
+ *
+ * @param {string} kind
+ * @param {string[]} sources
+ * @param {(name: string) => string} placeOf
+ * @param {(name: string) => Promise<unknown>} build
+ */
+export async function buildWhenChanged(kind, sources, placeOf, build) {
+  const nameOfSources = () => `${kind}-${digestOf(sources)}`
+  const isBuilt = () =>
+    latestName(kind) === nameOfSources() && existsSync(placeOf(latestName(kind)))
+  await unlessDone(isBuilt, async () => {
+    // Named before it is built: a source that is saved meanwhile asks for another build.
+    const name = nameOfSources()
+    await build(name)
+    writeFileSync(`${stampOf(kind)}.new`, name)
+    renameSync(`${stampOf(kind)}.new`, stampOf(kind))
+  })
+  return placeOf(latestName(kind))
+}
+
+function stampOf(kind) {
+  return join(dist, `${kind}.built`)
+}
+
+function latestName(kind) {
+  return textOf(stampOf(kind))
+}
+
+/**
+ * @param {string} folder
+ * @param {string[]} options
+ */
+export function vite(folder, options = []) {
   const program = join(root, 'node_modules/vite/bin/vite.js')
-  const always = ['--logLevel', 'warn', '--outDir', folder, '--emptyOutDir']
+  // Builds take turns already.
+  const always = ['--logLevel', 'warn', '--outDir', folder, '--emptyOutDir', '--bypass-lock']
   return run(pinnedNode(), [program, 'build', ...always, ...options])
 }
 
@@ -100,10 +138,9 @@ function addSource(digest, path) {
   } else if (!path.endsWith('.test.ts')) digest.update(`${path} ${stats.size} ${stats.mtimeMs}\n`)
 }
 
-/** The former build stays as well: a start may just be reading it. */
-function removeBuildsExcept(names) {
+function removeBuildsExcept(kind, names) {
   for (const name of readdirSync(dist)) {
-    if (!name.startsWith('ui') || name === 'ui.built' || names.includes(name)) continue
+    if (!name.startsWith(`${kind}-`) || names.includes(name)) continue
     rmSync(join(dist, name), { recursive: true, force: true })
   }
 }

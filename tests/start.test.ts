@@ -23,7 +23,7 @@ function newFolder(t: TestContext): string {
 
 test('the back end starts and quits in its order', async (t) => {
   const dataFolder = newFolder(t)
-  const backEnd = await startBackEnd({ dataFolder })
+  const backEnd = await startBackEnd({ dataFolder, fromSources: true })
   const { status } = await backEnd.request('renderer', 'GET', '/settings')
   assert.equal(status, 200)
   await backEnd.stop()

@@ -6,11 +6,9 @@ import { buildInterface } from '../../scripts/build.js'
 import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
 import { type Pages, readPages } from '../../src/platform/window/pages.ts'
 import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'
-import { openContext } from './browser.ts'
+import { ORIGIN, openContext } from './browser.ts'
 import { PATIENCE_MS } from './patience.ts'
 
-// The back end lets this origin in; no server is behind it.
-const ORIGIN = 'http://localhost:5173'
 /** Built when the first test of a process needs it; the others of that process use the same. */
 let builtPages: Promise<Pages> | undefined
 
@@ -52,7 +50,7 @@ export async function openApp(
   const pages = otherPages ?? (await builtPages!)
   const errors: Error[] = []
   const starting = startBackEnd(options)
-  const opening = openContext({ viewport: { width: 1200, height: 800 }, ...pageOptions })
+  const opening = openContext(pages, { viewport: { width: 1200, height: 800 }, ...pageOptions })
   t.after(async () => {
     // Where one of them didn't start, the other would keep the process running for ever.
     await Promise.allSettled([
@@ -65,17 +63,6 @@ export async function openApp(
   if (!isFirstRun) await answerFirstQuestions(backEnd)
   await prepare?.(backEnd)
 
-  await context.route(`${ORIGIN}/**`, (route) => {
-    const { pathname } = new URL(route.request().url())
-    const file = pages.get(pathname)
-    return route.fulfill({
-      status: file ? 200 : 404,
-      body: file?.content,
-      contentType: file?.type,
-      // As in our own window.
-      headers: { 'Content-Security-Policy': "require-trusted-types-for 'script'" },
-    })
-  })
   await context.addInitScript(standInForBridge, {
     rendererToken: backEnd.tokens.renderer,
     apiPort: backEnd.port,

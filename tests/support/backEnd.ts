@@ -11,11 +11,16 @@ import { fileURLToPath } from 'node:url'
 import { EXTENSION_TOKEN_FILE } from '../../src/main/api/tokens.ts'
 import type { ApiClientKind } from '../../src/main/storage/requestContext.ts'
 import { API_BASE_PATH, API_TOKEN_FILE } from '../../src/shared/apiAddress.ts'
+import { buildBackEnd } from './builds.ts'
+
+const SOURCES = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url))
 
 export interface BackEndOptions {
   /** A folder to use and to leave as it is; without one, a new folder that `stop` removes. */
   dataFolder?: string
   env?: NodeJS.ProcessEnv
+  /** Runs as `npm start` has it, which takes longer. */
+  fromSources?: boolean
 }
 
 export interface BackEnd {
@@ -39,8 +44,8 @@ export async function startBackEnd(options: BackEndOptions = {}): Promise<BackEn
   const tokenFile = join(dataFolder, 'renderer-token.txt')
   rmSync(tokenFile, { force: true })
   const port = await freePort()
-  const main = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url))
-  const child = spawn(process.execPath, [main], {
+  const program = options.fromSources ? SOURCES : await buildBackEnd()
+  const child = spawn(process.execPath, ['--enable-source-maps', program], {
     // The back end quits when this process has gone: its channel tells.
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     env: {

@@ -1,41 +1,20 @@
 // Needs a process of its own: it starts a browser.
 
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { fileURLToPath } from 'node:url'
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
+import type { BrowserContext, Page } from 'playwright-core'
 import { type BackEnd, startBackEnd } from '../../../tests/support/backEnd.ts'
+import { ORIGIN, openContext } from '../../../tests/support/browser.ts'
+import { buildPage } from '../../../tests/support/builds.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
-import { findBrowser } from '../../platform/window/browser.ts'
 
-const ORIGIN = 'http://localhost:5173'
-const PAGE = 'editors/testing/page.html'
-const pages = mkdtempSync(join(tmpdir(), 'brindlewick-editors-'))
 let backEnd: BackEnd
-let browser: Browser
 let context: BrowserContext
 
 before(async () => {
-  ;[backEnd, browser] = await Promise.all([
-    startBackEnd(),
-    chromium.launch({
-      executablePath: findBrowser() ?? undefined,
-      args: ['--disable-features=LocalNetworkAccessChecks'],
-    }),
-    build({
-      configFile: fileURLToPath(new URL('../../../vite.config.ts', import.meta.url)),
-      root: fileURLToPath(new URL('..', import.meta.url)),
-      logLevel: 'error',
-      build: {
-        outDir: pages,
-        rolldownOptions: { input: join(import.meta.dirname, 'testing/page.html') },
-      },
-    }),
-  ])
+  const pages = await buildPage('editors/testing/page.html')
+  const permissions = ['clipboard-read', 'clipboard-write']
+  ;[backEnd, context] = await Promise.all([startBackEnd(), openContext(pages, { permissions })])
   for (const [name, runtime] of [
     ['company', false],
     ['customer city', false],
@@ -43,14 +22,6 @@ before(async () => {
   ]) {
     await backEnd.request('renderer', 'POST', '/variables', { name, runtime, value: 'x' })
   }
-  context = await browser.newContext({ permissions: ['clipboard-read', 'clipboard-write'] })
-  await context.route(`${ORIGIN}/**`, (route) =>
-    route.fulfill({
-      path: join(pages, new URL(route.request().url()).pathname),
-      // As in the application's own window.
-      headers: { 'Content-Security-Policy': "require-trusted-types-for 'script'" },
-    }),
-  )
   await context.addInitScript(
     (bridge) => Object.assign(window, { brindleWick: { ...bridge, onSettingsSynced() {} } }),
     { rendererToken: backEnd.tokens.renderer, apiPort: backEnd.port },
@@ -58,8 +29,7 @@ before(async () => {
 })
 
 after(async () => {
-  await Promise.all([browser?.close(), backEnd?.stop()])
-  rmSync(pages, { recursive: true })
+  await Promise.all([context?.close(), backEnd?.stop()])
 })
 
 async function open(t: { after(end: () => Promise<void>): void }, text: string, view = 'block') {
@@ -71,7 +41,7 @@ async function open(t: { after(end: () => Promise<void>): void }, text: string, 
     await page.close()
     if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
   })
-  await page.goto(`${ORIGIN}/${PAGE}?${new URLSearchParams({ text, view })}`)
+  await page.goto(`${ORIGIN}/#${new URLSearchParams({ text, view })}`)
   await page.locator('main > *').first().waitFor()
   if (view === 'block') {
     await page.waitForFunction(() => document.activeElement?.matches('.text-editor'))

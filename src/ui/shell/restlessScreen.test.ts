@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openApp } from '../../../tests/support/app.ts'
-import { buildPage } from '../../../tests/support/buildPage.ts'
+import { buildPage } from '../../../tests/support/builds.ts'
 import type { Block } from '../../shared/items.ts'
 
 test('a screen that stays mounted and is never still takes nobody’s text or keys', async (t) => {

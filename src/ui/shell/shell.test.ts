@@ -83,15 +83,19 @@ test('a list follows an outside agent, and without news nothing is drawn', async
 })
 
 test('a link says what became of an item that isn’t there any more', async (t) => {
-  const { page, backEnd, tell } = await openApp(t)
-  const old = await addBlock(backEnd, 'Old', 'First text')
-  await backEnd.request('renderer', 'POST', `/blocks/${old.id}/archive`)
-  const gone = await addBlock(backEnd, 'Gone', 'Second text')
-  await backEnd.request('renderer', 'DELETE', `/blocks/${gone.id}`)
+  const ids = { old: '', gone: '' }
+  const { page, backEnd, tell } = await openApp(t, {
+    async prepare(backEnd) {
+      ids.old = (await addBlock(backEnd, 'Old', 'First text')).id
+      await backEnd.request('renderer', 'POST', `/blocks/${ids.old}/archive`)
+      ids.gone = (await addBlock(backEnd, 'Gone', 'Second text')).id
+      await backEnd.request('renderer', 'DELETE', `/blocks/${ids.gone}`)
+    },
+  })
 
   for (const [id, fate, place] of [
-    [old.id, '“Old” is archived', 'Show in Archive'],
-    [gone.id, '“Gone” was deleted', 'Show in Recently deleted'],
+    [ids.old, '“Old” is archived', 'Show in Archive'],
+    [ids.gone, '“Gone” was deleted', 'Show in Recently deleted'],
   ] as const) {
     await tell.deepLink({ kind: 'block', id })
     await page.getByRole('region', { name: fate }).getByRole('button', { name: place }).click()

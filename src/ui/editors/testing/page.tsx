@@ -13,7 +13,7 @@ import { PreviewCard } from '../../markdown/PreviewCard.tsx'
 import { MarkdownDocEditor, type MarkdownDocMode } from '../MarkdownDocEditor.tsx'
 import { MarkdownRichEditor } from '../MarkdownRichEditor.tsx'
 
-const search = new URL(location.href).searchParams
+const search = new URLSearchParams(location.hash.slice(1))
 const text = search.get('text') ?? ''
 
 function BlockText() {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openApp } from '../../../../tests/support/app.ts'
-import { buildPage } from '../../../../tests/support/buildPage.ts'
+import { buildPage } from '../../../../tests/support/builds.ts'
 
 test('a number is sent while it is typed, or only once it is done', async (t) => {
   const { page } = await openApp(t, {

@@ -1,0 +1,33 @@
+import { dirname } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { defineConfig, type Plugin } from 'vite'
+
+/** The back end as one file. */
+export default defineConfig({
+  root: fileURLToPath(new URL('../..', import.meta.url)),
+  plugins: [placesOfSources()],
+  ssr: { noExternal: true, external: ['@napi-rs/keyring'] },
+  build: {
+    ssr: 'src/main/main.ts',
+    target: 'esnext',
+    sourcemap: true,
+    rolldownOptions: { output: { codeSplitting: false, sourcemapExcludeSources: true } },
+  },
+})
+
+/** Every module finds the files and threads beside it as if it ran from its own place. */
+function placesOfSources(): Plugin {
+  return {
+    name: 'places-of-sources',
+    enforce: 'pre',
+    transform: {
+      filter: { id: /^[^\0]/, code: /import\.meta\.(url|dirname)/ },
+      handler: (code, id) => ({
+        code: code
+          .replaceAll('import.meta.url', JSON.stringify(pathToFileURL(id).href))
+          .replaceAll('import.meta.dirname', JSON.stringify(dirname(id))),
+        map: null, // each line stays where it is
+      }),
+    },
+  }
+}
