@@ -43,9 +43,16 @@ export function fillLibrary(libraryId = 'local') {
     },
     libraryId,
   )
-  const base = { description: 'd', promptType: 'User Prompt', tags: [] }
+  const base = { description: 'd', promptType: 'User Prompt', tags: ['b'] }
   const document = createPrompt(
-    { ...base, name: 'Doc', saveMode: 'static', format: 'markdown', staticText: '# Doc' },
+    {
+      ...base,
+      name: 'Doc',
+      saveMode: 'static',
+      format: 'markdown',
+      staticText: '# Doc',
+      folderId: drafts.id,
+    },
     libraryId,
   )
   const old = createPrompt(

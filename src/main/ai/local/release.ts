@@ -13,10 +13,10 @@ import type { InstalledModel } from './modelsFolder.ts'
 
 type KeptFile = string | { from: string; to: string }
 
-type PinnedServerBuild = {
+export type PinnedServerBuild = {
   asset: string
   bytes: number
-  /** Of the archive as published. Without one, packaging refuses the archive. */
+  /** Of the archive as published. Without one, whoever downloaded the archive has to tell it. */
   sha256: string | null
   /** The folder inside the archive. */
   root: string
@@ -126,8 +126,12 @@ export function platformKey(): string {
   return `${process.platform}-${process.arch}`
 }
 
-export function pinnedBuild(key: string): PinnedServerBuild | undefined {
-  return PLATFORMS.get(key)
+/** The platform that an archive is for, and what is in it. */
+export function buildOfArchive(name: string): [platform: string, PinnedServerBuild] {
+  const found = [...PLATFORMS].find(([, { asset }]) => asset === name)
+  if (found) return found
+  const names = [...PLATFORMS.values()].map(({ asset }) => asset)
+  throw new Error(`The archives of the release are ${names.join(', ')}.`)
 }
 
 type Runtime = InstalledModel['runtime']
