@@ -22,9 +22,10 @@ import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
 import { getDb } from '../../storage/database.ts'
+import { insertRow } from '../../storage/rows.ts'
 import { listIssues } from '../store/issues.ts'
 import { heldTimes, saveTimes } from './partTimes.ts'
-import { type Line, openTestPc, orders, take, write, writeLines } from './testPcs.ts'
+import { byDan, type Line, openTestPc, orders, take, write, writeLines } from './testPcs.ts'
 
 const LIBRARY = 'team'
 const labels = { description: 'd', tags: [] }
@@ -259,4 +260,15 @@ test('what nobody has heard of is still news when it is the oldest change of its
   const times = { name: news, description: told, value: told }
   saveTimes(getDb(), LIBRARY, 'v', new Map(Object.entries(times)))
   assert.deepEqual(heldTimes(getDb(), LIBRARY, 'variable', 'v').get('name'), news)
+})
+
+test('an import that leaves an item as it was takes back no change that is still to come', async (t) => {
+  await openTestPc(t)
+  const id = newBlock()
+  const [made] = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+  const row = getDb().prepare('DELETE FROM blocks RETURNING *').get() as Record<string, string>
+  insertRow(getDb(), 'blocks', row)
+  assert.deepEqual(writeLines(LIBRARY, 'ana'), [])
+  take(LIBRARY, [byDan(made, '2020-01-02T00:00:00.000Z', { content: 'late' })])
+  assert.equal(getBlock(id, LIBRARY)?.content, 'late')
 })

@@ -116,6 +116,15 @@ export function hasNewParts(db: DatabaseSync, libraryId: string, id: string): bo
     .some(([part, { isNew }]) => isNew && part !== ANEW)
 }
 
+/** An item that was saved anew as it had been, by an import say, is as old as before. */
+export function forgetSavedAnew(db: DatabaseSync, libraryId: string, id: string) {
+  db.prepare(`
+    DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'part' AND item_id = ?`).run(
+    libraryId,
+    `${id}:${ANEW}`,
+  )
+}
+
 /** After the item's line was written: here they are as the others have them. */
 export function noteTimesSent(
   db: DatabaseSync,

@@ -10,7 +10,7 @@ import { isItemKind } from './kinds.ts'
 import { forgetLeft } from './leaving.ts'
 import { enqueueFirstRating } from './marks.ts'
 import { noteLeftOut } from './olderVersions.ts'
-import { hasNewParts, noteTimesSent, timesToSend } from './partTimes.ts'
+import { forgetSavedAnew, hasNewParts, noteTimesSent, timesToSend } from './partTimes.ts'
 import type { ChangePayload, OutboxRow } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import { seedRank } from './preferences.ts'
@@ -51,7 +51,10 @@ export function prepareChange(
 
   if (kind === 'ack' || kind === 'version') return { row, payload, rowHash: null, seed: 0, clock }
   const rowHash = payloadHash(payload)
-  if (rowHash === clock?.rowHash && !hasNewParts(db, libraryId, id)) return 'done'
+  if (rowHash === clock?.rowHash && !hasNewParts(db, libraryId, id)) {
+    forgetSavedAnew(db, libraryId, id)
+    return 'done'
+  }
   Object.assign(payload, timesToSend(db, libraryId, kind, id))
   const seed = seedRank(payload.row, writer.approvedIn)
   return { row, payload, rowHash, seed: kind === 'favorite' ? Math.min(seed, 1) : seed, clock }
