@@ -52,7 +52,8 @@ test('to AI apps, a library that is off for them is one that doesn’t exist, by
       .replace(':versionId', versionId)
       .replace(':fileId', idIn('skillFiles'))
     const sent = BODIES.find(([pattern]) => pattern.test(route))?.[1] ?? {}
-    const { status, body } = await api.call('mcp', path, route.startsWith('GET') ? undefined : sent)
+    const hasBody = !/^(GET|DELETE)/.test(route)
+    const { status, body } = await api.call('mcp', path, hasBody ? sent : undefined)
     return { status, text: JSON.stringify(body).replaceAll(id, 'ID') }
   }
 
