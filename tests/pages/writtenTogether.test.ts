@@ -82,6 +82,16 @@ test('what is written about an item outlives it', async (t) => {
   await button(page, 'Edit Skill').waitFor()
   const [result] = await get<ExpectedOutput[]>(`/prompts/${letter}/expected-outputs`)
   assert.equal(result?.content, 'Dear Ann')
+
+  await button(page, 'Add comment').click()
+  await page.getByPlaceholder('Add a comment…').fill('Too long.')
+  await backEnd.request('renderer', 'DELETE', `/prompts/${letter}`)
+  await comeBack(page)
+  await inDialog(page, 'Save').click()
+  await page
+    .getByText('This prompt was deleted meanwhile, so nothing can be added to it.')
+    .waitFor()
+  assert.equal(await page.getByPlaceholder('Add a comment…').inputValue(), 'Too long.')
 })
 
 test('a person reads what others wrote before a save puts anything in its place', async (t) => {
@@ -104,9 +114,12 @@ test('a person reads what others wrote before a save puts anything in its place'
   }
   const question = page.getByRole('alertdialog')
 
+  // The form begins with what is stored by then, whatever the list has.
   await button(page, 'Blocks').click()
   await button(page, 'Tone').click()
+  await byAiApp('/blocks', { content: 'Be exact.\n\nSign.' })
   await button(page, 'Edit block').click()
+  await field(page, 'Text').getByText('Be exact.').waitFor()
   await field(page, 'Text').fill('Be kind.')
   await field(page, 'Name').fill('Voice')
   await byAiApp('/blocks', { content: 'Be brief.\n\nSign.', tags: ['short'] })

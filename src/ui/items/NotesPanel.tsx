@@ -10,7 +10,7 @@ import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../foundation/state/windowEvents.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { CommentAuthor } from './AuthorNames.tsx'
-import { explainGone } from './form/useItemSave.ts'
+import { explainGone, NOTHING_TO_ADD_TO } from './form/useItemSave.ts'
 import { NoteFormDialog, type NoteFormRequest } from './NoteFormDialog.tsx'
 import { PaneDock } from './PaneDock.tsx'
 
@@ -38,7 +38,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         .update(note.id, { ...fields, began: note })
         .catch(explainGone('comment'))
     } else {
-      await api.addNote(id, fields)
+      await api.addNote(id, fields).catch(explainGone(entityType, NOTHING_TO_ADD_TO))
       setOpen(true)
     }
     reload()

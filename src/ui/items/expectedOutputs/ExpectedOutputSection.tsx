@@ -3,6 +3,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
+import { explainGone, NOTHING_TO_ADD_TO } from '../form/useItemSave.ts'
 import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
 import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
 import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'
@@ -30,7 +31,9 @@ function SavedOutputs({ entityType, entityId }: ExpectedOutputSectionProps) {
       entries={answer}
       problem={problem}
       onAdd={async (input) => {
-        const { id } = await api.addExpectedOutput(entityId, input)
+        const { id } = await api
+          .addExpectedOutput(entityId, input)
+          .catch(explainGone(entityType, NOTHING_TO_ADD_TO))
         reload()
         return id
       }}

@@ -61,9 +61,15 @@ export function useItemSave(
   return { save, saving: running, justSaved, problem }
 }
 
+/** For a comment or result whose item is gone. */
+export const NOTHING_TO_ADD_TO = 'so nothing can be added to it. Copy your text to keep it.'
+
 /** Another computer, an AI app or a chat may have deleted an item while it was open here. */
-export function explainGone(word: string) {
-  const text = `This ${word} was deleted meanwhile, so it can’t be saved. Copy your text and save it as a new one.`
+export function explainGone(
+  word: string,
+  advice = 'so it can’t be saved. Copy your text and save it as a new one.',
+) {
+  const text = `This ${word} was deleted meanwhile, ${advice}`
   return (error: unknown): never => {
     throw isItemGone(error) ? new AppError(404, text) : error
   }
