@@ -15,10 +15,12 @@ import { proveHistories } from './sync/histories.ts'
 import { proveLives, proveOwnLives } from './sync/lives.ts'
 import { proveStories } from './sync/stories.ts'
 import { proveWriters } from './sync/writers.ts'
+import { proveWrittenTexts } from './writtenTexts.ts'
 
 await proveEditor(10_000)
 console.log('passed  10,000 random texts through the block editor')
 console.log(`passed  ${proveDocuments(1000)} real documents, edited, copied and drawn`)
+console.log(`passed  ${proveWrittenTexts(5000)} texts, written by people and AIs, read by AIs`)
 await proveKills(1000)
 console.log('passed  1,000 kills of a library at work')
 await proveHostile(100_000)

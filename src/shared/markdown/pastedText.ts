@@ -3,10 +3,13 @@
 // text, and so are stars that don't clearly stand around words.
 
 import type { JSONContent } from '@tiptap/core'
+import { changeParagraphs } from './changeParagraphs.ts'
 import { SEPARATOR } from './lineKinds.ts'
 import { readText } from './readText.ts'
-import { seal, unseal } from './sealedText.ts'
+import { SEALED_OR_NOT, seal, unseal } from './sealedText.ts'
+import { type MarkedText, readInline } from './textGrammar.ts'
 import { isInside, type Span, tokenSpans } from './verbatim.ts'
+import { writeParagraph, writtenStretches } from './writeParagraph.ts'
 
 const BOLD_WORDS =
   /(?<![\w*\\/])(\*\*\*?)(?=[^\s*/.,;])(?:[^*\n]|(?<!\*)\*(?!\*))*[^\s*\\/]\1(?![\w*/])/g
@@ -14,21 +17,28 @@ const ITALIC_WORDS =
   /(?<=^|[\s("'“‘«—–*])\*(?=[\p{L}\p{N}"“(])[^*\n;={}<>|\\/]*[\p{L}\p{N}.!?,:"”)]\*(?![\p{L}\p{N}*/])/gu
 
 export function readPastedText(text: string): JSONContent[] {
-  return unsealNodes(readText(sealPlainSigns(text)).content!)
+  return readText(plainTextToMarkdown(text)).content!
 }
 
-export function unsealNodes(nodes: readonly JSONContent[]): JSONContent[] {
-  return nodes.map(({ text, content, ...node }) => ({
-    ...node,
-    ...(text !== undefined && { text: unseal(text) }),
-    ...(content && { content: unsealNodes(content) }),
-  }))
+/** The markdown that says the same. `known` are parts that are markdown already, and stay. */
+export function plainTextToMarkdown(text: string, known: readonly Span[] = []): string {
+  const sealed = sealPlainSigns(text, known)
+  if (sealed === text) return text
+  writtenStretches.startRound()
+  return changeParagraphs(sealed, (paragraph) => {
+    if (unseal(paragraph) === paragraph) return paragraph
+    return writeParagraph(unsealMarked(readInline(paragraph))).markdown
+  })
 }
 
-/**
- * What stays markdown is left as it is; of all else, nothing is taken for more than text. `known`
- * are parts whose signs are read already.
- */
+/** A sealed character takes the marks of the signs that it was sealed in. */
+function unsealMarked({ text, marks }: MarkedText): MarkedText {
+  const kept: number[] = []
+  for (const { index } of text.matchAll(SEALED_OR_NOT)) kept.push(marks[index])
+  return { text: unseal(text), marks: Uint8Array.from(kept) }
+}
+
+/** What stays markdown is left as it is; of all else, nothing is taken for more than text. */
 export function sealPlainSigns(text: string, known: readonly Span[] = []): string {
   const kept = new Uint8Array(text.length)
   for (const { start, end } of [...tokenSpans(text), ...known]) kept.fill(1, start, end)

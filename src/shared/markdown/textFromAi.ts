@@ -2,10 +2,8 @@
 // stored, and hands most of that back: this part stays as it is. What is new in it is read as
 // pasted plain text is, since nobody has put backslashes before its signs.
 
-import { sealPlainSigns, unsealNodes } from './pastedText.ts'
-import { readText } from './readText.ts'
+import { plainTextToMarkdown } from './pastedText.ts'
 import type { Span } from './verbatim.ts'
-import { writeText } from './writeText.ts'
 
 /**
  * The text to store. `given`: what the AI was given in its place, as it is stored. It may also have
@@ -17,10 +15,7 @@ export function textFromAi(
   readOthers: () => readonly string[] = () => [],
 ): string {
   if (given.includes(text)) return text
-  const sealed = sealPlainSigns(text, givenSpans(text, given, readOthers))
-  if (sealed === text) return text
-  const document = readText(sealed)
-  return writeText({ ...document, content: unsealNodes(document.content!) })
+  return plainTextToMarkdown(text, givenSpans(text, given, readOthers))
 }
 
 /** Only words with such signs can be read in two ways. */

@@ -82,5 +82,15 @@ for (const [what, text, keepBlankLines, sections] of [
   })
 }
 
+test('code that begins in one block and ends in another is whole, as it was written', () => {
+  const text = `a\n${MARK}\`\`\`\n${MARK}x\\_y\\_\n\n${MARK}\`\`\`\n${MARK}b\\*`
+  const code = '```\nx_y_\n\n```'
+  assert.deepEqual(
+    splitTextSections(text, true).map(({ text }) => text),
+    ['a', code, 'b\\*'],
+  )
+  assert.equal(plainText(text), `a\n${code}\nb*`)
+})
+
 test('a plain copy keeps the blank lines between sections', () =>
   assert.equal(plainText('a\n\n\n\nb'), 'a\n\n\n\nb'))

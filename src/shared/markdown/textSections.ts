@@ -4,6 +4,7 @@
 import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import { findFences } from './fences.ts'
 import { isInside, type Span } from './verbatim.ts'
+import { writtenText } from './writtenText.ts'
 
 interface TextSection {
   text: string
@@ -13,11 +14,6 @@ interface TextSection {
 
 const BREAK_AT_MARK = /\n*\uFDD0/g
 const BREAK_AT_MARK_OR_BLANK_LINES = /\n*\uFDD0|\n{3,}/g
-
-/** The blocks of a composed text, each with the line feeds behind it. */
-export function splitBlocks(text: string): string[] {
-  return withWholeFences(text).split(BLOCK_BREAK_MARK)
-}
 
 /** Cuts at the break marks, and with `keepBlankLines` also where two or more blank lines stand. */
 export function splitTextSections(text: string, keepBlankLines: boolean): TextSection[] {
@@ -47,14 +43,18 @@ export function splitTextSections(text: string, keepBlankLines: boolean): TextSe
   return sections.length > 0 ? sections : whole
 }
 
-/** A fence that one block opens and a later one closes is one piece of code. */
+/**
+ * A fence that one block opens and a later one closes is one piece of code. In the blocks, it was
+ * none.
+ */
 function withWholeFences(text: string): string {
   if (!text.includes(BLOCK_BREAK_MARK)) return text
   let whole = ''
   let position = 0
   for (const { start, end } of closedFences(text)) {
-    whole += text.slice(position, start + 1)
-    whole += text.slice(start + 1, end).replaceAll(BLOCK_BREAK_MARK, '')
+    if (!text.slice(start + 1, end).includes(BLOCK_BREAK_MARK)) continue
+    const border = text.startsWith(BLOCK_BREAK_MARK, start) ? BLOCK_BREAK_MARK : ''
+    whole += text.slice(position, start) + border + writtenText(text.slice(start, end))
     position = end
   }
   return whole + text.slice(position)

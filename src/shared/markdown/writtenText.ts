@@ -3,10 +3,11 @@
 // keep a typed sign from being a format.
 
 import type { Token } from 'markdown-it'
+import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
+import { changeParagraphs } from './changeParagraphs.ts'
 import { endsBlock, quotedText, tableColumns } from './lineKinds.ts'
 import { unseal } from './sealedText.ts'
 import { textGrammar } from './textGrammar.ts'
-import { splitBlocks } from './textSections.ts'
 import { renderedBlocks } from './verbatim.ts'
 
 /** With the signs of its formats, which an AI knows how to read. */
@@ -21,7 +22,8 @@ export function plainText(markdown: string): string {
 
 function readEachBlock(markdown: string, keepsFormats: boolean): string {
   return unseal(
-    splitBlocks(markdown)
+    markdown
+      .split(BLOCK_BREAK_MARK) // no markdown runs from one block into the next
       .map((text) => readBlock(text, keepsFormats))
       .join(''),
   )
@@ -30,24 +32,9 @@ function readEachBlock(markdown: string, keepsFormats: boolean): string {
 function readBlock(markdown: string, keepsFormats: boolean): string {
   const hasMore = keepsFormats ? /[\\&]/ : /[\\&*_[]/
   if (!hasMore.test(markdown)) return markdown
-  const lines = markdown.split(/\r\n?|\n/)
-  const tokens: Token[] = []
-  textGrammar.block.parse(lines.join('\n'), textGrammar, {}, tokens)
-  for (const [index, { type, map }] of tokens.entries()) {
-    if (type !== 'paragraph_open') continue
-    const paragraph = tokens[index + 1].content
-    const isEntry = tokens[index - 1]?.type === 'list_item_open'
-    const read = readParagraph(paragraph, keepsFormats, isEntry).split('\n')
-    const source = paragraph.split('\n')
-    // In front of it stand a list's mark and indentation.
-    for (const [offset, line] of source.entries()) {
-      const place = map![0] + offset
-      const own = lines[place].endsWith(line) ? line : line.trimStart()
-      const before = lines[place].slice(0, lines[place].length - own.length)
-      lines[place] = before + read[offset].slice(line.length - own.length)
-    }
-  }
-  return lines.join('\n')
+  return changeParagraphs(markdown, (paragraph, isEntry) =>
+    readParagraph(paragraph, keepsFormats, isEntry),
+  )
 }
 
 function readParagraph(paragraph: string, keepsFormats: boolean, isEntry: boolean): string {

@@ -122,6 +122,12 @@ test('what is typed, formatted and pasted is stored as markdown', async (t) => {
   assert.equal(await storedText(page), typed)
 })
 
+test('a list that is typed with all its markers is the same one', async (t) => {
+  const page = await open(t, '')
+  await page.keyboard.type('* a\n* b\n- c\n\n1) one\n2) two\n2) 2) three')
+  assert.equal(await storedText(page), '* a\n* b\n* c\n\n1) one\n2) two\n3) 2\\) 2) three')
+})
+
 const paste = (page: Page, html: string, plain: string) =>
   page.evaluate(
     ([html, plain]) => {

@@ -64,6 +64,27 @@ const Escaped = Mark.create({
   renderHTML: () => ['span', { 'data-escaped': '' }, 0],
 })
 
+/** A list is written with the signs that it was typed with. */
+const withMarker = (match: RegExpMatchArray) => ({ layout: { marker: match.at(-1) } })
+
+/** In a list, the next entry has its marker already: who types it, too, means the same. */
+function ownMarkerRule(
+  find: RegExp,
+  isOwn: (list: PmNode, index: number, marker: string) => boolean,
+): InputRule {
+  return new InputRule({
+    find,
+    handler({ state, range, match }) {
+      const $from = state.doc.resolve(range.from)
+      const isEntry = $from.depth > 2 && $from.node(-1).type.name === 'listItem'
+      const isFirst = isEntry && $from.index(-1) === 0 && $from.index(-2) > 0
+      if (!isFirst || !isOwn($from.node(-2), $from.index(-2), match[1])) return null
+      state.tr.delete(range.from, range.to)
+      return undefined
+    },
+  })
+}
+
 const BulletList = Node.create({
   name: 'bulletList',
   group: 'block list',
@@ -71,7 +92,11 @@ const BulletList = Node.create({
   parseHTML: () => [{ tag: 'ul' }],
   renderHTML: () => ['ul', {}, 0],
   addInputRules() {
-    return [wrappingInputRule({ find: /^([-+*]) $/, type: this.type })]
+    const find = /^([-+*]) $/
+    return [
+      ownMarkerRule(find, (list) => list.type === this.type),
+      wrappingInputRule({ find, type: this.type, getAttributes: withMarker }),
+    ]
   },
 })
 
@@ -85,21 +110,27 @@ const OrderedList = Node.create({
   parseHTML: () => [{ tag: 'ol' }],
   renderHTML: ({ HTMLAttributes: { start } }) => ['ol', start === 1 ? {} : { start }, 0],
   addInputRules() {
-    const find = /^(\d{1,9})[.)] $/
+    const find = /^(\d{1,9})([.)]) $/
     const continues = (list: PmNode, number: string) =>
       list.type === this.type && list.childCount + list.attrs.start === Number(number)
     const wrap = wrappingInputRule({
       find,
       type: this.type,
+      getAttributes: withMarker,
       joinPredicate: ([, number], list) => continues(list, number),
     })
     return [
+      ownMarkerRule(
+        find,
+        (list, index, number) =>
+          list.type === this.type && list.attrs.start + index === Number(number),
+      ),
       new InputRule({
         find,
         handler(props) {
           const { state, range, match } = props
           const { nodeBefore } = state.doc.resolve(state.doc.resolve(range.from).before())
-          // A copy counts every list from 1: behind another number, the line is text.
+          // A list is counted through: behind another number, the line is text.
           const isList =
             match[1] === '1' || (nodeBefore !== null && continues(nodeBefore, match[1]))
           return isList ? wrap.handler(props) : null
