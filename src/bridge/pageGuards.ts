@@ -46,12 +46,16 @@ export function sendLinksOutside({ tell }: Line) {
 
 /** The browser's own shortcuts would open its windows, its developer tools or its print dialog. */
 export function keepBrowserKeysQuiet(developerTools: boolean) {
+  // The browser knows them on every keyboard, by their place where the letter is no Latin one.
+  const is = (keys: RegExp, { key, code }: KeyboardEvent) =>
+    keys.test(key) || (!/^[a-z0-9]$/i.test(key) && keys.test(code.replace(/^Key|^Digit/, '')))
   // "AltGr" counts as Ctrl and Alt together, and types letters.
-  const isToolKey = ({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) =>
-    key === 'F12' || (/^[cij]$/i.test(key) && (altKey ? metaKey : ctrlKey && shiftKey))
-  const isBrowserKey = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
-    /^F([1-9]|1[01])$/.test(key) ||
-    ((ctrlKey || metaKey) && !altKey && /^[deghjklnoprstu1-9]$/i.test(key))
+  const isToolKey = (event: KeyboardEvent) =>
+    event.key === 'F12' ||
+    (is(/^[cij]$/i, event) && (event.altKey ? event.metaKey : event.ctrlKey && event.shiftKey))
+  const isBrowserKey = (event: KeyboardEvent) =>
+    /^F([1-9]|1[01])$/.test(event.key) ||
+    ((event.ctrlKey || event.metaKey) && !event.altKey && is(/^[deghjklnoprstu1-9]$/i, event))
 
   const keepQuiet = (isTheirs: (event: KeyboardEvent) => boolean) => (event: KeyboardEvent) => {
     if (isTheirs(event)) event.preventDefault()

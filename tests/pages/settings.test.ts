@@ -175,11 +175,15 @@ test('a shortcut is recorded, refused where it is taken, and works at once', asy
   await recorder('Go to Blocks Shift+F2').waitFor()
   // It works while text is typed: no letter may be it alone.
   await recorder('Save').click()
-  for (const key of ['s', 'Shift+S', 'Enter', 'Tab', 'F6']) await keyboard.press(key)
+  for (const key of ['s', 'Shift+S', 'Enter', 'F6']) await keyboard.press(key)
   await recorder('Save F6').waitFor()
   assert.deepEqual((await stored()).customShortcuts, { goBlocks: 'Shift+F2', save: 'F6' })
 
   await dialog.getByRole('button', { name: 'Reset Save to default' }).click()
+  await recorder('Save Ctrl+S').waitFor()
+  // Who moves on by keyboard records nothing.
+  await recorder('Save').press('Space')
+  await keyboard.press('Tab')
   await recorder('Save Ctrl+S').waitFor()
   await reaches(page, 'Ctrl+S')
   await keyboard.press('Escape')

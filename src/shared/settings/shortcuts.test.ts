@@ -4,6 +4,7 @@ import { displayCombo, findComboOwner, type KeyPress, resolveAction } from './sh
 
 const press = (key: string, held: Partial<KeyPress> = {}): KeyPress => ({
   key,
+  code: '',
   ctrlKey: false,
   metaKey: false,
   shiftKey: false,
@@ -20,6 +21,11 @@ for (const [what, event, custom, onMac, expected] of [
   ['the fixed alias', press('y', { ctrlKey: true }), {}, false, 'redo'],
   ['a binding beats the alias', press('y', { ctrlKey: true }), { save: 'Ctrl+Y' }, false, 'save'],
   ['a replaced default is free', press('s', { ctrlKey: true }), { save: 'Ctrl+Y' }, false, null],
+  ['a Russian keyboard', press('ы', { ctrlKey: true, code: 'KeyS' }), {}, false, 'save'],
+  ['a French 1', press('&', { ctrlKey: true, code: 'Digit1' }), {}, false, 'goBlocks'],
+  ['a letter alone types', press('ы', { code: 'KeyS' }), { save: 'S' }, false, null],
+  ['Tab moves on', press('Tab'), { save: 'Tab' }, false, null],
+  ['Tab had replaced a shortcut', press('s', { ctrlKey: true }), { save: 'Tab' }, false, 'save'],
   ['the earlier of two', press('1', { ctrlKey: true }), { goHome: 'Ctrl+1' }, false, 'goHome'],
 ] as const) {
   test(`resolveAction: ${what}`, () => {

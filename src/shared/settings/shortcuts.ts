@@ -51,8 +51,13 @@ const SHORTCUT_FEATURE_GATE: Partial<Record<ShortcutId, FeatureId>> = {
 /** Keys that mean nothing until another one follows; "Dead" is an accent. */
 const MODIFIER_KEYS = ['Control', 'Shift', 'Alt', 'AltGraph', 'Meta', 'Dead']
 
+/** Alone they move about, choose and press: no shortcut may take them away from the keyboard. */
+const KEYS_TO_MOVE = ['Tab', 'Enter', ' ', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight']
+
 export type KeyPress = {
   key: string
+  /** The key's place, by what an American keyboard has there. */
+  code: string
   ctrlKey: boolean
   metaKey: boolean
   shiftKey: boolean
@@ -66,8 +71,13 @@ export function comboFromEvent(event: KeyPress, onMac: boolean): string | null {
   if (event.ctrlKey || event.metaKey) parts.push('Ctrl')
   if (event.shiftKey) parts.push('Shift')
   if (event.altKey) parts.push('Alt')
-  parts.push(keyName(event.key, onMac))
+  parts.push(keyName(latinKey(event), onMac))
   return parts.join('+')
+}
+
+/** Whether a combination is needed to get about, and can be no shortcut. */
+export function isForMoving(combo: string): boolean {
+  return KEYS_TO_MOVE.includes(combo.replace(/^Shift\+/, ''))
 }
 
 /** The shortcut that a key press means, or null. */
@@ -83,7 +93,8 @@ export function resolveAction(
 }
 
 export function effectiveCombo(id: ShortcutId, custom: CustomShortcuts): string {
-  return Object.hasOwn(custom, id) ? custom[id] : shortcutDef(id).defaultCombo
+  const isOwn = Object.hasOwn(custom, id) && !isForMoving(custom[id])
+  return isOwn ? custom[id] : shortcutDef(id).defaultCombo
 }
 
 /** The shortcut, other than the one being changed, that already has a combination. */
@@ -113,6 +124,16 @@ export function shortcutDef(id: ShortcutId): ShortcutDef {
 export function isShortcutVisible(id: ShortcutId, features: FeatureSwitches): boolean {
   const feature = SHORTCUT_FEATURE_GATE[id]
   return feature === undefined || isFeatureOn(features, feature)
+}
+
+/**
+ * With Ctrl held, a letter of another script is the Latin one of its key, and the row of digits
+ * counts as such also where it types digits only with Shift.
+ */
+function latinKey({ key, code, ctrlKey, metaKey, shiftKey }: KeyPress): string {
+  if (!ctrlKey && !metaKey) return key
+  if (/^(?!\p{Script=Latin})\p{L}$/u.test(key)) return /^Key(.)$/.exec(code)?.[1] ?? key
+  return (!shiftKey && /^Digit(.)$/.exec(code)?.[1]) || key
 }
 
 function keyName(key: string, onMac: boolean): string {

@@ -1,5 +1,9 @@
 import { type KeyboardEvent, useState } from 'react'
-import { comboFromEvent, displayCombo } from '../../../../../shared/settings/shortcuts.ts'
+import {
+  comboFromEvent,
+  displayCombo,
+  isForMoving,
+} from '../../../../../shared/settings/shortcuts.ts'
 import { cn } from '../../../../foundation/controls/cn.ts'
 import { useOpenLayer } from '../../../../foundation/controls/layers.ts'
 import { isComposing } from '../../../../foundation/controls/openLayers.ts'
@@ -28,12 +32,13 @@ export function ShortcutRecorder({
 
   function record(event: KeyboardEvent) {
     if (!isRecording) return
+    if (event.key === 'Tab') return setRecording(false)
     event.preventDefault()
     event.stopPropagation()
     const recorded = comboFromEvent(event, isMac)
     // The Enter that began it may still be held down.
     if (recorded === null || event.repeat || isComposing(event.nativeEvent)) return
-    if (whileEditing && isForText(event)) return
+    if (isForMoving(recorded) || (whileEditing && isForText(event))) return
     setRecording(false)
     onRecord(recorded)
   }
