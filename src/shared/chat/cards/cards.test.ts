@@ -11,6 +11,7 @@ const ANSWERS: Record<string, unknown> = {
   '/blocks/b2': { id: 'b2', name: `${'Long '.repeat(14)}name` },
   '/blocks/b3': { id: 'b3', name: 'Theirs', libraryId: 'team' },
   '/blocks/b4': { id: 'b4', name: 'Theirs', tags: ['a', 'b'] },
+  '/blocks/b5': { id: 'b5', name: 'Sums', content: 'Keep 2\\*3', scopedToPromptId: null },
   '/prompts/p1': { id: 'p1', name: 'Weekly', saveMode: 'static', staticText: 'Old' },
   '/prompts/p2': { id: 'p2', name: '\u202Eylkeew' },
   '/folders': [
@@ -44,6 +45,16 @@ for (const [tool, input, ...expected] of [
   ['delete_block', { id: 'hidden' }, 'Delete a block'],
   ['delete_prompt', { id: 'p2' }, 'Delete prompt "ylkeew"'],
   ['archive_block', { id: 'b2' }, `Archive block "${'Long '.repeat(11)}Long…"`],
+  // As people read it, whether the model keeps the backslashes of the stored text or not.
+  ...['2\\*3 *.a *.b', '2*3 *.a *.b'].map(
+    (text) =>
+      [
+        'update_block',
+        { id: 'b5', content: `Keep ${text}` },
+        'Change block "Sums"',
+        ['Text', 'Keep 2*3', 'Keep 2*3 *.a *.b'],
+      ] as const,
+  ),
   ['create_block', { name: 'Role', libraryId: 'team' }, 'Create block "Role" in library "Design"'],
   // The folder decides, too.
   [

@@ -3,6 +3,8 @@
  * whole: a new tool or field needs no words of its own here.
  */
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
+import { textFromAi } from '../../markdown/textFromAi.ts'
+import { writtenText } from '../../markdown/writtenText.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
@@ -139,18 +141,31 @@ async function changesOf(
       continue
     }
     const key = STORED_AS[field] ?? field
-    const texts = await fieldTexts(key, field === 'promptIds' ? asSteps(value) : value, reader)
+    const old = stored && (await storedValue(key, stored, reader))
+    const sent = field === 'promptIds' ? asSteps(value) : value
+    const [was, will] = isBlockText(key, stored) ? asRead(old, sent) : [old, sent]
+    const texts = await fieldTexts(key, will, reader)
     after.push(...texts)
     if (stored) {
-      const old = await storedValue(key, stored, reader)
       const isOff = typeof value === 'boolean' && old === undefined
-      before.push(...(await fieldTexts(key, isOff ? false : old, reader)))
+      before.push(...(await fieldTexts(key, isOff ? false : was, reader)))
     } else if (texts.length === 0) {
       // Nobody can tell what goes, but that it goes has to be said.
       after.push({ key, label: labelOf(key), text: null })
     }
   }
   return changesBetween(before, after, stored !== null)
+}
+
+function isBlockText(field: string, stored: Fields | null): boolean {
+  if (field === 'content') return Object.hasOwn(stored ?? {}, 'scopedToPromptId')
+  return field === 'staticText' && stored?.kind === 'prompt'
+}
+
+/** The backslashes of the block editor are nobody's words. */
+function asRead(old: unknown, sent: unknown): [unknown, unknown] {
+  if (typeof old !== 'string' || typeof sent !== 'string') return [old, sent]
+  return [writtenText(old), writtenText(textFromAi(sent, [old]))]
 }
 
 /** Where an item keeps what a call names otherwise. */
