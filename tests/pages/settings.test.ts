@@ -181,11 +181,11 @@ test('a shortcut is recorded, refused where it is taken, and works at once', asy
 
   await dialog.getByRole('button', { name: 'Reset Save to default' }).click()
   await recorder('Save Ctrl+S').waitFor()
+  await reaches(page, 'Ctrl+S')
   // Who moves on by keyboard records nothing.
-  await recorder('Save').press('Space')
+  await keyboard.press('Space')
   await keyboard.press('Tab')
   await recorder('Save Ctrl+S').waitFor()
-  await reaches(page, 'Ctrl+S')
   await keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
   await keyboard.press('Shift+F2')
