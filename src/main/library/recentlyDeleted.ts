@@ -121,10 +121,18 @@ export function becomeAnother(
   handNotesOn(db, entityType, id, copy.id)
   const versions = `${entityType}_versions SET ${entityType}_id = ? WHERE ${entityType}_id = ?`
   db.prepare(`UPDATE ${versions}`).run(copy.id, id)
+  const own = entityType === 'prompt' ? embeddedBlockIds(db, [id]) : []
   withoutSyncCapture(db, () => {
     if (entityType === 'block') removeBlocksForGood(db, [id])
     else removePromptsForGood(db, [id])
   })
+  // A removal for good tells nobody, but this one has to be heard.
+  const tell = db.prepare(`
+    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
+    SELECT id, ?, ?, 'delete', ? FROM libraries WHERE id = ? AND location IS NOT NULL`)
+  const now = new Date().toISOString()
+  for (const blockId of own) tell.run('block', blockId, now, libraryId)
+  tell.run(entityType, id, now, libraryId)
   return copy.id
 }
 

@@ -2,7 +2,6 @@
 
 import { getDb } from '../../../src/main/storage/database.ts'
 import { withoutSyncCapture } from '../../../src/main/storage/transactions.ts'
-import { isInOtherLibrary, itemsOf } from '../../../src/main/sync/changes/collisions.ts'
 import { partMovedEdits } from '../../../src/main/sync/changes/movedEdits.ts'
 import {
   type Line,
@@ -73,14 +72,10 @@ export function readAgain(libraryId: string) {
   const db = getDb()
   partMovedEdits(db, libraryId)
   const heldUp = pc.heldUp.get(libraryId) ?? []
-  const isFree = ({ payload }: Line) =>
-    !itemsOf(JSON.parse(payload)).some((item) => isInOtherLibrary(db, libraryId, item))
   pc.heldUp.set(
     libraryId,
     withoutSyncCapture(db, () =>
-      heldUp.filter(
-        (line) => !isFree(line) || takeLine(libraryId, line, pc.memberId) === 'collision',
-      ),
+      heldUp.filter((line) => takeLine(libraryId, line, pc.memberId) === 'collision'),
     ),
   )
 }

@@ -31,13 +31,15 @@ export function itemsOf({ kind, id, row }: ChangePayload): ItemKey[] {
     : [{ kind, id }]
 }
 
-export function isInOtherLibrary(
+/** The other library in which an item lies here; null when it isn't in the way. */
+export function otherLibraryOf(
   db: DatabaseSync,
   libraryId: string,
   { kind, id }: ItemKey,
-): boolean {
+): string | null {
   const row = isItemKind(kind) ? readItemRow(db, kind, id) : null
-  return row !== null && row.workspace_id !== libraryId && !hasLeft(db, row)
+  const isInTheWay = row !== null && row.workspace_id !== libraryId && !hasLeft(db, row)
+  return isInTheWay ? String(row.workspace_id) : null
 }
 
 /**

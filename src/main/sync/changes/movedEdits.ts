@@ -16,7 +16,7 @@ import { getLibrary } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
 import { noteLeft } from './leaving.ts'
-import { enqueue, waitingRow } from './outbox.ts'
+import { waitingRow } from './outbox.ts'
 import { heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 
@@ -90,9 +90,7 @@ export function partMovedEdits(db: DatabaseSync, libraryId: string) {
     for (const { what, key, ts } of moved.all(libraryId)) {
       const [id, kind] = String(key).split(':') as [string, MovedKind]
       if (what === 'moved') partMovedEdit(db, libraryId, kind, id, String(ts))
-      else if (becomeAnother(db, libraryId, kind, id) !== id) {
-        enqueue(db, libraryId, kind, id, 'delete')
-      }
+      else becomeAnother(db, libraryId, kind, id)
     }
   })
 }

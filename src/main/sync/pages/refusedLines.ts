@@ -7,8 +7,7 @@
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { getDb } from '../../storage/database.ts'
 import { isFarAhead, readClock } from '../changes/clocks.ts'
-import { isInOtherLibrary, itemsOf } from '../changes/collisions.ts'
-import { isItemKind } from '../changes/kinds.ts'
+import { itemsOf, otherLibraryOf } from '../changes/collisions.ts'
 import type { ItemKey } from '../changes/outbox.ts'
 import type { Applied, ChangePayload } from '../changes/payload.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -83,20 +82,24 @@ function keepAside(
   ts: string,
 ) {
   const { libraryId } = ctx
-  const item = itemsOf(payload).find((item) => isInOtherLibrary(getDb(), libraryId, item))
-  const key = itemKey(item ?? payload)
-  const left = readClock(getDb(), libraryId, (item ?? payload).kind, (item ?? payload).id)
+  const item: ItemKey =
+    itemsOf(payload).find((item) => otherLibraryOf(getDb(), libraryId, item)) ?? payload
+  const left = readClock(getDb(), libraryId, item.kind, item.id)
   if (left && ts <= left.ts) return
+  const key = itemKey(item)
   const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
   raiseIssue(libraryId, 'id-collision', key, message)
-  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${key}`)
+  const place = otherLibraryOf(getDb(), libraryId, item)
+  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${key}:${place}`)
 }
 
 /** The item has left the library: what was kept aside for it will never be applied. */
 function forgetAside({ libraryId }: PassContext, item: ItemKey) {
   getDb()
-    .prepare('DELETE FROM sync_refused_live WHERE library_id = ? AND judged_head = ?')
-    .run(libraryId, `${IN_THE_WAY}${itemKey(item)}`)
+    .prepare(`
+      DELETE FROM sync_refused_live WHERE library_id = :libraryId
+        AND (judged_head = :head OR judged_head >= :head || ':' AND judged_head < :head || ';')`)
+    .run({ libraryId, head: `${IN_THE_WAY}${itemKey(item)}` })
   clearIssue(libraryId, 'id-collision', itemKey(item))
 }
 
@@ -148,9 +151,8 @@ function judgeAgain(
   if (payload === 'not allowed' && !boundary) refuseLive(ctx, view, author, at)
   if (payload === 'too early') keepForLater(ctx, author, at, line.h.ts)
   if (typeof payload === 'string') return
-  if (refused.judgedHead?.startsWith(IN_THE_WAY)) {
-    clearIssue(ctx.libraryId, 'id-collision', refused.judgedHead.slice(IN_THE_WAY.length))
-  }
+  const inTheWay = itemInTheWay(refused.judgedHead)
+  if (inTheWay) clearIssue(ctx.libraryId, 'id-collision', itemKey(inTheWay))
   const result = applyLine(ctx, view, author, line, payload)
   noteCollisions(ctx, author, at, payload, line.h.ts, result)
 }
@@ -165,11 +167,19 @@ function isDue(
   const boundary = boundaryFor(chain, deviceId, seq)
   if (boundary && boundary.seq > lastSeq) return false
   if (judgedHead?.startsWith(UNTIL)) return !isFarAhead(judgedHead.slice(UNTIL.length), now())
-  if (judgedHead?.startsWith(IN_THE_WAY)) {
-    const [kind, id] = judgedHead.slice(IN_THE_WAY.length).split(':')
-    return !isItemKind(kind) || !isInOtherLibrary(getDb(), libraryId, { kind, id })
+  const inTheWay = itemInTheWay(judgedHead)
+  if (inTheWay) {
+    const place = otherLibraryOf(getDb(), libraryId, inTheWay)
+    return place === null || (inTheWay.place !== undefined && place !== inTheWay.place)
   }
   return boundary !== null || judgedHead !== versionHash(chain.at(-1)!)
+}
+
+/** With the library in which it lay. Earlier versions didn't note that. */
+function itemInTheWay(judgedHead: string | null): (ItemKey & { place?: string }) | null {
+  if (!judgedHead?.startsWith(IN_THE_WAY)) return null
+  const [kind, id, place] = judgedHead.slice(IN_THE_WAY.length).split(':')
+  return { kind: kind as ItemKey['kind'], id, place }
 }
 
 function storedLine({ line }: RefusedLine): ChangeLine | [] {
