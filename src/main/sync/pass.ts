@@ -12,6 +12,7 @@ import { takeOffDeletedLibrary } from './records/deletedLibraries.ts'
 import { signOwnRequests } from './records/leaves.ts'
 import { noticeLostPcs } from './records/listNotices.ts'
 import { scanRequests } from './records/scanRequests.ts'
+import { settleResets } from './records/settleResets.ts'
 import { syncRecords } from './records/syncRecords.ts'
 import { tellOfPerson } from './records/tellOfPerson.ts'
 import { letOthersIn, StoppedError } from './slices.ts'
@@ -77,7 +78,10 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     if (notes.deletedBy !== null || notes.isOtherLibrary) return notes
     await letOthersIn()
     await pagesStep(ctx, notes)
-    if (!mayMissVersion(notes)) await tellOfPerson(ctx)
+    if (!mayMissVersion(notes)) {
+      await settleResets(ctx)
+      await tellOfPerson(ctx)
+    }
     noticeLostPcs(ctx)
     await scanRequests(ctx, notes)
     if (!mayMissVersion(notes)) await signOwnRequests(ctx, notes)

@@ -8,9 +8,10 @@ import { getIdentityStatus, markIdentityKnown } from '../../storage/identity.ts'
 import { waitingCount } from '../changes/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { makeRecoveryKit } from '../format/kits.ts'
+import { recordFileBytes, recordPath } from '../format/records.ts'
 import { LocationError } from '../host.ts'
 import { approvingDeviceOf, identityRetired } from '../members/record.ts'
-import { attachPc, newPc } from '../members/testTeam.ts'
+import { attachPc, byPc, newPc, nextVersion } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { syncLibrary } from '../pass.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
@@ -72,6 +73,24 @@ test('a library that is out of reach gets the new keys with its next pass', asyn
   repair()
   await syncLibrary(b.id)
   assert.equal(ownerOf(b.id).identity.personId, file.personId)
+})
+
+test('who was removed from a library whose folder has gone can replace their keys', async (t) => {
+  const { root, ana, dan, danPc, lib, put, sign, sync } = await openTestFolder(t)
+  savePersonKeys(ana.keys)
+  markIdentityKnown('team-library')
+  const { memberId } = dan
+  const handedOver = sign([
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  const remove = { type: 'remove-member', memberId: ana.memberId } as const
+  const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [remove])
+  put(recordPath(record), recordFileBytes(record))
+  assert.deepEqual(await sync(), ['removed'])
+  rmSync(root, { recursive: true })
+  const { file } = await makeNewRecoveryKit({ newIdentity: true })
+  assert.equal(heldPersonId(), file.personId)
 })
 
 test('former keys sign for new ones where a lost computer approves, and put it out', async (t) => {

@@ -87,13 +87,23 @@ export async function makeNewRecoveryKit({
 }: NewKit = {}): Promise<RecoveryKit> {
   const begun = loadNextPersonKeys()
   wipePerson(begun)
-  if (newIdentity || begun) return replaceIdentity()
+  if (newIdentity || begun) return replaceOnce()
   const copy = await withPerson(currentKit, (person) => {
     if (!person || isRetiredAnywhere(person.personId)) return null
     if (currentKit) rememberPerson(person)
     return kitFor(person)
   })
-  return copy ?? replaceIdentity()
+  return copy ?? replaceOnce()
+}
+
+let replacing: Promise<RecoveryKit> | null = null
+
+/** Asked for twice at once, a second kit would be for other keys than the first. */
+function replaceOnce(): Promise<RecoveryKit> {
+  replacing ??= replaceIdentity().finally(() => {
+    replacing = null
+  })
+  return replacing
 }
 
 /** From here on the new keys are the person's. Libraries that can't be told now hear of them by their next pass. */
@@ -118,9 +128,10 @@ async function replaceIdentity(): Promise<RecoveryKit> {
     writePersonPublic(identityPublic(person), getProfile().displayName)
     forgetNextPersonKeys()
     await Promise.all(libraryIds.map(tellLibrary))
+    const answer = { ...kit, oldKitFor: librariesOfOldKit(person) }
     // It is handed over with the answer.
     setPendingKit(null)
-    return { ...kit, oldKitFor: librariesOfOldKit(person) }
+    return answer
   } finally {
     wipePerson(person)
   }

@@ -10,7 +10,14 @@ import {
   versionHash,
 } from '../format/records.ts'
 import type { MemberListOp } from './operations.ts'
-import { deviceIsActive, findDevice, memberById, memberIsActive, roleRank } from './record.ts'
+import {
+  approvingDeviceOf,
+  deviceIsActive,
+  findDevice,
+  memberById,
+  memberIsActive,
+  roleRank,
+} from './record.ts'
 import { signerKey } from './wellFormed.ts'
 
 /** Null where nothing tells them apart: then the primary owner has to sort it out. */
@@ -72,6 +79,27 @@ export function removalsAbove(
  */
 export function endsOwnAuthority(previous: MemberListRecord, record: MemberListRecord): boolean {
   return outvotesSigner(previous, record, record)
+}
+
+/**
+ * The computer that settles a fork of versions which the primary owner's keys have signed and replaced: the
+ * approving one. Null for any other fork, or where one of the versions puts it out.
+ */
+export function canBeSettledBy(
+  before: MemberListRecord,
+  versions: readonly MemberListRecord[],
+): string | null {
+  const isOfResets =
+    versions.length > 1 &&
+    versions.every(({ signer }) => signer.personId !== undefined) &&
+    versions.some((version) => endsOwnAuthority(before, version))
+  if (!isOfResets || resolveFork(before, versions)) return null
+  const approving = approvingDeviceOf(before)
+  const isIn = (version: MemberListRecord) => {
+    const listed = approving && findDevice(version, approving)
+    return listed && deviceIsActive(listed.member, listed.device)
+  }
+  return versions.every(isIn) ? approving : null
 }
 
 /** Whether a version takes away the authority by which another one was signed. */

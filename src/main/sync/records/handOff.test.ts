@@ -69,7 +69,7 @@ test('nobody gets the keys who is in a library together with a lost computer', a
   insertSyncRow('other', other.lib.libraryId, null)
   saveChain('other', [other.first.record, record])
   assert.deepEqual(await handedTo(), [true, false])
-  writeSetting('internal:lostComputers', { [laptop.deviceId]: false })
+  writeSetting('internal:lostComputers', { [laptop.deviceId]: 'others' })
   assert.deepEqual(await handedTo(), [false, false])
 
   deleteSyncState('other', null)

@@ -23,7 +23,7 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
   if (!before || !head || versionHash(before) === versionHash(head)) return
   const me = myActiveEntry(ctx)
   const names = privateOf(ctx, head)
-  const pcs = pcNamer(ctx.libraryId, head, names, ctx.device.deviceId)
+  const pcs = pcsOf(ctx)
   for (const member of head.members) {
     const { memberId, identity } = member
     const known = memberById(before, memberId)
@@ -65,8 +65,13 @@ export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
   const { libraryId, library } = ctx
   const fork = amPrimary(ctx) ? undecidedFork(ctx) : null
   if (fork?.isFinal) {
-    raiseIssue(libraryId, 'record-fork', 'this-device', SYNC_MESSAGES.listsApart(library))
-  } else if (fork?.signer.personId) {
+    const pc = fork.settledBy && pcsOf(ctx).label(fork.settledBy)
+    const message = pc
+      ? SYNC_MESSAGES.keysReplacedTwice({ pc, library: library.name })
+      : SYNC_MESSAGES.listsApart(library)
+    raiseIssue(libraryId, 'record-fork', 'this-device', message)
+  } else clearIssue(libraryId, 'record-fork', 'this-device')
+  if (fork && !fork.isFinal && fork.signer.personId) {
     const message = SYNC_MESSAGES.kitOpenedTwice({ library: library.name })
     raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
     return
@@ -75,9 +80,7 @@ export function noticeRetiredIdentity(ctx: PassContext, member: MemberEntry) {
   const lost = member.devices.findLast(
     ({ revokedAsLost, revokedIn }) => revokedAsLost && revokedIn! > member.identity.since,
   )!
-  const head = headOf(ctx)!
-  const pcs = pcNamer(libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
-  const pc = pcs.label(lost.deviceId)
+  const pc = pcsOf(ctx).label(lost.deviceId)
   const message = SYNC_MESSAGES.replaceKeys({ pc, library: library.name })
   raiseIssue(libraryId, 'replace-keys', member.identity.personId, message)
 }
@@ -99,7 +102,7 @@ export function noticeLostPcs(ctx: PassContext) {
   clearIssuesExcept(libraryId, 'lost-pc', new Set(standing.map(({ deviceId }) => deviceId)))
   if (!head || standing.length === 0) return
   const names = privateOf(ctx, head)
-  const pcs = pcNamer(libraryId, head, names, device.deviceId)
+  const pcs = pcsOf(ctx)
   const approving = amPrimary(ctx) ? approvingDeviceOf(head)! : null
   for (const { deviceId } of standing) {
     const place = { pc: pcs.label(deviceId), library: library.name }
@@ -130,12 +133,17 @@ export async function noticeLeftPcs(ctx: PassContext, before: MemberListRecord |
       return isGone && deviceId !== ctx.device.deviceId
     })
   if (left.length === 0) return
-  const pcs = pcNamer(ctx.libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
+  const pcs = pcsOf(ctx)
   for (const { deviceId } of left) {
     if (!(await hasAskedToLeave(ctx, head, deviceId))) continue
     const message = SYNC_MESSAGES.pcLeft({ pc: pcs.label(deviceId) })
     raiseIssue(ctx.libraryId, 'pc-left', deviceId, message)
   }
+}
+
+function pcsOf(ctx: PassContext) {
+  const head = headOf(ctx)!
+  return pcNamer(ctx.libraryId, head, privateOf(ctx, head), ctx.device.deviceId)
 }
 
 async function hasAskedToLeave(

@@ -14,7 +14,6 @@ import { activeDeviceIds, approvingDeviceOf, findDevice, memberById } from '../m
 import { attachPc, byPc, byPerson, newPc, nextVersion, resetIdentity } from '../members/testTeam.ts'
 import { openTestFolder, TEAM } from '../pages/testFolder.ts'
 import { loadDeviceKeys } from '../store/deviceKeys.ts'
-import { listIssues } from '../store/issues.ts'
 import { savePersonKeys } from '../store/personKeys.ts'
 import { loadChain } from '../store/records.ts'
 
@@ -121,14 +120,15 @@ test('where the kit was opened on two computers at once, new keys settle it', as
   assert.equal(await headOfNewcomer(root, lib), versionHash(list))
   assert.ok(!(await sync()).includes('replace-keys'))
 
-  // The other computer got new keys at the same moment: more of them would settle nothing.
+  // The other computer got new keys at the same moment: more of them would settle nothing, but this one
+  // approves.
   const reset = resetIdentity(lib, ana, newPersonKeys(), pc)
   const { record } = nextVersion(lib, head(), byPerson(ana), [reset])
   put(recordPath(record), recordFileBytes(record))
   assert.ok(!(await sync()).includes('replace-keys'))
-  assert.ok(listIssues(TEAM).some(({ message }) => /nothing tells which/.test(message)))
-  await makeNewRecoveryKit({ newIdentity: true })
-  assert.deepEqual(loadChain(TEAM).slice(0, -1).at(-1), list)
+  const settled = loadChain(TEAM).at(-1)!
+  assert.equal(await headOfNewcomer(root, lib), versionHash(settled))
+  assert.equal(memberById(settled, ana.memberId)!.identity.personId, file.personId)
 })
 
 /** The list that somebody comes to who sees the folder for the first time. */

@@ -140,9 +140,9 @@ function removals({ libraryId, device }: PassContext, { before }: Fork): MemberL
  * What this computer has changed since is changed again by the next pass, and `later` with it. The other
  * side's changes are gone.
  */
-async function signInPlace(
+export async function signInPlace(
   ctx: PassContext,
-  { before: { version }, other }: Fork,
+  { before: { version }, other }: Pick<Fork, 'before' | 'other'>,
   ops: readonly MemberListOp[],
   person: PersonKeys | null,
   later: readonly MemberListOp[] = [],

@@ -19,7 +19,7 @@ import {
   type ListedDevice,
   memberOfPerson,
 } from '../members/record.ts'
-import { computersRemovedHere, lostComputers } from '../store/lostComputers.ts'
+import { lostByOwnWord } from '../store/lostComputers.ts'
 import { forgetNewKeys, newKeysToTell, noteNewKeys } from '../store/newKeys.ts'
 import { heldPersonId, loadFormerPersonKeys, loadPersonKeys } from '../store/personKeys.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -45,7 +45,7 @@ async function tell(ctx: PassContext, me: ListedDevice) {
   const reset = newKeysFor(ctx, me)
   if (reset && newKeysToTell(ctx.libraryId) === 'made' && (await settleByNewKeys(ctx, reset)))
     return
-  const removed = removals(ctx, me, reset ? lostComputers() : computersRemovedHere())
+  const removed = removals(ctx, me, lostByOwnWord({ onlyHere: !reset }))
   if (amApproving(ctx)) {
     // A copy signs nothing, unless nobody could ever approve again without new keys.
     const evenAsCopy = reset !== null && identityRetired(me.member)
@@ -106,8 +106,8 @@ function removals(
  * If that one is lost, the same version takes its role and puts it out: put out before, it would retire the
  * keys that sign here. False where this computer has none that serve.
  *
- * Only where the new keys were made: a second version by the former ones would count just as much, and nothing
- * could ever settle that.
+ * Only where the new keys were made: a second version by the former ones would count just as much, and only the
+ * approving computer could settle that.
  */
 async function signByFormerKeys(
   ctx: PassContext,

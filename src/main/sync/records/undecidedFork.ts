@@ -1,13 +1,13 @@
 import type { PassContext } from '../folder/passContext.ts'
 import { same } from '../format/canonical.ts'
 import { versionHash } from '../format/records.ts'
-import { endsOwnAuthority, resolveFork } from '../members/forks.ts'
+import { canBeSettledBy, endsOwnAuthority, resolveFork } from '../members/forks.ts'
 import { loadSeenRecords, signedAllSince } from '../store/records.ts'
 
 /**
  * The first version that several follow which nothing tells apart, if this computer can sign in their
  * place: what others have changed since, it would undo. `other` is one that it doesn't follow. `isFinal`: no
- * version by the same key can take their place any more. Null for none.
+ * version by the same key can take their place any more, but perhaps `settledBy` can. Null for none.
  */
 export function undecidedFork({ chain, libraryId }: PassContext) {
   const seen = loadSeenRecords(libraryId)
@@ -25,7 +25,7 @@ export function undecidedFork({ chain, libraryId }: PassContext) {
       const isFinal = versions.some(
         (version) => same(version.signer, signer) && endsOwnAuthority(before, version),
       )
-      return { before, other, signer, isFinal }
+      return { before, other, signer, isFinal, settledBy: canBeSettledBy(before, versions) }
     }
   }
   return null

@@ -6,50 +6,63 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { findDevice } from '../members/record.ts'
-import { loadDeviceKeys } from './deviceKeys.ts'
+import { heldDeviceId } from './deviceKeys.ts'
 import { loadChain } from './records.ts'
 import { listSyncRows } from './syncRow.ts'
 
 const SETTING = 'internal:lostComputers'
 
-/** By device id: whether the person has removed it on this computer. */
-type Lost = Record<string, boolean>
+/** Who has said it: the person on this computer, on another of theirs, or the owner of somebody else's library. */
+const WORDS = ['here', 'own', 'others'] as const
+type Word = (typeof WORDS)[number]
 
 /** Never this one: whoever has another of the person's computers may have said so. */
 export function lostComputers(): ReadonlySet<string> {
-  const noted = readLost()
-  const listed = listSyncRows().flatMap((row) => listedAsLost(row.library_id))
-  const isNews = listed.some((deviceId) => !Object.hasOwn(noted, deviceId))
-  if (isNews) writeSetting(SETTING, { ...toLost(listed, false), ...noted })
-  const lost = new Set([...listed, ...Object.keys(noted)])
-  lost.delete(loadDeviceKeys()?.deviceId ?? '')
-  return lost
+  return new Set(readLost().keys())
 }
 
-/** Those that the person has removed on this computer: it takes them out wherever it may. */
-export function computersRemovedHere(): ReadonlySet<string> {
-  const noted = readLost()
-  return new Set(Object.keys(noted).filter((deviceId) => noted[deviceId]))
+/**
+ * Those that the person has given up themselves; nobody else puts their computers out of their libraries.
+ * `onlyHere`: on this computer.
+ */
+export function lostByOwnWord({ onlyHere }: { onlyHere: boolean }): ReadonlySet<string> {
+  const lost = [...readLost()].filter(
+    ([, word]) => word === 'here' || (word === 'own' && !onlyHere),
+  )
+  return new Set(lost.map(([deviceId]) => deviceId))
 }
 
 export function noteRemovedHere(deviceIds: readonly string[]) {
-  writeSetting(SETTING, { ...readLost(), ...toLost(deviceIds, true) })
+  writeLost(new Map([...readLost(), ...deviceIds.map((id) => [id, 'here'] as const)]))
 }
 
-function listedAsLost(libraryId: string): string[] {
-  const head = loadChain(libraryId).at(-1)
-  const deviceId = loadDeviceKeys()?.deviceId
-  const me = head && deviceId ? findDevice(head, deviceId) : null
-  return (me?.member.devices ?? [])
-    .filter(({ revokedIn, revokedAsLost }) => revokedIn !== null && revokedAsLost === true)
-    .map((device) => device.deviceId)
-}
-
-function readLost(): Lost {
+/** What was noted, with what the lists say now. */
+function readLost(): Map<string, Word> {
   const stored = readSetting(SETTING)
-  return isPlainObject(stored) ? (stored as Lost) : {}
+  const noted = new Map(Object.entries(isPlainObject(stored) ? stored : {}) as [string, Word][])
+  const lost = new Map(noted)
+  for (const { library_id: libraryId } of listSyncRows()) {
+    for (const [deviceId, word] of listedAsLost(libraryId)) {
+      const known = lost.get(deviceId)
+      if (!known || WORDS.indexOf(word) < WORDS.indexOf(known)) lost.set(deviceId, word)
+    }
+  }
+  if ([...lost].some(([deviceId, word]) => noted.get(deviceId) !== word)) writeLost(lost)
+  lost.delete(heldDeviceId() ?? '')
+  return lost
 }
 
-function toLost(deviceIds: readonly string[], isRemovedHere: boolean): Lost {
-  return Object.fromEntries(deviceIds.map((deviceId) => [deviceId, isRemovedHere]))
+function writeLost(lost: ReadonlyMap<string, Word>) {
+  writeSetting(SETTING, Object.fromEntries(lost))
+}
+
+function listedAsLost(libraryId: string): [string, Word][] {
+  const head = loadChain(libraryId).at(-1)
+  const deviceId = heldDeviceId()
+  const member = head && deviceId ? findDevice(head, deviceId)?.member : null
+  if (!member) return []
+  const word = member.memberId === head!.primaryOwner ? 'own' : 'others'
+  return member.devices
+    .filter(({ revokedIn, revokedAsLost }) => revokedIn !== null && revokedAsLost === true)
+    .map((device) => [device.deviceId, word])
 }

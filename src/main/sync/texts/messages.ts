@@ -84,6 +84,8 @@ export const SYNC_MESSAGES = {
         ? 'Stop syncing your personal library on one of them, then choose “Join from another computer” there.'
         : 'Create a new library and move everything there.'
     }`,
+  keysReplacedTwice: ({ pc, library }: { pc: string; library: string }) =>
+    `Two of your computers have each replaced your keys in ${library} at the same moment. Open Brindlewick on ${pc}: it approves changes there, and settles which of them counts.`,
   stranded: ({ library }: { library: string }) =>
     `This computer kept a member-list change for ${library} that the other computers dropped, so some changes can’t reach it. Re-sync the library to catch up; what you made on this computer is kept and shared again.`,
   recordAnchored:
