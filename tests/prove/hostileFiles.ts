@@ -1,13 +1,23 @@
 /** What people who can write to a shared folder may put there, whether they belong to the library or not. */
 
-import { mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { canonicalBytes } from '../../src/main/sync/format/canonical.ts'
 import { aeadEncrypt, b64, hashHex, sign } from '../../src/main/sync/format/crypto.ts'
 import { type DeviceKeys, FORMAT } from '../../src/main/sync/format/ids.ts'
 import {
+  LIBRARY_FILE,
   limits,
+  PAGES_DIR,
   pagePath,
   recordFileName,
   requestPath,
@@ -22,7 +32,7 @@ import {
   sHash,
   utcDay,
 } from '../../src/main/sync/format/pages.ts'
-import { versionHash } from '../../src/main/sync/format/records.ts'
+import { recordPath, versionHash } from '../../src/main/sync/format/records.ts'
 import type { TestVersion } from '../../src/main/sync/members/testTeam.ts'
 import type { Random } from '../support/random.ts'
 
@@ -62,6 +72,7 @@ export class HostileFolder {
       page: () => this.#page(),
       request: () => this.#request(),
       names: () => this.#names(),
+      'taken name': () => this.#takenName(),
       'many files': () => this.#manyFiles(),
     }
     const name = this.#random.pick(Object.keys(attacks) as (keyof typeof attacks)[])
@@ -145,6 +156,20 @@ export class HostileFolder {
     return `${depth} deep`
   }
 
+  /** A folder where somebody's file was, or will be. */
+  #takenName(): string {
+    const writers = readdirSync(join(this.#root, PAGES_DIR)).filter((name) => name.length === 32)
+    const page = pageName(utcDay(new Date()), 1 + this.#below(2))
+    const path = this.#random.pick([
+      LIBRARY_FILE,
+      recordPath(this.#head.record),
+      ...writers.map((deviceId) => pagePath(deviceId, page)),
+    ])
+    rmSync(join(this.#root, path), { recursive: true, force: true })
+    mkdirSync(join(this.#root, path), { recursive: true })
+    return path
+  }
+
   #manyFiles(): string {
     const count = this.#size(1500)
     const deviceId = this.#deviceId()
@@ -195,6 +220,7 @@ export class HostileFolder {
     writeFileSync(draft, bytes)
     const time = this.#random.pick([0, 1, Date.now() / 1000, 4e9])
     utimesSync(draft, time, time)
+    if (statSync(file, { throwIfNoEntry: false })?.isDirectory()) rmSync(file, { recursive: true })
     renameSync(draft, file)
     this.#files++
   }

@@ -2,7 +2,7 @@
 
 import assert from 'node:assert/strict'
 import { EventEmitter } from 'node:events'
-import fs, { mkdtempSync, rmSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -118,17 +118,33 @@ test('a page that arrives is read soon', async (t) => {
   while (getFolders(TEAM).length === 0) await wait(20)
 })
 
+test('a file that takes the place of a folder, or the reverse, doesn’t end the program', async (t) => {
+  const { danPc, root } = await startScheduler(t)
+  const pages = join(root, 'pages', danPc.keys.deviceId)
+  for (const name of ['a', 'b', 'c']) {
+    mkdirSync(join(pages, 'taken'), { recursive: true })
+    danPc.add(folderChange(name, name))
+    danPc.send()
+    while (!getFolders(TEAM).some((folder) => folder.name === name)) await wait(20)
+    rmSync(pages, { recursive: true })
+    writeFileSync(pages, '')
+    await nextTurn()
+    rmSync(pages)
+  }
+})
+
 test('a folder that can’t be watched is looked at no more often than others', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
   const watched = replaceWatches(t)
   const { passes } = await startScheduler(t)
-  assert.equal(watched.length, 1)
+  const open = watched.length
+  assert.notEqual(open, 0)
   watched[0].emit('error', new Error('ENOSPC'))
   t.mock.timers.tick(750)
-  assert.equal(await passes(), 1)
-  // With the next look at all folders, another one is opened.
+  assert.deepEqual([await passes(), watched.length], [1, open])
+  // With the next look at all folders, others are opened.
   await syncAll()
-  assert.equal(watched.length, 2)
+  assert.equal(watched.length, 2 * open)
 })
 
 test('what one pass doesn’t write follows at once', async (t) => {

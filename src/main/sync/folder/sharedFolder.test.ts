@@ -74,6 +74,17 @@ test('files that may rest are looked at again when somebody changes them, or aft
   assert.deepEqual(await sizes(restless), [0])
 })
 
+test('nothing keeps a file from being written by taking its name, or that of its folder', async (t) => {
+  const { folder, put } = openFolder(t)
+  for (const path of ['.tmp', 'pages', 'library.json/x']) put(path)
+  for (const path of ['pages/a.page', 'library.json']) {
+    await folder.write(path, bytes, 'replace')
+    assert.equal(String(await folder.read(path, 4)), 'text')
+  }
+  assert.deepEqual(await folder.probe(), { ok: true, writable: true })
+  assert.equal((await folder.list('')).length, 5)
+})
+
 test('a path that could lead out of the folder is refused', async (t) => {
   const { folder } = openFolder(t)
   for (const path of ['', '/record', 'record\\x', 'a/../b', 'a//b', './a', 'a/', 'C:a']) {
@@ -109,7 +120,7 @@ test('what lies there but is no file can’t hold up a read', async (t) => {
   execFileSync('mkfifo', [join(root, 'library.json')])
   put('record/x')
   for (const path of ['library.json', 'record']) {
-    await assert.rejects(folder.read(path, 1), { code: 'io', message: `Can’t read ${path}` })
+    await assert.rejects(folder.read(path, 1), { code: 'not-found' })
   }
   assert.deepEqual(
     (await folder.list('')).map(({ path }) => path),

@@ -84,9 +84,8 @@ export class SharedFolder implements FolderLocation {
         if (!(await this.#holdsFolder(parts.slice(0, -1)))) throw notFound(path)
         const file = join(this.root, ...parts)
         const found = await lstat(file)
-        if (found.isSymbolicLink()) throw notFound(path)
-        // Not a pipe: reading one never ends.
-        if (!found.isFile()) throw new LocationError('io', `Can’t read ${path}`)
+        // Nor a pipe: reading one never ends.
+        if (!found.isFile()) throw notFound(path)
         if (found.size > maxBytes) throw new LocationError('too-large', `${path} is too large`)
         return await readFile(file)
       } catch (error) {
@@ -107,6 +106,7 @@ export class SharedFolder implements FolderLocation {
         await this.#makeFolder(parts.slice(0, -1))
         await this.#makeFolder([TMP_DIR])
         await writeFlushed(draft, bytes)
+        await freeName(file)
         if (mode === 'replace') await rename(draft, file)
         else isWritten = await giveFreeName(draft, file)
       } catch (error) {
@@ -226,9 +226,15 @@ export class SharedFolder implements FolderLocation {
   async #makeFolder(parts: readonly string[]) {
     for (const depth of parts.keys()) {
       const path = join(this.root, ...parts.slice(0, depth + 1))
-      await mkdir(path).catch((error) => {
-        if (codeOf(error) !== 'EEXIST') throw error
-      })
+      const make = () =>
+        mkdir(path).catch((error) => {
+          if (codeOf(error) !== 'EEXIST') throw error
+        })
+      await make()
+      if ((await lstat(path)).isFile()) {
+        await moveAside(path)
+        await make()
+      }
       if (!(await lstat(path)).isDirectory()) throw new Error(`${path} is no folder.`)
     }
   }
@@ -245,6 +251,16 @@ function partsOf(path: string): string[] {
     parts.every((part) => part !== '' && part !== '.' && part !== '..')
   if (!isSafe) throw new LocationError('io', `Unsafe path: ${path}`)
   return parts
+}
+
+async function freeName(file: string) {
+  const found = await lstat(file).catch(() => null)
+  if (found && !found.isFile() && !found.isSymbolicLink()) await moveAside(file)
+}
+
+/** Anybody could keep a computer from writing by what has the name of one of its files or folders. */
+async function moveAside(path: string) {
+  await rename(path, `${path}.${randomBytes(4).toString('hex')}`)
 }
 
 async function writeFlushed(path: string, bytes: Uint8Array) {

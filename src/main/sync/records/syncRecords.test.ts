@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createFolder } from '../../library/folders.ts'
@@ -39,6 +39,11 @@ const filesIn = (root: string) =>
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
 
+function makeFolderOf(file: string) {
+  rmSync(file)
+  mkdirSync(file)
+}
+
 test('a folder whose files were deleted, changed or replaced gets the right ones again', async (t) => {
   const { root, sync } = await openTestFolder(t)
   assert.deepEqual(await sync(), [])
@@ -50,6 +55,7 @@ test('a folder whose files were deleted, changed or replaced gets the right ones
     ['record-decoy', () => writeFileSync(record, '{}')],
     ['record-decoy', () => writeFileSync(record, Buffer.alloc(17 * 1024 * 1024))],
     ['library-decoy', () => writeFileSync(library, '{}')],
+    ['record-own-missing', () => [record, library].forEach(makeFolderOf)],
     ['library-decoy', () => writeFileSync(library, Buffer.alloc(100_000))],
   ] as const) {
     spoil()
