@@ -1,4 +1,10 @@
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 
 /**
  * For a text box that starts with a value which it only offers: that one is selected whenever the
@@ -9,8 +15,9 @@ export function useOfferedValue(value: string, onClear: () => void) {
   const box = useRef<HTMLDivElement>(null)
   const isTyped = useRef(false)
 
+  // Before the next key arrives.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value has its caret at the end
-  useEffect(() => {
+  useLayoutEffect(() => {
     const focused = document.activeElement
     if (!isTyped.current && isTextBox(focused) && box.current?.contains(focused)) focused.select()
   }, [value])
