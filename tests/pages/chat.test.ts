@@ -184,15 +184,16 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByLabel('topic').fill('*bikes*')
   // What is sent is the prompt as it is by then.
-  const changed = { staticText: 'Write kindly about {{topic}}.' }
+  const changed = { staticText: 'Write kindly about {{topic}} in src/\\*.ts.' }
   await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, changed)
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await page.getByText('Ran Article').waitFor()
   // The new chat gets its name from it too.
   const message = page.getByRole('group', { name: 'Your message' })
-  await message.getByText('Write kindly about *bikes*.').waitFor()
+  await message.getByText('Write kindly about *bikes* in src/*.ts.').waitFor()
   await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
-  assert.equal(server.requests[0].body.messages.at(-1).content, 'Write kindly about *bikes*.')
+  const sent = server.requests[0].body.messages.at(-1).content
+  assert.equal(sent, 'Write kindly about *bikes* in src/*.ts.')
 })
 
 test('a long chat opens at its end, and its beginning comes as one scrolls up', async (t) => {

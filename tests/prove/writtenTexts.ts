@@ -3,10 +3,11 @@
 import assert from 'node:assert/strict'
 import { globSync, readFileSync } from 'node:fs'
 import { readPastedText } from '../../src/shared/markdown/pastedText.ts'
+import { plainText } from '../../src/shared/markdown/plainText.ts'
 import { inlineNodes } from '../../src/shared/markdown/textDocument.ts'
 import { textFromAi } from '../../src/shared/markdown/textFromAi.ts'
 import { writeText } from '../../src/shared/markdown/writeText.ts'
-import { plainText, writtenText } from '../../src/shared/markdown/writtenText.ts'
+import { writtenText } from '../../src/shared/markdown/writtenText.ts'
 import { composeRenderedText, tidyBlockContent } from '../../src/shared/text/blocks.ts'
 import { pick } from './hostileRequests.ts'
 

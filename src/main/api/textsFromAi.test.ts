@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Block, Prompt } from '../../shared/items.ts'
-import { plainText } from '../../shared/markdown/writtenText.ts'
+import { plainText } from '../../shared/markdown/plainText.ts'
 import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
 import { openTestApi } from './testApi.ts'
 

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { readPastedText } from './pastedText.ts'
+import { plainText } from './plainText.ts'
 import { readText } from './readText.ts'
 import { asEdited } from './testing/asEdited.ts'
 import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
 import { inlineNodes } from './textDocument.ts'
 import { writeText } from './writeText.ts'
-import { plainText } from './writtenText.ts'
 
 for (const { text, plain = text, stored = text } of PROMPT_TEXTS) {
   const name = JSON.stringify(text.slice(0, 40))

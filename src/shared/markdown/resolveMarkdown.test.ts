@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { plainText } from './plainText.ts'
 import { resolveMarkdown } from './resolveMarkdown.ts'
-import { plainText } from './writtenText.ts'
 
 const variables = new Map([
   ['files', 'C:\\temp\\*.log and __init__.py of {{who_is_it}}'],

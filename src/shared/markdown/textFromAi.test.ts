@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { plainText } from './plainText.ts'
 import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
 import { textFromAi } from './textFromAi.ts'
-import { plainText, writtenText } from './writtenText.ts'
+import { writtenText } from './writtenText.ts'
 
 test('what is new in an AI’s text says what it wrote', () => {
   for (const text of PLAIN_TEXTS) {

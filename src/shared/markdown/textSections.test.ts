@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { BLOCK_BREAK_MARK as MARK } from '../../shared/text/blocks.ts'
+import { plainText } from './plainText.ts'
 import { splitTextSections } from './textSections.ts'
-import { plainText } from './writtenText.ts'
 
 const FENCE = '```\na\n\n\nb\n```'
 
@@ -83,8 +83,8 @@ for (const [what, text, keepBlankLines, sections] of [
 }
 
 test('code that begins in one block and ends in another is whole, as it was written', () => {
-  const text = `a\n${MARK}\`\`\`\n${MARK}x\\_y\\_\n\n${MARK}\`\`\`\n${MARK}b\\*`
-  const code = '```\nx_y_\n\n```'
+  const text = `a\n${MARK}\`\`\`\n${MARK}x\\_y\\_ *a*\n\n${MARK}\`\`\`\n${MARK}b\\*`
+  const code = '```\nx_y_ *a*\n\n```'
   assert.deepEqual(
     splitTextSections(text, true).map(({ text }) => text),
     ['a', code, 'b\\*'],

@@ -47,7 +47,7 @@ export function splitTextSections(text: string, keepBlankLines: boolean): TextSe
  * A fence that one block opens and a later one closes is one piece of code. In the blocks, it was
  * none.
  */
-function withWholeFences(text: string): string {
+export function withWholeFences(text: string): string {
   if (!text.includes(BLOCK_BREAK_MARK)) return text
   let whole = ''
   let position = 0

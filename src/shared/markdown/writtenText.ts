@@ -15,12 +15,8 @@ export function writtenText(markdown: string): string {
   return readEachBlock(markdown, true)
 }
 
-/** Without those of bold and italic, and with boxes for tasks: for where people paste it. */
-export function plainText(markdown: string): string {
-  return readEachBlock(markdown, false).replace(/^\n+/, '').trimEnd()
-}
-
-function readEachBlock(markdown: string, keepsFormats: boolean): string {
+/** Without formats, bold and italic lose their signs, and tasks have boxes. */
+export function readEachBlock(markdown: string, keepsFormats: boolean): string {
   return unseal(
     markdown
       .split(BLOCK_BREAK_MARK) // no markdown runs from one block into the next

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { plainText } from '../../shared/markdown/plainText.ts'
 import { sealedSlot } from '../../shared/markdown/sealedText.ts'
-import { plainText } from '../../shared/markdown/writtenText.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { documentHtml } from './documentMarkdown.ts'
 

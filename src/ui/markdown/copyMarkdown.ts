@@ -1,5 +1,5 @@
+import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
-import { plainText } from '../../shared/markdown/writtenText.ts'
 import { renderMarkdown } from './renderMarkdown.ts'
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */

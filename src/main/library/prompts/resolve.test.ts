@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import { plainText } from '../../../shared/markdown/writtenText.ts'
+import { plainText } from '../../../shared/markdown/plainText.ts'
 import type { PromptInput } from '../../../shared/schemas/prompts.ts'
 import { getDb } from '../../storage/database.ts'
 import { createLibrary, setLibraryConnected, updateLibrary } from '../../storage/libraries.ts'

@@ -15,10 +15,10 @@ import {
 import { Plugin, type Selection } from '@tiptap/pm/state'
 import { hasOpenFence } from '../../../shared/markdown/fences.ts'
 import { readPastedText } from '../../../shared/markdown/pastedText.ts'
+import { plainText } from '../../../shared/markdown/plainText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
-import { plainText } from '../../../shared/markdown/writtenText.ts'
 import { htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({

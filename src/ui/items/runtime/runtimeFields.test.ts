@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { plainText } from '../../../shared/markdown/writtenText.ts'
+import { plainText } from '../../../shared/markdown/plainText.ts'
 import type { RuntimeVariable } from '../../../shared/text/variables.ts'
 import {
   initialRuntimeFields,
