@@ -233,11 +233,15 @@ export async function untoldChanges(
   const isIn = (text: string, word: string) => text.includes(asOneText([word]))
   const isOnCard = (word: string) => isIn(told, withHiddenMarked(word))
   const untold: string[] = []
-  // What was allowed has to happen, or be refused.
-  const shown = asOneText([...after.values()].map(withHiddenMarked))
-  for (const { label, after } of tool.name === 'remove_tags' ? [] : card.changes) {
-    const isSentText = /^(new|777)/i.test(after ?? '') && !after?.includes('\n')
-    if (isSentText && !isIn(shown, after!.split(',')[0]!)) untold.push(`${label} isn’t ${after}`)
+  // What was allowed has to happen, or be refused: the same call then finds nothing left to do.
+  if (/^(update|rename)_(?!.*_code$)/.test(tool.name)) {
+    const again = await describeChange(tool, input, given.begin(tool, input, chatRequest))
+    for (const { label, before, after } of again.changes) {
+      // Signs may be stored behind backslashes, and a SKILL.md is written anew.
+      if (before?.replace(/[\\\s]+/g, '') !== after?.replace(/[\\\s]+/g, '')) {
+        untold.push(`${label} isn’t ${after}, but ${before}`)
+      }
+    }
   }
   const wasThere = new Set([...before.keys()].map(idIn))
   const isGone = /^(delete|archive|restore|move)_/.test(tool.name)

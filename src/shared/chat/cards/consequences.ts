@@ -1,14 +1,11 @@
 /** What changes along with what a call sends, by the rules of the library. */
-import type { Prompt } from '../../items.ts'
 import { textsOf } from '../../json/textsOf.ts'
-import { type PromptLabelFields, resolvePromptLabels } from '../../text/categories.ts'
 import type { ToolArguments } from '../words/arguments.ts'
 import type { Fields } from './CardReader.ts'
 
 /** `stored` is the item so far: null where it can't be read, and empty for a new one. */
-export function withConsequences(args: ToolArguments, stored: Fields | null): ToolArguments {
-  if (!stored) return args
-  const sent = args.promptType === undefined ? args : withLabels(args, stored)
+export function withConsequences(sent: ToolArguments, stored: Fields | null): ToolArguments {
+  if (!stored) return sent
   const isChanged = (field: string) =>
     sent[field] !== undefined && stored[field] !== undefined && sent[field] !== stored[field]
   return {
@@ -20,16 +17,6 @@ export function withConsequences(args: ToolArguments, stored: Fields | null): To
     ...(sent.choices !== undefined && { choiceLabels: labelsKept(sent.choices, stored) }),
     ...sent,
   }
-}
-
-/** The older name of the category also says whether it is a Skill. */
-function withLabels({ promptType, ...args }: ToolArguments, stored: Fields): ToolArguments {
-  const prompt = stored.promptType === undefined ? null : (stored as unknown as Prompt)
-  const request = { ...args, promptType } as PromptLabelFields
-  const { skill, category } = resolvePromptLabels(prompt?.format, request, prompt)
-  const isStandard = (prompt?.format ?? args.format ?? 'standard') === 'standard'
-  const kind = skill ? 'skill' : prompt && 'prompt'
-  return { ...args, category, ...(isStandard && kind && { kind }) }
 }
 
 /** A value of a list takes its label along. */

@@ -8,6 +8,7 @@ import { writtenText } from '../../markdown/writtenText.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
+import { withNewerNames } from '../tools/handedBack.ts'
 import type { ApiRequest, CardFacts, LibraryTool, ToolCard } from '../tools/tool.ts'
 import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
@@ -33,7 +34,7 @@ export async function describeChange(
   { request, known }: Call,
 ): Promise<ApprovalRequest> {
   const reader = new CardReader(request, known)
-  const args = argumentsOf(input)
+  const args = withNewerNames(argumentsOf(input))
   const ask = chatToolInfo(tool.name)?.ask ?? { does: 'Change', kind: 'item' }
   const kind = ask.kind === 'item' ? blockOrPrompt(args) : ask.kind
   const item = await reader.item(kind, args.id ?? args.entityId)

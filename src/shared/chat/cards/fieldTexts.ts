@@ -84,7 +84,10 @@ async function inWords(field: string, value: unknown, reader: CardReader): Promi
     return value === '' ? null : value
   }
   if (Array.isArray(value)) {
-    const entries = await Promise.all(value.map((entry) => entryInWords(field, entry, reader)))
+    // A list of labels says the same with and without those that are missing at its end.
+    const length = value.findLastIndex((entry) => entry !== '') + 1
+    const given = field === 'choiceLabels' ? value.slice(0, length) : value
+    const entries = await Promise.all(given.map((entry) => entryInWords(field, entry, reader)))
     return listed(entries)
   }
   if (!isPlainObject(value)) return String(value)

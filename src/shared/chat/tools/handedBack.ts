@@ -8,6 +8,7 @@ import { itemIdSchema } from '../../schemas/items.ts'
 import type { PromptPatch, PromptSetStepInfo } from '../../schemas/prompts.ts'
 import type { SkillFileInput } from '../../schemas/skills.ts'
 import { FILE_LIMITS_MESSAGE, SKILL_FILE_MAX_BYTES, SKILL_FILES_MAX } from '../../skills/limits.ts'
+import { isKindWord, isSkillType } from '../../text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../text/promptSets.ts'
 import { promptSetStepOutput } from './promptOutput.ts'
 import { type ApiRequest, itemPath, LibraryToolError } from './tool.ts'
@@ -31,13 +32,30 @@ export function assertFixedStay(given: Fields, stored: Fields) {
   }
 }
 
+/** `promptType` is the older name of the category, which also made a Skill of a prompt. */
+export function withNewerNames<Labels extends { promptType?: unknown }>(labels: Labels): Labels {
+  const { promptType, ...others } = labels
+  if (typeof promptType !== 'string') return labels
+  const newer = isSkillType(promptType)
+    ? { kind: 'skill' }
+    : !isKindWord(promptType) && { category: promptType }
+  return { ...newer, ...withoutMissing(others) } as Labels
+}
+
+function withoutMissing(fields: object): object {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
+
 /** What a prompt of this kind would drop without a word. */
 export function assertKept(patch: PromptPatch, stored: Prompt) {
   const { saveMode = stored.saveMode, staticText, blockRefs = [], maxCharCount } = patch
   if (stored.format === 'markdown' && maxCharCount) {
     refuse('A Markdown document has no character limit.')
   }
-  if (stored.format !== 'standard') return
+  if (stored.format !== 'standard') {
+    if (patch.kind) refuse(FORMAT_STAYS)
+    return
+  }
   if (saveMode === 'dynamic' && staticText && staticText !== stored.staticText) {
     refuse(
       'This prompt is built from blocks. Change its blocks, or send saveMode "static" as well.',

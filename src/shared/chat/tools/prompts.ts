@@ -17,6 +17,7 @@ import {
   FORMAT_STAYS,
   filesToSave,
   toolFilesSchema,
+  withNewerNames,
 } from './handedBack.ts'
 import { lifeTools } from './lifeTools.ts'
 import {
@@ -154,7 +155,7 @@ export const promptTools = [
       const stored = (await request(itemPath('prompt', id))) as Prompt
       assertFixedStay(given, stored)
       const known = Object.entries(given).filter(([key]) => Object.hasOwn(patchFields, key))
-      const patch: PromptPatch = Object.fromEntries(known)
+      const patch: PromptPatch = withNewerNames(Object.fromEntries(known))
       if (kind === 'prompt' || kind === 'skill') patch.kind = kind
       else if (kind && kind !== stored.kind) return refusal(FORMAT_STAYS)
       // get_prompt gives the steps of a set in both ways.
@@ -196,7 +197,8 @@ export const promptTools = [
     },
     access: 'write',
     async run({ id, ...given }, request) {
-      const prompt = { ...given, files: await filesToSave(given.files, request) }
+      const files = await filesToSave(given.files, request)
+      const prompt = { ...withNewerNames(given), files }
       return answerOf(request(`${itemPath('prompt', id)}/from-code`, sending('PATCH', prompt)))
     },
   }),

@@ -1,4 +1,4 @@
-import { ChevronDown, Download, Info, LibraryBig, Lock } from 'lucide-react'
+import { ChevronDown, HardDriveDownload, Info, LibraryBig, Lock } from 'lucide-react'
 import { useId, useState } from 'react'
 import {
   AI_PROVIDERS,
@@ -102,7 +102,7 @@ export function ChatHeader(props: ChatHeaderProps) {
               className="shrink-0 @max-[420px]/chat:hidden"
               onClick={onGetLocalModel}
             >
-              <Download aria-hidden />
+              <HardDriveDownload aria-hidden />
               <span className="@max-[820px]/chat:sr-only">Download the free local model</span>
             </Button>
           </Hint>
