@@ -18,6 +18,7 @@ const [QUOTE, COMMA, BACKSLASH, BRACKET, BRACE] = Buffer.from('",\\[{')
  * a list of some million lists takes gigabytes, and one that is too long ends the program.
  */
 export function holdsMore(json: Uint8Array, maxValues = MAX_VALUES): boolean {
+  if (json.length <= maxValues) return false
   let values = 0
   let isText = false
   for (let at = 0; at < json.length; at++) {
