@@ -105,7 +105,7 @@ function withTimes(entry: Entry): Entry {
 function refuseDamaged(name: string): never {
   throw new AppError(
     409,
-    `The library can’t be exported: “${name}” is damaged on this computer. Restore an earlier version from its history, or delete it for good, then try again.`,
+    `“${name}” is damaged on this computer. Restore an earlier version from its history, or delete it for good.`,
   )
 }
 
