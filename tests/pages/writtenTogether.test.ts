@@ -114,12 +114,9 @@ test('a person reads what others wrote before a save puts anything in its place'
   }
   const question = page.getByRole('alertdialog')
 
-  // The form begins with what is stored by then, whatever the list has.
   await button(page, 'Blocks').click()
   await button(page, 'Tone').click()
-  await byAiApp('/blocks', { content: 'Be exact.\n\nSign.' })
   await button(page, 'Edit block').click()
-  await field(page, 'Text').getByText('Be exact.').waitFor()
   await field(page, 'Text').fill('Be kind.')
   await field(page, 'Name').fill('Voice')
   await byAiApp('/blocks', { content: 'Be brief.\n\nSign.', tags: ['short'] })
@@ -144,6 +141,14 @@ test('a person reads what others wrote before a save puts anything in its place'
     tags: ['short'],
   })
 
+  // A form begins with what is stored by then, though nothing has told the list.
+  const news = /\/libraries/
+  await page.route(news, (route) => route.abort())
+  await byAiApp('/blocks', { content: 'Be exact.' })
+  await button(page, 'Edit block').click()
+  await field(page, 'Text').getByText('Be exact.').waitFor()
+  await page.unroute(news)
+
   // A text for a prompt that others have made of blocks is no text for nobody.
   await button(page, 'Prompts').click()
   await button(page, 'Letter').click()
@@ -155,7 +160,7 @@ test('a person reads what others wrote before a save puts anything in its place'
   await comeBack(page)
   await page.getByText('This was made of blocks meanwhile').waitFor()
   await page.keyboard.press('Control+s')
-  await question.getByText('The other one: Be brief.').waitFor()
+  await question.getByText('The other one: Be exact.').waitFor()
   await question.getByRole('button', { name: 'Keep yours' }).click()
   await button(page, 'Edit prompt').waitFor()
   const { saveMode, staticText } = await get<Prompt>('/prompts')
