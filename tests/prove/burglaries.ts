@@ -20,7 +20,7 @@ type Shared = { id: string; location: string; invite?: string }
 
 class Home {
   readonly #folder = mkdtempSync(join(tmpdir(), 'brindlewick-burglary-'))
-  readonly #pcs: Pc[] = []
+  readonly pcs: Pc[] = []
   readonly backups = join(this.#folder, 'Backups')
   desk!: Pc
   laptop!: Pc
@@ -41,29 +41,36 @@ class Home {
     await desk.ask('POST /identity/kit-confirmed')
     await desk.ask('POST /backup/now')
     this.own = [await this.#found(desk, PERSONAL), await this.#found(desk, 'Letters')]
-    for (const library of this.own) await this.#addOwn(laptop, library)
+    for (const library of this.own) await this.addOwn(laptop, library)
 
     this.choir = await this.#found(friend, 'Choir')
     const { id } = this.choir
     await desk.ask('POST /libraries/join', {}, { ...asked(this.choir), alreadyMember: false })
     await friend.notices(id)
-    const [deskId, laptopId] = await Promise.all([desk.deviceId(), laptop.deviceId()])
-    await friend.ask(APPROVE, { id, deviceId: deskId }, { displayName: 'Ana', role: 'editor' })
+    const deviceId = await desk.deviceId()
+    await friend.ask(APPROVE, { id, deviceId }, { displayName: 'Ana', role: 'editor' })
     await sync(desk)
-    await laptop.ask('POST /libraries/join', {}, { ...asked(this.choir), alreadyMember: true })
-    await friend.notices(id)
-    await friend.ask(APPROVE, { id, deviceId: laptopId }, {})
-    await sync(laptop)
+    await this.joinChoir(laptop)
+  }
+
+  /** With one more computer of the person. */
+  async joinChoir(pc: Pc) {
+    const { friend, choir } = this
+    const request = { id: choir.id, deviceId: await pc.deviceId() }
+    await pc.ask('POST /libraries/join', {}, { ...asked(choir), alreadyMember: true })
+    await friend.notices(choir.id)
+    await friend.ask(APPROVE, request, {})
+    await sync(pc)
   }
 
   async pc(name: string): Promise<Pc> {
     const pc = await Pc.start(name)
-    this.#pcs.push(pc)
+    this.pcs.push(pc)
     return pc
   }
 
   async moveOut() {
-    await Promise.all(this.#pcs.map((pc) => pc.stop()))
+    await Promise.all(this.pcs.map((pc) => pc.stop()))
     rmSync(this.#folder, { recursive: true })
   }
 
@@ -75,7 +82,7 @@ class Home {
     return { id, location, ...(await pc.ask('GET /libraries/:id/invite', { id })) }
   }
 
-  async #addOwn(pc: Pc, library: Shared) {
+  async addOwn(pc: Pc, library: Shared) {
     await pc.ask('POST /libraries/join', {}, { ...asked(library), alreadyMember: true })
     const request = { id: library.id, deviceId: await pc.deviceId() }
     await this.desk.notices(library.id)
@@ -124,6 +131,15 @@ const BURGLARIES = {
   async 'a laptop, and the keys are replaced first'({ desk, laptop, own }: Home) {
     await newKeys(desk)
     return { at: desk, stolen: [laptop], kit: await remove(desk, own[1], laptop) }
+  },
+  async 'a laptop, while another computer knows the team libraries alone'(home: Home) {
+    const { desk, laptop, own } = home
+    const office = await home.pc('Ana')
+    await home.addOwn(office, own[1])
+    await sync(desk)
+    await sync(office)
+    await home.joinChoir(office)
+    return { at: desk, stolen: [laptop], kit: await remove(desk, own[0], laptop) }
   },
   async 'the approving computer'({ desk, laptop, own, kit }: Home) {
     await takeOver(laptop, own[0], kit)
@@ -187,15 +203,16 @@ export async function playBurglary(name: Burglary) {
 }
 
 /** The thief first. */
-async function everybodyLooks({ friend, desk, laptop }: Home, { at, stolen }: Outcome) {
-  const everybody = new Set([...stolen, at, desk, laptop, friend])
+async function everybodyLooks({ pcs }: Home, { stolen }: Outcome) {
+  const everybody = new Set([...stolen, ...pcs])
   for (let round = 0; round < 2; round++) {
     for (const pc of everybody) await sync(pc)
   }
 }
 
 /** The friend's library is the friend's to clear: they are told which computer goes, and approve the new keys. */
-async function askFriend({ friend, choir }: Home, outcome: Outcome) {
+async function askFriend(home: Home, outcome: Outcome) {
+  const { friend, choir } = home
   const { at, stolen } = outcome
   const { id } = choir
   const libraries = await at.ask('GET /libraries')
@@ -215,7 +232,7 @@ async function askFriend({ friend, choir }: Home, outcome: Outcome) {
   }
   await approve()
   // The friend may take a while to remove anything.
-  await sync(at)
+  await everybodyLooks(home, outcome)
   await checkKeys(outcome)
   const gone: string[] = []
   for (const { code, data, message } of await at.notices(id)) {

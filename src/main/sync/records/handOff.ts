@@ -18,7 +18,6 @@ import type { DeviceEntry, MemberEntry } from '../format/records.ts'
 import type { FolderLocation, ListedFile } from '../host.ts'
 import { deviceIsCertified } from '../members/certified.ts'
 import {
-  approvingDeviceOf,
   deviceIsActive,
   findDevice,
   identityRetired,
@@ -178,8 +177,12 @@ function needsKeys(
   return lib.personal && held !== identity.personId && !isFormerPerson(identity.personId)
 }
 
-/** The person's other libraries hear of the keys from here, unless the computer that they came from is in there. */
+/**
+ * The person's other libraries hear of the keys from here. New ones are told by the computer that they came from
+ * wherever that one is: two that tell would get into each other's way.
+ */
 function noteReplaced(member: MemberEntry, held: string, senderId: string) {
+  const areNew = member.formerIdentities.some(({ personId }) => personId === held)
   const deviceId = heldDeviceId()
   for (const { library_id: libraryId } of listSyncRows()) {
     const head = loadChain(libraryId).at(-1)
@@ -188,9 +191,9 @@ function noteReplaced(member: MemberEntry, held: string, senderId: string) {
     const isTold = me.member.devices.some(
       (other) => other.deviceId === senderId && other.revokedIn === null,
     )
-    if (!isTold || approvingDeviceOf(head!) === deviceId) noteNewKeys(libraryId, 'received')
+    if (!isTold || !areNew) noteNewKeys(libraryId, 'received')
   }
-  if (member.formerIdentities.some(({ personId }) => personId === held)) return
+  if (areNew) return
   // The kit that was made here is for the former keys alone.
   setPendingKit(null)
   expectNewKit()
