@@ -7,7 +7,7 @@ import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
-import { isKnownPath, PAGE_FILE_RE } from '../format/layout.ts'
+import { isKnownPath, PAGE_FILE_RE, RECORD_FILE_RE } from '../format/layout.ts'
 import { utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { activeDeviceIds, deviceIsActive } from '../members/record.ts'
@@ -34,7 +34,7 @@ const DAY_MS = 24 * 60 * 60 * 1000
 export const pagesStep: PassStep = async (ctx, notes) => {
   if (!ctx.location || !headOf(ctx)) return
   const tags = cachedTags(ctx.libraryId)
-  const files = await ctx.location.list('', isOfThePast(ctx.now(), tags))
+  const files = await ctx.location.list('', needsNoLook(ctx.now(), tags))
   noteUnexpectedFiles(ctx, files)
   const me = myEntry(ctx)
   if (!me) return
@@ -77,10 +77,14 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   noteKeyPickup(ctx, view)
 }
 
-/** Nobody writes any more to a page of a past day. Once it was found in order, only damage can change it. */
-function isOfThePast(now: Date, tags: ReadonlyMap<string, string>) {
+/**
+ * Nobody writes any more to a page of a past day. Once it was found in order, only damage can change it.
+ * And the member list's files have been looked at a moment ago, in the first half of this pass.
+ */
+function needsNoLook(now: Date, tags: ReadonlyMap<string, string>) {
   const yesterday = utcDay(new Date(now.getTime() - DAY_MS))
   return ({ path, tag }: ListedFile) => {
+    if (RECORD_FILE_RE.test(path)) return true
     const page = tags.get(path) === tag && PAGE_FILE_RE.exec(path)?.[2]
     return typeof page === 'string' && page < yesterday
   }
