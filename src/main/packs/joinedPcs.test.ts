@@ -33,7 +33,7 @@ test('what two computers have from the same pack is there once after joining the
   const { blocks: second } = getSettings().packItems.starter!
   updateBlock(second[othersId]!, { content: 'Words of the second' })
   const name = getVariables().find(({ name }) => name === 'my name')!
-  updateVariable(name.id, { value: 'Ana' })
+  updateVariable(name.id, { runtime: false, value: 'Ana' })
   const mine = createPromptOf(second[usedId]!)
   await restoreFromRecoveryKit({ location: root, kit: { file, code } })
 
