@@ -9,6 +9,7 @@ import { createBlock } from './blocks/blocks.ts'
 import { blockForEvaluation, promptForEvaluation } from './evaluation.ts'
 import { createPrompt } from './prompts/prompts.ts'
 import { resolvePromptText } from './prompts/resolve.ts'
+import { createPromptFromCode } from './prompts/saveFromCode.ts'
 import { getSkill } from './prompts/skills.ts'
 
 const base = { description: 'Does it', tags: [] }
@@ -36,6 +37,13 @@ test('an AI reads what was written, also in five blocks of one prompt and in a S
     const composed = texts.map(tidyBlockContent).join('\n')
     assert.equal(resolvePromptText(prompt.id)?.text, composed)
     assert.equal(promptForEvaluation(prompt.id, 'local')?.text, composed)
+
+    const code = blocks.map(({ name, type, content }) => ({ name, type, content }))
+    const fixed = createPromptFromCode({
+      ...{ ...base, name: 'A', saveMode: 'static' },
+      code: JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: code }),
+    })
+    assert.equal(resolvePromptText(fixed.id)?.text, composed)
 
     const skill = createPrompt({ ...dynamic, kind: 'skill', skill: { name: 'a' } })
     assert.ok(resolvePromptText(skill.id)?.text.endsWith(`\n# A\n\n${composed}\n`))

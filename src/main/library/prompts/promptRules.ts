@@ -3,6 +3,8 @@
 import { randomUUID } from 'node:crypto'
 import { AppError } from '../../../shared/errors.ts'
 import type { PromptFormat } from '../../../shared/items.ts'
+import { plainTextToMarkdown } from '../../../shared/markdown/pastedText.ts'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import {
   PROMPT_SET_SHAPE_MESSAGE,
   type PromptInput,
@@ -102,6 +104,13 @@ export function changedPrompt(stored: StoredPrompt, patch: PromptPatch): StoredP
     maxCharCount: settleCharLimit(format, patch.maxCharCount, labels, stored),
     rating: patch.rating === undefined ? stored.rating : normalizeRating(patch.rating),
     favorite: patch.favorite ?? stored.favorite,
+  }
+  const wasSkill = isSkillType(stored.promptType)
+  const { staticText } = prompt
+  const isKept = patch.staticText === undefined && typeof staticText === 'string'
+  if (labels.skill !== wasSkill && isKept) {
+    // A Skill's text is plain Markdown, a prompt's has the backslashes of the block editor.
+    prompt.staticText = labels.skill ? writtenText(staticText) : plainTextToMarkdown(staticText)
   }
   assertSkillFits(prompt, stored)
   return prompt

@@ -10,7 +10,13 @@ import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { createBlock, deleteBlock, deleteBlockCascade, setBlockArchived } from '../blocks/blocks.ts'
 import { blockForEvaluation, promptForEvaluation } from '../evaluation.ts'
 import { createVariable } from '../variables/variables.ts'
-import { createPrompt, deletePrompt, setPromptArchived, updatePrompt } from './prompts.ts'
+import {
+  createPrompt,
+  deletePrompt,
+  getPrompt,
+  setPromptArchived,
+  updatePrompt,
+} from './prompts.ts'
 import { getPromptSetSteps, resolvePromptText } from './resolve.ts'
 
 const base = { name: 'Ask', description: '', tags: [] }
@@ -156,10 +162,10 @@ test('a set joins its steps and asks each question once', (t) => {
 
 test('a set has the text of a prompt that has become a Skill, with its values', (t) => {
   openLibrary(t)
-  const text = 'Dear {{tone}}, take C:\\*.log'
-  const block = createBlock({ type: 'Task', name: 'Text', content: text.replace('\\', '\\\\') })
+  const stored = 'Dear {{tone}}, take C:\\\\*.log'
+  const block = createBlock({ type: 'Task', name: 'Text', content: stored })
   const blockRefs = [{ ...refTo(block.id), includeName: false }]
-  const prompts = [createStatic(text), createDynamic([], { blockRefs })]
+  const prompts = [createStatic(stored), createDynamic([], { blockRefs })]
   const { id } = createSet(prompts.map((prompt) => prompt.id))
   for (const prompt of prompts) {
     updatePrompt(prompt.id, { kind: 'skill', description: 'Writes', skill: { name: 'writing' } })
@@ -175,6 +181,9 @@ test('a set has the text of a prompt that has become a Skill, with its values', 
     assert.equal(step.template?.length, 3)
     assert.equal(plainText(step.preview!.text), 'Dear kind, take C:\\*.log')
   }
+  assert.equal(getPrompt(prompts[0].id)?.staticText, stored.replace('\\\\', '\\'))
+  updatePrompt(prompts[0].id, { kind: 'prompt' })
+  assert.equal(resolvePromptText(prompts[0].id)?.text, 'Dear kind, take C:\\*.log')
 })
 
 test('a Skill becomes its SKILL.md, with what is wrong with it', (t) => {

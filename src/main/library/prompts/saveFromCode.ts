@@ -7,10 +7,12 @@ import {
   PERSONAL_LIBRARY_ID,
   type Prompt,
 } from '../../../shared/items.ts'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
-import { composePromptText } from '../../../shared/text/blocks.ts'
+import { type ComposeBlock, composePromptText } from '../../../shared/text/blocks.ts'
 import { type BlocksCodeEntry, parseBlocksCode } from '../../../shared/text/blocksCode.ts'
+import { isSkillType } from '../../../shared/text/categories.ts'
 import { getDb } from '../../storage/database.ts'
 import { readBlockFormat } from '../../storage/settings.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
@@ -125,8 +127,14 @@ function composeFromCode(
   const knownIds = new Set(before.map((ref) => ref.blockId))
   const applied = applyBlocksCode(db, entries, { ...save, knownIds })
   prompt.blocksJson = isDynamic ? blockRefsJson(mergeRefs(applied.blockRefs)) : null
-  prompt.staticText = isDynamic
-    ? null
-    : composePromptText(applied.composableBlocks, readBlockFormat())
+  prompt.staticText = isDynamic ? null : staticTextOf(prompt, applied.composableBlocks)
   return applied
+}
+
+/** A Skill's text is plain Markdown, without the backslashes of the block editor. */
+function staticTextOf({ promptType }: StoredPrompt, blocks: readonly ComposeBlock[]): string {
+  const format = readBlockFormat()
+  return isSkillType(promptType)
+    ? writtenText(composePromptText(blocks, { ...format, blockBreakMarks: true }))
+    : composePromptText(blocks, format)
 }
