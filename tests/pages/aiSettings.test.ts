@@ -139,4 +139,11 @@ test('connected apps are told apart from what they may do', async (t) => {
   const copy = page.getByRole('button', { name: 'Copy Claude Code command' })
   await page.getByText('Claude Code', { exact: true }).waitFor()
   await copy.and(page.locator(':disabled')).waitFor()
+
+  // The keyboard goes on from the choice that was just saved.
+  for (const name of ['Read-only', 'Full access']) {
+    await page.keyboard.press('ArrowUp')
+    const chosen = page.getByRole('radio', { name, checked: true })
+    await chosen.and(page.locator(':focus:enabled')).waitFor()
+  }
 })

@@ -3,8 +3,8 @@ import { problemSentence } from './api/problemSentence.ts'
 import { keepFocus } from './controls/keepFocus.ts'
 
 /**
- * Runs a request and keeps the sentence to show when it fails: the back end's own, or
- * `otherwise` where it sent none.
+ * Runs the requests of a row or dialog, and keeps the sentence to show when one fails: the back
+ * end's own, or `otherwise` where it sent none. `setProblem` is for what is refused unsent.
  */
 export function useRequest(otherwise?: string) {
   const [running, setRunning] = useState(false)
@@ -15,17 +15,17 @@ export function useRequest(otherwise?: string) {
     if (!running) keepFocus(sender.current)
   }, [running])
 
-  async function run(request: () => Promise<void>) {
+  async function run(request: () => Promise<void>, otherwiseNow = otherwise) {
     sender.current = document.activeElement as HTMLElement | null
     setRunning(true)
     setProblem('')
     try {
       await request()
     } catch (error) {
-      setProblem(problemSentence(error, otherwise))
+      setProblem(problemSentence(error, otherwiseNow))
     } finally {
       setRunning(false)
     }
   }
-  return { run, running, problem }
+  return { run, running, problem, setProblem }
 }

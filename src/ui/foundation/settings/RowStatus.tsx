@@ -7,6 +7,12 @@ export interface RowMessage {
   text: string
 }
 
+/** A problem comes first; null where there is nothing to say. */
+export function rowMessage(done: string, problem: string): RowMessage | null {
+  if (problem) return { kind: 'error', text: problem }
+  return done ? { kind: 'ok', text: done } : null
+}
+
 /** What came of a row's last action; nothing without a message. */
 export function RowStatus({ message }: { message: RowMessage | null }) {
   const isError = message?.kind === 'error'

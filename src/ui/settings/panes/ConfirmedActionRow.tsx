@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import type { SettingId } from '../../foundation/settings/panes.ts'
-import { type RowMessage, RowStatus } from '../../foundation/settings/RowStatus.tsx'
+import { RowStatus, rowMessage } from '../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../foundation/settings/SettingRow.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
 
 interface ConfirmedActionRowProps {
   id: SettingId
@@ -21,22 +21,17 @@ interface ConfirmedActionRowProps {
 export function ConfirmedActionRow(props: ConfirmedActionRowProps) {
   const { id, label, question, text, run, otherwise } = props
   const [isAsking, setAsking] = useState(false)
-  const [isRunning, setRunning] = useState(false)
-  const [message, setMessage] = useState<RowMessage | null>(null)
+  const [done, setDone] = useState('')
+  const request = useRequest(otherwise)
 
   async function confirm() {
-    setRunning(true)
-    try {
-      setMessage({ kind: 'ok', text: await run() })
-    } catch (error) {
-      setMessage({ kind: 'error', text: problemSentence(error, otherwise) })
-    }
+    await request.run(async () => setDone(await run()))
     setAsking(false)
-    setRunning(false)
   }
 
   function ask() {
-    setMessage(null)
+    setDone('')
+    request.setProblem('')
     setAsking(true)
   }
 
@@ -44,19 +39,19 @@ export function ConfirmedActionRow(props: ConfirmedActionRowProps) {
     <SettingRow
       id={id}
       control={
-        <Button variant="outline" size="sm" disabled={isRunning} onClick={ask}>
+        <Button variant="outline" size="sm" disabled={request.running} onClick={ask}>
           {label}
         </Button>
       }
     >
-      <RowStatus message={message} />
+      <RowStatus message={rowMessage(done, request.problem)} />
       <QuestionDialog
         open={isAsking}
         title={question}
-        onCancel={() => isRunning || setAsking(false)}
+        onCancel={() => request.running || setAsking(false)}
         confirmLabel={label}
         onConfirm={confirm}
-        busy={isRunning}
+        busy={request.running}
       >
         {text}
       </QuestionDialog>

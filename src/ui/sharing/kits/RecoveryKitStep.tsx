@@ -9,6 +9,7 @@ import { Input } from '../../foundation/controls/Input.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
+import { useRequest } from '../../foundation/useRequest.ts'
 import { CopyButton } from '../CopyButton.tsx'
 import { DialogButtons } from '../SharingDialog.tsx'
 import { useChange } from '../useChange.ts'
@@ -39,35 +40,27 @@ interface RecoveryKitStepProps {
 export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
   const id = useId()
   const { refresh } = useLibraries()
-  const [isSaving, setSaving] = useState(false)
+  const file = useRequest('The kit file couldn’t be saved there. Try another place.')
   const [isSaved, setSaved] = useState(false)
   const [typed, setTyped] = useState('')
-  const [mistake, setMistake] = useState('')
   const { change, running, problem } = useChange()
 
   async function saveFile() {
-    setMistake('')
-    setSaving(true)
-    try {
-      const contents = JSON.stringify(kit.file, null, 2)
-      const saved = await window.brindleWick!.saveFile(
-        'Save your recovery kit',
-        kit.fileName,
-        contents,
-        'json',
-      )
-      if (saved) setSaved(true)
-    } catch {
-      setMistake('The kit file couldn’t be saved there. Try another place.')
-    }
-    setSaving(false)
+    const contents = JSON.stringify(kit.file, null, 2)
+    const saved = await window.brindleWick!.saveFile(
+      'Save your recovery kit',
+      kit.fileName,
+      contents,
+      'json',
+    )
+    if (saved) setSaved(true)
   }
 
   function goOn(event: FormEvent) {
     event.preventDefault()
-    if (!isSaved) return setMistake('Save the kit file first (step 1).')
+    if (!isSaved) return file.setProblem('Save the kit file first (step 1).')
     if (!kitCheckMatches(kit.code, typed)) {
-      return setMistake(
+      return file.setProblem(
         'That doesn’t match the last 4 characters of the code. Check step 3 and try again.',
       )
     }
@@ -92,8 +85,8 @@ export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
               variant={isSaved ? 'outline' : 'default'}
               size="sm"
               autoFocus
-              busy={isSaving}
-              onClick={saveFile}
+              busy={file.running}
+              onClick={() => file.run(saveFile)}
             >
               Save kit file…
             </Button>
@@ -133,14 +126,14 @@ export function RecoveryKitStep({ kit, reason, onDone }: RecoveryKitStepProps) {
             spellCheck={false}
             value={typed}
             onChange={(event) => {
-              setMistake('')
+              file.setProblem('')
               setTyped(event.target.value)
             }}
             className="mt-0.5 w-20 font-mono uppercase"
           />
         </Step>
       </ol>
-      <FieldError className="text-small">{mistake || problem}</FieldError>
+      <FieldError className="text-small">{file.problem || problem}</FieldError>
       <DialogButtons guides={['recovery-kit']}>
         <Button type="submit" variant={isSaved ? 'default' : 'outline'} busy={running}>
           I’ve saved my kit

@@ -2,10 +2,10 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
 import type { LibraryMember } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../foundation/api/problemSentence.ts'
-import type { RowMessage } from '../../foundation/settings/RowStatus.tsx'
+import { rowMessage } from '../../foundation/settings/RowStatus.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
+import { useRequest } from '../../foundation/useRequest.ts'
 import { standingIn } from '../standing.ts'
 
 /** Runs an action and says what came of it. */
@@ -20,8 +20,8 @@ export function useManagedLibrary(entry: LibraryOverviewEntry) {
   const standing = standingIn(entry)
   const { syncing, elsewhere } = standing
   const isTeam = library.kind === 'team'
-  const [isBusy, setBusy] = useState(false)
-  const [message, setMessage] = useState<RowMessage | null>(null)
+  const request = useRequest()
+  const [done, setDone] = useState('')
 
   const { answer, problem, reload } = useAnswer(
     async () => (syncing ? apiClient.libraries.members(library.id) : []),
@@ -35,18 +35,14 @@ export function useManagedLibrary(entry: LibraryOverviewEntry) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: something in the library has changed
   useEffect(() => readAgain(), [changes])
 
-  const act: Act = async (action, done) => {
-    setBusy(true)
-    setMessage(null)
-    try {
+  const act: Act = (action, done = '') => {
+    setDone('')
+    return request.run(async () => {
       await action()
-      if (done) setMessage({ kind: 'ok', text: done })
+      setDone(done)
       reload()
       refresh().catch(() => {})
-    } catch (error) {
-      setMessage({ kind: 'error', text: problemSentence(error) })
-    }
-    setBusy(false)
+    })
   }
 
   return {
@@ -55,8 +51,8 @@ export function useManagedLibrary(entry: LibraryOverviewEntry) {
     ...standing,
     isTeam,
     members,
-    isBusy,
-    message: message ?? (problem ? ({ kind: 'error', text: problem } as const) : null),
+    isBusy: request.running,
+    message: rowMessage(done, request.problem) ?? rowMessage('', problem),
     act,
     /** For what only the approving computer can sign: elsewhere it says where to do it. */
     signAct: (async (action, done) => {
@@ -64,7 +60,7 @@ export function useManagedLibrary(entry: LibraryOverviewEntry) {
       const text = isTeam
         ? `Do this from ${elsewhere}, the computer that approves changes to who is in ${library.name}.`
         : `Do this from ${elsewhere}, your approving computer.`
-      setMessage({ kind: 'error', text })
+      request.setProblem(text)
     }) satisfies Act as Act,
   }
 }

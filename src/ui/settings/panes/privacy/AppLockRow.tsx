@@ -2,7 +2,6 @@ import { Check, Lock } from 'lucide-react'
 import { type FormEvent, type ReactNode, useEffect, useState } from 'react'
 import type { RecoveryKit } from '../../../../shared/schemas/kits.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../../foundation/api/problemSentence.ts'
 import { Badge } from '../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
@@ -17,6 +16,7 @@ import { useSettingChange } from '../../../foundation/settings/useSettingChange.
 import { useAppLock } from '../../../foundation/state/useAppLock.tsx'
 import { useLibraries } from '../../../foundation/state/useLibraries.tsx'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
+import { useRequest } from '../../../foundation/useRequest.ts'
 import { RecoveryKitStep } from '../../../sharing/kits/RecoveryKitStep.tsx'
 import { SharingDialog } from '../../../sharing/SharingDialog.tsx'
 
@@ -41,8 +41,8 @@ export function AppLockRow() {
   const { refresh } = useLibraries()
   const [mode, setMode] = useState<Mode | null>(null)
   const [typed, setTyped] = useState(EMPTY)
-  const [problem, setProblem] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const request = useRequest()
+  const { running: isBusy, problem, setProblem } = request
   /** To be saved before the lock goes on: nobody else opens it again. */
   const [kit, setKit] = useState<RecoveryKit | null>(null)
   const [done, setDone] = useDone()
@@ -52,20 +52,16 @@ export function AppLockRow() {
     setTyped(EMPTY)
     setProblem('')
   }
-  async function run(work: () => Promise<string | null>, otherwise: string) {
-    setBusy(true)
-    setProblem('')
-    try {
-      const text = await work()
-      if (text) {
-        leave()
-        setDone(text)
-      }
-    } catch (error) {
-      setKit(null)
-      setProblem(problemSentence(error, otherwise))
-    }
-    setBusy(false)
+  function run(work: () => Promise<string | null>, otherwise: string) {
+    return request.run(async () => {
+      const text = await work().catch((error) => {
+        setKit(null)
+        throw error
+      })
+      if (!text) return
+      leave()
+      setDone(text)
+    }, otherwise)
   }
 
   async function turnOn() {

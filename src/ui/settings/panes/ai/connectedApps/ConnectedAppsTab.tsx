@@ -1,9 +1,7 @@
 import { ExternalLink } from 'lucide-react'
-import { useState } from 'react'
 import { CHROME_EXTENSION_PAGE } from '../../../../../shared/addresses.ts'
 import type { AppSettings } from '../../../../../shared/settings/defaults.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { buttonVariants } from '../../../../foundation/controls/Button.tsx'
 import { OutsideLink } from '../../../../foundation/controls/OutsideLink.tsx'
 import { Radio, RadioGroup } from '../../../../foundation/controls/RadioGroup.tsx'
@@ -12,6 +10,7 @@ import { RowStatus } from '../../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../../foundation/settings/SettingRow.tsx'
 import { SettingsCard } from '../../../../foundation/settings/SettingsCard.tsx'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { AgentsRow } from './AgentsRow.tsx'
 import { TokenPanel } from './TokenPanel.tsx'
 
@@ -51,26 +50,16 @@ export function ConnectedAppsTab() {
 
 function AccessRow() {
   const { settings, updateSettings } = useSettings()
-  const [isSaving, setSaving] = useState(false)
-  const [problem, setProblem] = useState('')
-
-  async function change(externalAccess: AccessLevel) {
-    setSaving(true)
-    setProblem('')
-    try {
-      await updateSettings({ externalAccess })
-    } catch (error) {
-      setProblem(problemSentence(error, 'Could not save the setting.'))
-    }
-    setSaving(false)
-  }
+  const { run, running, problem } = useRequest('Could not save the setting.')
+  const change = (externalAccess: AccessLevel) =>
+    run(async () => void (await updateSettings({ externalAccess })))
 
   return (
     <SettingRow id="connected-access">
       <RadioGroup
         aria-label="What connected apps can do"
         value={settings.externalAccess}
-        disabled={isSaving}
+        disabled={running}
         onValueChange={(value) => change(value as AccessLevel)}
         className="mt-2"
       >

@@ -1,15 +1,15 @@
 import { Copy, Eye, EyeOff, RefreshCw } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { IconButton } from '../../../../foundation/controls/IconButton.tsx'
 import { Input } from '../../../../foundation/controls/Input.tsx'
 import { Label } from '../../../../foundation/controls/Label.tsx'
 import { QuestionDialog } from '../../../../foundation/controls/QuestionDialog.tsx'
 import { useAnswer } from '../../../../foundation/useAnswer.ts'
 import { useCopied } from '../../../../foundation/useCopied.ts'
-import { maskedToken } from './maskedToken.ts'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 
 const DONE_MS = 4000
+const SHOWN_END = 8
 
 interface TokenPanelProps {
   caption: string
@@ -30,8 +30,7 @@ export function TokenPanel({ caption, token, label, text, done }: TokenPanelProp
   const [isShown, setShown] = useState(false)
   const { copied, copyText } = useCopied()
   const [isAsking, setAsking] = useState(false)
-  const [isRunning, setRunning] = useState(false)
-  const [problem, setProblem] = useState('')
+  const { run, running, problem, setProblem } = useRequest('Could not regenerate the token.')
   const [isDone, setDone] = useState(false)
   useEffect(() => {
     if (!isDone) return
@@ -40,17 +39,10 @@ export function TokenPanel({ caption, token, label, text, done }: TokenPanelProp
   }, [isDone])
 
   async function regenerate() {
-    setRunning(true)
-    setProblem('')
-    try {
-      setRenewed((await token.regenerate()).token)
-      setShown(false)
-      setAsking(false)
-      setDone(true)
-    } catch (error) {
-      setProblem(problemSentence(error, 'Could not regenerate the token.'))
-    }
-    setRunning(false)
+    setRenewed((await token.regenerate()).token)
+    setShown(false)
+    setAsking(false)
+    setDone(true)
   }
 
   return (
@@ -90,14 +82,19 @@ export function TokenPanel({ caption, token, label, text, done }: TokenPanelProp
       <QuestionDialog
         open={isAsking}
         title={`${label}?`}
-        onCancel={() => isRunning || setAsking(false)}
-        confirmLabel={isRunning ? 'Regenerating…' : 'Regenerate'}
-        onConfirm={regenerate}
-        busy={isRunning}
+        onCancel={() => running || setAsking(false)}
+        confirmLabel={running ? 'Regenerating…' : 'Regenerate'}
+        onConfirm={() => run(regenerate)}
+        busy={running}
         problem={problem}
       >
         {text}
       </QuestionDialog>
     </div>
   )
+}
+
+/** Its end is enough to tell one from another. */
+function maskedToken(token: string): string {
+  return token.length > SHOWN_END ? '•'.repeat(12) + token.slice(-SHOWN_END) : token
 }

@@ -13,6 +13,7 @@ import { diffLines } from '../../../../assist/rewrite/lineDiff.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { Textarea } from '../../../../foundation/controls/Textarea.tsx'
 import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
 import { UNSAVED_INSTRUCTION } from './unsavedInstruction.ts'
@@ -27,17 +28,14 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   const id = useId()
   const [edited, setEdited] = useState({ text: entry.text, from: entry.text })
   const [showsChanges, setShowsChanges] = useState(false)
-  const [isBusy, setBusy] = useState(false)
+  const { run, running: isBusy } = useRequest()
   if (edited.from !== entry.text) setEdited({ text: entry.text, from: entry.text })
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
   const setText = (text: string) => setEdited({ text, from: entry.text })
   const { noteFocus } = useLeaveGuard(edited.text !== entry.text, UNSAVED_INSTRUCTION)
 
-  async function store(next: AiInstructionEntry, done: string) {
-    setBusy(true)
-    await onSave(next, done)
-    setBusy(false)
-  }
+  const store = (next: AiInstructionEntry, done: string) =>
+    run(async () => void (await onSave(next, done)))
 
   return (
     <section aria-labelledby={id} onFocusCapture={noteFocus} className="flex min-w-0 flex-col">

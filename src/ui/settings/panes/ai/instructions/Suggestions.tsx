@@ -13,6 +13,7 @@ import {
 import { Input } from '../../../../foundation/controls/Input.tsx'
 import { Label } from '../../../../foundation/controls/Label.tsx'
 import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { Markers } from './Markers.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
@@ -57,18 +58,15 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
   const id = useId()
   const [label, setLabel] = useState(suggestion.label)
   const [instruction, setInstruction] = useState(suggestion.instruction)
-  const [isBusy, setBusy] = useState(false)
+  const { run, running: isBusy } = useRequest()
   const builtIn = aiSuggestionDefault(suggestion.id)
   const isNewer = hasNewerSuggestionDefault(suggestion)
   const isDirty = label !== suggestion.label || instruction !== suggestion.instruction
   const { noteFocus } = useLeaveGuard(isDirty, UNSAVED_INSTRUCTION)
   const isHidden = label.trim() === '' || instruction.trim() === ''
 
-  async function store(next: AiSuggestion, done: string) {
-    setBusy(true)
-    await onSave(next, done)
-    setBusy(false)
-  }
+  const store = (next: AiSuggestion, done: string) =>
+    run(async () => void (await onSave(next, done)))
   function takeBack() {
     setLabel(suggestion.label)
     setInstruction(suggestion.instruction)

@@ -8,7 +8,6 @@ import type {
 import type { KitInput } from '../../../../../shared/schemas/kits.ts'
 import { counted } from '../../../../../shared/text/counted.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { ApiError } from '../../../../foundation/api/request.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { cn } from '../../../../foundation/controls/cn.ts'
@@ -19,6 +18,7 @@ import { GuideLink } from '../../../../foundation/guides/GuideLink.tsx'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
 import { tellLibraryReplaced } from '../../../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../../../foundation/useAnswer.ts'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
 import { KitInputFields } from '../../../../sharing/kits/KitInputFields.tsx'
 import { DialogButtons, SharingDialog } from '../../../../sharing/SharingDialog.tsx'
@@ -45,24 +45,19 @@ export function BackupRestoreDialog(props: BackupRestoreDialogProps) {
   const [kit, setKit] = useState<KitInput | null>(null)
   const [opened, setOpened] = useState<BackupContentsInfo | null>(null)
   const [restored, setRestored] = useState<RestoredLibrary | null>(null)
-  const [isBusy, setBusy] = useState(false)
-  const [problem, setProblem] = useState('')
+  const { run, running: isBusy, problem, setProblem } = useRequest()
   const files = useAnswer(async () => (folder ? apiClient.backup.files(folder) : []), [folder])
 
-  async function act(send: () => Promise<void>) {
-    setBusy(true)
-    setProblem('')
-    try {
-      await send()
-    } catch (error) {
-      if (error instanceof ApiError && error.code === 'KIT_NEEDED') {
-        setNeedsKit(true)
-        setOpened(null)
-      }
-      setProblem(problemSentence(error))
-    }
-    setBusy(false)
-  }
+  const act = (send: () => Promise<void>) =>
+    run(() =>
+      send().catch((error) => {
+        if (error instanceof ApiError && error.code === 'KIT_NEEDED') {
+          setNeedsKit(true)
+          setOpened(null)
+        }
+        throw error
+      }),
+    )
   function choose(next: BackupFileInfo | null) {
     setFile(next)
     setNeedsKit(next?.needsKit ?? false)

@@ -8,7 +8,6 @@ import {
 import { BACKUP_FOLDER_NAME } from '../../../../../shared/folderNames.ts'
 import type { BackupSettingsPatch } from '../../../../../shared/schemas/backups.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
-import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../../foundation/controls/FieldError.tsx'
 import { LimitInput } from '../../../../foundation/controls/LimitInput.tsx'
@@ -17,6 +16,7 @@ import { timeLabel } from '../../../../foundation/dates.ts'
 import { GuideLink } from '../../../../foundation/guides/GuideLink.tsx'
 import { SettingRow } from '../../../../foundation/settings/SettingRow.tsx'
 import { useWindowFocus } from '../../../../foundation/state/windowEvents.ts'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 import { FolderPicker } from '../../../../sharing/folders/FolderPicker.tsx'
 import { BackupRestoreDialog } from './BackupRestoreDialog.tsx'
 import { BackupSetupDialog } from './BackupSetupDialog.tsx'
@@ -32,26 +32,20 @@ const FREQUENCY_LABELS: Readonly<Record<BackupFrequency, string>> = {
 /** Where backups go, how often, and whether the last one worked. */
 export function BackupsRow() {
   const { status, take, reload } = useBackupStatus()
-  const [isBusy, setBusy] = useState(false)
-  const [problem, setProblem] = useState('')
+  const saving = useRequest()
+  const backup = useRequest()
   const [dialog, setDialog] = useState<'setup' | 'restore' | null>(null)
 
-  async function act(send: () => Promise<BackupStatus>) {
-    setProblem('')
-    try {
-      take(await send())
-    } catch (error) {
-      setProblem(problemSentence(error))
-    }
+  function update(patch: BackupSettingsPatch) {
+    backup.setProblem('')
+    return saving.run(async () => take(await apiClient.backup.update(patch)))
   }
-  const update = (patch: BackupSettingsPatch) => act(() => apiClient.backup.update(patch))
-  async function backUp(before?: () => Promise<unknown>) {
-    setBusy(true)
-    await act(async () => {
+  function backUp(before?: () => Promise<unknown>) {
+    saving.setProblem('')
+    return backup.run(async () => {
       await before?.()
-      return (await apiClient.backup.now()).status
+      take((await apiClient.backup.now()).status)
     })
-    setBusy(false)
   }
   const moveTo = (folder: string) =>
     backUp(async () => take(await apiClient.backup.update({ folder, createFolder: true })))
@@ -86,7 +80,7 @@ export function BackupsRow() {
               onChange={moveTo}
               title="Choose where to keep backups"
               makes={BACKUP_FOLDER_NAME}
-              disabled={isBusy}
+              disabled={backup.running}
             />
           </div>
           <div>
@@ -118,7 +112,7 @@ export function BackupsRow() {
             <Button
               variant="outline"
               size="sm"
-              busy={isBusy || status.running}
+              busy={backup.running || status.running}
               onClick={() => backUp()}
             >
               Back up now
@@ -128,7 +122,9 @@ export function BackupsRow() {
           </div>
         </div>
       )}
-      <FieldError className="mt-2 text-small">{problem || status?.lastError}</FieldError>
+      <FieldError className="mt-2 text-small">
+        {saving.problem || backup.problem || status?.lastError}
+      </FieldError>
       {dialog === 'setup' && status && (
         <BackupSetupDialog onClose={() => setDialog(null)} onDone={reload} />
       )}
