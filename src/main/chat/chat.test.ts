@@ -169,6 +169,31 @@ test('what the person writes while a card waits isn’t replaced by a yes', asyn
   )
 })
 
+test('nobody is asked for a change that was made from an old text', async (t) => {
+  const stage = await openChat(t)
+  const { id } = createBlock({ name: 'Tone', type: 'Format', content: 'Old' })
+  const read = { call: 'get_block', input: { id } }
+  const shorten = (content: string) => ({ call: 'update_block', input: { id, content } })
+  const isRead = Promise.withResolvers<void>()
+  stage.server.play(
+    { says: [read] },
+    { says: [{ wait: isRead.promise }, shorten('Short')] },
+    { says: [read] },
+    { says: [shorten('Short, and more')] },
+    'Done.',
+  )
+  const events = await send(stage, 'Shorten it', async (event) => {
+    if (event.type === 'tool' && event.call && getBlocks()[0].content === 'Old') {
+      updateBlock(id, { content: 'Old, and more' })
+      isRead.resolve()
+    }
+    await decide(stage, 'allow')(event)
+  })
+  const cards = events.flatMap((event) => (event.type === 'approval' ? event.request.changes : []))
+  assert.deepEqual(cards, [{ label: 'Text', before: 'Old, and more', after: 'Short, and more' }])
+  assert.equal(getBlocks()[0].content, 'Short, and more')
+})
+
 test('one yes to every change lets the other cards of the chat through, until it ends', async (t) => {
   const stage = await openChat(t)
   const block = (name: string) => ({ call: 'create_block', input: { ...NEW_BLOCK, name } })

@@ -28,6 +28,8 @@ import {
   type ApiRequest,
   inputProblem,
   type LibraryTool,
+  LibraryToolError,
+  refusal,
   type ToolResult,
 } from '../../shared/chat/tools/tool.ts'
 import { argumentsOf, givenText, searchedFor } from '../../shared/chat/words/arguments.ts'
@@ -148,21 +150,27 @@ function libraryRun(
   const { name } = tool
   return async (input, callId) => {
     const call = given.begin(tool, input, request)
-    if (changesLibrary(tool)) {
-      let described: Promise<ApprovalRequest> | null = null
-      const describe = () => {
-        described ??= describeChange(tool, input, call)
-        return described
-      }
-      if (!(await hooks.approve({ callId, name, describe }))) {
+    let described: Promise<ApprovalRequest> | null = null
+    const describe = () => {
+      described ??= describeChange(tool, input, call)
+      return described
+    }
+    const end = (result: ToolResult) => {
+      hooks.onDone(callId, describeToolCall(tool, input, result))
+      return local ? { ...result, text: localToolResult(name, input, result.text) } : result
+    }
+    try {
+      if (changesLibrary(tool) && !(await hooks.approve({ callId, name, describe }))) {
         hooks.onDone(callId, declinedToolCall(name, await describe()))
         return { text: DECLINED_TOOL_RESULT }
       }
+    } catch (error) {
+      // Nobody is asked for what can't be saved.
+      if (error instanceof LibraryToolError) return end(refusal(error.message))
+      throw error
     }
     hooks.onStart(callId, name)
-    const result = await call.run()
-    hooks.onDone(callId, describeToolCall(tool, input, result))
-    return local ? { ...result, text: localToolResult(name, input, result.text) } : result
+    return end(await call.run())
   }
 }
 

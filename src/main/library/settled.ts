@@ -1,21 +1,15 @@
 /** Where every save of an item that is there already is settled with what others have done to it meanwhile. */
 
-import { cutText } from '../../shared/cutText.ts'
 import { AppError } from '../../shared/errors.ts'
+import { changedMeanwhile } from '../../shared/saves/changedMeanwhile.ts'
 import { settleSave } from '../../shared/saves/settleSave.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 
 /** Both sides have changed the same thing, and nothing of the save is written. */
 class ChangedMeanwhileError extends AppError {
   constructor(overtaken: Record<string, unknown>) {
-    const changed = Object.keys(overtaken)
-    const now = Object.entries(overtaken).map(([field, value]) => `${field}: ${inWords(value)}`)
-    super(
-      409,
-      `Somebody else has changed this meanwhile, so nothing was saved. It is now:\n${now.join('\n')}\nRead it again, and send your change to that.`,
-      'CHANGED_MEANWHILE',
-      { changed, stored: overtaken },
-    )
+    const details = { changed: Object.keys(overtaken), stored: overtaken }
+    super(409, changedMeanwhile(overtaken), 'CHANGED_MEANWHILE', details)
   }
 }
 
@@ -49,13 +43,4 @@ export function assertNotMoved(seenIn: string | undefined, libraryId: string) {
 
 export function assertNotOvertaken(overtaken: Record<string, unknown>) {
   if (Object.keys(overtaken).length > 0) throw new ChangedMeanwhileError(overtaken)
-}
-
-/** More of it is there for whoever reads the item again. */
-const MAX_SHOWN = 10_000
-
-function inWords(value: unknown): string {
-  if (value === null) return '(nothing)'
-  const text = typeof value === 'string' ? value : JSON.stringify(value)
-  return text.length > MAX_SHOWN ? `${cutText(text, MAX_SHOWN)}…` : text
 }

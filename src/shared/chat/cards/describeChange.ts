@@ -5,11 +5,18 @@
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
 import { textFromAi } from '../../markdown/textFromAi.ts'
 import { writtenText } from '../../markdown/writtenText.ts'
+import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import { withNewerNames } from '../tools/handedBack.ts'
-import type { ApiRequest, CardFacts, LibraryTool, ToolCard } from '../tools/tool.ts'
+import {
+  type ApiRequest,
+  type CardFacts,
+  type LibraryTool,
+  LibraryToolError,
+  type ToolCard,
+} from '../tools/tool.ts'
 import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
 import { blocksCodeTexts } from './blocksCode.ts'
@@ -27,7 +34,10 @@ type Call = {
   known: (id: string) => Fields | null
 }
 
-/** Never fails: a name that can't be read is left out. */
+/**
+ * A name that can't be read is left out. Fails only where somebody has changed what the call changes
+ * since the model read it: the person would be asked for something that can't be saved.
+ */
 export async function describeChange(
   tool: LibraryTool,
   input: unknown,
@@ -72,13 +82,14 @@ function asSettled(
   began: Fields,
   stored: Fields,
 ): [field: string, value: unknown][] {
-  return sent.flatMap(([field, value]) => {
-    if (!Object.hasOwn(began, field) || !Object.hasOwn(stored, field)) return [[field, value]]
-    const save = { [field]: value, began: { [field]: began[field] } }
-    const { patch, overtaken } = settleSave(save, stored)
-    if (Object.keys(overtaken).length > 0) return [[field, value]]
-    return field in patch ? [[field, patch[field as keyof typeof patch]]] : []
-  })
+  const isKept = ([field]: readonly [string, unknown]) => Object.hasOwn(stored, field)
+  const save = { ...Object.fromEntries(sent.filter(isKept)), began }
+  const { patch, overtaken } = settleSave(save, stored)
+  if (Object.keys(overtaken).length > 0) {
+    throw new LibraryToolError(409, changedMeanwhile(overtaken))
+  }
+  const kept = Object.entries(patch).filter(([, value]) => value !== undefined)
+  return [...kept, ...sent.filter((entry) => !isKept(entry))]
 }
 
 function usualCard(does: string, { item, place }: CardFacts): ToolCard {

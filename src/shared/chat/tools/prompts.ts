@@ -134,7 +134,7 @@ export const promptTools = [
   }),
   defineTool({
     name: 'update_prompt',
-    description: `Change a prompt: its name, description, tags, category, saved text or block composition, folder, rating or favorite, with the same full patch as update_block. A Markdown document can change its name, category, tags, folder, description and \`staticText\` (stored exactly as given). \`format\` can't be changed (a request that carries another one is refused), and a document can't be made dynamic. ${FULL_ACCESS}`,
+    description: `Change a prompt: its name, description, tags, category, saved text or block composition, folder, rating or favorite, with the same full patch as update_block. To put a text in place of the blocks, or blocks in place of the text, send \`saveMode\` too. A Markdown document can change its name, category, tags, folder, description and \`staticText\` (stored exactly as given). \`format\` can't be changed (a request that carries another one is refused), and a document can't be made dynamic. ${FULL_ACCESS}`,
     // Keeps what it can't change, to say so in plain words.
     input: z.looseObject({
       id: idParam,

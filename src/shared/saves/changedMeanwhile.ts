@@ -1,0 +1,16 @@
+import { cutText } from '../cutText.ts'
+
+/** More of it is there for whoever reads the item again. */
+const MAX_SHOWN = 10_000
+
+/** What a model is told of a change that others have overtaken: `overtaken` as `settleSave` gives it. */
+export function changedMeanwhile(overtaken: Readonly<Record<string, unknown>>): string {
+  const now = Object.entries(overtaken).map(([field, value]) => `${field}: ${inWords(value)}`)
+  return `Somebody else has changed this meanwhile, so nothing was saved. It is now:\n${now.join('\n')}\nRead it again, and send your change to that.`
+}
+
+function inWords(value: unknown): string {
+  if (value === null) return '(nothing)'
+  const text = typeof value === 'string' ? value : JSON.stringify(value)
+  return text.length > MAX_SHOWN ? `${cutText(text, MAX_SHOWN)}…` : text
+}
