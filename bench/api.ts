@@ -9,7 +9,7 @@ import { getRendererApiToken, initApiToken } from '../src/main/api/tokens.ts'
 import { setDataFolder } from '../src/main/dataFolder.ts'
 import { closeDb } from '../src/main/storage/database.ts'
 import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
-import type { Report } from './text.ts'
+import type { Report } from './report.ts'
 
 const REQUESTS = 1000
 

@@ -3,7 +3,7 @@ import { distinctColumnValues, sortRows } from '../src/ui/foundation/table/colum
 import { artifactColumns } from '../src/ui/library/browser/columns.ts'
 import { toEntries } from '../src/ui/library/entries/entries.ts'
 import { matchesQuery } from '../src/ui/library/entries/entrySearch.ts'
-import type { Report } from './text.ts'
+import type { Report } from './report.ts'
 
 const BLOCKS = 10_000
 const FOLDERS = 2_000

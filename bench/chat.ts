@@ -23,7 +23,7 @@ import { chatTurnsWithSources } from '../src/shared/chat/requests/turns.ts'
 import { LIBRARY_TOOLS } from '../src/shared/chat/tools/table.ts'
 import { runLibraryTool } from '../src/shared/chat/tools/tool.ts'
 import { fillLibrary } from './fillLibrary.ts'
-import type { Report } from './text.ts'
+import type { Report } from './report.ts'
 
 const CHATS = 2000
 const MESSAGES = 100_000

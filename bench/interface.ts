@@ -1,14 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { openApp } from '../tests/support/app.ts'
-import type { Report } from './text.ts'
+import { reportBy, workOfPages } from './report.ts'
 
 /** After this long without a request, none is to come. */
 const QUIET_MS = 1000
 
 /** The interface in a page of its own, with a back end that answers. */
-export async function benchInterface(report: Report): Promise<void> {
+export async function benchInterface(): Promise<void> {
   const ends: (() => Promise<void>)[] = []
   const { page } = await openApp({ after: (end) => ends.push(end) })
+  const report = reportBy(await workOfPages(page))
   const address = page.url()
   async function open(address: string) {
     await page.goto(address)
@@ -24,7 +25,9 @@ export async function benchInterface(report: Report): Promise<void> {
   await open(address)
   await wait(QUIET_MS)
   const addresses: string[] = []
-  page.on('request', (request) => addresses.push(request.url()))
+  page.on('request', (request) => {
+    if (request.method() === 'GET') addresses.push(request.url())
+  })
   await page.evaluate(refresh, 1)
   await wait(QUIET_MS)
   page.removeAllListeners('request')

@@ -2,16 +2,17 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { openApp } from '../tests/support/app.ts'
 import { createLargeLists } from './browsing.ts'
-import type { Report } from './text.ts'
+import { reportBy, workOfPages } from './report.ts'
 
 /** By then the page has put together what a search looks at. */
 const IDLE_MS = 2000
 const TYPED = Array.from('refund pol', (_, index) => 'refund pol'.slice(0, index + 1))
 
 /** What the person's keys and clicks cost the page with a large library, drawing included. */
-export async function benchLargeLibrary(report: Report): Promise<void> {
+export async function benchLargeLibrary(): Promise<void> {
   const ends: (() => Promise<void>)[] = []
   const { page } = await openApp({ after: (end) => ends.push(end) })
+  const report = reportBy(await workOfPages(page))
   const { blocks, folders } = createLargeLists()
   await answerList(page, 'blocks', blocks)
   await answerList(page, 'folders', folders)

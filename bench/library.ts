@@ -18,7 +18,7 @@ import { closeDb, getDb } from '../src/main/storage/database.ts'
 import { decryptString, initContentKey } from '../src/main/storage/encryption.ts'
 import { openKeystore } from '../src/platform/keystore.ts'
 import { fillLibrary } from './fillLibrary.ts'
-import type { Report } from './text.ts'
+import type { Report } from './report.ts'
 
 const LIBRARY = ['local']
 

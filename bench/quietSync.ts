@@ -23,7 +23,7 @@ import {
 import { cacheTag } from '../src/main/sync/pages/pageTags.ts'
 import { syncLibrary } from '../src/main/sync/pass.ts'
 import { joinLibraries, libraryFile } from '../tests/prove/sync/founding.ts'
-import type { Report } from './text.ts'
+import type { Report } from './report.ts'
 
 const LIBRARIES = 10
 const RECORDS = 1000

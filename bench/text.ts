@@ -1,13 +1,7 @@
 import type { Variable } from '../src/shared/items.ts'
 import { resolveVariables, VARIABLE_TOKEN_RE } from '../src/shared/text/variables.ts'
 import { computeUnresolvedVariables, type UsageBlock } from '../src/shared/text/variableUsage.ts'
-
-export type Report = (
-  name: string,
-  ours: () => unknown,
-  bare: () => unknown,
-  bareName: string,
-) => Promise<void>
+import type { Report } from './report.ts'
 
 const VARIABLES = 1_000
 const TEXTS = 10_000

@@ -1,14 +1,15 @@
 import { type App, openApp } from '../tests/support/app.ts'
-import type { Report } from './text.ts'
+import { reportBy, workOfPages } from './report.ts'
 
 const LINES =
   'Ask for the height and the {{inseam}}, in centimetres.\n\n- Never guess **them**.\n\n'
 const KEYS = 10
 
 /** What a key costs in a form, beside the same key in a text area of nobody's. */
-export async function benchTyping(report: Report): Promise<void> {
+export async function benchTyping(): Promise<void> {
   const ends: (() => Promise<void>)[] = []
   const app = await openApp({ after: (end) => ends.push(end) })
+  const report = reportBy(await workOfPages(app.page))
   const text = LINES.repeat(1_000_000 / LINES.length)
   await openSkill(app, text)
   const type = (selector: string) => () => app.page.evaluate(typeIn, { selector, keys: KEYS })
