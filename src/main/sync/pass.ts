@@ -122,8 +122,10 @@ function noteWaiting({ libraryId }: PassContext, { notAvailable }: PassNotes) {
   clearIssuesExcept(libraryId, 'waiting-for-cloud', notAvailable)
 }
 
-function noteOffline({ libraryId }: PassContext, notes: PassNotes, message: string): PassNotes {
-  raiseIssue(libraryId, 'offline', 'folder', message)
+function noteOffline(ctx: PassContext, notes: PassNotes, message: string): PassNotes {
+  raiseIssue(ctx.libraryId, 'offline', 'folder', message)
+  // Somebody else can do something about those even now.
+  noticeLostPcs(ctx)
   notes.offline = true
   return notes
 }

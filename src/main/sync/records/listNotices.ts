@@ -1,6 +1,6 @@
 /** What a person should hear of when the member list has changed elsewhere. */
 
-import { amPrimary, headOf, myActiveEntry, privateOf } from '../folder/context.ts'
+import { amApproving, amPrimary, headOf, myActiveEntry, privateOf } from '../folder/context.ts'
 import { readCapped } from '../folder/files.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits, requestPath } from '../format/layout.ts'
@@ -11,7 +11,7 @@ import { decideRequest } from '../members/decideRequest.ts'
 import { displayName } from '../members/privatePart.ts'
 import { approvingDeviceOf, identityRetired, memberById } from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
-import { lostComputers } from '../store/lostComputers.ts'
+import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer } from '../store/pcNames.ts'
 import { heldPersonId } from '../store/personKeys.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -96,8 +96,10 @@ export function noticeLostPcs(ctx: PassContext) {
   const { libraryId, library, device } = ctx
   const head = headOf(ctx)
   const lost = lostComputers()
+  // Those that this computer takes out by itself, once it can.
+  const going = amApproving(ctx) ? lostByOwnWord({ onlyHere: true }) : new Set()
   const standing = (myActiveEntry(ctx)?.member.devices ?? []).filter(
-    ({ deviceId, revokedIn }) => revokedIn === null && lost.has(deviceId),
+    ({ deviceId, revokedIn }) => revokedIn === null && lost.has(deviceId) && !going.has(deviceId),
   )
   clearIssuesExcept(libraryId, 'lost-pc', new Set(standing.map(({ deviceId }) => deviceId)))
   if (!head || standing.length === 0) return
