@@ -7,3 +7,9 @@ test('neighbouring fields are searched as one text', () => {
   assert.ok(matchesSearch('  '))
   assert.ok(!matchesSearch('foo bar', 'bar', 'foo'))
 })
+
+test('a text is found as it was typed', () => {
+  for (const typed of ['src/*.ts', '__init__', 'C:\\temp\\_new', 'C:\\temp\\\\\\_new']) {
+    assert.ok(matchesSearch(typed, 'In src/\\*.ts, \\_\\_init\\_\\_ and C:\\temp\\\\\\_new'), typed)
+  }
+})

@@ -10,10 +10,16 @@ let lastQuery = { typed: '', wanted: '' }
 
 /** A search asks with one query for thousands of items. */
 export function normalizeQuery(query: string): string {
-  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: query.trim().toLowerCase() }
+  if (query !== lastQuery.typed) lastQuery = { typed: query, wanted: searched(query.trim()) }
   return lastQuery.wanted
 }
 
 export function joinFields(fields: readonly Field[]): string {
-  return fields.filter(Boolean).join(' ').toLowerCase()
+  return searched(fields.filter(Boolean).join(' '))
+}
+
+/** The block editor puts backslashes before signs, which nobody has typed: none of these counts. */
+function searched(text: string): string {
+  const read = text.includes('\\') ? text.replace(/\\(?=[!-/:-@[-`{-~])/g, '') : text
+  return read.toLowerCase()
 }
