@@ -3,7 +3,7 @@
  * goes: the person reads what both have written, and chooses.
  */
 import { AppError } from '../../shared/errors.ts'
-import type { EntityType } from '../../shared/items.ts'
+import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { leaveOvertaken, type Overtaken, replaceOvertaken } from '../../shared/saves/overtaken.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import { ask } from './api/ask.ts'
@@ -46,7 +46,9 @@ export async function saveBegun<Patch extends object, Saved>(
   } catch (error) {
     const question = save.began ? questionOf(error, save, item) : null
     if (!question) throw error
-    const answer = await askPerson(question)
+    // Nobody else reads what has come to the person's own library.
+    const isOwn = question.about === 'moved' && question.libraryId === PERSONAL_LIBRARY_ID
+    const answer = isOwn ? 'replace' : await askPerson(question)
     if (question.about === 'deleted') {
       if (answer === 'goBack') throw error
       await bringBack(question.item, error)

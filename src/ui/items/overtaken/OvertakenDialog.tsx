@@ -22,6 +22,7 @@ import {
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
+import { useReadAfresh } from '../form/useReadAfresh.ts'
 import { useBlocksById } from '../prompts/useBlocksById.ts'
 import { blocksToRead, type OvertakenText, overtakenTexts } from './overtakenTexts.ts'
 
@@ -29,7 +30,6 @@ import { blocksToRead, type OvertakenText, overtakenTexts } from './overtakenTex
 export function OvertakenDialog() {
   const asked = useSyncExternalStore(onAskedSave, askedSave)
   const { shown, round } = useLastShown(asked)
-  const { libraryName } = useLibraries()
   if (!shown) return null
   const { question, answer } = shown
   const isOpen = asked !== null
@@ -52,13 +52,28 @@ export function OvertakenDialog() {
     )
   }
   return (
+    <MovedQuestion key={round} isOpen={isOpen} libraryId={question.libraryId} onAnswer={answer} />
+  )
+}
+
+interface MovedQuestionProps {
+  isOpen: boolean
+  libraryId: string
+  onAnswer: (answer: SaveAnswer) => void
+}
+
+function MovedQuestion({ isOpen, libraryId, onAnswer }: MovedQuestionProps) {
+  const { libraryName, refresh } = useLibraries()
+  // It may be a library that was only just made.
+  useReadAfresh(refresh)
+  return (
     <QuestionDialog
       open={isOpen}
-      title={`Save it in “${libraryName(question.libraryId)}”?`}
+      title={`Save it in “${libraryName(libraryId)}”?`}
       cancelLabel="Keep Editing"
-      onCancel={() => answer('goBack')}
+      onCancel={() => onAnswer('goBack')}
       confirmLabel="Save there"
-      onConfirm={() => answer('replace')}
+      onConfirm={() => onAnswer('replace')}
       harmful={false}
     >
       Somebody else has moved this there while you were writing. Everybody who has that library can
