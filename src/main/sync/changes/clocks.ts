@@ -167,7 +167,10 @@ export function noteApplied(
   )
 }
 
-/** Null also for a seed that waits: whatever arrives is as good. */
+/**
+ * Null also for a seed that waits: whatever arrives is as good. What is only sent again is as old as
+ * the item's last change.
+ */
 function waitingStamp(
   db: DatabaseSync,
   libraryId: string,
@@ -176,7 +179,8 @@ function waitingStamp(
   clock: Stamp | null,
 ): Stamp | null {
   const row = waitingRow(db, libraryId, kind, id)
-  if (!row || row.op === 'seed') return null
+  const isResent = row?.op === 'resend' || row?.op === 'resend-delete'
+  if (!row || row.op === 'seed' || (clock && isResent)) return null
   const ts = changeTime(db, row, clock)
   const seed = row.op === 'resend' ? (clock?.seed ?? 0) : 0
   return { ts, deviceId: thisDeviceId(db), seed }
