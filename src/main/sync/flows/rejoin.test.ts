@@ -8,7 +8,12 @@ import { getDb } from '../../storage/database.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
 import { waitingCount } from '../changes/outbox.ts'
 import { syncLibrary } from '../pass.ts'
-import { discardDeviceKeys, ensureDeviceId, heldDeviceId } from '../store/deviceKeys.ts'
+import {
+  discardDeviceKeys,
+  ensureDeviceId,
+  heldDeviceId,
+  replaceLostDeviceKeys,
+} from '../store/deviceKeys.ts'
 import { takePendingKit } from '../store/pendingKit.ts'
 import { loadChain } from '../store/records.ts'
 import { rejoinWithNewKeys } from './rejoin.ts'
@@ -51,3 +56,17 @@ for (const what of ['missing', 'damaged'] as const) {
     )
   })
 }
+
+test('a computer whose lost keys an earlier version replaced by others joins again, too', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id } = await share('A')
+  const kit = takePendingKit()!
+  discardDeviceKeys()
+  replaceLostDeviceKeys(getDb())
+  const { state, member, issues } = (await syncLibrary(id))!
+  assert.deepEqual([state, member, issues[0].code], ['attention', false, 'keys-lost'])
+  await assert.rejects(rejoinWithNewKeys(), { code: 'KIT_NEEDED' })
+  await rejoinWithNewKeys(kit)
+  const joined = getSyncStatus(id)
+  assert.deepEqual([joined.state, joined.approving, joined.issues], ['synced', true, []])
+})
