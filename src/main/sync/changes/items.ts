@@ -53,7 +53,11 @@ export function applyItem(
     here && hasRow && !fit && hasParts(kind)
       ? mergeParts(db, libraryId, { ...payload, kind }, meta, here)
       : null
-  if (merged?.unread) keepLostWords(db, libraryId, kind, here!, merged.unread, meta.ts)
+  if (merged?.unread) {
+    // By the name that it has from now on.
+    const named = { ...here!, name: (merged.taken?.name ?? here!.name) as string }
+    keepLostWords(db, libraryId, kind, named, merged.unread, meta.ts)
+  }
   const wasLastHere = readClock(db, libraryId, kind, payload.id)?.deviceId === thisDeviceId(db)
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
     if (!here) return 'outranked'

@@ -146,7 +146,7 @@ const ISSUES = {
 
   'words-replaced': {
     attention: false,
-    notice: action('Somebody changed the same words', 'sync-problems', [dismiss('OK')]),
+    notice: action('Changed on two computers at once', 'sync-problems', [dismiss('OK')]),
   },
   clock: { attention: true, notice: info('A computer’s clock looks wrong', 'sync-problems') },
   'not-allowed': { attention: true, notice: notApplied },
