@@ -26,10 +26,10 @@ export function readEachBlock(markdown: string, keepsFormats: boolean): string {
 }
 
 function readBlock(markdown: string, keepsFormats: boolean): string {
-  const hasMore = keepsFormats ? /[\\&]/ : /[\\&*_[]/
-  if (!hasMore.test(markdown)) return markdown
+  const differs = keepsFormats ? /[\\&]/ : /[\\&*_[]/
+  if (!differs.test(markdown)) return markdown
   return changeParagraphs(markdown, (paragraph, isEntry) =>
-    readParagraph(paragraph, keepsFormats, isEntry),
+    differs.test(paragraph) ? readParagraph(paragraph, keepsFormats, isEntry) : paragraph,
   )
 }
 
