@@ -1,6 +1,6 @@
 /** Answers that are handed on while the model writes them, with the tools that it may call. */
 import type { FinishReason } from 'ai'
-import { withClosedFence } from '../../shared/markdown/fences.ts'
+import { withClosedFence } from '../../shared/markdown/withClosedFence.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import {
   AI_TIMEOUT_MS,

@@ -64,10 +64,3 @@ export function findFences(
 export function hasOpenFence(text: string): boolean {
   return findFences(text).some(({ isClosed }) => !isClosed)
 }
-
-/** What follows a text that breaks off inside code would be read as code, too. */
-export function withClosedFence(text: string): string {
-  const open = findFences(text).find(({ isClosed }) => !isClosed)
-  const marker = open && fenceMarker(text.slice(open.start, open.end))
-  return marker ? `${text.trimEnd()}\n${marker}` : text
-}

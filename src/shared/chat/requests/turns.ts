@@ -1,6 +1,6 @@
 /** A stored conversation as the turns that a model reads. */
 
-import { withClosedFence } from '../../markdown/fences.ts'
+import { withClosedFence } from '../../markdown/withClosedFence.ts'
 import type { ChatMessage } from '../chats.ts'
 import type { ChatTurn } from '../turns.ts'
 import { toolCallsNote } from '../words/toolCalls.ts'

@@ -1,6 +1,6 @@
 import type { LocalModelStatus } from '../../../shared/ai/localModel.ts'
 import type { ChatMessage, ChatToolCall } from '../../../shared/chat/chats.ts'
-import { withClosedFence } from '../../../shared/markdown/fences.ts'
+import { withClosedFence } from '../../../shared/markdown/withClosedFence.ts'
 import { chatSpeaker, oneLine, UNTITLED_CHAT } from './chatTexts.ts'
 
 interface DownloadedChat {
