@@ -54,6 +54,51 @@ test('an archived block is found from Home and comes back; the others go for goo
   )
 })
 
+test('what a team would lose is called by the name of its library', async (t) => {
+  const { page, backEnd } = await openApp(t)
+  const { request } = backEnd
+  const { id: team } = (
+    await request<{ id: string }>('renderer', 'POST', '/libraries', { name: 'Sales' })
+  ).body
+  for (const libraryId of ['local', team]) {
+    const query = `?libraryId=${libraryId}`
+    const folder = { name: 'Work', parentId: null }
+    await request('renderer', 'POST', `/folders${query}`, folder)
+    const block = { type: 'Context', name: 'Price', content: 'Free', tags: ['old'], folderId: null }
+    const { body } = await request<Block>('renderer', 'POST', `/blocks${query}`, block)
+    await request('renderer', 'POST', `/blocks/${body.id}/archive`)
+  }
+  await page.reload()
+  const question = page.getByRole('alertdialog')
+  const main = page.getByRole('main')
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+  await page.getByRole('button', { name: 'Explorer' }).first().click()
+  await main.getByRole('radio', { name: 'All Files' }).click()
+  const theirs = main.getByRole('group', { name: 'Work' }).filter({ hasText: 'Sales' })
+  await theirs.hover()
+  await theirs.getByRole('button', { name: 'Delete folder' }).click()
+  await question.getByText('Delete folder "Work" of Sales?').waitFor()
+  await button('Cancel').click()
+
+  await page.getByRole('button', { name: 'Archive' }).first().click()
+  await button('Empty archive').click()
+  await question.getByText('These are 1 in Personal and 1 in Sales').waitFor()
+  await button('Cancel').click()
+  // The sidebar's choice counts here, too.
+  await page.getByRole('button', { name: 'Personal', exact: true }).click()
+  await page.getByRole('button', { name: 'Archive' }).first().click()
+  await button('Empty archive').click()
+  await question.getByText('The only item in the archive').waitFor()
+  await question.getByRole('button', { name: 'Empty archive' }).click()
+  await main.getByText('Nothing archived').waitFor()
+  const { body: archive } = await request<Block[]>('renderer', 'GET', '/blocks?archived=true')
+  assert.deepEqual(
+    archive.map(({ libraryId }) => libraryId),
+    [team],
+  )
+})
+
 async function fillLibrary(backEnd: BackEnd) {
   for (const name of ['Refund policy', 'Old refund rule', 'Draft 1', 'Draft 2', 'Draft 3']) {
     const block = { type: 'Context', tags: [], content: 'Within 30 days.', folderId: null, name }

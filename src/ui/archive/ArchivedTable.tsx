@@ -1,8 +1,10 @@
+import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { dateLabel } from '../foundation/dates.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { QUIET } from '../foundation/table/quiet.ts'
 import { SelectAllCheckbox } from '../foundation/table/SelectAllCheckbox.tsx'
@@ -15,6 +17,7 @@ import { folderPathLabel, folderShortLabel } from '../library/entries/folderTree
 import { getEntryIcon } from '../library/entries/itemIcons.ts'
 import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
 import { FavoriteHeart } from '../library/FavoriteHeart.tsx'
+import { LibraryBadge } from '../library/LibraryBadge.tsx'
 import { StarRating } from '../library/StarRating.tsx'
 import type { useArchiveActions } from './useArchiveActions.ts'
 import type { ListWork } from './useListWork.ts'
@@ -85,6 +88,8 @@ interface ArchivedRowProps extends Pick<ArchivedTableProps, 'work' | 'actions'> 
 
 function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRowProps) {
   const { folders } = useAppData()
+  const { libraryName } = useLibraries()
+  const isShared = entry.data.libraryId !== PERSONAL_LIBRARY_ID
   const key = entryKey(entry)
   const isWaiting = work.isBulkRunning || work.busyKeys.has(key)
   const { archivedAt } = entry.data
@@ -121,7 +126,10 @@ function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRow
         {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
       </TableCell>
       <TableCell title={folderPathLabel(folders, entry.folderId)}>
-        {folderShortLabel(folders, entry.folderId)}
+        {isShared && (
+          <LibraryBadge name={libraryName(entry.data.libraryId)} className="align-middle" />
+        )}{' '}
+        {(!isShared || entry.folderId) && folderShortLabel(folders, entry.folderId)}
       </TableCell>
       {hasRatings && (
         <TableCell>

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { Pagination } from '../foundation/table/Pagination.tsx'
 import { ActiveMarkFilterBar } from '../library/ActiveFilterBars.tsx'
 import { BulkActionBar } from '../library/BulkActionBar.tsx'
@@ -41,21 +42,30 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
   const notice = work.notice ?? errorNotice(loadProblem)
   const isSearching = search.filter.trim() !== ''
   const { changeFilters } = useAppFilters()
+  const { ownersOf } = useLibraries()
+  const ownersOfAll = (entries: readonly ArtifactEntry[]) => ownersOf(entries.map((it) => it.data))
 
   function clearFilters() {
     search.onFilterChange('')
     changeFilters({ favoriteOnly: false, minRating: null })
   }
   const askToDeleteOne = (entry: ArtifactEntry) =>
-    setQuestion({ ...deleteOneQuestion(entry), onConfirm: () => actions.deleteOne(entry) })
+    setQuestion({
+      ...deleteOneQuestion(entry, ownersOfAll([entry])),
+      onConfirm: () => actions.deleteOne(entry),
+    })
   const askToDeleteSelected = () =>
     setQuestion({
-      ...deleteSelectedQuestion(selectedEntries.length),
+      ...deleteSelectedQuestion(selectedEntries.length, ownersOfAll(selectedEntries)),
       onConfirm: () => actions.deleteAll(selectedEntries),
     })
   const askToEmpty = () =>
     setQuestion({
-      ...emptyArchiveQuestion(entries.length, entries.length - shownEntries.length),
+      ...emptyArchiveQuestion(
+        entries.length,
+        entries.length - shownEntries.length,
+        ownersOfAll(entries),
+      ),
       onConfirm: () => actions.deleteAll(entries),
     })
 

@@ -11,7 +11,7 @@ import { HeaderCell, NameCell, STAYS_AT_END, Table, TableCell } from '../foundat
 import { TABLE_ROW_HEIGHT, TableRow } from '../foundation/table/TableRow.tsx'
 import { authorOf, SOMEONE } from '../items/authors.ts'
 import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
-import { LibraryBadge } from '../library/LibraryBadge.tsx'
+import { LibraryOf } from '../library/LibraryBadge.tsx'
 import { deletedKey, type useDeletedActions } from './useDeletedActions.ts'
 import type { ListWork } from './useListWork.ts'
 
@@ -78,7 +78,6 @@ interface DeletedRowProps {
 }
 
 function DeletedRow({ item, canAct, hasTeamLibraries, work, onRestore }: DeletedRowProps) {
-  const { libraryName } = useLibraries()
   const key = deletedKey(item)
   const deleted = useDeletionLabel(item)
   return (
@@ -96,11 +95,7 @@ function DeletedRow({ item, canAct, hasTeamLibraries, work, onRestore }: Deleted
       <TableCell>{item.entityType === 'block' ? 'Block' : 'Prompt'}</TableCell>
       {hasTeamLibraries && (
         <TableCell>
-          {item.libraryId === PERSONAL_LIBRARY_ID ? (
-            libraryName(item.libraryId)
-          ) : (
-            <LibraryBadge name={libraryName(item.libraryId)} />
-          )}
+          <LibraryOf libraryId={item.libraryId} />
         </TableCell>
       )}
       <TableCell title={deleted}>{deleted}</TableCell>

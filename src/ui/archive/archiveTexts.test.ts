@@ -8,22 +8,37 @@ import {
 } from './archiveTexts.ts'
 
 const GOES = 'to Recently deleted, where'
+const MINE = { team: null, shares: '' }
 const UNDONE = 'This can’t be undone.'
 const TEAM =
   'Items from a team library are removed from this computer only. Your teammates keep their own copies in Recently deleted until the 30 days are up.'
 
 for (const [what, question, expected] of [
-  ['one item', deleteSelectedQuestion(1), `It moves ${GOES} it can be restored for 30 days.`],
-  ['some items', deleteSelectedQuestion(2), `They move ${GOES} they can be restored for 30 days.`],
+  ['one item', deleteSelectedQuestion(1, MINE), `It moves ${GOES} it can be restored for 30 days.`],
+  [
+    'some items',
+    deleteSelectedQuestion(2, MINE),
+    `They move ${GOES} they can be restored for 30 days.`,
+  ],
   [
     'the archive with one item',
-    emptyArchiveQuestion(1, 1),
+    emptyArchiveQuestion(1, 1, MINE),
     `The only item in the archive moves ${GOES} it can be restored for 30 days.`,
   ],
   [
     'the archive, of which five are out of sight',
-    emptyArchiveQuestion(7, 5),
+    emptyArchiveQuestion(7, 5, MINE),
     `All 7 items in the archive move ${GOES} they can be restored for 30 days. That includes 5 that your search and filters are hiding.`,
+  ],
+  [
+    'the archive of a team',
+    emptyArchiveQuestion(2, 0, { team: 'Sales', shares: '' }),
+    'All 2 items in the archive of Sales move to Recently deleted for everyone in Sales, where a library owner can restore them for 30 days.',
+  ],
+  [
+    'items of several libraries',
+    deleteSelectedQuestion(3, { team: null, shares: '2 in Personal and 1 in Sales' }),
+    `They move ${GOES} they can be restored for 30 days. These are 2 in Personal and 1 in Sales: a team’s items go for everyone there, and only a library owner can restore them.`,
   ],
   [
     'forever: items of the personal library',

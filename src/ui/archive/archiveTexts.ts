@@ -2,6 +2,7 @@
 
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
 import type { PurgeResult } from '../../shared/schemas/deletedItems.ts'
+import type { Owners } from '../foundation/state/librariesOverview.ts'
 import { itemCount } from '../library/entries/selection.ts'
 
 export interface Notice {
@@ -38,30 +39,31 @@ export function deletedNotice(count: number, spared = 0): Notice {
   }
 }
 
-export function deleteOneQuestion({ kind, name }: { kind: string; name: string }): Question {
+export function deleteOneQuestion(item: { kind: string; name: string }, owners: Owners): Question {
   return {
-    title: `Delete ${kind} “${name}”?`,
-    text: whereDeletedItemsGo('It', 1),
-    confirmLabel: 'Delete',
+    title: `Delete ${item.kind} “${item.name}”?`,
+    text: whereDeletedItemsGo('It', 1, owners),
+    confirmLabel: owners.team ? 'Delete for everyone' : 'Delete',
   }
 }
 
-export function deleteSelectedQuestion(count: number): Question {
+export function deleteSelectedQuestion(count: number, owners: Owners): Question {
   return {
     title: `Delete ${itemCount(count)}?`,
-    text: whereDeletedItemsGo(count === 1 ? 'It' : 'They', count),
-    confirmLabel: 'Delete',
+    text: whereDeletedItemsGo(count === 1 ? 'It' : 'They', count, owners),
+    confirmLabel: owners.team ? 'Delete for everyone' : 'Delete',
   }
 }
 
 /** `hidden`: how many of them the list doesn't show at present. */
-export function emptyArchiveQuestion(count: number, hidden: number): Question {
+export function emptyArchiveQuestion(count: number, hidden: number, owners: Owners): Question {
+  const archive = owners.team ? `the archive of ${owners.team}` : 'the archive'
   const everything =
-    count === 1 ? 'The only item in the archive' : `All ${count} items in the archive`
+    count === 1 ? `The only item in ${archive}` : `All ${count} items in ${archive}`
   return {
-    title: 'Empty the archive?',
+    title: `Empty ${archive}?`,
     text: joinSentences([
-      whereDeletedItemsGo(everything, count),
+      whereDeletedItemsGo(everything, count, owners),
       count > 1 && hidden > 0 && `That includes ${hidden} that your search and filters are hiding.`,
     ]),
     confirmLabel: 'Empty archive',
@@ -125,9 +127,16 @@ export function purgeNotice({ purged, skipped }: PurgeResult): Notice {
   }
 }
 
-function whereDeletedItemsGo(subject: string, count: number): string {
-  const [move, they] = count === 1 ? ['moves', 'it'] : ['move', 'they']
-  return `${subject} ${move} to Recently deleted, where ${they} can be restored for ${RECENTLY_DELETED_DAYS} days.`
+function whereDeletedItemsGo(subject: string, count: number, { team, shares }: Owners): string {
+  const [move, they, them] = count === 1 ? ['moves', 'it', 'it'] : ['move', 'they', 'them']
+  if (team) {
+    return `${subject} ${move} to Recently deleted for everyone in ${team}, where a library owner can restore ${them} for ${RECENTLY_DELETED_DAYS} days.`
+  }
+  return joinSentences([
+    `${subject} ${move} to Recently deleted, where ${they} can be restored for ${RECENTLY_DELETED_DAYS} days.`,
+    shares !== '' &&
+      `These are ${shares}: a team’s items go for everyone there, and only a library owner can restore them.`,
+  ])
 }
 
 function joinSentences(sentences: readonly (string | false)[]): string {

@@ -10,10 +10,13 @@ export type ArchivedList = ReturnType<typeof useArchivedList>
 /** What the archive holds, and what of it search, filters and page leave. */
 export function useArchivedList(filter: string) {
   const { archivedBlocks, archivedPrompts } = useAppData()
-  const { favoriteOnly, minRating } = useAppFilters()
+  const { favoriteOnly, minRating, activeLibraryId } = useAppFilters()
   const entries = useMemo(
-    () => archivedEntries(archivedBlocks, archivedPrompts),
-    [archivedBlocks, archivedPrompts],
+    () =>
+      archivedEntries(archivedBlocks, archivedPrompts).filter(
+        ({ data }) => activeLibraryId === null || data.libraryId === activeLibraryId,
+      ),
+    [archivedBlocks, archivedPrompts, activeLibraryId],
   )
   const shownEntries = useMemo(
     () =>
@@ -24,7 +27,7 @@ export function useArchivedList(filter: string) {
       ),
     [entries, favoriteOnly, minRating, filter],
   )
-  const choices = [filter, favoriteOnly, minRating]
+  const choices = [filter, favoriteOnly, minRating, activeLibraryId]
   const paging = usePaging('archive-page-size', shownEntries.length, choices)
   const { page, pageSize } = paging
 

@@ -1,5 +1,5 @@
 import { ArrowRight, Copy, Folder as FolderIcon, Pencil, Trash2 } from 'lucide-react'
-import type { Folder } from '../../shared/items.ts'
+import { type Folder, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { dateLabel } from '../foundation/dates.ts'
@@ -18,6 +18,7 @@ import { folderSelectionKey } from '../library/entries/selection.ts'
 import { dropTarget, type Fileable } from '../library/folders/FilingArea.tsx'
 import { folderMenuActions } from '../library/folders/folderMenuActions.ts'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
+import { LibraryBadge, LibraryOf } from '../library/LibraryBadge.tsx'
 
 const DRAG_MARKS =
   'data-dragging:opacity-40 data-drop-over:border-accent data-drop-over:bg-tint data-drop-over:[--row:var(--color-tint)]'
@@ -33,7 +34,9 @@ interface FolderViewProps {
 /** A folder among the tiles. */
 export function FolderTile({ folder, selected, onToggleSelect, onOpen, actions }: FolderViewProps) {
   const { folders } = useAppData()
+  const { libraryName } = useLibraries()
   const takeHold = useTakeHold<Fileable>()
+  const isShared = folder.libraryId !== PERSONAL_LIBRARY_ID
   return (
     <ActionContextMenu actions={folderMenuActions(folder, actions)}>
       <Tile
@@ -55,6 +58,7 @@ export function FolderTile({ folder, selected, onToggleSelect, onOpen, actions }
         <span className="flex min-w-0 font-medium text-text">
           <RowName name={folder.name} />
         </span>
+        {isShared && <LibraryBadge name={libraryName(folder.libraryId)} />}
         <span className={cn('ml-auto', QUIET_BUTTONS)}>
           <FolderButtons folder={folder} actions={actions} />
         </span>
@@ -73,7 +77,6 @@ export function FolderRow({
   columns,
 }: FolderViewProps & { columns: readonly ColumnKey[] }) {
   const { folders } = useAppData()
-  const { libraryName } = useLibraries()
   const takeHold = useTakeHold<Fileable>()
 
   function cellContent(column: ColumnKey) {
@@ -83,7 +86,7 @@ export function FolderRow({
       case 'location':
         return folderPathLabel(folders, folder.parentId)
       case 'library':
-        return libraryName(folder.libraryId)
+        return <LibraryOf libraryId={folder.libraryId} />
       case 'createdAt':
       case 'updatedAt':
         return dateLabel(folder[column])

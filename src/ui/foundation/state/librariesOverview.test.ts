@@ -39,6 +39,15 @@ test('a question names the team whose items it is about', () => {
   assert.equal(teamLibraryNameFor(['bikes', 'read']), 'their team libraries')
 })
 
+test('a question about items of several libraries says how many each loses', () => {
+  const { ownersOf } = describeLibraries(entries)
+  const items = (...ids: string[]) => ids.map((libraryId) => ({ libraryId }))
+  assert.deepEqual(ownersOf(items('local', 'local')), { team: null, shares: '' })
+  assert.deepEqual(ownersOf(items('bikes', 'bikes')), { team: 'Harbour Bikes', shares: '' })
+  const shares = '2 in Mine and 1 in Harbour Bikes'
+  assert.deepEqual(ownersOf(items('bikes', 'local', 'local')), { team: null, shares })
+})
+
 test('a library that isn’t listed has a name all the same', () => {
   const { libraryName } = describeLibraries([])
   assert.equal(libraryName('local'), 'Personal')

@@ -1,6 +1,15 @@
 import { type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { READER_CANNOT_EDIT } from '../../../shared/libraries.ts'
 import type { LibraryOverviewEntry } from '../../../shared/schemas/libraries.ts'
+import { listWords } from '../../../shared/text/listWords.ts'
+
+/** Whose items a question is about. */
+export interface Owners {
+  /** The library of a team that has them all; null where some are one's own, or another team's. */
+  team: string | null
+  /** "2 in Personal and 1 in Harbour Bikes"; empty where one library has them all. */
+  shares: string
+}
 
 /** What the screens ask about the libraries on this computer. */
 export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
@@ -33,6 +42,16 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
     teamLibraryNameFor(libraryIds: readonly string[]): string | null {
       const teams = libraries.filter(({ id, kind }) => kind === 'team' && libraryIds.includes(id))
       return teams.length > 1 ? 'their team libraries' : (teams[0]?.name ?? null)
+    },
+
+    ownersOf(items: readonly { libraryId: string }[]): Owners {
+      const counts = Map.groupBy(items, ({ libraryId }) => libraryId)
+      const owners = libraries.filter(({ id }) => counts.has(id))
+      if (owners.length > 1) {
+        const shares = owners.map(({ id, name }) => `${counts.get(id)!.length} in ${name}`)
+        return { team: null, shares: listWords(shares) }
+      }
+      return { team: owners[0]?.kind === 'team' ? owners[0].name : null, shares: '' }
     },
   }
 }

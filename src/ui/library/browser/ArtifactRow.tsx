@@ -1,5 +1,4 @@
 import type { ComponentProps, ReactNode } from 'react'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { QUIET } from '../../foundation/table/quiet.ts'
@@ -7,11 +6,11 @@ import { NameCell, TableCell } from '../../foundation/table/Table.tsx'
 import { TableRow } from '../../foundation/table/TableRow.tsx'
 import type { RowAction } from '../contracts.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
-import { entryTooltipText, libraryLabel } from '../entries/entryLabels.ts'
+import { entryTooltipText } from '../entries/entryLabels.ts'
 import { getEntryIcon } from '../entries/itemIcons.ts'
 import { useMarkEntry } from '../entries/useMarkEntry.ts'
 import { FavoriteHeart } from '../FavoriteHeart.tsx'
-import { LibraryBadge } from '../LibraryBadge.tsx'
+import { LibraryOf } from '../LibraryBadge.tsx'
 import { StarRating } from '../StarRating.tsx'
 import { artifactColumns, type ColumnKey } from './columns.ts'
 import { LocationLink } from './LocationLink.tsx'
@@ -59,14 +58,8 @@ export function ArtifactRow({
         )
       case 'location':
         return <LocationLink entry={entry} isHere={isHere} />
-      case 'library': {
-        const name = libraryLabel(entry)
-        return entry.data.libraryId === PERSONAL_LIBRARY_ID ? (
-          name
-        ) : (
-          <LibraryBadge name={name} className="align-middle" />
-        )
-      }
+      case 'library':
+        return <LibraryOf libraryId={entry.data.libraryId} />
       case 'rating':
         return (
           <StarRating

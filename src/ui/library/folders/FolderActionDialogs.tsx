@@ -1,6 +1,7 @@
 import type { Folder } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderFormDialog } from './FolderFormDialog.tsx'
@@ -77,13 +78,14 @@ function DeleteFolderDialog({
 }: DeleteFolderDialogProps) {
   const { run, running, problem } = useRequest()
   const isEmpty = isEmptyFolder(contents)
+  const { team } = useLibraries().ownersOf([folder])
 
   return (
     <QuestionDialog
       open={open}
-      title={`Delete folder "${folder.name}"${isEmpty ? '' : ' and everything inside it'}?`}
+      title={`Delete folder "${folder.name}"${team ? ` of ${team}` : ''}${isEmpty ? '' : ' and everything inside it'}?`}
       onCancel={() => running || onClose()}
-      confirmLabel="Delete"
+      confirmLabel={team ? 'Delete for everyone' : 'Delete'}
       onConfirm={() => run(() => onDelete().then(onClose))}
       busy={running}
       problem={problem}

@@ -1,15 +1,16 @@
 import { useState } from 'react'
+import type { EntityType } from '../../../shared/items.ts'
 import { counted } from '../../../shared/text/counted.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { entryRef, toEntries } from '../../library/entries/entries.ts'
 import { refusalMessage } from '../../library/entries/selection.ts'
-import { tagUsage } from '../../library/entries/tags.ts'
 
 interface DeleteTagDialogProps {
   /** Null while nothing is asked. */
@@ -26,15 +27,22 @@ export function DeleteTagDialog({ tag, onClose }: DeleteTagDialogProps) {
 
 function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose: () => void }) {
   const lists = useAppData()
-  const { handleRemoveTag } = useAppFilters()
+  const { activeLibraryId, handleRemoveTag } = useAppFilters()
+  const { libraryName, ownersOf } = useLibraries()
   const { run, running, problem } = useRequest()
-  const blocks = [...lists.blocks, ...lists.archivedBlocks]
-  const prompts = [...lists.prompts, ...lists.archivedPrompts]
-  // The question is about what has the tag when it is asked: what gets it later keeps it.
-  const [usage] = useState(() => tagUsage(tag, blocks, prompts))
+  // The question is about what has the tag when it is asked: what gets it later keeps it. Where the
+  // sidebar shows one library, the others keep theirs.
   const [tagged] = useState(() =>
-    toEntries(blocks, prompts).filter(({ tags }) => tags.includes(tag)),
+    toEntries(
+      [...lists.blocks, ...lists.archivedBlocks],
+      [...lists.prompts, ...lists.archivedPrompts],
+    ).filter(
+      ({ tags, data }) =>
+        tags.includes(tag) && (activeLibraryId === null || data.libraryId === activeLibraryId),
+    ),
   )
+  const countOf = (kind: EntityType) => tagged.filter((it) => it.kind === kind).length
+  const { team, shares } = ownersOf(tagged.map(({ data }) => data))
 
   async function deleteTag() {
     const { failed } = await changeItems(tagged, entryRef, { type: 'removeTag', tag })
@@ -44,6 +52,11 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
     if (failed.length > 0) throw new ApiError(refusalMessage(failed, tagged.length))
     handleRemoveTag(tag)
     onClose()
+  }
+
+  function whoLoses() {
+    if (team) return `Everyone in ${team} loses it. `
+    return shares && `These are ${shares}: in a team’s library, everyone loses it. `
   }
 
   return (
@@ -56,8 +69,10 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
       busy={running}
       problem={problem}
     >
-      This will remove the tag from {counted(usage.blocks + usage.prompts, 'item')} (
-      {counted(usage.blocks, 'block')}, {counted(usage.prompts, 'prompt')}). This can't be undone.
+      This will remove the tag from {counted(tagged.length, 'item')} (
+      {counted(countOf('block'), 'block')}, {counted(countOf('prompt'), 'prompt')})
+      {activeLibraryId !== null && ` in ${libraryName(activeLibraryId)}`}. {whoLoses()}This can't be
+      undone.
     </QuestionDialog>
   )
 }
