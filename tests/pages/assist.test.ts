@@ -206,3 +206,36 @@ test('a document is improved, undone and saved like a block, and a Skill keeps i
   await improve()
   await suggestion.getByText('This suggestion leaves out {{who}}.').waitFor()
 })
+
+test('where the chosen default is gone, nothing goes to another provider without a question', async (t) => {
+  const { page, server, backEnd } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const { request } = backEnd
+  const settings = await request<{ ai: object }>('renderer', 'GET', '/settings')
+  const noticeAcknowledged = { chosen: ['openai-compatible'], insteadOfLocal: [] }
+  const ai = { ...settings.body.ai, defaultProvider: 'local', noticeAcknowledged }
+  await request('renderer', 'PATCH', '/settings', { ai })
+  await page.reload()
+
+  await button('Blocks').click()
+  await page.getByRole('button', { name: 'Editor' }).first().click()
+  await button('Edit block').click()
+  await page.getByRole('textbox', { name: 'Text' }).click()
+  await page.keyboard.press('Control+Shift+a')
+  const missing = "Your default, Local model, isn't downloaded on this computer."
+  await page.getByRole('dialog').getByText(missing).waitFor()
+  await button('Cancel').click()
+
+  await button('Chat & Browse').click()
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await message.fill('Hello')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').getByText(missing).waitFor()
+  await button('Cancel').click()
+  assert.equal(await message.inputValue(), 'Hello')
+  assert.equal(server.requests.length, 0)
+  await page.keyboard.press('Enter')
+  await page.getByText("Don't show this again").click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Send', exact: true }).click()
+  await page.getByText('OK', { exact: true }).waitFor()
+})

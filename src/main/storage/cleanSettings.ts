@@ -7,6 +7,7 @@ import { normalizeAiInstructionSet } from '../../shared/ai/instructions/instruct
 import { ModelNameSchema } from '../../shared/ai/modelNames.ts'
 import {
   AI_PROVIDER_IDS,
+  type AiProviderId,
   type AiSettings,
   defaultAiModels,
   defaultExtraAiModels,
@@ -85,6 +86,8 @@ function normalizeAiSettings(stored: unknown): AiSettings {
   const ai = isPlainObject(stored) ? stored : {}
   const storedModels = isPlainObject(ai.models) ? ai.models : {}
   const storedExtras = isPlainObject(ai.extraModels) ? ai.extraModels : {}
+  // Older versions stored one mark for all providers, which says yes to none.
+  const acknowledged = isPlainObject(ai.noticeAcknowledged) ? ai.noticeAcknowledged : {}
   const models = defaultAiModels()
   const extraModels = defaultExtraAiModels()
   for (const id of AI_PROVIDER_IDS) models[id] = modelNames([storedModels[id]])[0] ?? models[id]
@@ -93,8 +96,15 @@ function normalizeAiSettings(stored: unknown): AiSettings {
     defaultProvider: isAiProviderId(ai.defaultProvider) ? ai.defaultProvider : 'openai',
     models,
     extraModels,
-    noticeAcknowledged: ai.noticeAcknowledged === true,
+    noticeAcknowledged: {
+      chosen: providerIds(acknowledged.chosen),
+      insteadOfLocal: providerIds(acknowledged.insteadOfLocal),
+    },
   }
+}
+
+function providerIds(stored: unknown): AiProviderId[] {
+  return Array.isArray(stored) ? AI_PROVIDER_IDS.filter((id) => stored.includes(id)) : []
 }
 
 function normalizeLocalModelLicence(stored: unknown): LocalModelLicence | null {

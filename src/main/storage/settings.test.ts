@@ -69,6 +69,7 @@ test('AI settings are completed and their model names cleaned', (t) => {
     defaultProvider: 'someone',
     models: { openai: ' big ', google: ' ', other: 'x' },
     extraModels: { xai: [' a ', 'a', '', 3, 'x'.repeat(250)], local: ['b'] },
+    noticeAcknowledged: true, // the one mark of older versions names nobody
   })
   const { ai } = getSettings()
   assert.equal(ai.defaultProvider, 'openai')
@@ -76,7 +77,7 @@ test('AI settings are completed and their model names cleaned', (t) => {
   assert.equal(ai.models.google, DEFAULT_SETTINGS.ai.models.google)
   assert.deepEqual(ai.extraModels.xai, ['a', 'x'.repeat(200)])
   assert.deepEqual(ai.extraModels.local, [])
-  assert.equal(ai.noticeAcknowledged, false)
+  assert.deepEqual(ai.noticeAcknowledged, { chosen: [], insteadOfLocal: [] })
 })
 
 test('whatever is stored, what is read can be saved again', (t) => {

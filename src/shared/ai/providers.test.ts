@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { DEFAULT_SETTINGS } from '../settings/defaults.ts'
 import {
   type AiProviderId,
   configuredAiProviderChoices,
@@ -8,9 +9,11 @@ import {
   defaultProviderChoices,
   isValidAiBaseUrl,
   modelToTest,
+  needsFirstUseNotice,
   registeredModels,
   resolveDefaultAiProvider,
   startingAiProvider,
+  withAcknowledgedProvider,
   withFirstModel,
 } from './providers.ts'
 
@@ -102,4 +105,22 @@ test('a connection test names the selected row when there is something in it', (
     [0, 1, 2, -1, undefined].map((selected) => modelToTest(drafts, selected)),
     ['a', undefined, undefined, undefined, undefined],
   )
+})
+
+test('a question counts for the provider that it named, and anew where the local model is missing', () => {
+  const usable = (...ids: AiProviderId[]) => {
+    return (id: AiProviderId) => ids.includes(id)
+  }
+  const own = { ...DEFAULT_SETTINGS.ai, defaultProvider: 'openai-compatible' as const }
+  const asked = withAcknowledgedProvider(own, 'openai-compatible', usable('openai-compatible'))
+  assert.equal(needsFirstUseNotice('openai-compatible', asked, usable('openai-compatible')), false)
+  assert.equal(needsFirstUseNotice('openai', asked, usable('openai')), true)
+
+  const local = { ...asked, defaultProvider: 'local' as const }
+  assert.equal(needsFirstUseNotice('local', local, usable('local')), false)
+  assert.equal(needsFirstUseNotice('openai-compatible', local, usable('local')), false)
+  const without = usable('openai-compatible')
+  assert.equal(needsFirstUseNotice('openai-compatible', local, without), true)
+  const again = withAcknowledgedProvider(local, 'openai-compatible', without)
+  assert.equal(needsFirstUseNotice('openai-compatible', again, without), false)
 })

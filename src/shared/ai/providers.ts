@@ -84,8 +84,15 @@ export type AiSettings = {
   models: Record<AiProviderId, string>
   /** Further models that the person added; the local model never has any. */
   extraModels: Record<AiProviderId, string[]>
-  /** The notice before text first goes to a cloud provider was confirmed. */
-  noticeAcknowledged: boolean
+  /** To whom texts may go from this computer without another question. */
+  noticeAcknowledged: AcknowledgedProviders
+}
+
+/** The providers that a question named, and that the person doesn't want to be asked about again. */
+export type AcknowledgedProviders = {
+  chosen: AiProviderId[]
+  /** Who makes the local model the default may do so to keep every text on this computer. */
+  insteadOfLocal: AiProviderId[]
 }
 
 type AiModelLists = Pick<AiSettings, 'models' | 'extraModels'>
@@ -152,6 +159,38 @@ export function resolveDefaultAiProvider(
   usable: (id: AiProviderId) => boolean,
 ): AiProviderId | undefined {
   return [saved, ...LOCAL_FIRST].find(usable)
+}
+
+/** Whether the person is asked before a text goes to this provider. */
+export function needsFirstUseNotice(
+  provider: AiProviderId,
+  ai: AiSettings,
+  usable: (id: AiProviderId) => boolean,
+): boolean {
+  if (provider === LOCAL_AI_PROVIDER) return false
+  const { chosen, insteadOfLocal } = ai.noticeAcknowledged
+  const known = isLocalMissing(ai, usable) ? insteadOfLocal : chosen
+  return !known.includes(provider)
+}
+
+export function withAcknowledgedProvider(
+  ai: AiSettings,
+  provider: AiProviderId,
+  usable: (id: AiProviderId) => boolean,
+): AiSettings {
+  const { chosen, insteadOfLocal } = ai.noticeAcknowledged
+  const withIt = (list: AiProviderId[]) => [...new Set([...list, provider])]
+  return {
+    ...ai,
+    noticeAcknowledged: {
+      chosen: withIt(chosen),
+      insteadOfLocal: isLocalMissing(ai, usable) ? withIt(insteadOfLocal) : insteadOfLocal,
+    },
+  }
+}
+
+function isLocalMissing(ai: AiSettings, usable: (id: AiProviderId) => boolean): boolean {
+  return ai.defaultProvider === LOCAL_AI_PROVIDER && !usable(LOCAL_AI_PROVIDER)
 }
 
 /** The provider that an AI control starts with. */

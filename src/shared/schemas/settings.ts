@@ -36,13 +36,22 @@ const ExtraModelsSchema = z
     error: 'The local model uses the installed model; it has no list',
   })
 
+const AcknowledgedProvidersSchema = z.union([
+  z.strictObject({
+    chosen: z.array(AiProviderIdSchema),
+    insteadOfLocal: z.array(AiProviderIdSchema),
+  }),
+  // An older client has one mark for all providers, which names none of them.
+  z.boolean().transform(() => ({ chosen: [], insteadOfLocal: [] })),
+])
+
 /** An older client may leave out a provider that it doesn't know. */
 const AiSettingsSchema = z
   .strictObject({
     defaultProvider: AiProviderIdSchema,
     models: z.partialRecord(AiProviderIdSchema, z.string().trim().max(MAX_MODEL_NAME_LENGTH)),
     extraModels: ExtraModelsSchema.optional(),
-    noticeAcknowledged: z.boolean(),
+    noticeAcknowledged: AcknowledgedProvidersSchema,
   })
   .transform((ai): AiSettings => {
     const extraModels = { ...defaultExtraAiModels(), ...ai.extraModels }

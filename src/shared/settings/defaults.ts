@@ -111,7 +111,7 @@ export const DEFAULT_SETTINGS: Readonly<AppSettings> = {
     defaultProvider: 'openai',
     models: defaultAiModels(),
     extraModels: defaultExtraAiModels(),
-    noticeAcknowledged: false,
+    noticeAcknowledged: { chosen: [], insteadOfLocal: [] },
   },
   aiInstructions: defaultAiInstructionSet(),
 }

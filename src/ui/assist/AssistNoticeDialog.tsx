@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { AI_PROVIDERS, type AiProviderId, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { CheckField } from '../foundation/controls/CheckField.tsx'
 import {
@@ -12,8 +13,10 @@ import {
 import { useLastShown } from '../foundation/useLastShown.ts'
 
 export interface AssistNotice {
-  providerLabel: string
-  /** What is sent: a block, a prompt or a document. */
+  provider: AiProviderId
+  /** The person's default, which isn't set up here. */
+  insteadOf: AiProviderId | null
+  /** What is sent: a block, a prompt, a document, or a whole chat. */
   subject: string
   answer: (isSent: boolean, isLastTime: boolean) => void
 }
@@ -29,14 +32,21 @@ export function AssistNoticeDialog({ notice }: { notice: AssistNotice | null }) 
   )
 }
 
-function NoticeContent({ notice: { providerLabel, subject, answer } }: { notice: AssistNotice }) {
+function NoticeContent({ notice }: { notice: AssistNotice }) {
+  const { provider, insteadOf, subject, answer } = notice
   const [isLastTime, setLastTime] = useState(false)
+  const { label } = AI_PROVIDERS[provider]
+  const isChat = subject === 'chat'
+  const sends = isChat
+    ? `This chat would go to ${label}. You can choose another model above the chat.`
+    : `AI assist sends this ${subject}'s text and your instruction to ${label}. It only sends when you ask. You can remove your key in Settings → AI & connected apps.`
   return (
     <DialogContent className="max-w-110">
       <DialogHeader>
-        <DialogTitle>Before you use AI assist</DialogTitle>
+        <DialogTitle>{isChat ? `Send to ${label}?` : 'Before you use AI assist'}</DialogTitle>
         <DialogDescription>
-          {`AI assist sends this ${subject}'s text and your instruction to ${providerLabel}. It only sends when you ask. You can remove your key in Settings → AI & connected apps.`}
+          {insteadOf && `${notSetUpSentence(insteadOf)} `}
+          {sends}
         </DialogDescription>
       </DialogHeader>
       <CheckField label="Don't show this again" checked={isLastTime} onChange={setLastTime} />
@@ -48,4 +58,9 @@ function NoticeContent({ notice: { providerLabel, subject, answer } }: { notice:
       </DialogFooter>
     </DialogContent>
   )
+}
+
+function notSetUpSentence(provider: AiProviderId): string {
+  const missing = provider === LOCAL_AI_PROVIDER ? "isn't downloaded" : "isn't set up"
+  return `Your default, ${AI_PROVIDERS[provider].label}, ${missing} on this computer.`
 }

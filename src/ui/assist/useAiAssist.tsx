@@ -1,31 +1,26 @@
-import {
-  createContext,
-  type ReactNode,
-  use,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from 'react'
+import { createContext, type ReactNode, use, useEffect, useEffectEvent, useState } from 'react'
 import type { AssistStreamEvent } from '../../shared/ai/assistEvents.ts'
 import { AI_ASSIST_NAME_LIMIT, aiAssistTextLimit } from '../../shared/ai/limits.ts'
 import {
-  AI_PROVIDERS,
   type AiProviderChoice,
   type AiProviderId,
   configuredAiProviderChoices,
   LOCAL_AI_PROVIDER,
+  needsFirstUseNotice,
   registeredModels,
   startingAiProvider,
+  withAcknowledgedProvider,
 } from '../../shared/ai/providers.ts'
 import type { AiStatus } from '../../shared/ai/status.ts'
 import { cutText } from '../../shared/cutText.ts'
 import type { AiAssistBody } from '../../shared/schemas/ai.ts'
+import { DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useFeature, useSettings } from '../foundation/state/useSettings.tsx'
 import { useSettingsSynced } from '../foundation/state/windowEvents.ts'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { type AssistNotice, AssistNoticeDialog } from './AssistNoticeDialog.tsx'
 import { AssistProblemCard } from './AssistProblemCard.tsx'
 import { localModelDisplayName } from './modelNames.ts'
@@ -47,6 +42,8 @@ interface AiAssist {
   refreshStatus(): Promise<void>
   /** Never fails: the person is told, and the caller gets an "error" event. */
   requestStream(body: AssistBody, options: AssistOptions): Promise<void>
+  /** False: the person doesn't want another provider to answer a new chat in place of the default. */
+  mayBeginChat(): Promise<boolean>
   reportOutcome(runId: string, outcome: 'accepted' | 'discarded'): void
   openAiSettings(): void
 }
@@ -98,29 +95,35 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
   )
   const defaultProvider = startingAiProvider(providers, settings.ai.defaultProvider)
 
-  // A request asks for them as they are when it runs.
-  const isAcknowledged = useRef(settings.ai.noticeAcknowledged)
-  useEffect(() => {
-    isAcknowledged.current = settings.ai.noticeAcknowledged
-  })
+  const isUsable = (id: AiProviderId) => providers.some((choice) => choice.id === id)
 
-  function mayBeSent(provider: AiProviderId, subject: string): Promise<boolean> {
-    if (provider === LOCAL_AI_PROVIDER || isAcknowledged.current) return Promise.resolve(true)
+  // A request asks for the settings as they are when it runs.
+  const mayBeSent = useLatestCallback((provider: AiProviderId, subject: string) => {
+    const { ai } = settings
+    if (!needsFirstUseNotice(provider, ai, isUsable)) return Promise.resolve(true)
     const { promise, resolve } = Promise.withResolvers<boolean>()
     setNotice({
-      providerLabel: AI_PROVIDERS[provider].label,
+      provider,
+      insteadOf: isUsable(ai.defaultProvider) ? null : ai.defaultProvider,
       subject,
       answer(isSent, isLastTime) {
         setNotice(null)
         if (isSent && isLastTime) {
-          updateSettings((latest) => ({ ai: { ...latest.ai, noticeAcknowledged: true } })).catch(
-            () => {},
-          )
+          updateSettings((latest) => ({
+            ai: withAcknowledgedProvider(latest.ai, provider, isUsable),
+          })).catch(() => {})
         }
         resolve(isSent)
       },
     })
     return promise
+  })
+
+  function mayBeginChat(): Promise<boolean> {
+    const { defaultProvider: saved } = settings.ai
+    // Nobody may have chosen the one that is there from the beginning.
+    const isChosen = saved !== DEFAULT_SETTINGS.ai.defaultProvider
+    return isChosen && !isUsable(saved) ? mayBeSent(defaultProvider, 'chat') : Promise.resolve(true)
   }
 
   async function requestStream(
@@ -177,6 +180,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
         applyStatus: setStatus,
         refreshStatus,
         requestStream,
+        mayBeginChat,
         reportOutcome(runId, outcome) {
           // Without it, the log says that nobody decided.
           apiClient.ai.setRunOutcome(runId, outcome).catch(() => {})

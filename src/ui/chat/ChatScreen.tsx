@@ -85,9 +85,15 @@ export function ChatScreen() {
     if (request) answerRequest(request)
   }, [request])
 
+  /** Whom a new chat goes to may be nobody's choice. */
+  async function mayBegin(): Promise<boolean> {
+    const isOpenChoice = activeId === null && chat.pending.provider === null
+    return !isOpenChoice || !assist || assist.mayBeginChat()
+  }
+
   async function sendDraft() {
     const { draft, busy } = chat
-    if (busy || draft.trim() === '') return
+    if (busy || draft.trim() === '' || !(await mayBegin())) return
     session.setDraft('')
     try {
       await session.send(draft)
@@ -104,6 +110,7 @@ export function ChatScreen() {
         label: 'Run in chat',
         hint: 'Sends the prompt to the chat now.',
         async run(text: string, entry: ArtifactEntry) {
+          if (!(await mayBegin())) return
           await session.send(text, entry.id)
           focusMessageBox()
         },

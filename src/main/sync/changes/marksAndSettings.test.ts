@@ -121,7 +121,8 @@ test('a folder that may have lost them gets the settings again', async (t) => {
 test('a setting is taken as a save here would take it', async (t) => {
   await openTestPc(t)
   const extraModels = { ...getSettings().ai.extraModels, openai: ['mine'] }
-  updateSettings({ ai: { ...getSettings().ai, extraModels, noticeAcknowledged: true } })
+  const noticeAcknowledged = { chosen: ['openai' as const], insteadOfLocal: [] }
+  updateSettings({ ai: { ...getSettings().ai, extraModels, noticeAcknowledged } })
   const [ai] = write('local')
   const { row } = JSON.parse(ai.payload)
   assert.ok(!('noticeAcknowledged' in row.value))
