@@ -11,8 +11,9 @@ import { embeddedBlockIds } from '../../library/itemState.ts'
 import { handNotesOn } from '../../library/notes.ts'
 import { copyPrompt, deletePrompt, getPrompt } from '../../library/prompts/prompts.ts'
 import { becomeAnother } from '../../library/recentlyDeleted.ts'
+import { UnreadableError } from '../../library/unreadable.ts'
 import { thisDeviceId } from '../../storage/device.ts'
-import { getLibrary } from '../../storage/libraries.ts'
+import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
 import { noteLeft } from './leaving.ts'
@@ -82,17 +83,28 @@ export function hasNewRemarks(
 }
 
 export function partMovedEdits(db: DatabaseSync, libraryId: string) {
-  const moved = db.prepare(`
-      DELETE FROM sync_item_clock WHERE library_id = ? AND kind IN ('moved', 'twin')
-      RETURNING kind AS what, item_id AS key, ts`)
-  if (getLibrary(libraryId)?.role === 'reader') return
-  withTransaction(db, () => {
-    for (const { what, key, ts } of moved.all(libraryId)) {
-      const [id, kind] = String(key).split(':') as [string, MovedKind]
-      if (what === 'moved') partMovedEdit(db, libraryId, kind, id, String(ts))
-      else becomeAnother(db, libraryId, kind, id)
+  // What isn't done now waits.
+  if (!isLibraryVisible(libraryId) || getLibrary(libraryId)?.role === 'reader') return
+  const waiting = db
+    .prepare(`
+      SELECT kind AS what, item_id AS key, ts FROM sync_item_clock
+      WHERE library_id = ? AND kind IN ('moved', 'twin')`)
+    .all(libraryId)
+  const forget = db.prepare(`
+    DELETE FROM sync_item_clock WHERE library_id = ? AND kind = ? AND item_id = ?`)
+  for (const { what, key, ts } of waiting) {
+    const [id, kind] = String(key).split(':') as [string, MovedKind]
+    try {
+      withTransaction(db, () => {
+        forget.run(libraryId, what, key)
+        if (what === 'moved') partMovedEdit(db, libraryId, kind, id, String(ts))
+        else becomeAnother(db, libraryId, kind, id)
+      })
+    } catch (error) {
+      // While a part of it is damaged, it can't be copied, and stays in the old place.
+      if (!(error instanceof UnreadableError)) throw error
     }
-  })
+  }
 }
 
 function partMovedEdit(
