@@ -3,6 +3,7 @@
 import type { BlockRef } from '../../items.ts'
 import { type ComposeBlock, composePromptText } from '../../text/blocks.ts'
 import { type BlocksCodeEntry, parseBlocksCode } from '../../text/blocksCode.ts'
+import { asRead } from './asRead.ts'
 import type { CardReader } from './CardReader.ts'
 import { type FieldText, fieldTexts, listed, nameInWords, shownHeading } from './fieldTexts.ts'
 
@@ -28,9 +29,11 @@ export async function blocksCodeTexts(
       // The list names the new ones, and a text of its own holds them all.
       if (!known && field === 'name') continue
       if (saveMode === 'static' && field === 'content') continue
+      const [was, will] =
+        field === 'content' ? asRead(known?.content, words.content) : [known?.[field], words[field]]
       for (const [side, value] of [
-        ['before', known?.[field]],
-        ['after', words[field]],
+        ['before', was],
+        ['after', will],
       ] as const) {
         if (entry.kind === 'reference' && entry[field] === undefined) continue
         const [text] = await fieldTexts(field, value, reader)

@@ -12,6 +12,13 @@ const ANSWERS: Record<string, unknown> = {
   '/blocks/b3': { id: 'b3', name: 'Theirs', libraryId: 'team' },
   '/blocks/b4': { id: 'b4', name: 'Theirs', tags: ['a', 'b'] },
   '/blocks/b5': { id: 'b5', name: 'Sums', content: 'Keep 2\\*3', scopedToPromptId: null },
+  '/blocks/b6': { id: 'b6', name: 'Own', type: 'Task', content: '2\\*3', scopedToPromptId: 'p3' },
+  '/prompts/p3': {
+    id: 'p3',
+    name: 'Built',
+    saveMode: 'dynamic',
+    blockRefs: [{ blockId: 'b6', includeName: false, includeType: false }],
+  },
   '/prompts/p1': { id: 'p1', name: 'Weekly', saveMode: 'static', staticText: 'Old' },
   '/prompts/p2': { id: 'p2', name: '\u202Eylkeew' },
   '/folders': [
@@ -171,6 +178,16 @@ for (const [tool, input, ...expected] of [
     { name: 'P', code: 'no code' },
     'Create prompt "P"',
     ['Code', null, 'no code'],
+  ],
+  [
+    'update_prompt_from_code',
+    {
+      id: 'p3',
+      saveMode: 'dynamic',
+      code: '{"brindlewickFormat":"blocks/v1","blocks":[{"id":"b6","content":"2*3*4"}]}',
+    },
+    'Rebuild prompt "Built"',
+    ['Text of block "Own"', '2*3', '2*3*4'],
   ],
   // Others have renamed and tagged it since the model read it: that stays.
   [

@@ -3,8 +3,6 @@
  * whole: a new tool or field needs no words of its own here.
  */
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
-import { textFromAi } from '../../markdown/textFromAi.ts'
-import { writtenText } from '../../markdown/writtenText.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
@@ -19,6 +17,7 @@ import {
 } from '../tools/tool.ts'
 import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
 import { chatToolInfo } from '../words/toolInfo.ts'
+import { asRead } from './asRead.ts'
 import { blocksCodeTexts } from './blocksCode.ts'
 import { CardReader, type Fields } from './CardReader.ts'
 import { withConsequences } from './consequences.ts'
@@ -172,12 +171,6 @@ async function changesOf(
 function isBlockText(field: string, stored: Fields | null): boolean {
   if (field === 'content') return Object.hasOwn(stored ?? {}, 'scopedToPromptId')
   return field === 'staticText' && stored?.kind === 'prompt'
-}
-
-/** The backslashes of the block editor are nobody's words. */
-function asRead(old: unknown, sent: unknown): [unknown, unknown] {
-  if (typeof old !== 'string' || typeof sent !== 'string') return [old, sent]
-  return [writtenText(old), writtenText(textFromAi(sent, [old]))]
 }
 
 /** Where an item keeps what a call names otherwise. */
