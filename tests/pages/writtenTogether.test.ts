@@ -148,6 +148,14 @@ test('a person reads what others wrote before a save puts anything in its place'
   await button(page, 'Edit block').click()
   await field(page, 'Text').getByText('Be exact.').waitFor()
   await page.unroute(news)
+  // What the person takes back is theirs no more.
+  await page.keyboard.type('x')
+  await byAiApp('/blocks', { content: 'Be short.', tags: ['new'] })
+  await comeBack(page)
+  await button(page, 'Remove new').waitFor()
+  assert.equal(await field(page, 'Text').innerText(), 'Be exact.x')
+  await page.keyboard.press('Backspace')
+  await field(page, 'Text').getByText('Be short.').waitFor()
 
   // A text for a prompt that others have made of blocks is no text for nobody.
   await button(page, 'Prompts').click()
@@ -160,7 +168,7 @@ test('a person reads what others wrote before a save puts anything in its place'
   await comeBack(page)
   await page.getByText('This was made of blocks meanwhile').waitFor()
   await page.keyboard.press('Control+s')
-  await question.getByText('The other one: Be exact.').waitFor()
+  await question.getByText('The other one: Be short.').waitFor()
   await question.getByRole('button', { name: 'Keep yours' }).click()
   await button(page, 'Edit prompt').waitFor()
   const { saveMode, staticText } = await get<Prompt>('/prompts')

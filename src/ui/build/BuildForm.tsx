@@ -63,8 +63,9 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const { activePrompt } = build
   const hasNews = activePrompt && livePrompt && livePrompt.updatedAt > activePrompt.updatedAt
   // A card whose text is being written stays where it is.
-  if (hasNews && !saving.isStill && editedCard === null) {
-    change(data.hasChanged ? followPrompt(livePrompt) : seedFromPrompt(livePrompt))
+  if (livePrompt && !saving.isStill && editedCard === null) {
+    if (hasNews && data.hasChanged) change(followPrompt(livePrompt))
+    else if ((hasNews || build.isBehind) && !data.hasChanged) change(seedFromPrompt(livePrompt))
   }
   // Others may make it a text, which no card stands for.
   const isRemade = !saving.isStill && livePrompt?.saveMode === 'static'

@@ -12,6 +12,7 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
+import { type Edits, startEdits } from '../items/form/edits.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
 import { DetailPane } from '../library/DetailPane.tsx'
@@ -20,6 +21,7 @@ import {
   canBeSaved,
   isStarted,
   newVariableDraft,
+  type VariableDraft,
   variableDraftOf,
   variableInput,
 } from './variableDraft.ts'
@@ -35,6 +37,9 @@ interface VariableFormProps {
   onCreated: (variable: Variable) => void
 }
 
+const isUntouched = ({ draft, began }: Edits<VariableDraft>) =>
+  sameValue(variableInput(draft), variableInput(began))
+
 export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
   const { variables, reloadVariables } = useAppData()
   const guardPane = useScreenGuard()
@@ -43,9 +48,9 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     items: variables,
     reload: reloadVariables,
     draftOf: (variable) => (variable ? variableDraftOf(variable) : newVariableDraft(start?.name)),
-    isUntouched: ({ draft, began }) => sameValue(variableInput(draft), variableInput(began)),
+    isUntouched,
     // A value, its list and its default mean something only together.
-    follow: (edits) => edits,
+    follow: (edits, stored) => (isUntouched(edits) ? startEdits(stored) : edits),
   })
   const hasEdits = item ? edits.hasEdits : isStarted(draft)
   const guard = useLeaveGuard(hasEdits, {

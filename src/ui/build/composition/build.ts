@@ -51,6 +51,8 @@ export interface Build {
    * a new item.
    */
   activePrompt: Prompt | null
+  /** Others have changed what is changed here, too: once that is taken back, theirs shows. */
+  isBehind: boolean
   composition: History<Composition>
   // Beside the history and emptied only with it: what undo brings back finds its text again.
   // What isn't on the canvas is neither saved nor a change.
@@ -88,6 +90,7 @@ export interface Build {
 export type BuildChange = (build: Build) => Build
 
 const NOTHING_HELD = {
+  isBehind: false,
   newBlockDrafts: new Map(),
   embeddedEdits: new Map(),
   embeddedBegan: new Map(),

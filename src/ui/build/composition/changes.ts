@@ -247,6 +247,7 @@ export function followPrompt(prompt: Prompt): BuildChange {
     return {
       ...build,
       ...draft,
+      isBehind: true,
       skill: { ...skill, frontMatter: draft.frontMatter },
       composition: keepsCards ? composition : withKeptCards(now.composition, composition),
       activePrompt: {

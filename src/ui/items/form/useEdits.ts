@@ -1,5 +1,6 @@
-import { useCallback, useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { Began } from '../../../shared/schemas/began.ts'
+import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import { type Edits, followStored, isUntouched as isPlainlyUntouched, startEdits } from './edits.ts'
 import { useReadAfresh } from './useReadAfresh.ts'
 
@@ -41,16 +42,23 @@ export function useEdits<
     edits: startEdits(draftOf(item)),
   })
   const [held, hold] = useState(() => begin(opened))
-  const { item, libraryId, edits } = held
-  const hasEdits = !isUntouched(edits)
-
+  const { item } = held
   const listed = item && items.find(({ id }) => id === item.id)
   // What was saved here is newer than a list that couldn't be read since.
   if (listed && listed !== item && listed.updatedAt >= item.updatedAt) {
-    const next = begin(listed)
-    hold(hasEdits ? { ...held, item: listed, edits: follow(edits, draftOf(listed)) } : next)
+    hold({ ...held, item: listed })
   }
   useReadAfresh(opened && reload)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an item always makes the same draft
+  const stored = useMemo(() => draftOf(item), [item])
+  /** What is taken back follows the item again. */
+  const followItem = ({ item, libraryId, edits }: typeof held) => {
+    const followed = follow(edits, stored)
+    const hasEdits = !isUntouched(followed)
+    return { edits: followed, hasEdits, libraryId: hasEdits ? libraryId : item?.libraryId }
+  }
+  const { edits, hasEdits, libraryId } = followItem(held)
 
   return {
     /** As it is stored now; null while it isn't. */
@@ -58,13 +66,11 @@ export function useEdits<
     ...edits,
     hasEdits,
     /** Always the same function. */
-    change: useCallback(
-      (change: Partial<Draft>) =>
-        hold(({ edits, ...held }) => ({
-          ...held,
-          edits: { ...edits, draft: { ...edits.draft, ...change } },
-        })),
-      [],
+    change: useLatestCallback((change: Partial<Draft>) =>
+      hold((held) => {
+        const { edits, libraryId } = followItem(held)
+        return { ...held, libraryId, edits: { ...edits, draft: { ...edits.draft, ...change } } }
+      }),
     ),
     /** Goes on with what was saved. */
     restart: (saved: Item) => hold(begin(saved)),
