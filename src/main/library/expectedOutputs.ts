@@ -115,7 +115,10 @@ export function deleteExpectedOutput(id: string, libraryId = PERSONAL_LIBRARY_ID
   })
 }
 
-/** For the removal of items for good, inside its transaction. */
+/**
+ * For the removal of items for good, inside its transaction. What another library has for an item that
+ * is on its way there stays.
+ */
 export function deleteExpectedOutputsForEntities(
   entityType: EntityType,
   entityIds: readonly string[],
@@ -123,6 +126,7 @@ export function deleteExpectedOutputsForEntities(
   const rows = getDb()
     .prepare(`
       DELETE FROM expected_outputs WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}
+        AND workspace_id = (SELECT workspace_id FROM ${entityType}s WHERE id = entity_id)
       RETURNING attachment_path`)
     .all(entityType, JSON.stringify(entityIds))
   deleteFiles(rows as StoredFile[])

@@ -125,10 +125,12 @@ export function deleteNote(id: string, libraryId = PERSONAL_LIBRARY_ID) {
   })
 }
 
-/** For the removal of items for good, inside its transaction. */
+/** As `deleteExpectedOutputsForEntities`. */
 export function deleteNotesForEntities(entityType: EntityType, entityIds: readonly string[]) {
   getDb()
-    .prepare(`DELETE FROM notes WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}`)
+    .prepare(`
+      DELETE FROM notes WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}
+        AND workspace_id = (SELECT workspace_id FROM ${entityType}s WHERE id = entity_id)`)
     .run(entityType, JSON.stringify(entityIds))
 }
 
@@ -145,8 +147,10 @@ export function handNotesOn(
 ) {
   const notes = db
     .prepare(`
-      DELETE FROM notes WHERE entity_type = ? AND entity_id = ? AND updated_at > ? RETURNING *`)
-    .all(entityType, fromId, since) as Record<string, SQLInputValue>[]
+      DELETE FROM notes WHERE entity_type = :entityType AND entity_id = :fromId AND updated_at > :since
+        AND workspace_id = (SELECT workspace_id FROM ${entityType}s WHERE id = entity_id)
+      RETURNING *`)
+    .all({ entityType, fromId, since }) as Record<string, SQLInputValue>[]
   for (const note of notes) {
     insertRow(db, 'notes', { ...note, id: randomUUID(), entity_id: toId })
   }
