@@ -3,6 +3,7 @@ import './foundation/theme.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Application } from './shell/Application.tsx'
+import { keepDoubleClicksTogether } from './shell/doubleClicks.ts'
 import { refuseDroppedFiles } from './shell/droppedFiles.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
 import { SCREENS } from './shell/screenList.ts'
@@ -13,6 +14,7 @@ document.fonts.load('1em InterVariable')
 SCREENS[0]!.load().catch(() => {}) // it is asked for again when it is shown
 refocusAfterNativeDialogs()
 refuseDroppedFiles()
+keepDoubleClicksTogether()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <Application screens={SCREENS} />

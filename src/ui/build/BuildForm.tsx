@@ -19,7 +19,7 @@ import { BuildHeader } from './BuildHeader.tsx'
 import { CompositionPane } from './CompositionPane.tsx'
 import { type DraggedCard, landingIndex, markLanding } from './canvas/dragOntoCanvas.ts'
 import { EditedBlock } from './canvas/EditedBlock.tsx'
-import { useNewestInSight } from './canvas/useNewestInSight.ts'
+import { useCardsInSight } from './canvas/useCardsInSight.ts'
 import {
   followPrompt,
   moveEntryTo,
@@ -57,7 +57,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   )
   const [editedCard, setEditedCard] = useState<string | null>(null)
   const canvas = useRef<HTMLDivElement>(null)
-  useNewestInSight(canvas, entries)
+  useCardsInSight(canvas, entries)
   const form = useStill<HTMLDivElement>(saving.isStill)
 
   const { activePrompt } = build

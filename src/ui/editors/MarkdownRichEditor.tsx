@@ -15,6 +15,7 @@ import {
 } from 'react'
 import { readText } from '../../shared/markdown/readText.ts'
 import { cn } from '../foundation/controls/cn.ts'
+import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { createPlaceholder, getMarkdown, richTextExtensions } from './richTextExtensions.ts'
@@ -127,6 +128,11 @@ export function MarkdownRichEditor({
     view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)).scrollIntoView())
     view.focus()
   }, [editor, autoFocus])
+
+  const tabIndex = useRowTabIndex() ?? 0
+  useLayoutEffect(() => {
+    editor.view.dom.tabIndex = tabIndex
+  }, [editor, tabIndex])
 
   // What is in sight comes first. Then the rest is laid out, too: the keys that move the caret
   // go only where the text has a place.

@@ -20,7 +20,7 @@ export function useDropPreview(area: RefObject<HTMLElement | null>, { widgets, g
   const outline = useRef<HTMLDivElement>(null)
   const lastTry = useRef({ on: '', widgets, hasRoom: false })
 
-  const cellElements = () => [...area.current!.querySelectorAll<HTMLElement>('[data-cell]')]
+  const cellElements = () => [...(area.current?.querySelectorAll<HTMLElement>('[data-cell]') ?? [])]
 
   /** The cell that a cell at the card's corner covers most; null beside the grid. */
   function cellAt({ grip }: HeldWidget, { x, y }: Point): GridPos | null {
@@ -47,16 +47,19 @@ export function useDropPreview(area: RefObject<HTMLElement | null>, { widgets, g
     return lastTry.current.hasRoom
   }
 
-  function markLanding(held: HeldWidget, point: Point): () => void {
+  function markLanding(held: HeldWidget, point: Point | null) {
     const { id, card, grip } = held
+    const frame = outline.current
+    card.style.removeProperty('translate')
+    for (const element of cellElements()) delete element.dataset.dropTarget
+    delete frame?.dataset.dropPreview
+    if (!point) return
+
     const { left, top } = card.getBoundingClientRect()
     card.style.translate = `${point.x - grip.x - left}px ${point.y - grip.y - top}px`
-    const putBack = () => card.style.removeProperty('translate')
-
     const widget = widgets.find((widget) => widget.id === id)
     const cell = cellAt(held, point)
-    const frame = outline.current
-    if (!widget || !cell || !frame) return putBack
+    if (!widget || !cell || !frame) return
 
     const state = hasRoom(id, cell) ? 'valid' : 'invalid'
     const size = footprintOf(widget, grid.columns)
@@ -66,11 +69,6 @@ export function useDropPreview(area: RefObject<HTMLElement | null>, { widgets, g
     for (const element of marked) element.dataset.dropTarget = state
     frame.dataset.dropPreview = state
     frame.style.gridArea = gridArea(corner, size)
-    return () => {
-      putBack()
-      for (const element of marked) delete element.dataset.dropTarget
-      delete frame.dataset.dropPreview
-    }
   }
 
   return { outline, cellAt, markLanding }

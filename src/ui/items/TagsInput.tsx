@@ -4,6 +4,7 @@ import { resolveAction } from '../../shared/settings/shortcuts.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
 import { isComposing } from '../foundation/controls/openLayers.ts'
+import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
 import { isMac } from '../foundation/platform.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
@@ -25,6 +26,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
   const [offers, setOffers] = useState(false)
   const [highlighted, setHighlighted] = useState(0)
   const listId = useId()
+  const tabIndex = useRowTabIndex()
   const suggestions = offers ? suggestTags(typed, value, blocks, prompts) : []
   // The list can get shorter at any time, when the library changes.
   const current = Math.min(highlighted, suggestions.length - 1)
@@ -82,6 +84,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
               <TagLabel tag={tag} />
               <button
                 type="button"
+                tabIndex={tabIndex}
                 aria-label={`Remove ${tag}`}
                 onClick={() => onChange(value.filter((kept) => kept !== tag))}
                 className="text-text-3 hover:text-text"
@@ -92,6 +95,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
           ))}
           <input
             id={id}
+            tabIndex={tabIndex}
             role="combobox"
             aria-expanded={suggestions.length > 0}
             aria-controls={listId}

@@ -6,6 +6,7 @@ import {
   shortcutDef,
 } from '../../shared/settings/shortcuts.ts'
 import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../foundation/assistShortcut.ts'
+import { isEditableTarget, isForField } from '../foundation/controls/fieldKeys.ts'
 import { belongsToLayer, closeOffers, isComposing } from '../foundation/controls/openLayers.ts'
 import {
   MARKDOWN_FORMAT_ATTRIBUTE,
@@ -17,7 +18,6 @@ import { FOCUS_SEARCH_INPUT_ID, type ScreenHandle } from '../foundation/state/sc
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { callScreen } from '../foundation/state/useScreen.ts'
 import { useSettings } from '../foundation/state/useSettings.tsx'
-import { isEditableTarget, isForField } from './fieldKeys.ts'
 
 const SCREEN_ACTIONS: Partial<Record<ShortcutId, keyof ScreenHandle>> = {
   newItem: 'createNew',

@@ -2,7 +2,6 @@ import { CopyPlus, Pencil } from 'lucide-react'
 import { memo } from 'react'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
-import { focusBefore } from '../../foundation/controls/keepFocus.ts'
 import type { FoundBlock } from '../../items/prompts/useBlocksById.ts'
 import { ArchivedBadge, EmbeddedBadge } from '../../library/ItemBadges.tsx'
 import { LibraryBadge } from '../../library/LibraryBadge.tsx'
@@ -59,7 +58,12 @@ export const CanvasBlockCard = memo(
           <>
             {/* A damaged text can't be edited or copied, only restored. */}
             {!block.unreadable && (
-              <IconButton size="icon-row" label="Edit block" onClick={() => onEdit(instanceId)}>
+              <IconButton
+                data-for-row
+                size="icon-row"
+                label="Edit block"
+                onClick={() => onEdit(instanceId)}
+              >
                 <Pencil aria-hidden />
               </IconButton>
             )}
@@ -68,10 +72,7 @@ export const CanvasBlockCard = memo(
                 size="icon-row"
                 label="Convert to embedded block"
                 hint="Convert to embedded block: copy its text into a block for this prompt only"
-                onClick={(event) => {
-                  focusBefore(event.currentTarget.closest('li'))
-                  change(convertToEmbedded(instanceId, block))
-                }}
+                onClick={() => change(convertToEmbedded(instanceId, block))}
               >
                 <CopyPlus aria-hidden />
               </IconButton>

@@ -15,7 +15,7 @@ export function landingIndex(
   point: Point,
 ): number | null {
   if (!canvas?.contains(document.elementFromPoint(point.x, point.y))) return null
-  const list = canvas.querySelector(':scope > ol')
+  const list = canvas.querySelector('ol')
   if (!list) return 0
   const cards = cardsIn(canvas)
   const extents = cards.map(extentOf)
@@ -25,52 +25,47 @@ export function landingIndex(
   return from === -1 ? null : moveIndexAt(extents, from, y)
 }
 
-/** Shows where a drag would land, and gives what takes that back. */
+/**
+ * Shows where a drag would land; null: it is over. Only what looks different from before is
+ * touched, or the browser would lay out every card again at each move.
+ */
 export function markLanding(
   canvas: HTMLElement | null,
   dragged: DraggedCard,
-  point: Point,
-): () => void {
-  if (!canvas) return () => {}
+  point: Point | null,
+): void {
+  if (!canvas) return
   // Before anything is measured: its room below the cards must not come and go.
-  if (dragged.from === 'palette') canvas.setAttribute('data-offers-end', '')
-  const index = landingIndex(canvas, dragged, point)
-  if (index !== null) {
-    canvas.setAttribute('data-drop-over', '')
-    if (dragged.from === 'palette') markInsertion(canvas, index)
-    else makeRoom(cardsIn(canvas), dragged.instanceId, index)
-  }
-  return () => {
-    for (const mark of ['data-offers-end', 'data-drop-over', 'data-drop-last', 'data-drop-line']) {
-      canvas.removeAttribute(mark)
-    }
-    for (const card of cardsIn(canvas)) card.style.translate = ''
-  }
+  canvas.toggleAttribute('data-offers-end', point !== null && dragged.from === 'palette')
+  const index = point && landingIndex(canvas, dragged, point)
+  canvas.toggleAttribute('data-drop-over', index !== null)
+  if (dragged.from === 'palette') markInsertion(canvas, index)
+  else makeRoom(cardsIn(canvas), dragged.instanceId, index)
 }
 
-function markInsertion(canvas: HTMLElement, index: number) {
+function markInsertion(canvas: HTMLElement, index: number | null) {
   const extents = cardsIn(canvas).map(extentOf)
-  if (index === extents.length) canvas.setAttribute('data-drop-last', '')
-  if (extents.length === 0) return
+  canvas.toggleAttribute('data-drop-last', index === extents.length)
+  canvas.toggleAttribute('data-drop-line', index !== null && extents.length > 0)
+  if (index === null || extents.length === 0) return
   const above = extents[index - 1]
   const below = extents[index]
   const end = above ? above.top + above.height : 0
-  canvas.setAttribute('data-drop-line', '')
   canvas.style.setProperty('--drop-line', `${below ? (end + below.top) / 2 : end + 4}px`)
 }
 
-/** The cards between the old place and the new one move aside. */
-function makeRoom(cards: readonly HTMLElement[], instanceId: string, to: number) {
+/** The cards between the old place and the new one move aside; null: each is where it belongs. */
+function makeRoom(cards: readonly HTMLElement[], instanceId: string, to: number | null) {
   const from = cards.findIndex((card) => card.dataset.canvasEntry === instanceId)
   const extents = cards.map(extentOf)
-  const order = cards
-    .map((_, index) => index)
-    .toSpliced(from, 1)
-    .toSpliced(to, 0, from)
+  const order = cards.map((_, index) => index)
+  if (from !== -1 && to !== null) order.splice(to, 0, ...order.splice(from, 1))
   const gap = cards.length > 1 ? extents[1].top - extents[0].height : 0
   let top = 0
   for (const index of order) {
-    cards[index].style.translate = `0 ${top - extents[index].top}px`
+    const shift = top - extents[index].top
+    const translate = shift === 0 ? '' : `0px ${shift}px`
+    if (cards[index].style.translate !== translate) cards[index].style.translate = translate
     top += extents[index].height + gap
   }
 }

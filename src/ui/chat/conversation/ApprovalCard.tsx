@@ -1,5 +1,5 @@
 import { ShieldQuestionMark } from 'lucide-react'
-import { type MouseEvent, useEffect, useId, useRef } from 'react'
+import { useEffect, useId, useRef } from 'react'
 import type { ApprovalDecision } from '../../../shared/chat/chats.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
@@ -27,10 +27,7 @@ export function ApprovalCard({ approval, onAnswer }: ApprovalCardProps) {
   useEffect(() => {
     if (card.current) bringIntoList(card.current)
   }, [])
-  const answer = (decision: ApprovalDecision) => (event: MouseEvent) => {
-    // The next card takes the place of an answered one: a double click was meant for the first.
-    if (event.detail < 2) onAnswer(approvalId, decision)
-  }
+  const answer = (decision: ApprovalDecision) => () => onAnswer(approvalId, decision)
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own

@@ -4,6 +4,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { cn } from './cn.ts'
 import { useLayerState } from './layers.ts'
 import { CHECK_MARK, CHECK_SLOT, MENU, MENU_ROW } from './menuStyle.ts'
+import { useRowTabIndex } from './rowControls.ts'
 
 export function Select({
   open,
@@ -25,6 +26,7 @@ export function SelectTrigger({
 }: ComponentProps<typeof Primitive.Trigger>) {
   return (
     <Primitive.Trigger
+      tabIndex={useRowTabIndex()}
       className={cn(
         'field flex h-9 w-full min-w-0 items-center justify-between gap-2 px-2.25 text-left data-placeholder:text-text-3 [&>span]:truncate',
         className,

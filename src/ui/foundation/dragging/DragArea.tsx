@@ -44,10 +44,11 @@ interface DragAreaProps<Dragged> {
   /** What follows the pointer; null: nothing does. */
   preview: (dragged: Dragged) => { name: string; icon?: Icon } | null
   /**
-   * Shows where it would land, and gives what takes that back. By hand, not by drawing: to draw
-   * hundreds of things anew at each move would make the drag stutter.
+   * Shows where it would land, in place of what it showed before; null: the drag is over, and
+   * nothing stays marked. By hand, not by drawing: to draw hundreds of things anew at each move
+   * would make the drag stutter.
    */
-  markLanding: (dragged: Dragged, point: Point) => () => void
+  markLanding: (dragged: Dragged, point: Point | null) => void
   onDrop: (dragged: Dragged, point: Point) => void
   children: ReactNode
 }
@@ -67,15 +68,19 @@ export function DragArea<Dragged>({
   })
 
   const mark = useEffectEvent(markLanding)
-  useLayoutEffect(() => {
-    if (!drag) return
-    return mark(drag.dragged, drag)
-  }, [drag])
   const source = drag?.source
+  const dragged = drag?.dragged
   useLayoutEffect(() => {
-    source?.setAttribute('data-dragging', '')
-    return () => source?.removeAttribute('data-dragging')
-  }, [source])
+    if (!source || dragged === undefined) return
+    source.setAttribute('data-dragging', '')
+    return () => {
+      source.removeAttribute('data-dragging')
+      mark(dragged, null)
+    }
+  }, [source, dragged])
+  useLayoutEffect(() => {
+    if (drag) mark(drag.dragged, drag)
+  }, [drag])
 
   const [takeHold] = useState(() => (event: ReactPointerEvent, dragged: Dragged) => {
     if (event.button !== 0 || isForControl(event)) return

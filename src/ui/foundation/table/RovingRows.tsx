@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import { cn } from '../controls/cn.ts'
+import { isEditableTarget } from '../controls/fieldKeys.ts'
 import { isComposing } from '../controls/openLayers.ts'
 import { findScroller } from '../longLists/scrolling.ts'
 import { arrowStep } from './arrowStep.ts'
@@ -45,7 +46,7 @@ export function goToFirstRow(event: KeyboardEvent<HTMLInputElement>) {
 /** What a key does with the row that has the focus: it clicks on a part of it. */
 const PRESSED_PARTS = new Map([
   ['Enter', '[data-for-row]'],
-  [' ', '[role=checkbox]'],
+  [' ', '[data-ticks-row]'],
 ])
 
 interface RovingRowsProps extends Omit<ComponentProps<'div'>, 'ref'> {
@@ -67,7 +68,7 @@ export function RovingRows({ onSelectAll, className, children, ...props }: Rovin
     const row = target instanceof Element ? target.closest<HTMLElement>('[data-row]') : null
     // What floats above the list hands its events on too.
     if (!row || !list.current?.contains(row) || event.defaultPrevented) return
-    if (event.altKey || isComposing(event.nativeEvent)) return
+    if (event.altKey || isComposing(event.nativeEvent) || isEditableTarget(target)) return
     if (event.ctrlKey || event.metaKey) {
       if (key !== 'a' || !onSelectAll) return
       event.preventDefault()
@@ -187,16 +188,14 @@ function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
   return current
 }
 
-/** Another list starts with its first row. */
+/** What stands in the place of the one that has gone; another list starts with its first row. */
 function successor(
   before: readonly HTMLElement[],
   gone: HTMLElement | undefined,
   rows: readonly HTMLElement[],
 ): HTMLElement | undefined {
-  const left = before.filter((row) => row.isConnected)
-  if (!gone || left.length === 0) return rows[0]
-  const followers = new Set(before.slice(before.indexOf(gone)))
-  return left.find((row) => followers.has(row)) ?? rows.at(-1)
+  const above = gone && before.slice(0, before.indexOf(gone)).findLast((row) => row.isConnected)
+  return rows[above ? rows.indexOf(above) + 1 : 0] ?? rows.at(-1)
 }
 
 function rowsIn(list: HTMLElement | null): HTMLElement[] {

@@ -69,6 +69,7 @@ export function TableRow({
         {selection && (
           <td className={cn('left-0 pl-5', STAYS)} title={selection.hint}>
             <Checkbox
+              data-ticks-row
               aria-label={`Select ${name}`}
               checked={isSelected}
               onCheckedChange={selection.onToggleSelect}

@@ -65,6 +65,7 @@ export function TileCheckbox({ icon: Icon, name, selected, onToggleSelect }: Til
     <span className="grid place-items-center *:[grid-area:1/1]">
       <Icon aria-hidden className={UNTIL_CHECKBOX} />
       <Checkbox
+        data-ticks-row
         aria-label={`Select ${name}`}
         checked={selected}
         onCheckedChange={onToggleSelect}

@@ -27,6 +27,7 @@ interface FilingAreaProps {
 /** Within it, items and folders can be dragged onto what `dropTarget` marks. */
 export function FilingArea({ onDrop, children }: FilingAreaProps) {
   const area = useRef<HTMLDivElement>(null)
+  const marked = useRef<HTMLElement | null>(null)
 
   function targetAt({ x, y }: Point): HTMLElement | null {
     const target = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-drop-folder]')
@@ -41,9 +42,11 @@ export function FilingArea({ onDrop, children }: FilingAreaProps) {
             : { name: dragged.folder.name, icon: FolderIcon }
         }
         markLanding={(_, point) => {
-          const target = targetAt(point)
+          const target = point && targetAt(point)
+          if (target === marked.current) return
+          marked.current?.removeAttribute('data-drop-over')
           target?.setAttribute('data-drop-over', '')
-          return () => target?.removeAttribute('data-drop-over')
+          marked.current = target
         }}
         onDrop={(dragged, point) => {
           const target = targetAt(point)

@@ -1,0 +1,73 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Locator, Page } from 'playwright-core'
+import type { Block, Folder, ListedBlock } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** A double click whose second half comes when the first one has done its work. */
+async function clickTwice(page: Page, control: Locator, firstIsDone: () => Promise<unknown>) {
+  await control.hover()
+  for (const clickCount of [1, 2]) {
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+    if (clickCount === 1) await firstIsDone()
+  }
+}
+
+test('the second half of a double click does nothing to what has come under the pointer', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const add = async (body: object) =>
+        (await request<Block>('renderer', 'POST', '/blocks', { type: 'Role', tags: [], ...body }))
+          .body
+      const { id } = await add({ name: 'Tone', content: 'first' })
+      for (const content of ['second', 'third', 'fourth']) {
+        await request('renderer', 'PATCH', `/blocks/${id}`, { content })
+      }
+      for (const name of ['Old 1', 'Old 2', 'Old 3']) {
+        const old = await add({ name, content: name })
+        await request('renderer', 'POST', `/blocks/${old.id}/archive`)
+      }
+      const work = { name: 'Work', parentId: null }
+      const { body: folder } = await request<Folder>('renderer', 'POST', '/folders', work)
+      const below = { name: 'Below', parentId: folder.id }
+      await request('renderer', 'POST', '/folders', below)
+    },
+  })
+  const stored = async () =>
+    (await backEnd.request<ListedBlock[]>('renderer', 'GET', '/blocks')).body
+
+  // The restored version comes on top, and the list moves down by one.
+  await button(page, 'Blocks').click()
+  await button(page, 'Tone').click()
+  await button(page, 'Version history').click()
+  const versions = page.getByRole('dialog').getByRole('button', { name: 'Restore' })
+  await clickTwice(page, versions.nth(1), () => versions.nth(3).waitFor())
+  await page.getByRole('dialog').getByText('second').nth(1).waitFor()
+  await page.keyboard.press('Escape')
+  assert.deepEqual(
+    (await stored()).map(({ content }) => content),
+    ['second'],
+  )
+
+  // An opened folder shows what is in it at the same place.
+  await button(page, 'Explorer').click()
+  const main = page.getByRole('main')
+  await main.getByRole('radio', { name: 'All Files' }).click()
+  const below = main.getByRole('button', { name: 'Below', exact: true })
+  await clickTwice(page, main.getByRole('button', { name: 'Work', exact: true }), () =>
+    below.waitFor(),
+  )
+  await below.waitFor()
+
+  await button(page, 'Archive').click()
+  const restore = main.getByRole('button', { name: 'Restore' })
+  await restore.nth(2).waitFor()
+  await clickTwice(page, restore.first(), () => restore.nth(2).waitFor({ state: 'detached' }))
+  assert.equal((await stored()).length, 2)
+  // A click of its own counts again.
+  await restore.first().click()
+  await restore.nth(1).waitFor({ state: 'detached' })
+})
