@@ -17,18 +17,12 @@ process.exit(passed.every(Boolean) ? 0 : 1)
 
 function allChecks() {
   const tests = ['src', 'tests', 'bench'].flatMap(testsIn)
-  const alone = tests.filter(needsOwnProcess)
-  const together = tests.filter((file) => !alone.includes(file))
-  const groups = Math.ceil(availableParallelism() / 2)
+  const kinds = new Map(tests.map((file) => [file, kindOf(file)]))
+  const ofKind = (kind) => tests.filter((file) => kinds.get(file) === kind)
   return [
-    runTests('Tests with a process each', alone),
-    ...Array.from({ length: groups }, (_, group) =>
-      runTests(
-        `Tests together, ${group + 1} of ${groups}`,
-        together.filter((_, index) => index % groups === group),
-        ['--test-isolation=none'],
-      ),
-    ),
+    runTests('Tests with a process each', ofKind('alone')),
+    ...runTogether('Tests of pages', ofKind('pages')),
+    ...runTogether('Tests together', ofKind('together')),
     run('Types', ['node_modules/typescript/bin/tsc', '-p', '.']),
     run('Lint and format', [
       'node_modules/@biomejs/biome/bin/biome',
@@ -46,13 +40,25 @@ function testsIn(folder) {
 }
 
 /**
- * Most files share a process, since starting one takes longer than their tests. Not so those that
- * start a back end or a browser, and those that say at their top that they change what a whole
- * process shares.
+ * Most files share a process, since starting one takes longer than their tests; those of pages
+ * also share its browser. Not so those that say at their top that they change what a whole process
+ * shares.
  */
-function needsOwnProcess(file) {
+function kindOf(file) {
   const text = readFileSync(join(root, file), 'utf8')
-  return /^\/\/ Needs a process of its own|support\/(app|backEnd)\.ts/m.test(text)
+  if (/^\/\/ Needs a process of its own/m.test(text)) return 'alone'
+  return /support\/(app|backEnd)\.ts/.test(text) ? 'pages' : 'together'
+}
+
+function runTogether(name, tests) {
+  const groups = Math.ceil(availableParallelism() / 2)
+  return Array.from({ length: groups }, (_, group) =>
+    runTests(
+      `${name}, ${group + 1} of ${groups}`,
+      tests.filter((_, index) => index % groups === group),
+      ['--test-isolation=none'],
+    ),
+  )
 }
 
 function runTests(name, tests, options = []) {

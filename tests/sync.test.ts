@@ -1,3 +1,5 @@
+// Needs a process of its own: it works in the data folder of a back end.
+
 import assert from 'node:assert/strict'
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

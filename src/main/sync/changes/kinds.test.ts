@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
 import { getDb } from '../../storage/database.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { KINDS, type Kind, VERSIONS } from './kinds.ts'
@@ -8,6 +9,12 @@ import { SYNCED_PREFERENCE_KEYS } from './preferences.ts'
 /** What each computer keeps for itself, or sends as a change of its own. */
 const OWN = `id workspace_id updated_by updated_via deleted_by favorite rating attachment_path
   ai_run_id ai_provider ai_model author_id via copied block_id prompt_id`.split(/\s+/)
+
+/** Who gets into this computer, what it can do, and what it has asked. */
+const OWN_SETTINGS =
+  `appLockEnabled autoInstallUpdates autoLockMinutes chatLocalTools externalAccess
+  featureSetupComplete localModelChoice localModelIdleMinutes localModelLicence packsOfferDismissed
+  rememberRuntimeValues`.split(/\s+/)
 
 test('every column of an item travels, or is known to stay, and the triggers watch the same', (t) => {
   openTestLibrary(t)
@@ -29,4 +36,10 @@ test('every column of an item travels, or is known to stay, and the triggers wat
   const keys = /NEW\.key IN \((.*?)\)/.exec(trigger('sync_settings_update'))?.[1] ?? ''
   const watchedKeys = [...keys.matchAll(/'(\w+)'/g)].map(([, key]) => key)
   assert.deepEqual(watchedKeys.sort(), [...SYNCED_PREFERENCE_KEYS].sort())
+})
+
+test('every setting follows the person, or is known to stay on its computer', () => {
+  const synced: readonly string[] = SYNCED_PREFERENCE_KEYS
+  const own = Object.keys(DEFAULT_SETTINGS).filter((key) => !synced.includes(key))
+  assert.deepEqual(own.sort(), OWN_SETTINGS.sort())
 })
