@@ -17,6 +17,7 @@ import { dataFolder } from '../dataFolder.ts'
 import { getBlocks } from '../library/blocks/blocks.ts'
 import { closeDb, getDb } from '../storage/database.ts'
 import { forgetContentKey } from '../storage/encryption.ts'
+import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, listLibraries } from '../storage/libraries.ts'
 import { fromB64, na } from '../sync/format/crypto.ts'
 import { newPersonKeys } from '../sync/format/keys.ts'
@@ -159,8 +160,15 @@ test('only this computer’s oldest backups go, never the new one nor the last w
   assert.equal(getBackupStatus().frequency, 'changes')
   const at = (day: number) => () => new Date(Date.UTC(2026, 0, day))
   const whole = (await runBackup(at(3))).fileName
-  getDb().prepare("UPDATE blocks SET content = 'enc:v1:AAAA' WHERE id = ?").run(block.id)
-  for (const day of [4, 5, 6]) await runBackup(at(day))
+  const write = getDb().prepare('UPDATE blocks SET content = ? WHERE id = ?')
+  const sealed = getDb().prepare('SELECT content FROM blocks WHERE id = ?').get(block.id)!.content!
+  write.run('enc:v1:AAAA', block.id)
+  await runBackup(at(4))
+  assert.equal(getBackupStatus().missing, 1)
+  // A file that is gone is missing as much as a damaged text.
+  write.run(sealed, block.id)
+  rmSync(attachmentsDir(), { recursive: true })
+  for (const day of [5, 6]) await runBackup(at(day))
   assert.equal(getBackupStatus().missing, 1)
   // What another computer wrote, or is writing, is as old.
   const others = backupFileName('Other', at(1)())

@@ -84,6 +84,7 @@ async function readEntries(
       damaged: () => {
         isDamaged = true
       },
+      gone() {},
       carry: (file) => void files.push(file),
     })
     // A damaged text isn't handed on as if it were empty.

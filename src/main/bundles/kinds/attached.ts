@@ -64,8 +64,10 @@ export const expectedOutputs: BundleKind = {
   entry(stored, target) {
     const row = stored as ExpectedOutputRow & { attachment_path: string | null }
     const { attachment_path: name, attachment_filename: filename, attachment_mime: mimeType } = row
-    const isCarried = name && filename && mimeType && hasAttachment(name)
+    const isAttached = name && filename && mimeType
+    const isCarried = isAttached && hasAttachment(name)
     if (isCarried) target.carry({ ref: row.id, name, filename, mimeType })
+    else if (isAttached) target.gone()
     const content = readStored(row.content, target)
     const { aiTool, aiModel, attachment } = rowToExpectedOutput(stored)
     return {

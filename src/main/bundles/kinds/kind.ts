@@ -29,6 +29,8 @@ export type BundleKind = {
 export type ExportTarget = {
   /** A text can't be read: an export ends here, a backup counts it and goes on without. */
   damaged(): void
+  /** A file that should be there isn't: a backup counts it as well, an export goes on. */
+  gone(): void
   /** The file of an expected output, which follows behind the lists. */
   carry(file: CarriedFile): void
 }

@@ -35,6 +35,7 @@ export async function writeWorkspaceBundle(
   libraryId: string,
   { db, pace, damaged }: ExportSource,
 ) {
+  const gone = damaged ?? (() => {})
   const files: CarriedFile[] = []
   const carry = (file: CarriedFile) => void files.push(file)
   out.beginObject()
@@ -51,7 +52,7 @@ export async function writeWorkspaceBundle(
     if (!OPTIONAL_LISTS.includes(kind.list)) begin()
     for await (const row of listRows(db, kind, libraryId, pace)) {
       if (!isBegun) begin()
-      const target = { carry, damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))) }
+      const target = { carry, gone, damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))) }
       await out.value(withTimes(kind.entry(row, target)))
       await pace.step()
     }
@@ -61,7 +62,11 @@ export async function writeWorkspaceBundle(
   out.key('attachments')
   out.beginArray()
   for (const file of files) {
-    await writeFile(out, file, pace, damaged ?? (() => refuseDamaged(file.filename)))
+    const bytes = readAttachment(file.name)
+    if (bytes === null) gone()
+    else if (bytes !== UNREADABLE) await writeFile(out, file, bytes, pace)
+    else if (damaged) damaged()
+    else refuseDamaged(file.filename)
   }
   await out.end()
 
@@ -123,12 +128,10 @@ function nameOf(db: DatabaseSync, { name, entity_id, block_id, prompt_id }: Row)
 
 async function writeFile(
   out: JsonTextWriter,
-  { ref, name, filename, mimeType }: CarriedFile,
+  { ref, filename, mimeType }: CarriedFile,
+  bytes: Buffer,
   pace: Pacer,
-  damaged: () => void,
 ) {
-  const bytes = readAttachment(name)
-  if (bytes === null || bytes === UNREADABLE) return damaged()
   out.beginObject()
   await writeProperty(out, 'ref', ref)
   await writeProperty(out, 'filename', filename)
