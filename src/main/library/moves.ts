@@ -252,8 +252,18 @@ function movePromptRow(
 }
 
 function moveItemDependents(db: DatabaseSync, kind: EntityType, id: string, targetId: string) {
-  // It may have lain in a folder of this library before.
+  // It may have lain in a folder of this library before, or been a favourite there.
   forgetEarlyFolder(db, kind, id, targetId)
+  db.prepare(`
+    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
+    SELECT id, 'favorite', :id, 'upsert', :now FROM libraries
+    WHERE id = :targetId AND location IS NOT NULL AND EXISTS (
+      SELECT 1 FROM sync_item_clock WHERE library_id = :targetId AND kind = 'favorite'
+        AND item_id >= :id || ':' AND item_id < :id || ';')`).run({
+    id,
+    targetId,
+    now: new Date().toISOString(),
+  })
   for (const [table, column] of [
     ['notes', 'workspace_id'],
     ['expected_outputs', 'workspace_id'],

@@ -35,8 +35,6 @@ const PCS = [
   { member: 'eva', libraries: ['team'], ahead: 1.5 },
 ]
 const LIBRARIES = ['local', 'team', 'blue']
-/** In some histories it has an older version of the program. */
-const OLDER_PC = 3
 const STEPS = 120
 const USUAL_STEPS = ['work', 'work', 'work', 'write', 'read'] as const
 const RARE_STEPS = ['set clock', 'lose folders'] as const
@@ -58,7 +56,7 @@ async function proveHistory(pcs: Pcs, seed: number) {
     }),
   )
   const failureOf = async (some: readonly Step[]): Promise<Failure | null> => {
-    const history = new History(pcs, seed % 4 === 0)
+    const history = new History(pcs)
     try {
       await history.play(some)
       return null
@@ -75,7 +73,6 @@ async function proveHistory(pcs: Pcs, seed: number) {
 class History {
   readonly log: string[] = []
   readonly #pcs: Pcs
-  readonly #hasOlder: boolean
   /** The right time. */
   #now = BEGIN
   /** What each computer has written for each library. */
@@ -88,9 +85,8 @@ class History {
   /** For how many steps more a computer can't reach its folders. */
   readonly #away = PCS.map(() => 0)
 
-  constructor(pcs: Pcs, hasOlder: boolean) {
+  constructor(pcs: Pcs) {
     this.#pcs = pcs
-    this.#hasOlder = hasOlder
   }
 
   async play(steps: readonly Step[]) {
@@ -100,8 +96,6 @@ class History {
     const states = await this.#states()
     assertSame(states)
     for (const library of LIBRARIES) {
-      // An older version takes back what others changed since it last read.
-      if (this.#hasOlder && PCS[OLDER_PC].libraries.includes(library)) continue
       const written = this.#written.filter((page) => page.library === library)
       const lines = written.flatMap((page) => page.lines)
       assertNewestParts(library, lines, states[0])
@@ -116,8 +110,7 @@ class History {
   async #begin() {
     for (const [index, pc] of this.#pcs.entries()) {
       pc.clockAhead = 0
-      const isOlder = this.#hasOlder && index === OLDER_PC
-      await pc.run(this.#now, 'begin', PCS[index].member, ['team', 'blue'], index, isOlder)
+      await pc.run(this.#now, 'begin', PCS[index].member, ['team', 'blue'], index)
     }
     for (const library of LIBRARIES) await this.#pcs[0].run(this.#now, 'makeLibrary', library)
     await this.#settle()

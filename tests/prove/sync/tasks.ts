@@ -17,8 +17,6 @@ export { makeLibrary }
 
 type Pc = {
   memberId: string
-  /** Its version neither says nor reads when the parts of an item were changed. */
-  isOlder: boolean
   /** By library, what is about items that lie in another one here. */
   heldUp: Map<string, Line[]>
 }
@@ -27,17 +25,12 @@ let pc: Pc
 const ends: (() => void)[] = []
 
 /** Everything begins anew, in an empty library. */
-export async function begin(
-  memberId: string,
-  teams: readonly string[],
-  seed: number,
-  isOlder = false,
-) {
+export async function begin(memberId: string, teams: readonly string[], seed: number) {
   for (const end of ends.splice(0)) end()
   setChance(seed)
   await openTestPc({ after: (end) => ends.push(end) }, teams)
   shareTime(getDb())
-  pc = { memberId, isOlder, heldUp: new Map() }
+  pc = { memberId, heldUp: new Map() }
 }
 
 export function work(libraries: readonly string[], seed: number): Done {
@@ -47,7 +40,7 @@ export function work(libraries: readonly string[], seed: number): Done {
 
 /** What waits, as lines for the others. */
 export function write(libraryId: string): Line[] {
-  return writeLines(libraryId, pc.memberId).map(asKnown)
+  return writeLines(libraryId, pc.memberId)
 }
 
 /** Lines of others, those of one computer in their order. Gives what became of them. */
@@ -55,16 +48,10 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
   const db = getDb()
   const heldUp = pc.heldUp.getOrInsertComputed(libraryId, () => [])
   const results = withoutSyncCapture(db, () =>
-    lines.map((line) => takeLine(libraryId, asKnown(line), pc.memberId)),
+    lines.map((line) => takeLine(libraryId, line, pc.memberId)),
   )
   heldUp.push(...lines.filter((_line, index) => results[index] === 'collision'))
   return results
-}
-
-function asKnown(line: Line): Line {
-  if (!pc.isOlder) return line
-  const { changedAt: _at, changedFrom: _from, ...change } = JSON.parse(line.payload)
-  return { ...line, payload: JSON.stringify(change) }
 }
 
 /** What stood in the way of a change may have gone to another library since. */

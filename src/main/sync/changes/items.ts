@@ -110,7 +110,8 @@ function passBy(
     return 'collision'
   }
   if (!wins(db, libraryId, payload, meta)) return 'outranked'
-  noteApplied(db, libraryId, payload, meta)
+  // If it was moved from here, the others are still to hear of that.
+  noteApplied(db, libraryId, payload, meta, { isStillNews: true })
   return 'applied'
 }
 
