@@ -39,8 +39,24 @@ for (const [texts, on, expected] of [
   [['Add {{tone}} to it'], SMALL, ''],
   [['Show my folders'], SMALL, 'find, organize'],
   [['How do I sync?', 'What is it for?'], ALL, 'guides'],
-  [['A blockade'], ALL, ''],
+  [['Write about a blockade'], ALL, ''],
   [['Write a poem'], ALL, ''],
+  [['Hello'], ALL, ''],
+  [['Translate this into English: Ich habe meinen Schlüssel verloren'], ALL, ''],
+  [['Proofread “Der Bericht ist für die Kunden”'], ALL, ''],
+  [['「挨拶」という名前のブロックを作って'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['「挨拶」という名前のブロックを作って', 'OK'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['ابحث عن قالب الترحيب'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['Busca mi plantilla sobre reembolsos'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['Suche meinen Prompt zu Kosten'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['Find min prompt om refusioner'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['Cari templat pengembalian dana'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['Suche meine Prompts'], new Set(['guides', 'find'] as const), 'guides, find'],
+  [
+    ['Erstelle einen Block mit diesem Text: You are a helpful assistant for our customers.'],
+    ALL,
+    'guides, find, blocks, buildPrompts',
+  ],
 ] as const) {
   test(`"${texts.join('", then "')}" takes along ${expected || 'nothing'}`, () => {
     const routed = routeToolCategories(texts, on)

@@ -3,6 +3,10 @@
  * best with few. The person's last two messages decide, by their words.
  */
 import { CHAT_TOOL_CATEGORY_IDS, type ChatToolCategoryId } from '../categoryIds.ts'
+import { isEnglish } from './english.ts'
+
+/** What a request is most likely for, where none of its words can tell. */
+const BASIC: readonly ChatToolCategoryId[] = ['guides', 'find', 'blocks', 'buildPrompts']
 
 const LOOK_UP = 'look\\s?up'
 
@@ -216,6 +220,7 @@ export function routeToolCategories(
   const speaksOfOwnLibrary = texts.some((text) => MY_LIBRARY.test(text) && !HOW_TO.test(text))
   if (speaksOfOwnLibrary || routed.size > 0) route('find')
   if (isAboutGuides) route('guides')
+  if (!texts.every(isEnglish)) for (const id of BASIC) route(id)
   for (const id of forced) routed.add(id)
   return routed
 }
