@@ -218,6 +218,8 @@ export interface ApiAnswers {
   'GET /libraries/:id': Library & { aiAppChanges: { day: string; count: number }[] }
   'PATCH /libraries/:id': Library
   'DELETE /libraries/:id': undefined
+  /** One's own prompts that use its blocks: they keep the texts when it leaves this computer. */
+  'GET /libraries/:id/own-prompts': { id: string; name: string }[]
   'GET /libraries-overview': LibrariesOverview
   'GET /recently-deleted': RecentlyDeletedItem[]
   'POST /recently-deleted/:entityType/:id/restore': Block | Prompt

@@ -75,7 +75,10 @@ const ROUND: ((n: string) => unknown)[] = [
     const folderId = idOf('folders', `Drafts ${n}`)
     copyPrompt(idOf('prompts', `Letter ${n}`), { folderId, name: `Copy ${n}` })
   },
-  (n) => movePrompt(idOf('prompts', `Letter ${n}`), idOf('libraries', 'Team'), null, true),
+  (n) =>
+    movePrompt(idOf('prompts', `Letter ${n}`), idOf('libraries', 'Team'), null, {
+      includeBlocks: true,
+    }),
   (n) => {
     const [id, team] = [idOf('prompts', `Letter ${n}`), idOf('libraries', 'Team')]
     restorePromptVersion(id, getPromptVersions(id, team).at(-1)!.id, team)

@@ -175,7 +175,8 @@ const CHANGES: Change[] = [
   (random, library) => deleteFolder(any(random, 'folders', library), { recursive: true }, library),
   (random, library) => deleteVariable(any(random, 'variables', library), library),
   (random, library) => moveBlock(any(random, 'blocks', 'local'), library),
-  (random, library) => movePrompt(any(random, 'prompts', 'local'), library, null, true),
+  (random, library) =>
+    movePrompt(any(random, 'prompts', 'local'), library, null, { includeBlocks: true }),
   (random, library) => moveBlock(any(random, 'blocks', library), 'local'),
   (random, library) => {
     const [item] = getRecentlyDeleted([library])

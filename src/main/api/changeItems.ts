@@ -1,7 +1,10 @@
-/** One change of many blocks and prompts. Each is judged by itself: one that is refused stops no other. */
+/**
+ * One change of many blocks and prompts. Each is judged by itself: one that is refused stops no other.
+ * Only what can't go to another library alone is moved together, or not at all.
+ */
 
 import { AppError } from '../../shared/errors.ts'
-import type { Block, EntityType, Prompt } from '../../shared/items.ts'
+import type { Block, Prompt } from '../../shared/items.ts'
 import {
   type ItemsChange,
   type ItemsChangeInput,
@@ -9,6 +12,7 @@ import {
   RESTORED_MEANWHILE,
 } from '../../shared/schemas/itemChanges.ts'
 import { deleteBlock, getBlock, setBlockArchived, updateBlock } from '../library/blocks/blocks.ts'
+import { moveGroups } from '../library/moveGroups.ts'
 import { moveBlock, movePrompt } from '../library/moves.ts'
 import {
   deletePrompt,
@@ -19,6 +23,8 @@ import {
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
 import { assertNotMoved } from '../library/settled.ts'
 import { inSlicesOf } from '../pace.ts'
+import { getDb } from '../storage/database.ts'
+import { withTransaction } from '../storage/transactions.ts'
 import { HttpError } from './errors.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from './requestHelpers.ts'
 
@@ -35,8 +41,7 @@ const OPERATIONS = {
     update: updatePrompt,
     setArchived: setPromptArchived,
     remove: deletePrompt,
-    moveTo: (id: string, libraryId: string, folderId: string | null) =>
-      movePrompt(id, libraryId, folderId, true),
+    moveTo: movePrompt,
   },
 }
 
@@ -46,14 +51,19 @@ const SLICE_MS = 10
 export async function changeItems({ items, change }: ItemsChangeInput): Promise<ItemsChangeResult> {
   const failed: ItemsChangeResult['failed'] = []
   const letOthersIn = inSlicesOf(SLICE_MS)
-  for (const { entityType, id, libraryId } of inOrder(items, change)) {
+  for (const group of inGroups(items, change)) {
     await letOthersIn()
     try {
-      changeItem(entityType, id, change, libraryId)
+      withTransaction(getDb(), () => {
+        const together = group.map(({ id }) => id)
+        for (const item of group) changeItem(item, change, together)
+      })
     } catch (error) {
       if (!(error instanceof AppError)) console.error(error)
       const { message, code } = error instanceof AppError ? error : UNEXPECTED
-      failed.push({ entityType, id, message, ...(code && { code }) })
+      for (const { entityType, id } of group) {
+        failed.push({ entityType, id, message, ...(code && { code }) })
+      }
     }
   }
   return { failed }
@@ -61,16 +71,26 @@ export async function changeItems({ items, change }: ItemsChangeInput): Promise<
 
 const UNEXPECTED = { message: 'Internal server error', code: undefined }
 
+type ChosenItem = ItemsChangeInput['items'][number]
+
 /** Into another library prompts go first, with their blocks: the blocks alone could not leave them. */
-function inOrder(items: ItemsChangeInput['items'], change: ItemsChange) {
-  if (change.type !== 'move' || change.libraryId === undefined) return items
-  return items.toSorted(
-    (a, b) => Number(b.entityType === 'prompt') - Number(a.entityType === 'prompt'),
+function inGroups(items: readonly ChosenItem[], change: ItemsChange): ChosenItem[][] {
+  if (change.type !== 'move' || change.libraryId === undefined) return items.map((item) => [item])
+  const prompts = new Map(
+    items.filter(({ entityType }) => entityType === 'prompt').map((item) => [item.id, item]),
   )
+  return [
+    ...moveGroups(getDb(), [...prompts.keys()]).map((ids) => ids.map((id) => prompts.get(id)!)),
+    ...items.filter(({ entityType }) => entityType === 'block').map((item) => [item]),
+  ]
 }
 
-/** `seenIn`: the library that the caller knows it in. */
-function changeItem(type: EntityType, id: string, change: ItemsChange, seenIn?: string) {
+/** `libraryId` is where the caller knows it. */
+function changeItem(
+  { entityType: type, id, libraryId: seenIn }: ChosenItem,
+  change: ItemsChange,
+  together: readonly string[],
+) {
   const { get, update, setArchived, remove, moveTo } = OPERATIONS[type]
   if (change.type === 'undelete') {
     if (!restoreDeletedItem(type, id)) notFound('Deleted item not found')
@@ -95,10 +115,10 @@ function changeItem(type: EntityType, id: string, change: ItemsChange, seenIn?: 
       setArchived(id, change.type === 'archive', libraryId)
       return
     case 'move': {
-      const { folderId, libraryId: targetId = libraryId } = change
+      const { folderId, libraryId: targetId = libraryId, withoutRemarks } = change
       // One that came along with a prompt is there already.
       if (targetId === libraryId) update(id, { folderId }, libraryId)
-      else moveTo(id, targetId, folderId)
+      else moveTo(id, targetId, folderId, { includeBlocks: true, together, withoutRemarks })
       return
     }
     case 'removeTag': {

@@ -50,6 +50,7 @@ const WINDOW_ONLY = [
   'DELETE /web-history',
   'DELETE /web-history/:id',
   'POST /libraries',
+  'GET /libraries/:id/own-prompts',
   'PATCH /libraries/:id',
   'DELETE /libraries/:id',
   'POST /recently-deleted/purge',

@@ -68,13 +68,15 @@ async function writeContents(
   await writeProperty(out, 'deviceName', deviceName)
   out.key('libraries')
   out.beginArray()
-  for (const { id, kind, name } of librariesToBackUp()) {
+  const libraries = librariesToBackUp()
+  const together = libraries.map(({ id }) => id)
+  for (const { id, kind, name } of libraries) {
     out.beginObject()
     await writeProperty(out, 'libraryId', id)
     await writeProperty(out, 'kind', kind)
     await writeProperty(out, 'name', name)
     out.key('bundle')
-    await writeWorkspaceBundle(out, id, source)
+    await writeWorkspaceBundle(out, id, { ...source, together })
     await out.end()
   }
   await out.end()

@@ -16,13 +16,14 @@ import {
 import { deleteFolder } from '../library/deleteFolder.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from '../library/expectedOutputs.ts'
 import { getFolders } from '../library/folders.ts'
-import { getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
+import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
 import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 import { getVariables } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
-import { createLibrary, setLibraryLocation } from '../storage/libraries.ts'
+import { createLibrary, setLibraryLocation, updateLibrary } from '../storage/libraries.ts'
+import { runAsClient } from '../storage/requestContext.ts'
 import { getSettings, onSettingsSynced, updateSettings } from '../storage/settings.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { openTestPc, takeLine, writeLines } from '../sync/changes/testPcs.ts'
@@ -138,6 +139,37 @@ test('a file replaces a team library with other ids where the personal one has t
   set('role', 'editor')
   await assert.rejects(importBundleMerge(await read(t, text), team.id), { code: 'OWNER_ONLY' })
   await assert.rejects(exportText(team.id), { code: 'OWNER_ONLY' })
+})
+
+test('a file has the texts of other libraries’ blocks, for where these aren’t', async (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' }).id
+  const tone = createBlock({ type: 'Role', name: 'Tone', content: 'Calm', tags: ['a'] }, team)
+  const ref = { blockId: tone.id, includeName: true, includeType: false }
+  const labels = { description: '', tags: [], saveMode: 'dynamic' as const }
+  const letter = createPrompt({ ...labels, name: 'Letter', blockRefs: [ref, ref] })
+  const text = await exportText()
+  const closed = () => runAsClient('mcp', () => exportText())
+  updateLibrary(team, { settings: { aiAppAccess: 'off' } })
+  assert.ok(!(await closed()).includes('Calm'))
+
+  const refsIn = (libraryId: string) =>
+    getPrompts(libraryId).map((prompt) => prompt.blockRefs!.map(({ blockId }) => blockId))
+  await importBundleReplace(await read(t, text))
+  assert.deepEqual(refsIn('local'), [[tone.id, tone.id]], 'the block is here')
+
+  const finished = resolvePromptText(letter.id)?.text
+  const other = createLibrary({ name: 'Other' }).id
+  for (const libraryId of [other, 'local']) {
+    if (libraryId === 'local') await openTestPc(t)
+    const summary = await importBundleReplace(await read(t, text), libraryId)
+    assert.equal(summary.blockRefsDropped, 0)
+    const [prompt] = getPrompts(libraryId)
+    assert.equal(resolvePromptText(prompt!.id, libraryId)?.text, finished)
+    const [own, ...others] = getEmbeddedBlocks(libraryId)
+    assert.deepEqual([own?.tags, own?.scopedToPromptId, others], [['a'], prompt!.id, []])
+    assert.deepEqual(refsIn(libraryId), [[own!.id, own!.id]])
+  }
 })
 
 test('what a synced library loses by a replace stays as a deletion for the others', async (t) => {

@@ -85,6 +85,7 @@ async function readEntries(
         isDamaged = true
       },
       gone() {},
+      textsElsewhere: () => [],
       carry: (file) => void files.push(file),
     })
     // A damaged text isn't handed on as if it were empty.

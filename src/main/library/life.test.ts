@@ -117,7 +117,7 @@ test('a person’s life with a library', (t) => {
   const team = createLibrary({ name: 'Team' }).id
   assert.throws(() => movePrompt(letter.id, team), { status: 409, code: 'CROSS_LIBRARY_REF' })
   assert.equal(getPrompt(letter.id, team), null)
-  const moved = movePrompt(letter.id, team, null, true)!
+  const moved = movePrompt(letter.id, team, null, { includeBlocks: true })!
   assert.deepEqual(moved.movedBlocks, [{ id: role.id, name: 'Writer' }])
   assert.deepEqual([getBlock(role.id), getPrompt(letter.id)], [null, null])
   assert.equal(textOf(letter.id, team), 'You write kindly for {{company}}.\nWrite a letter.')

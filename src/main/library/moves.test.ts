@@ -83,7 +83,7 @@ test('a prompt takes along what it needs', (t) => {
       'This prompt uses blocks from another library: "Second", "First". A prompt in "Blue" can only use blocks from "Blue". Move those blocks too, or take them out of the prompt first.',
   })
   const other = newPrompt('Other', [first], red)
-  assert.throws(() => movePrompt(id, blue, folderId, true), {
+  assert.throws(() => movePrompt(id, blue, folderId, { includeBlocks: true }), {
     message:
       '"First" is also used by a prompt that can only use blocks from its own library: "Other". Take it out of that prompt first.',
     details: {
@@ -94,7 +94,7 @@ test('a prompt takes along what it needs', (t) => {
   assert.equal(libraryOfItem('block', second), red)
   deletePrompt(other, red)
 
-  const { prompt, movedBlocks } = movePrompt(id, blue, folderId, true)!
+  const { prompt, movedBlocks } = movePrompt(id, blue, folderId, { includeBlocks: true })!
   assert.deepEqual([prompt.libraryId, prompt.folderId], [blue, folderId])
   assert.deepEqual(movedBlocks, [
     { id: second, name: 'Second' },
@@ -144,7 +144,11 @@ test('what refuses a move, in this order', (t) => {
 
   for (const [what, move, expected] of [
     ['embedded', () => moveBlock(ownId, 'gone'), 'EMBEDDED_BLOCK'],
-    ['embedded elsewhere', () => movePrompt(borrower, blue, null, true), 'EMBEDDED_BLOCK'],
+    [
+      'embedded elsewhere',
+      () => movePrompt(borrower, blue, null, { includeBlocks: true }),
+      'EMBEDDED_BLOCK',
+    ],
     ['unknown target', () => moveBlock(used, 'gone', inBlue), 'Library not found'],
     ['folder elsewhere', () => moveBlock(used, red, inBlue), 'FOLDER_IN_OTHER_LIBRARY'],
     ['unknown folder', () => moveBlock(large, red, 'gone'), 'Folder not found'],
@@ -157,7 +161,7 @@ test('what refuses a move, in this order', (t) => {
     ['attachment', () => moveBlock(large, blue), 'ATTACHMENT_TOO_LARGE'],
     [
       'attachment taken along',
-      () => movePrompt(withLarge, blue, null, true),
+      () => movePrompt(withLarge, blue, null, { includeBlocks: true }),
       'ATTACHMENT_TOO_LARGE',
     ],
   ] as const) {
@@ -176,7 +180,7 @@ test('what refuses a move, in this order', (t) => {
   })
   assert.throws(() => moveBlock(used, blue, inBlue), { code: 'LIBRARY_READ_ONLY' })
   // Nor does a prompt of the person's own take a block out of there.
-  const take = () => movePrompt(withLarge, blue, null, true)
+  const take = () => movePrompt(withLarge, blue, null, { includeBlocks: true })
   assert.throws(take, { code: 'LIBRARY_READ_ONLY' })
 })
 

@@ -29,14 +29,20 @@ import {
 import { findStoredPrompt, type StoredPrompt } from './prompts/promptRows.ts'
 import { getPrompt } from './prompts/prompts.ts'
 import { capturePromptVersion } from './prompts/promptVersionCapture.ts'
-import { assertPromptSetLinksStay, quotedNames } from './prompts/setSteps.ts'
-import { linkedDocumentNames, linkingPromptNames, moveFiles } from './prompts/skillFileStore.ts'
+import { assertPromptSetLinksStay } from './prompts/setSteps.ts'
+import { linkedDocuments, linkingSkills, moveFiles } from './prompts/skillFileStore.ts'
+
+type MoveOptions = {
+  /** Comments and expected outputs stay in the library that the item leaves, until it comes back. */
+  withoutRemarks?: boolean | undefined
+}
 
 /** Null when there is no such block. */
 export function moveBlock(
   id: string,
   targetId: string,
   folderId: string | null = null,
+  options: MoveOptions = {},
 ): Block | null {
   const db = getDb()
   const sourceId = libraryOfItem('block', id)
@@ -48,8 +54,8 @@ export function moveBlock(
   withItemTransaction(db, () => {
     const target = openTarget(db, 'block', block.libraryId, targetId, folderId)
     assertPromptsKeepBlock(db, block, targetId)
-    assertAttachmentsFitLibrary(db, target, { block: [id] })
-    moveBlockRow(db, id, targetId, folderId, now)
+    if (!options.withoutRemarks) assertAttachmentsFitLibrary(db, target, { block: [id] })
+    moveBlockRow(db, id, targetId, folderId, now, options)
     captureBlockVersion(db, id, block, now)
   })
   return getBlock(id, targetId)
@@ -57,41 +63,47 @@ export function moveBlock(
 
 type PromptMove = { prompt: Prompt; movedBlocks: { id: string; name: string }[] }
 
-/**
- * Null when there is no such prompt. `includeBlocks` takes along the blocks that the prompt
- * could not use from its new library.
- */
+type PromptMoveOptions = MoveOptions & {
+  /** Takes along the blocks that the prompt could not use from its new library. */
+  includeBlocks?: boolean
+  /** The prompts that move in the same transaction: what they share goes with them. */
+  together?: readonly string[]
+}
+
+/** Null when there is no such prompt. */
 export function movePrompt(
   id: string,
   targetId: string,
   folderId: string | null = null,
-  includeBlocks = false,
+  options: PromptMoveOptions = {},
 ): PromptMove | null {
   const db = getDb()
   const sourceId = libraryOfItem('prompt', id)
   const prompt = sourceId === null ? null : findStoredPrompt(db, id, sourceId)
   if (!prompt) return null
   const now = new Date().toISOString()
+  const { includeBlocks = false, withoutRemarks } = options
+  const together = new Set([id, ...(options.together ?? [])])
 
   return withItemTransaction(db, () => {
     const target = openTarget(db, 'prompt', prompt.libraryId, targetId, folderId)
-    assertSkillLinksStay(db, id, prompt.name)
-    assertPromptSetLinksStay(db, {
-      ...prompt,
-      workspace_id: prompt.libraryId,
-      prompt_ids: prompt.stepsJson,
-    })
+    assertSkillLinksStay(db, id, prompt.name, together)
+    assertPromptSetLinksStay(
+      db,
+      { ...prompt, workspace_id: prompt.libraryId, prompt_ids: prompt.stepsJson },
+      together,
+    )
     const embedded = embeddedBlockIds(db, [id])
-    const taken = blocksToTakeAlong(db, prompt, embedded, target, includeBlocks)
+    const taken = blocksToTakeAlong(db, prompt, embedded, target, { includeBlocks, together })
     const blockIds = [...embedded, ...taken.map((block) => block.id)]
-    assertAttachmentsFitLibrary(db, target, { prompt: [id], block: blockIds })
+    if (!withoutRemarks) assertAttachmentsFitLibrary(db, target, { prompt: [id], block: blockIds })
 
     for (const block of taken) {
-      const row = moveBlockRow(db, block.id, targetId, null, now)
+      const row = moveBlockRow(db, block.id, targetId, null, now, options)
       captureBlockVersion(db, block.id, row, now)
     }
-    for (const blockId of embedded) moveBlockRow(db, blockId, targetId, folderId, now)
-    movePromptRow(db, id, targetId, folderId, now)
+    for (const blockId of embedded) moveBlockRow(db, blockId, targetId, folderId, now, options)
+    movePromptRow(db, prompt, targetId, folderId, now, options)
     capturePromptVersion(db, id, prompt, now)
     return {
       prompt: getPrompt(id, targetId)!,
@@ -129,21 +141,20 @@ function assertIsNoPart(db: DatabaseSync, blockId: string) {
   )
 }
 
-/** `movedPromptId`: the prompt that takes the block along. */
+/** `together`: the prompts that take the block along. */
 function assertPromptsKeepBlock(
   db: DatabaseSync,
   { id, name, libraryId }: ItemSummary,
   targetId: string,
-  movedPromptId: string | null = null,
+  together: ReadonlySet<string> = new Set(),
 ) {
-  const prompts = promptsBrokenByBlockMove(db, id, targetId, movedPromptId)
+  const prompts = promptsBrokenByBlockMove(db, id, targetId, together)
   if (prompts.length === 0) return
   const one = prompts.length === 1
   const [aPrompt, its, that] = one
     ? ['a prompt', 'its', 'that prompt']
     : ['prompts', 'their', 'those prompts']
-  const [used, orMove] =
-    movedPromptId === null ? ['used', `, or move ${that} too`] : ['also used', '']
+  const [used, orMove] = together.size === 0 ? ['used', `, or move ${that} too`] : ['also used', '']
   refuseCrossLibrary(
     db,
     `"${name}" is ${used} by ${aPrompt} that can only use blocks from ${its} own library: ${namesOf(prompts)}. Take it out of ${that} first${orMove}.`,
@@ -158,7 +169,7 @@ function blocksToTakeAlong(
   prompt: StoredPrompt,
   embedded: readonly string[],
   target: Library,
-  includeBlocks: boolean,
+  { includeBlocks, together }: { includeBlocks: boolean; together: ReadonlySet<string> },
 ): ItemSummary[] {
   const refs = parseBlockRefs(prompt.blocksJson) ?? []
   const shared = refs.filter((ref) => !embedded.includes(ref.blockId))
@@ -173,7 +184,7 @@ function blocksToTakeAlong(
     )
   }
   for (const block of blocks) {
-    assertPromptsKeepBlock(db, block, target.id, prompt.id)
+    assertPromptsKeepBlock(db, block, target.id, together)
     assertCanWrite(db, block.libraryId)
     assertIsNoPart(db, block.id)
   }
@@ -181,21 +192,28 @@ function blocksToTakeAlong(
 }
 
 /** A Skill and the documents that its files link to live in one library. */
-function assertSkillLinksStay(db: DatabaseSync, promptId: string, name: string) {
-  const documents = linkedDocumentNames(db, promptId)
+function assertSkillLinksStay(
+  db: DatabaseSync,
+  promptId: string,
+  name: string,
+  together: ReadonlySet<string>,
+) {
+  const staying = (prompts: readonly { id: string; name: string }[]) =>
+    prompts.filter((prompt) => !together.has(prompt.id))
+  const documents = staying(linkedDocuments(db, promptId))
   if (documents.length > 0) {
     const [ofDocuments, links] =
       documents.length === 1 ? ['a document', 'the link'] : ['documents', 'the links']
     throw skillLinkError(
-      `"${name}" links to ${ofDocuments} in its library: ${quotedNames(documents)}. A Skill can only link to documents in its own library. Take ${links} out of the Skill first.`,
+      `"${name}" links to ${ofDocuments} in its library: ${namesOf(documents)}. A Skill can only link to documents in its own library. Take ${links} out of the Skill first.`,
     )
   }
-  const skills = linkingPromptNames(db, promptId)
+  const skills = staying(linkingSkills(db, promptId))
   if (skills.length > 0) {
     const [fromSkills, those] =
       skills.length === 1 ? ['a Skill', 'that Skill'] : ['Skills', 'those Skills']
     throw skillLinkError(
-      `"${name}" is linked from ${fromSkills}: ${quotedNames(skills)}. A Skill can only link to documents in its own library. Take the link out of ${those} first.`,
+      `"${name}" is linked from ${fromSkills}: ${namesOf(skills)}. A Skill can only link to documents in its own library. Take the link out of ${those} first.`,
     )
   }
 }
@@ -225,33 +243,41 @@ function moveBlockRow(
   targetId: string,
   folderId: string | null,
   now: string,
+  options: MoveOptions,
 ): Block {
+  const libraryId = libraryOfItem('block', id)!
   const row = db
     .prepare(`
       UPDATE blocks SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ? WHERE id = ?
       RETURNING *`)
     .get(targetId, folderId, now, id)
-  moveItemDependents(db, 'block', id, targetId)
+  moveItemDependents(db, { kind: 'block', id, libraryId }, targetId, options)
   stampRow(db, 'blocks', id)
   return rowToBlock(row!)
 }
 
 function movePromptRow(
   db: DatabaseSync,
-  id: string,
+  { id, libraryId }: StoredPrompt,
   targetId: string,
   folderId: string | null,
   now: string,
+  options: MoveOptions,
 ) {
   db.prepare(`
     UPDATE prompts SET workspace_id = ?, folder_id = ?, favorite = 0, updated_at = ?
     WHERE id = ?`).run(targetId, folderId, now, id)
-  moveItemDependents(db, 'prompt', id, targetId)
+  moveItemDependents(db, { kind: 'prompt', id, libraryId }, targetId, options)
   moveFiles(db, id, targetId)
   stampRow(db, 'prompts', id)
 }
 
-function moveItemDependents(db: DatabaseSync, kind: EntityType, id: string, targetId: string) {
+function moveItemDependents(
+  db: DatabaseSync,
+  { kind, id, libraryId }: { kind: EntityType; id: string; libraryId: string },
+  targetId: string,
+  { withoutRemarks = false }: MoveOptions,
+) {
   // It may have lain in a folder of this library before, or been a favourite there.
   forgetEarlyFolder(db, kind, id, targetId)
   db.prepare(`
@@ -264,15 +290,16 @@ function moveItemDependents(db: DatabaseSync, kind: EntityType, id: string, targ
     targetId,
     now: new Date().toISOString(),
   })
-  for (const [table, column] of [
-    ['notes', 'workspace_id'],
-    ['expected_outputs', 'workspace_id'],
-    ['item_ratings', 'library_id'],
-  ]) {
-    db.prepare(`UPDATE ${table} SET ${column} = ? WHERE entity_type = ? AND entity_id = ?`).run(
+  const ofItem = 'entity_type = ? AND entity_id = ?'
+  db.prepare(`UPDATE item_ratings SET library_id = ? WHERE ${ofItem}`).run(targetId, kind, id)
+  if (withoutRemarks) return
+  for (const table of ['notes', 'expected_outputs']) {
+    // What once stayed behind in a third library isn't for this one either.
+    db.prepare(`UPDATE ${table} SET workspace_id = ? WHERE ${ofItem} AND workspace_id = ?`).run(
       targetId,
       kind,
       id,
+      libraryId,
     )
   }
 }

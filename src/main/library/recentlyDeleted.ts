@@ -21,11 +21,11 @@ import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
 import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
-import { copyBlock, deleteBlockCascade, getBlock } from './blocks/blocks.ts'
+import { becomeAnother } from './becomeAnother.ts'
+import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
-import { handNotesOn } from './notes.ts'
 import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
-import { copyPrompt, deletePromptCascade, getPrompt } from './prompts/prompts.ts'
+import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
 
 const RETENTION_MS = RECENTLY_DELETED_DAYS * 24 * 60 * 60 * 1000
 const LAST_START_KEY = 'internal:lastStart'
@@ -102,38 +102,6 @@ function isInUseElsewhere(
   const left = db.prepare(`
     SELECT 1 FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
   return left.get(libraryId, `${id}:${entityType}`) !== undefined
-}
-
-/**
- * On computers with both libraries, one id can't stand for two items: this one goes on under another,
- * with its history and comments. Gives the new id. Inside the caller's transaction.
- */
-export function becomeAnother(
-  db: DatabaseSync,
-  libraryId: string,
-  entityType: EntityType,
-  id: string,
-): string {
-  const item = entityType === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
-  if (!item || item.unreadable) return id
-  const { name, folderId } = item
-  const copy = (entityType === 'block' ? copyBlock : copyPrompt)(id, { name, folderId }, libraryId)!
-  handNotesOn(db, entityType, id, copy.id)
-  const versions = `${entityType}_versions SET ${entityType}_id = ? WHERE ${entityType}_id = ?`
-  db.prepare(`UPDATE ${versions}`).run(copy.id, id)
-  const own = entityType === 'prompt' ? embeddedBlockIds(db, [id]) : []
-  withoutSyncCapture(db, () => {
-    if (entityType === 'block') removeBlocksForGood(db, [id])
-    else removePromptsForGood(db, [id])
-  })
-  // A removal for good tells nobody, but this one has to be heard.
-  const tell = db.prepare(`
-    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
-    SELECT id, ?, ?, 'delete', ? FROM libraries WHERE id = ? AND location IS NOT NULL`)
-  const now = new Date().toISOString()
-  for (const blockId of own) tell.run('block', blockId, now, libraryId)
-  tell.run(entityType, id, now, libraryId)
-  return copy.id
 }
 
 /** Removes the chosen items for good, and tells which have to stay. */

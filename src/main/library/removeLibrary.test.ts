@@ -10,6 +10,7 @@ import { createExpectedOutput } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { createNote } from './notes.ts'
 import { createPrompt, getPrompts } from './prompts/prompts.ts'
+import { resolvePromptText } from './prompts/resolve.ts'
 import { removeLibraryFromThisPc } from './removeLibrary.ts'
 
 test('a reader takes a team library off this computer, without a trace or a word to others', (t) => {
@@ -32,14 +33,17 @@ test('a reader takes a team library off this computer, without a trace or a word
   createPrompt({ ...prompt, kind: 'skill', saveMode: 'static', files }, library.id)
   const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
   const personal = createPrompt({ ...prompt, folderId: null, saveMode: 'dynamic', blockRefs })
-  db.prepare('UPDATE libraries SET location = ?').run(folder)
+  db.prepare('UPDATE libraries SET location = ? WHERE id = ?').run(folder, library.id)
   applyLibraryRecord(library.id, { ...library, role: 'reader' })
 
   removeLibraryFromThisPc(library.id)
   assert.equal(getLibrary(library.id), null)
-  assert.deepEqual(getPrompts(), [personal])
+  const [own, ...others] = getPrompts()
+  assert.deepEqual([own?.id, others], [personal.id, []])
+  assert.equal(resolvePromptText(personal.id)?.text, 'Hi')
   assert.deepEqual(readdirSync(attachmentsDir()), [])
-  const added = { prompts: 1, prompt_versions: 1, libraries: -1 }
+  // Its own block in place of the team's is a change of one's own, which goes to one's other computers.
+  const added = { prompts: 1, prompt_versions: 2, blocks: 1, block_versions: 1, libraries: -1 }
   for (const [table, count] of Object.entries(everyRow())) {
     assert.equal(count, (before[table] ?? 0) + (added[table as keyof typeof added] ?? 0), table)
   }

@@ -11,6 +11,8 @@ const ItemsChangeSchema = z.discriminatedUnion('type', [
     folderId: idString.nullable(),
     /** Another library, into which prompts take the blocks along that they need there. */
     libraryId: idString.optional(),
+    /** Comments and expected outputs stay behind, until the items come back. */
+    withoutRemarks: z.boolean().optional(),
   }),
   z.strictObject({ type: z.literal('archive') }),
   /** Out of the archive. */

@@ -9,6 +9,8 @@ export type MovedBlock = Block & LibraryFields
 export const MoveBlockInputSchema = z.strictObject({
   libraryId: idString,
   folderId: idString.nullable().optional(),
+  /** Comments and expected outputs stay behind, until the item comes back. */
+  withoutRemarks: z.boolean().optional(),
 })
 
 export const MovePromptInputSchema = z.strictObject({

@@ -126,7 +126,8 @@ export type ResolvedPrompt = ResolvedText & {
   /** Ids of archived blocks, one for each reference. */
   archived?: string[]
   removed?: { id: string; name: string | null }[]
-  unavailable?: { id: string; libraryId: string }[]
+  /** `libraryId` is null for a block that only another computer has. */
+  unavailable?: { id: string; libraryId: string | null }[]
   steps?: PromptSetStepInfo[]
   skill?: ResolvedSkill
   maxCharCount: number | null

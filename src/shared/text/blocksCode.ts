@@ -45,6 +45,20 @@ export function parseBlocksCode(text: string): BlocksCodeParse {
   }
 }
 
+/**
+ * What a reference says of its block, if that is enough to make one: where its id can't be used, as in
+ * code from another prompt or another person's library, it becomes a new block. Null for less.
+ */
+export function wordsOfReference({
+  name = '',
+  type = '',
+  content,
+  tags = [],
+}: BlocksCodeReference): Pick<BlocksCodeNewBlock, 'name' | 'type' | 'content' | 'tags'> | null {
+  if (!isFilledText(name) || !isFilledText(type) || content === undefined) return null
+  return { name, type, content, tags }
+}
+
 class DocumentProblem extends Error {}
 
 function readDocument(text: string): BlocksCodeEntry[] {

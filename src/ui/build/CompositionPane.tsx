@@ -13,6 +13,7 @@ import { BlockCards } from './canvas/BlockCards.tsx'
 import { CanvasDropzone } from './canvas/CanvasDropzone.tsx'
 import { CodeView } from './code/CodeView.tsx'
 import type { CanvasView } from './composition/build.ts'
+import { lastName } from './composition/canvasBlocks.ts'
 import { removeReferences, startCodeEdit } from './composition/changes.ts'
 import { codeToShow } from './saving/blocksCode.ts'
 import type { BuildData } from './useBuild.ts'
@@ -48,6 +49,10 @@ export function CompositionPane({
 }: CompositionPaneProps) {
   const { build, change, blocks, gone, libraryId, areBlocksKnown } = data
   const { canvasView, composition, codeEditText, activePrompt, skill } = build
+  const missing = areBlocksKnown
+    ? gone.map((id) => ({ id, name: lastName(blocks.removedNames, id), libraryId: null }))
+    : []
+  const removed = missing.filter(({ name }) => name !== null)
   const changeFrontMatter = useCallback(
     (frontMatter: FrontMatterState) =>
       change((held) => ({ ...held, skill: { ...held.skill, frontMatter } })),
@@ -72,18 +77,21 @@ export function CompositionPane({
         </Message>
       )}
       <MissingBlockWarning
-        removed={gone.map((id) => ({ id, name: blocks.removedNames.get(id) ?? null }))}
+        removed={removed}
+        unavailable={missing.filter(({ name }) => name === null)}
         action={
-          <Button
-            variant="outline"
-            size="row"
-            onClick={(event) => {
-              focusBefore(event.currentTarget)
-              change(removeReferences(new Set(gone)))
-            }}
-          >
-            Take {gone.length === 1 ? 'it' : 'them'} out
-          </Button>
+          removed.length > 0 && (
+            <Button
+              variant="outline"
+              size="row"
+              onClick={(event) => {
+                focusBefore(event.currentTarget)
+                change(removeReferences(new Set(removed.map(({ id }) => id))))
+              }}
+            >
+              Take {removed.length === 1 ? 'it' : 'them'} out
+            </Button>
+          )
         }
       />
       {canvasView === 'visual' ? (

@@ -79,14 +79,14 @@ function openBuild(request: BuildRequest, folderId: string | null): Build {
   return newBuild({ folderId, ...('code' in request ? request : { kind: request.create }) })
 }
 
-/** The last names of the blocks that a stored prompt has lost; null until they are known. */
+/** As `CanvasBlocks` has them, for a stored prompt; null until they are known. */
 function useRemovedNames(prompt: Prompt | null, gone: readonly string[]) {
   const stored = new Set(prompt?.blockRefs?.map(({ blockId }) => blockId))
   const lost = gone.filter((id) => stored.has(id))
   const lostKey = lost.join('\n')
   const { answer, loading } = useAnswer(async () => {
     const resolved = prompt && lost.length > 0 ? await apiClient.prompts.resolve(prompt.id) : null
-    const names = new Map(resolved?.removed?.map(({ id, name }) => [id, name]))
+    const names = new Map(resolved?.removed?.map(({ id, name }) => [id, name ?? '']))
     return new Map(lost.map((id) => [id, names.get(id) ?? null]))
   }, [prompt?.id, lostKey])
   return loading && lost.length > 0 ? null : (answer ?? NO_NAMES)

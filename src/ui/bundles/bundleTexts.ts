@@ -16,13 +16,15 @@ export function describeCounts(counts: BundleCounts): string {
 
 /** What an import did, and what it left out. */
 export function summarizeBundleImport(summary: ImportSummary): string {
-  const { mode, variablesSkipped, attachmentsMissing } = summary
+  const { mode, variablesSkipped, attachmentsMissing, blockRefsDropped } = summary
   const sentences = [
     `${mode === 'replace' ? 'Restored' : 'Imported'} ${describeCounts(summary)}.`,
     variablesSkipped > 0 &&
       `Skipped ${variablesSkipped} variable(s) — a variable of that name already exists.`,
     attachmentsMissing > 0 &&
       `${attachmentsMissing} attachment(s) were referenced by the file but their bytes weren't included.`,
+    blockRefsDropped > 0 &&
+      `${blockRefsDropped} block(s) that prompts use aren't in the file, and were taken out of them.`,
   ]
   return sentences.filter(Boolean).join(' ')
 }

@@ -137,8 +137,14 @@ const WORK: Work[] = [
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
-  (task) => movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, true),
-  (task) => movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, true),
+  (task) =>
+    movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, {
+      includeBlocks: true,
+    }),
+  (task) =>
+    movePrompt(any(task, 'prompts'), task.random.pick(task.libraries), null, {
+      includeBlocks: true,
+    }),
 
   (task) => updateVariable(any(task, 'variables'), { value: task.text }, task.library),
   (task) => deleteVariable(any(task, 'variables'), task.library),

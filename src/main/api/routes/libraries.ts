@@ -8,6 +8,7 @@ import {
 import { MoveBlockInputSchema, MovePromptInputSchema } from '../../../shared/schemas/moves.ts'
 import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/libraryFields.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
+import { ownPromptsUsing } from '../../library/prompts/keptTexts.ts'
 import {
   getRecentlyDeleted,
   libraryOfDeletedItem,
@@ -15,6 +16,7 @@ import {
   restoreDeletedItem,
 } from '../../library/recentlyDeleted.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
+import { getDb } from '../../storage/database.ts'
 import {
   confirmRecoveryKit,
   getIdentityStatus,
@@ -54,6 +56,10 @@ export const libraryRoutes = [
     const library = getLibrary(id) ?? notFound(LIBRARY_MESSAGES.libraryNotFound)
     return { ...library, aiAppChanges: getAiAppChangeCounts(id) }
   }),
+  route('GET', '/libraries/:id/own-prompts', {}, ({ id }) => {
+    assertVisible(id)
+    return ownPromptsUsing(getDb(), id)
+  }),
   route('PATCH', '/libraries/:id', { body: LibraryPatchSchema }, ({ id, body }) =>
     changeLibrary(id, body),
   ),
@@ -62,14 +68,15 @@ export const libraryRoutes = [
   route('POST', '/blocks/:id/move', { body: MoveBlockInputSchema }, ({ id, body }) => {
     requireLibraryOf('block', id, NOT_FOUND.block)
     assertVisible(body.libraryId)
-    const block = moveBlock(id, body.libraryId, body.folderId) ?? notFound(NOT_FOUND.block)
+    const { libraryId, folderId, ...options } = body
+    const block = moveBlock(id, libraryId, folderId, options) ?? notFound(NOT_FOUND.block)
     return withBlockLibraryFields([block])[0]
   }),
   route('POST', '/prompts/:id/move', { body: MovePromptInputSchema }, ({ id, body }) => {
     requireLibraryOf('prompt', id, NOT_FOUND.prompt)
     assertVisible(body.libraryId)
-    const { libraryId, folderId, includeBlocks } = body
-    const moved = movePrompt(id, libraryId, folderId, includeBlocks) ?? notFound(NOT_FOUND.prompt)
+    const { libraryId, folderId, ...options } = body
+    const moved = movePrompt(id, libraryId, folderId, options) ?? notFound(NOT_FOUND.prompt)
     return { ...moved, prompt: withPromptLibraryFields([moved.prompt])[0] }
   }),
 

@@ -140,3 +140,15 @@ export function checkMarker(version: Entry, source: BundleSource) {
 export function markerOf({ aiAssist }: Entry): AiMarker | null {
   return isPlainObject(aiAssist) ? (aiAssist as AiMarker) : null
 }
+
+/** Blocks as a prompt remembers them. */
+export function checkSnapshots(blocks: unknown, owner: string, source: BundleSource) {
+  const unreadable = new BundleImportError(`${owner} has embedded blocks that can't be read.`)
+  if (!Array.isArray(blocks)) throw unreadable
+  for (const block of blocks) {
+    if (!isPlainObject(block)) throw unreadable
+    assertId(block.id, 'prompt version embedded block id', source)
+    const texts = [block.name, block.type, block.content]
+    if (texts.some((text) => typeof text !== 'string')) throw unreadable
+  }
+}

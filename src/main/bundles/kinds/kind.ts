@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
-import type { Library } from '../../../shared/items.ts'
+import type { EmbeddedBlockSnapshot, Library } from '../../../shared/items.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { readNullable, readText, UNREADABLE } from '../../storage/encryption.ts'
@@ -31,6 +31,8 @@ export type ExportTarget = {
   damaged(): void
   /** A file that should be there isn't: a backup counts it as well, an export goes on. */
   gone(): void
+  /** The words of those blocks that lie in a library which doesn't come along. */
+  textsElsewhere(blockIds: readonly string[]): EmbeddedBlockSnapshot[]
   /** The file of an expected output, which follows behind the lists. */
   carry(file: CarriedFile): void
 }

@@ -20,6 +20,7 @@ import {
   blockRefsOf,
   checkBlockRefs,
   checkMarker,
+  checkSnapshots,
   checkSteps,
   stepsOf,
   tagsJson,
@@ -112,17 +113,6 @@ function isVersionSkill(skill: unknown, source: BundleSource): boolean {
     areSkillFields(skill.fields, source) &&
     Object.keys(skill).length === 2
   )
-}
-
-function checkSnapshots(blocks: unknown, owner: string, source: BundleSource) {
-  const unreadable = new BundleImportError(`${owner} has embedded blocks that can't be read.`)
-  if (!Array.isArray(blocks)) throw unreadable
-  for (const block of blocks) {
-    if (!isPlainObject(block)) throw unreadable
-    assertId(block.id, 'prompt version embedded block id', source)
-    const texts = [block.name, block.type, block.content]
-    if (texts.some((text) => typeof text !== 'string')) throw unreadable
-  }
 }
 
 function checkFiles(files: unknown, owner: string, source: BundleSource) {

@@ -1,8 +1,16 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
-import type { BlockRef, PromptFormat, SkillFields } from '../../../shared/items.ts'
+import type {
+  BlockRef,
+  EmbeddedBlockSnapshot,
+  PromptFormat,
+  SkillFields,
+} from '../../../shared/items.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
 import { SkillFieldsSchema } from '../../../shared/schemas/skills.ts'
 import { deriveCategory } from '../../../shared/text/categories.ts'
+import { addBlock } from '../../library/blocks/blockRows.ts'
+import { newEmbeddedBlock } from '../../library/blocks/embeddedBlocks.ts'
+import { isUsableBlock } from '../../library/prompts/crossLibrary.ts'
 import { promptStepsJson } from '../../library/prompts/setSteps.ts'
 import { encryptNullable } from '../../storage/encryption.ts'
 import {
@@ -20,6 +28,7 @@ import {
   assertMembers,
   blockRefsOf,
   checkBlockRefs,
+  checkSnapshots,
   checkSteps,
   isStepList,
   ratingOf,
@@ -46,6 +55,8 @@ export const prompts: BundleKind = {
   entry(stored, target) {
     const row = stored as PromptRow
     const format = rowFormat(row)
+    const blockRefs = blockRefsMember(row.block_ids, target)
+    const blockTexts = target.textsElsewhere((blockRefs ?? []).map(({ blockId }) => blockId))
     return {
       id: row.id,
       name: row.name,
@@ -57,7 +68,8 @@ export const prompts: BundleKind = {
       ...(format === 'markdown' && { format }),
       ...(format === 'set' && { format, ...stepMembers(row.prompt_ids) }),
       staticText: format === 'set' ? undefined : readOptional(row.static_text, target),
-      blockRefs: blockRefsMember(row.block_ids, target),
+      blockRefs,
+      ...(blockTexts.length > 0 && { blockTexts }),
       skill: readStoredJson(row.skill, isSkill, target),
       folderId: row.folder_id,
       archivedAt: row.archived_at,
@@ -106,6 +118,9 @@ function checkPrompt(prompt: Entry, source: BundleSource) {
   assertId(id, 'prompt id', source)
   assertIdOrNone(prompt.folderId, 'prompt folderId', source)
   checkBlockRefs(prompt, 'prompt block reference', source)
+  if (prompt.blockTexts !== undefined) {
+    checkSnapshots(prompt.blockTexts, `Bundle prompt ${id}`, source)
+  }
   if (category !== undefined && typeof category !== 'string') {
     throw fail("has a category that isn't text.")
   }
@@ -178,13 +193,48 @@ function insertPrompt(prompt: Entry, target: ImportTarget) {
   summary.prompts++
 }
 
-/** A team library has no use for blocks that the bundle doesn't bring along. */
-function keptRefsJson(prompt: Entry, { library, ids, summary }: ImportTarget): string | null {
+/**
+ * Blocks that are neither in the bundle nor here become the prompt's own, as far as it has their
+ * texts. A team library has no use for any others.
+ */
+function keptRefsJson(prompt: Entry, target: ImportTarget): string | null {
+  const { library, ids, summary } = target
   const refs = blockRefsOf(prompt)
   if (!refs) return null
-  const kept = refs.filter(({ blockId }) => library.kind !== 'team' || ids.find('blocks', blockId))
-  summary.blockRefsDropped += refs.length - kept.length
-  return JSON.stringify(kept.map((ref) => ({ ...ref, blockId: ids.of('blocks', ref.blockId) })))
+  const own = addOwnBlocks(prompt, target)
+  const known = refs.map((ref) => ({
+    ...ref,
+    blockId: own.get(ref.blockId) ?? ids.find('blocks', ref.blockId),
+  }))
+  const missing = known.filter(({ blockId }) => blockId === null)
+  if (library.kind === 'team') {
+    summary.blockRefsDropped += missing.length
+    return JSON.stringify(known.filter(({ blockId }) => blockId !== null))
+  }
+  return JSON.stringify(
+    known.map((ref, at) => ({ ...ref, blockId: ref.blockId ?? refs[at]!.blockId })),
+  )
+}
+
+/** From the ids of the blocks to those of the new ones. */
+function addOwnBlocks(prompt: Entry, { db, library, ids, summary }: ImportTarget) {
+  const own = new Map<string, string>()
+  const texts = (prompt.blockTexts ?? []) as EmbeddedBlockSnapshot[]
+  const now = timeOf(prompt.createdAt)
+  const owner = {
+    id: ids.of('prompts', prompt.id),
+    libraryId: library.id,
+    folderId: ids.find('folders', prompt.folderId),
+  }
+  for (const { id, name, type, content, tags } of texts) {
+    if (own.has(id) || ids.find('blocks', id) || isUsableBlock(db, id, library.id)) continue
+    const words = { name, type, content, tags: JSON.parse(tagsJson(tags)) }
+    const block = newEmbeddedBlock(owner, words, now)
+    addBlock(db, block)
+    own.set(id, block.id)
+    summary.blocks++
+  }
+  return own
 }
 
 function keptStepsJson(prompt: Entry, { library, ids }: ImportTarget): string {

@@ -1,12 +1,14 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../../shared/errors.ts'
-import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { type EmbeddedBlockSnapshot, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { listAiRuns } from '../../library/aiRuns.ts'
 import { readAttachment } from '../../library/attachments.ts'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { getConfig } from '../../storage/config.ts'
 import { getDb, openReadSnapshot } from '../../storage/database.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
-import type { Row } from '../../storage/records.ts'
+import { isLibraryVisible } from '../../storage/libraries.ts'
+import { type Row, rowToBlock } from '../../storage/records.ts'
 import { getSettings } from '../../storage/settings.ts'
 import { APP_VERSION } from '../../version.ts'
 import { BUNDLE_FORMAT, type Entry, OPTIONAL_LISTS } from '../bundle.ts'
@@ -22,6 +24,8 @@ type ExportSource = {
   pace: Pacer
   /** Called for each text and file that can't be read. Without it, the first one ends the export. */
   damaged?: () => void
+  /** The libraries whose bundles are written together. */
+  together?: readonly string[]
 }
 
 /** A multiple of three bytes becomes Base64 that can be put together. */
@@ -33,7 +37,7 @@ const UNKNOWN_TIME = new Date(0).toISOString()
 export async function writeWorkspaceBundle(
   out: JsonTextWriter,
   libraryId: string,
-  { db, pace, damaged }: ExportSource,
+  { db, pace, damaged, together = [libraryId] }: ExportSource,
 ) {
   const gone = damaged ?? (() => {})
   const files: CarriedFile[] = []
@@ -52,7 +56,12 @@ export async function writeWorkspaceBundle(
     if (!OPTIONAL_LISTS.includes(kind.list)) begin()
     for await (const row of listRows(db, kind, libraryId, pace)) {
       if (!isBegun) begin()
-      const target = { carry, gone, damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))) }
+      const target = {
+        carry,
+        gone,
+        textsElsewhere: (ids: readonly string[]) => textsElsewhere(db, ids, together),
+        damaged: damaged ?? (() => refuseDamaged(nameOf(db, row))),
+      }
       await out.value(withTimes(kind.entry(row, target)))
       await pace.step()
     }
@@ -97,6 +106,23 @@ export async function withExportSnapshot<Result>(
   } finally {
     snapshot.close()
   }
+}
+
+/** For one's own prompts, which may use blocks of any library. One that is closed to the caller stays so. */
+function textsElsewhere(
+  db: DatabaseSync,
+  ids: readonly string[],
+  together: readonly string[],
+): EmbeddedBlockSnapshot[] {
+  if (ids.length === 0) return []
+  return db
+    .prepare(`
+      SELECT * FROM blocks
+      WHERE id ${IN_JSON_IDS} AND deleted_at IS NULL AND NOT workspace_id ${IN_JSON_IDS}`)
+    .all(JSON.stringify(ids), JSON.stringify(together))
+    .map(rowToBlock)
+    .filter((block) => !block.unreadable && isLibraryVisible(block.libraryId, db))
+    .map(({ id, name, type, content, tags }) => ({ id, name, type, content, tags }))
 }
 
 /** Another computer may have sent a time that is none: with it, nobody could read the file again. */

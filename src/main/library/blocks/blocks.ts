@@ -40,6 +40,7 @@ import { settled } from '../settled.ts'
 import { assertReadable } from '../unreadable.ts'
 import { currentFirst, presentOrigin } from '../versionOrder.ts'
 import { addBlock, captureBlockVersion, tagsMoved, withText, wordsChanged } from './blockRows.ts'
+import { noteGoneBlocks } from './missingBlocks.ts'
 import { attachUsedBy, buildUsedByMap, getPromptRefsForUsedBy } from './usedBy.ts'
 
 type BlockWithUsedBy = Block & { usedBy: UsedByPrompt[] }
@@ -266,6 +267,7 @@ export function deleteBlock(id: string, libraryId = PERSONAL_LIBRARY_ID) {
 
 /** Removes blocks for good, inside the caller's transaction. Their versions go with the rows. */
 export function deleteBlockCascade(db: DatabaseSync, ids: readonly string[]) {
+  noteGoneBlocks(db, ids)
   deleteNotesForEntities('block', ids)
   deleteExpectedOutputsForEntities('block', ids)
   db.prepare(`DELETE FROM blocks WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))

@@ -4,16 +4,18 @@ import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../../shared/errors.ts'
 import type { AiMarker, Block, BlockRef } from '../../../shared/items.ts'
 import type { ComposeBlock } from '../../../shared/text/blocks.ts'
-import type {
-  BlocksCodeEntry,
-  BlocksCodeNewBlock,
-  BlocksCodeReference,
+import {
+  type BlocksCodeEntry,
+  type BlocksCodeNewBlock,
+  type BlocksCodeReference,
+  wordsOfReference,
 } from '../../../shared/text/blocksCode.ts'
 import { isLibraryVisible } from '../../storage/libraries.ts'
 import { rowToBlock } from '../../storage/records.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { addBlock, withText, wordsChanged } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock, updateEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
+import { isBlockElsewhere } from '../blocks/missingBlocks.ts'
 import { assertReadable } from '../unreadable.ts'
 import { canUseBlocksOf, embeddedElsewhere } from './crossLibrary.ts'
 import type { StoredPrompt } from './promptRows.ts'
@@ -75,6 +77,22 @@ export function applyBlocksCode(
   return applied
 }
 
+/** The entries, where those with an id that can't be used here are new blocks if they say enough. */
+export function withOwnBlocks(
+  db: DatabaseSync,
+  entries: readonly BlocksCodeEntry[],
+  { prompt, knownIds }: Pick<CodeSave, 'prompt' | 'knownIds'>,
+): BlocksCodeEntry[] {
+  return entries.map((entry) => {
+    const words = entry.kind === 'reference' && wordsOfReference(entry)
+    if (!words || isElsewhere(db, entry.id, { prompt, knownIds })) return entry
+    const block = findUsableBlock(db, entry.id, prompt.libraryId)
+    if (block && (block.scopedToPromptId ?? prompt.id) === prompt.id) return entry
+    const { includeName = false, includeType = false } = entry
+    return { kind: 'new', ...words, includeName, includeType, saveToLibrary: false }
+  })
+}
+
 function addNewBlock(
   db: DatabaseSync,
   entry: BlocksCodeNewBlock,
@@ -96,6 +114,7 @@ function applyReference(
   { prompt, now }: CodeSave,
 ): AppliedEntry {
   const stored = findUsableBlock(db, entry.id, prompt.libraryId)
+  if (!stored) throw new BlocksCodeError(`No block found with id "${entry.id}".`)
   // A static prompt takes the text over; a dynamic one may name a damaged block.
   if (prompt.saveMode === 'static') assertReadable(stored)
   if (stored.scopedToPromptId === null) {
@@ -126,20 +145,21 @@ function applyReference(
   return { block, wroteBlock, embeddedContentChanged }
 }
 
-/**
- * The prompt keeps a block that this computer never had: it may lie in a team library that only
- * another computer of the person has joined.
- */
-function isElsewhere(db: DatabaseSync, id: string, { prompt, knownIds }: CodeSave): boolean {
+/** The prompt keeps a block that this computer doesn't have. */
+function isElsewhere(
+  db: DatabaseSync,
+  id: string,
+  { prompt, knownIds }: Pick<CodeSave, 'prompt' | 'knownIds'>,
+): boolean {
   if (prompt.saveMode !== 'dynamic' || !knownIds.has(id)) return false
-  return db.prepare('SELECT 1 FROM blocks WHERE id = ?').get(id) === undefined
+  const isHere = db.prepare('SELECT 1 FROM blocks WHERE id = ?').get(id) !== undefined
+  return !isHere || isBlockElsewhere(db, id)
 }
 
-function findUsableBlock(db: DatabaseSync, id: string, libraryId: string): Block {
+function findUsableBlock(db: DatabaseSync, id: string, libraryId: string): Block | null {
   const row = db.prepare('SELECT * FROM blocks WHERE id = ? AND deleted_at IS NULL').get(id)
   const block = row && rowToBlock(row)
   const isUsable =
     block && canUseBlocksOf(libraryId, block.libraryId) && isLibraryVisible(block.libraryId, db)
-  if (!isUsable) throw new BlocksCodeError(`No block found with id "${id}".`)
-  return block
+  return isUsable ? block : null
 }

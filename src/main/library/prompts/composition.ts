@@ -20,6 +20,7 @@ import { getDb } from '../../storage/database.ts'
 import { readNullable, UNREADABLE } from '../../storage/encryption.ts'
 import { aiAppAccessFor, listLibraries } from '../../storage/libraries.ts'
 import { type BlockRow, isTextLost, rowFormat } from '../../storage/records.ts'
+import { isBlockElsewhere } from '../blocks/missingBlocks.ts'
 import { decryptOnce, type PlainTexts } from '../plainTexts.ts'
 import { canUseBlocksOf } from './crossLibrary.ts'
 import { type PromptStepRow, promptStepRows } from './setSteps.ts'
@@ -31,7 +32,8 @@ export type ComposedBlocks = {
   archived: string[]
   archivedNames: string[]
   removed: { id: string; name: string | null }[]
-  unavailable: { id: string; libraryId: string }[]
+  /** `libraryId` is null for a block that only another computer has. */
+  unavailable: { id: string; libraryId: string | null }[]
 }
 
 export function composeDynamicBlocks(
@@ -48,7 +50,11 @@ export function composeDynamicBlocks(
 
   for (const { blockId: id, includeName, includeType } of blockRefs) {
     const row = rows.get(id)
-    if (!row) {
+    const isDeleted = !row || row.deleted_at !== null
+    if (isDeleted && isBlockElsewhere(getDb(), id)) {
+      unavailable.set(id, { id, libraryId: null })
+      blocks.push(placeholder('[Block unavailable]'))
+    } else if (!row) {
       removed.set(id, { id, name: null })
       blocks.push(placeholder('[Block removed]'))
     } else if (!readable.has(row.workspace_id) || !canUseBlocksOf(libraryId, row.workspace_id)) {

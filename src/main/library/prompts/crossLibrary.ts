@@ -32,6 +32,14 @@ export function canUseBlocksOf(promptLibraryId: string, blockLibraryId: string):
   return promptLibraryId === blockLibraryId || promptLibraryId === PERSONAL_LIBRARY_ID
 }
 
+/** Whether the block is here, and may be used by prompts of the library. */
+export function isUsableBlock(db: DatabaseSync, id: string, libraryId: string): boolean {
+  const row = db
+    .prepare('SELECT workspace_id AS libraryId FROM blocks WHERE id = ? AND deleted_at IS NULL')
+    .get(id)
+  return row !== undefined && canUseBlocksOf(libraryId, String(row.libraryId))
+}
+
 /** The blocks that a prompt of the library may not name, archived and deleted ones too, each once. */
 export function crossLibraryBlocks(
   db: DatabaseSync,
@@ -95,7 +103,7 @@ export function promptsBrokenByBlockMove(
   db: DatabaseSync,
   blockId: string,
   targetLibraryId: string,
-  ignoredPromptId: string | null = null,
+  ignored: ReadonlySet<string> = new Set(),
 ): ItemSummary[] {
   const strict = listLibraries(db).filter(({ id }) => !canUseBlocksOf(id, targetLibraryId))
   const scope = scopeSql(strict.map(({ id }) => id))
@@ -109,7 +117,7 @@ export function promptsBrokenByBlockMove(
   return rows
     .filter(
       ({ id, refs }) =>
-        id !== ignoredPromptId && parseBlockRefs(refs)?.some((ref) => ref.blockId === blockId),
+        !ignored.has(id) && parseBlockRefs(refs)?.some((ref) => ref.blockId === blockId),
     )
     .map(({ id, name, libraryId }) => ({ id, name, libraryId }))
 }

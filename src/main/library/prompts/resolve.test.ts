@@ -72,6 +72,18 @@ test('a document is never filled, and refuses no answer', (t) => {
   assert.deepEqual([text, runtime], ['{{tone}}{{! Mine }}', []])
 })
 
+test('a block that only another computer has was never deleted', (t) => {
+  openLibrary(t)
+  const { id } = createDynamic([])
+  const refs = JSON.stringify([refTo('elsewhere')])
+  getDb().prepare('UPDATE prompts SET block_ids = ? WHERE id = ?').run(refs, id)
+  const { text, removed, unavailable } = resolvePromptText(id)!
+  assert.deepEqual(
+    [text, removed, unavailable],
+    ['[Block unavailable]', [], [{ id: 'elsewhere', libraryId: null }]],
+  )
+})
+
 test('a block that can’t be used leaves a note in its place', (t) => {
   openLibrary(t)
   const team = createLibrary({ name: 'Team' }).id

@@ -129,6 +129,29 @@ test('a save is refused as a whole', (t) => {
   assert.equal(getPrompts().length, 1)
 })
 
+test('code that was written for another prompt or library brings its blocks along', (t) => {
+  openTestLibrary(t)
+  const team = createLibrary({ name: 'Team' })
+  const shared = createBlock({ ...task, name: 'Shared' })
+  const other = createPromptFromCode(input([task])).blockRefs![0]!.blockId
+  const inFull = (id: string) => ({ id, ...task, tags: ['a'], saveToBlocksLibrary: true })
+  const code = input([inFull('unheard-of'), inFull(other), inFull(shared.id)])
+  for (const [libraryId, isShared] of [
+    ['local', true],
+    [team.id, false],
+  ] as const) {
+    const made = createPromptFromCode(code, libraryId)
+    const changed = createPromptFromCode(input([]), libraryId)
+    for (const { id, blockRefs } of [made, updatePromptFromCode(changed.id, code, libraryId)!]) {
+      const [first, second, third] = blockRefs!.map((ref) => getBlock(ref.blockId, libraryId))
+      assert.deepEqual([first?.scopedToPromptId, second?.scopedToPromptId], [id, id])
+      assert.deepEqual([first?.content, first?.tags], [task.content, ['a']])
+      assert.equal(third?.id === shared.id, isShared)
+      assert.equal(third?.scopedToPromptId, isShared ? null : id)
+    }
+  }
+})
+
 test('an AI app gets no text out of a library that is closed to it', (t) => {
   openTestLibrary(t)
   const closed = createLibrary({ name: 'Closed' }).id

@@ -18,7 +18,13 @@ import { readBlockFormat } from '../../storage/settings.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { assertFolderInLibrary, withItemTransaction } from '../folders.ts'
-import { type AppliedCode, applyBlocksCode, BlocksCodeError, type CodeSave } from './blocksCode.ts'
+import {
+  type AppliedCode,
+  applyBlocksCode,
+  BlocksCodeError,
+  type CodeSave,
+  withOwnBlocks,
+} from './blocksCode.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
 import { blockRefsJson, findStoredPrompt, keepUnreadable, type StoredPrompt } from './promptRows.ts'
 import { changedPrompt, MarkdownDocumentError, newPrompt } from './promptRules.ts'
@@ -37,8 +43,8 @@ export function createPromptFromCode(
   newBlockMarkers = NO_MARKERS,
 ): Prompt {
   const db = getDb()
-  const entries = readEntries(input.code)
   const prompt = newPrompt(input, libraryId)
+  const entries = withOwnBlocks(db, readEntries(input.code), { prompt, knownIds: new Set() })
   const { id, folderId, createdAt: now } = prompt
   const files = input.files ? planFiles(db, id, libraryId, 'standard', input.files) : null
 
@@ -60,10 +66,11 @@ export function updatePromptFromCode(
   newBlockMarkers = NO_MARKERS,
 ): Prompt | null {
   const db = getDb()
-  const sent = readEntries(save.code)
+  const written = readEntries(save.code)
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
   assertHasComposition(stored)
+  const sent = withOwnBlocks(db, written, { prompt: stored, knownIds: idsNamedBy(stored) })
   const settled = save.began
     ? settleCode(save, save.began, sent, promptToSettle(id, save, libraryId))
     : null
@@ -123,9 +130,7 @@ function composeFromCode(
     }))
     assertNoCrossLibraryRefs(db, prompt.libraryId, refs)
   }
-  const before = parseBlockRefs(prompt.blocksJson) ?? []
-  const knownIds = new Set(before.map((ref) => ref.blockId))
-  const applied = applyBlocksCode(db, entries, { ...save, knownIds })
+  const applied = applyBlocksCode(db, entries, { ...save, knownIds: idsNamedBy(prompt) })
   prompt.blocksJson = isDynamic ? blockRefsJson(mergeRefs(applied.blockRefs)) : null
   prompt.staticText = isDynamic ? null : staticTextOf(prompt, applied.composableBlocks)
   return applied
@@ -137,4 +142,8 @@ function staticTextOf({ promptType }: StoredPrompt, blocks: readonly ComposeBloc
   return isSkillType(promptType)
     ? writtenText(composePromptText(blocks, { ...format, blockBreakMarks: true }))
     : composePromptText(blocks, format)
+}
+
+function idsNamedBy({ blocksJson }: StoredPrompt): ReadonlySet<string> {
+  return new Set((parseBlockRefs(blocksJson) ?? []).map((ref) => ref.blockId))
 }

@@ -112,11 +112,12 @@ test('a prompt and the sets that use it stay in one library', (t) => {
     ['a', 'b'],
   )
 
-  const move = (id: string) => {
+  const move = (id: string, together: string[] = []) => {
     const row = db.prepare('SELECT * FROM prompts WHERE id = ?').get(id)
-    assertPromptSetLinksStay(db, row as MovedPromptRow)
+    assertPromptSetLinksStay(db, row as MovedPromptRow, new Set(together))
   }
   move('free')
+  move('a', ['a', 'step'])
   const rule = 'A prompt set can only use prompts from its own library.'
   for (const [id, message] of [
     [

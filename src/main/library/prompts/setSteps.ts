@@ -143,9 +143,19 @@ export type MovedPromptRow = {
   prompt_ids: string | null
 }
 
-/** A set and its steps live in one library: refuses to move a prompt away from the others. */
-export function assertPromptSetLinksStay(db: DatabaseSync, prompt: MovedPromptRow) {
-  const steps = stepNamesInLibrary(db, prompt)
+/**
+ * A set and its steps live in one library: refuses to move a prompt away from the others.
+ * `together`: the prompts that move along.
+ */
+export function assertPromptSetLinksStay(
+  db: DatabaseSync,
+  prompt: MovedPromptRow,
+  together: ReadonlySet<string>,
+) {
+  const steps = stepsInLibrary(db, prompt)
+    .filter((step) => !together.has(step.id))
+    .map((step) => step.name)
+    .sort()
   if (steps.length > 0) {
     const [uses, them] = steps.length > 1 ? ['uses prompts', 'them'] : ['uses a prompt', 'it']
     throw linkError(
@@ -153,7 +163,7 @@ export function assertPromptSetLinksStay(db: DatabaseSync, prompt: MovedPromptRo
     )
   }
   const sets = setsUsingPrompt(db, prompt.id)
-    .filter((set) => set.libraryId === prompt.workspace_id)
+    .filter((set) => set.libraryId === prompt.workspace_id && !together.has(set.id))
     .map((set) => set.name)
   if (sets.length > 0) {
     const [ofSets, those] =
@@ -164,12 +174,11 @@ export function assertPromptSetLinksStay(db: DatabaseSync, prompt: MovedPromptRo
   }
 }
 
-function stepNamesInLibrary(db: DatabaseSync, set: MovedPromptRow): string[] {
+function stepsInLibrary(db: DatabaseSync, set: MovedPromptRow): PromptStepRow[] {
   if (set.format !== 'set') return []
-  return [...promptStepRows(db, parsePromptIds(set.prompt_ids) ?? []).values()]
-    .filter((step) => step.deleted_at === null && step.workspace_id === set.workspace_id)
-    .map((step) => step.name)
-    .sort()
+  return [...promptStepRows(db, parsePromptIds(set.prompt_ids) ?? []).values()].filter(
+    (step) => step.deleted_at === null && step.workspace_id === set.workspace_id,
+  )
 }
 
 function linkError(message: string): LibraryRuleError {

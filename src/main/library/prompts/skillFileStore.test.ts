@@ -10,8 +10,8 @@ import {
   copyFiles,
   deleteFilesForPrompt,
   filePathsByPrompt,
-  linkedDocumentNames,
-  linkingPromptNames,
+  linkedDocuments,
+  linkingSkills,
   listFiles,
   moveFiles,
   readFile,
@@ -212,8 +212,14 @@ test('copies, moves and purges take the files along', (t) => {
     ['A', 'All prices'],
   )
   assert.equal(versionCount(), 2)
-  assert.deepEqual(linkedDocumentNames(db, 'copy'), ['Prices'])
-  assert.deepEqual(linkingPromptNames(db, 'document'), ['Copy', 'My Skill'])
+  assert.deepEqual(
+    linkedDocuments(db, 'copy').map(({ name }) => name),
+    ['Prices'],
+  )
+  assert.deepEqual(
+    linkingSkills(db, 'document').map(({ name }) => name),
+    ['Copy', 'My Skill'],
+  )
 
   moveFiles(db, 'copy', 'team')
   assert.deepEqual([...filePathsByPrompt(db, ['team'])], [['copy', ['a.md', 'b.md']]])

@@ -281,27 +281,29 @@ export function filePathsByPrompt(
   return new Map([...files].map(([promptId, own]) => [promptId, own.map(({ path }) => path)]))
 }
 
-export function linkedDocumentNames(db: DatabaseSync, promptId: string): string[] {
-  return namesOf(
+/** The documents that a Skill's files link to. */
+export function linkedDocuments(db: DatabaseSync, promptId: string): NamedPrompt[] {
+  return livePrompts(
     db,
     'id IN (SELECT linked_prompt_id FROM prompt_files WHERE prompt_id = ?)',
     promptId,
   )
 }
 
-export function linkingPromptNames(db: DatabaseSync, documentId: string): string[] {
-  return namesOf(
+/** The Skills with a file that links to the document. */
+export function linkingSkills(db: DatabaseSync, documentId: string): NamedPrompt[] {
+  return livePrompts(
     db,
     'id IN (SELECT prompt_id FROM prompt_files WHERE linked_prompt_id = ?)',
     documentId,
   )
 }
 
-function namesOf(db: DatabaseSync, condition: string, id: string): string[] {
-  const rows = db
-    .prepare(
-      `SELECT DISTINCT name FROM prompts WHERE ${condition} AND deleted_at IS NULL ORDER BY name`,
-    )
-    .all(id)
-  return rows.map((row) => String(row.name))
+type NamedPrompt = { id: string; name: string }
+
+function livePrompts(db: DatabaseSync, condition: string, id: string): NamedPrompt[] {
+  return db
+    .prepare(`
+      SELECT id, name FROM prompts WHERE ${condition} AND deleted_at IS NULL ORDER BY name`)
+    .all(id) as NamedPrompt[]
 }

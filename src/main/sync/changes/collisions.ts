@@ -9,7 +9,7 @@ import { readClock } from './clocks.ts'
 import { readItemRow } from './columns.ts'
 import { isItemKind, isVersionKind, VERSIONS } from './kinds.ts'
 import type { ItemKey } from './outbox.ts'
-import type { ChangePayload } from './payload.ts'
+import type { ChangePayload, SyncedKind } from './payload.ts'
 
 /** The items that a change can't do without. */
 export function itemsOf({ kind, id, row }: ChangePayload): ItemKey[] {
@@ -38,21 +38,24 @@ export function otherLibraryOf(
   { kind, id }: ItemKey,
 ): string | null {
   const row = isItemKind(kind) ? readItemRow(db, kind, id) : null
-  const isInTheWay = row !== null && row.workspace_id !== libraryId && !hasLeft(db, row)
+  const isInTheWay =
+    row !== null && row.workspace_id !== libraryId && !hasLeft(db, kind as SyncedKind, row)
   return isInTheWay ? String(row.workspace_id) : null
 }
 
 /**
- * Whether an item that lies in one library may come into another: it is deleted there, or what it
- * belongs to has gone from there.
+ * Whether an item that lies in one library may come into another: somebody took it away from there,
+ * or what it belongs to has gone from there. What is only deleted stays where it is, to be restored.
  */
-export function hasLeft(db: DatabaseSync, row: Row): boolean {
-  if (row.deleted_at !== undefined) return row.deleted_at !== null
+export function hasLeft(db: DatabaseSync, kind: SyncedKind, row: Row): boolean {
+  if (kind === 'block' || kind === 'prompt') {
+    return readClock(db, String(row.workspace_id), 'left', `${row.id}:${kind}`) !== null
+  }
   const ownerId = row.entity_id ?? row.prompt_id
   if (!ownerId) return false
-  const kind = row.entity_type === 'block' ? 'block' : 'prompt'
-  const owner = readItemRow(db, kind, String(ownerId))
+  const ownerKind = row.entity_type === 'block' ? 'block' : 'prompt'
+  const owner = readItemRow(db, ownerKind, String(ownerId))
   if (!owner || owner.workspace_id === row.workspace_id) return false
   // Without a clock it was never there: it is still to come.
-  return readClock(db, String(row.workspace_id), kind, String(ownerId)) !== null
+  return readClock(db, String(row.workspace_id), ownerKind, String(ownerId)) !== null
 }

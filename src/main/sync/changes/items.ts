@@ -22,7 +22,7 @@ import {
 } from './crossing.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
-import { forgetLeft, markLeft } from './leaving.ts'
+import { forgetLeft, markLeft, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
@@ -44,7 +44,7 @@ export function applyItem(
   const { kind, op } = payload
   const row = readItemRow(db, kind, payload.id)
   const isElsewhere = row !== null && row.workspace_id !== libraryId
-  if (isElsewhere && !hasLeft(db, row)) return passBy(db, libraryId, payload, meta, row)
+  if (isElsewhere && !hasLeft(db, kind, row)) return passBy(db, libraryId, payload, meta, row)
   const here = isElsewhere ? null : row
 
   const hasRow = !payload.rowAbsent && (op !== 'delete' || (KINDS[kind] as Kind).tombstone === true)
@@ -76,7 +76,7 @@ export function applyItem(
     else if (here) markLeft(db, libraryId, payload, meta, here)
   } else if (!hasRow) {
     if (here) keepUnsent(db, libraryId, kind, here, meta)
-    removeRow(db, libraryId, payload, here)
+    if (!here || !wentAlong(db, libraryId, here, meta)) removeRow(db, libraryId, payload, here)
   } else if (op !== 'delete' || !isElsewhere) {
     const change = merged ? withKept(payload, merged, here!) : payload
     if (!here || !isSame(db, change, here)) write(db, libraryId, change, meta, row)
@@ -105,11 +105,11 @@ function passBy(
   meta: ChangeMeta,
   row: Row,
 ): Applied {
+  if (!wins(db, libraryId, payload, meta)) return 'outranked'
   if (payload.op !== 'delete') {
     noteSecondMove(db, libraryId, payload, meta, String(row.workspace_id))
     return 'collision'
   }
-  if (!wins(db, libraryId, payload, meta)) return 'outranked'
   // If it was moved from here, the others are still to hear of that.
   noteApplied(db, libraryId, payload, meta, { isStillNews: true })
   return 'applied'

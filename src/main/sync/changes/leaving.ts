@@ -5,9 +5,10 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { deleteAttachmentsOnCommit } from '../../library/attachments.ts'
 import type { Row } from '../../storage/records.ts'
 import { updateRow } from '../../storage/rows.ts'
-import { writeClock } from './clocks.ts'
+import { readClock, writeClock } from './clocks.ts'
 import { KINDS } from './kinds.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -58,6 +59,22 @@ export function noteLeft(
   writeClock(db, libraryId, 'left', `${id}:${kind}`, { ts, deviceId, seed: 0, rowHash: null })
 }
 
+/**
+ * What hung on an item that somebody took away is told to be gone, each by a line of its own. Here it
+ * stays with the deleted item, and comes back with it.
+ */
+export function wentAlong(
+  db: DatabaseSync,
+  libraryId: string,
+  row: Row,
+  { deviceId }: Pick<ChangeMeta, 'deviceId'>,
+): boolean {
+  const ownerId = row.entity_id ?? row.prompt_id
+  if (!ownerId) return false
+  const kind = row.entity_type === 'block' ? 'block' : 'prompt'
+  return readClock(db, libraryId, 'left', `${ownerId}:${kind}`)?.deviceId === deviceId
+}
+
 /** For an item that is there, whatever was heard of it before. */
 export function forgetLeft(
   db: DatabaseSync,
@@ -65,11 +82,32 @@ export function forgetLeft(
   { kind, id, op }: Pick<ChangePayload, 'kind' | 'id' | 'op'>,
 ) {
   if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return
-  db.prepare(`
-    DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`).run(
-    libraryId,
-    `${id}:${kind}`,
-  )
+  const had = db
+    .prepare(`
+      DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
+    .run(libraryId, `${id}:${kind}`)
+  if (had.changes > 0) dropGone(db, libraryId, kind, id)
+}
+
+/** The item was brought back, and so is what still hangs on it: by lines that follow. */
+function dropGone(db: DatabaseSync, libraryId: string, kind: 'block' | 'prompt', itemId: string) {
+  const hash = payloadHash({ op: 'delete', via: 'app', row: {} })
+  for (const [ownKind, condition] of [
+    ['note', `entity_type = '${kind}' AND entity_id = ?`],
+    ['expectedOutput', `entity_type = '${kind}' AND entity_id = ?`],
+    ['skillFile', 'prompt_id = ?'],
+  ] as const) {
+    const gone = db
+      .prepare(`
+        DELETE FROM ${KINDS[ownKind].table} WHERE ${condition} AND workspace_id = ? AND id IN (
+          SELECT item_id FROM sync_item_clock
+          WHERE library_id = ? AND kind = ? AND row_hash = ?)
+        RETURNING *`)
+      .all(itemId, libraryId, libraryId, ownKind, hash)
+    deleteAttachmentsOnCommit(
+      gone.flatMap(({ attachment_path: path }) => (typeof path === 'string' ? [path] : [])),
+    )
+  }
 }
 
 /** The prompt that a block is embedded in, if that has left too. */

@@ -6,11 +6,11 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { becomeAnother } from '../../library/becomeAnother.ts'
 import { copyBlock, deleteBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { embeddedBlockIds } from '../../library/itemState.ts'
 import { handNotesOn } from '../../library/notes.ts'
 import { copyPrompt, deletePrompt, getPrompt } from '../../library/prompts/prompts.ts'
-import { becomeAnother } from '../../library/recentlyDeleted.ts'
 import { UnreadableError } from '../../library/unreadable.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
@@ -119,8 +119,10 @@ function partMovedEdit(
     waitingRow(db, libraryId, kind, id) !== null ||
     readClock(db, libraryId, kind, id)?.deviceId === thisDeviceId(db)
   const hasRemarks = hasNewRemarks(db, libraryId, { kind, id }, movedAt)
+  // Deleted here as well, it is only where it was moved to.
+  if (!item) return noteLeft(db, libraryId, { kind, id }, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
-  if (!item || !(isEdit || hasRemarks)) return
+  if (!isEdit && !hasRemarks) return
   const hasNewWords = heldTimes(db, libraryId, kind, id)
     .entries()
     .some(([part, { ts }]) => ts > movedAt && part !== 'place' && part !== 'archive')

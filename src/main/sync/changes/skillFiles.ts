@@ -15,6 +15,7 @@ import { hasLeft } from './collisions.ts'
 import { plainRow, plainValue, readItemRow, storedRow } from './columns.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
 import { KINDS } from './kinds.ts'
+import { wentAlong } from './leaving.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
 import { hasVersionOf, insertVersion, skillSnapshot, versionsTravel } from './versions.ts'
 
@@ -42,7 +43,8 @@ export function applyFileChange(
 ): Applied {
   const stored = readItemRow(db, 'skillFile', payload.id)
   const isHere = stored?.workspace_id === libraryId
-  if (stored && !isHere && payload.op !== 'delete' && !hasLeft(db, stored)) return 'collision'
+  if (stored && !isHere && payload.op !== 'delete' && !hasLeft(db, 'skillFile', stored))
+    return 'collision'
   const isNewest = wins(db, libraryId, payload, meta)
   if (payload.op === 'delete') {
     return isNewest ? deleteFile(db, libraryId, payload, meta, isHere ? stored : null) : 'outranked'
@@ -109,7 +111,7 @@ function deleteFile(
 ): Applied {
   const waiting = waitingStamp(db, libraryId, payload.id)
   if (waiting && newer({ ...meta, seed: 0 }, waiting)) forgetWaiting(db, libraryId, payload.id)
-  if (stored) {
+  if (stored && !wentAlong(db, libraryId, stored, meta)) {
     const skillId = String(stored.prompt_id)
     db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(payload.id)
     db.prepare('DELETE FROM sync_file_paths WHERE library_id = ? AND file_id = ?').run(

@@ -3,6 +3,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
+import { sendBelongings } from './belongings.ts'
 import { capturePayload } from './capture.ts'
 import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
 import { settleFolders } from './folders.ts'
@@ -30,6 +31,8 @@ export type WaitingChange = {
   rowHash: string | null
   seed: number
   clock: ItemClock | null
+  /** It was among the deleted items, and others may have removed what hangs on it. */
+  isBack?: boolean
 }
 
 /**
@@ -57,7 +60,18 @@ export function prepareChange(
   }
   Object.assign(payload, timesToSend(db, libraryId, kind, id))
   const seed = seedRank(payload.row, writer.approvedIn)
-  return { row, payload, rowHash, seed: kind === 'favorite' ? Math.min(seed, 1) : seed, clock }
+  return {
+    ...{ row, payload, rowHash, clock },
+    seed: kind === 'favorite' ? Math.min(seed, 1) : seed,
+    isBack: payload.op !== 'delete' && wasRestored(db, libraryId, row),
+  }
+}
+
+/** Of an item's rows only the last counts, but any of them may have noted it. */
+function wasRestored(db: DatabaseSync, libraryId: string, { kind, item_id: id }: OutboxRow) {
+  const restored = db.prepare(`
+    SELECT 1 FROM sync_outbox WHERE library_id = ? AND kind = ? AND item_id = ? AND op = 'restore'`)
+  return restored.get(libraryId, kind, id) !== undefined
 }
 
 /** What was a seed is sent again as one; the marks of a resend itself never travel. */
@@ -93,10 +107,11 @@ export function noteWritten(
   for (const skillId of skills) settleFilePaths(db, libraryId, skillId)
   if (written.some(({ payload }) => payload.kind === 'folder')) settleFolders(db, libraryId)
 
-  // The triggers note a rating that changes, but not one that an item comes with.
-  for (const { payload, clock } of written) {
+  for (const { payload, clock, isBack } of written) {
     const { kind, id } = payload
-    if (clock !== null || (kind !== 'block' && kind !== 'prompt')) continue
-    enqueueFirstRating(db, libraryId, kind, id, memberId)
+    if (kind !== 'block' && kind !== 'prompt') continue
+    if (isBack) sendBelongings(db, libraryId, { kind, id })
+    // The triggers note a rating that changes, but not one that an item comes with.
+    if (clock === null) enqueueFirstRating(db, libraryId, kind, id, memberId)
   }
 }

@@ -2,7 +2,7 @@
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
+import { dropLibrary } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { markIdentityKnown } from '../../storage/identity.ts'
 import { adoptTeamLibrary, getLibrary, setLibraryLocation } from '../../storage/libraries.ts'
@@ -55,7 +55,7 @@ export async function withNewSetUp<Result>(
     await withLock(libraryId, async () => {
       if (before?.location === null) giveUpFolder(libraryId)
       else if (!getLibrary(libraryId)) return
-      else if (!before) removeLibraryFromThisPc(libraryId)
+      else if (!before) dropLibrary(libraryId)
       else {
         setLibraryLocation(libraryId, before.location)
         // It goes on waiting for the answer to what it asked before, unless it is another one now.

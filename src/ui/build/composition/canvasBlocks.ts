@@ -8,7 +8,10 @@ import type { Build, CanvasEntry } from './build.ts'
 export interface CanvasBlocks {
   /** With the edits that are held for blocks of this prompt. */
   lookup: BlockLookup
-  /** The last names of blocks that are gone; null where this computer never knew the block. */
+  /**
+   * The last names of blocks that were deleted, empty where nobody knows them any more. Null for
+   * blocks that only another computer has: they stay in the prompt.
+   */
   removedNames: ReadonlyMap<string, string | null>
 }
 
@@ -51,6 +54,12 @@ export function orderedBlocks(build: Build, { lookup }: CanvasBlocks): ComposeBl
   })
 }
 
+/** A block that goes while it is on the canvas has been deleted. */
+export function lastName(names: CanvasBlocks['removedNames'], id: string): string | null {
+  const name = names.get(id)
+  return name === undefined ? '' : name
+}
+
 /** The same for a Skill, where a block that is gone leaves a note in its place. */
 export function skillEntries(
   build: Build,
@@ -67,7 +76,7 @@ export function skillEntries(
     const found = lookup.get(entry.blockId)
     if (found === undefined) return [] // not read yet
     const id = entry.blockId
-    if (found === null) return { kind: 'removed', id, name: removedNames.get(id) ?? null }
+    if (found === null) return { kind: 'missing', id, name: lastName(removedNames, id) }
     const { name, content } = found.block
     const { includeName } = entry
     return {

@@ -296,6 +296,6 @@ test('a Skill names its archived and deleted blocks, and waits for those that ar
   assert.deepEqual(skillEntries(build, { lookup, removedNames: new Map([['gone', 'Greeting']]) }), [
     { kind: 'block', name: 'tone', content: '', includeName: false },
     { kind: 'block', name: 'old', content: '', includeName: false, archivedName: 'old' },
-    { kind: 'removed', id: 'gone', name: 'Greeting' },
+    { kind: 'missing', id: 'gone', name: 'Greeting' },
   ])
 })

@@ -4,6 +4,7 @@ import {
   BLOCKS_CODE_FORMAT,
   type BlocksCodeEntry,
   type BlocksCodeReference,
+  wordsOfReference,
 } from '../../../shared/text/blocksCode.ts'
 import { stripComments } from '../../../shared/text/comments.ts'
 import { extractVariableNames } from '../../../shared/text/variables.ts'
@@ -70,11 +71,12 @@ export function formatCode(
         includeType: entry.includeType ?? false,
       }
       const block = blocks.get(entry.id)
-      if (!block) return { id: entry.id, ...includes }
-      const isOwn = ownerPromptId !== null && block.scopedToPromptId === ownerPromptId
-      return isOwn
-        ? blockToDisplayEntry({ ...block, ...ownWords(entry) }, includes, entry.saveToLibrary)
-        : blockToDisplayEntry(block, includes)
+      if (!block) return { id: entry.id, ...wordsOfReference(entry), ...includes }
+      if (block.scopedToPromptId === null) return blockToDisplayEntry(block, includes)
+      const isOwn = block.scopedToPromptId === ownerPromptId
+      const words = isOwn ? ownWords(entry) : wordsOfReference(entry)
+      const saveToLibrary = isOwn ? entry.saveToLibrary : false
+      return blockToDisplayEntry({ ...block, ...words }, includes, saveToLibrary)
     }),
   )
 }

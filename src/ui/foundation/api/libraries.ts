@@ -13,6 +13,8 @@ export const libraries = {
   overview: () => ask('GET /libraries-overview'),
   create: (name: LibraryInput['name']) => ask('POST /libraries', {}, { name }),
   update: (id: string, patch: LibraryPatch) => ask('PATCH /libraries/:id', { id }, patch),
+  /** Those that use its blocks. */
+  ownPrompts: (id: string) => ask('GET /libraries/:id/own-prompts', { id }),
   /** Takes a team library off this computer. */
   remove: (id: string) => ask('DELETE /libraries/:id', { id }),
 

@@ -18,14 +18,24 @@ export function MissingBlockWarning({
 }: MissingBlockWarningProps) {
   const { getLibrary } = useLibraries()
   // In a library that is within reach, it is the text that can't be read.
-  const isDamaged = ({ libraryId }: { libraryId: string }) => getLibrary(libraryId)?.connected
+  const isDamaged = ({ libraryId }: Unavailable) =>
+    libraryId !== null && getLibrary(libraryId)?.connected
   const damaged = unavailable.filter(isDamaged)
-  const unreachable = unavailable.filter((block) => !isDamaged(block))
+  const elsewhere = unavailable.filter(({ libraryId }) => libraryId === null)
+  const unreachable = unavailable.filter((block) => block.libraryId !== null && !isDamaged(block))
   if (removed.length === 0 && unavailable.length === 0) return null
   return (
     <Message kind="problem" action={action}>
       <div className="flex flex-col gap-1.5">
         {removed.length > 0 && <RemovedBlocks blocks={removed} />}
+        {elsewhere.length > 0 && (
+          <p>
+            {elsewhere.length === 1
+              ? 'A block in this prompt is in a library that isn’t on this PC. It stays in the prompt, and shows here as '
+              : `${elsewhere.length} blocks in this prompt are in a library that isn’t on this PC. They stay in the prompt, and show here as `}
+            <code>[Block unavailable]</code>.
+          </p>
+        )}
         {unreachable.length > 0 && (
           <p>
             {unreachable.length === 1
@@ -46,6 +56,8 @@ export function MissingBlockWarning({
     </Message>
   )
 }
+
+type Unavailable = NonNullable<ResolvedPrompt['unavailable']>[number]
 
 function RemovedBlocks({ blocks }: { blocks: NonNullable<ResolvedPrompt['removed']> }) {
   const names = blocks.flatMap(({ name }) => name || [])

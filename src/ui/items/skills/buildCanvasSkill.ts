@@ -15,8 +15,8 @@ export type SkillCanvasEntry =
       /** The block's name, if it is archived. */
       archivedName?: string
     }
-  /** A block that is gone; null: nobody knows its name any more. */
-  | { kind: 'removed'; id: string; name: string | null }
+  /** As `CanvasBlocks` names it. */
+  | { kind: 'missing'; id: string; name: string | null }
 
 interface CanvasSkill {
   /** As typed. */
@@ -45,22 +45,23 @@ export function buildFilledSkill({ fill, ...input }: SkillBuildInput): SkillBuil
 }
 
 export function skillBuildBlocks(entries: readonly SkillCanvasEntry[]) {
-  const removed = new Map<string, { name: string | null }>()
-  for (const entry of entries) {
-    if (entry.kind === 'removed' && !removed.has(entry.id)) removed.set(entry.id, entry)
-  }
+  const missing = new Map<string, string | null>()
+  for (const entry of entries) if (entry.kind === 'missing') missing.set(entry.id, entry.name)
+  const names = [...missing.values()]
   return {
     blocks: entries.map((entry) => (entry.kind === 'block' ? entry : placeholder(entry))),
     notes: skillBlockNotes({
       archivedNames: entries.flatMap((entry) =>
         entry.kind === 'block' ? (entry.archivedName ?? []) : [],
       ),
-      removed: [...removed.values()],
+      removed: names.flatMap((name) => (name === null ? [] : { name: name || null })),
+      unavailable: names.filter((name) => name === null),
     }),
   }
 }
 
 function placeholder({ name }: { name: string | null }) {
-  const content = name === null ? '[Block removed]' : `[Block removed: ${name}]`
+  const removed = name ? `[Block removed: ${name}]` : '[Block removed]'
+  const content = name === null ? '[Block unavailable]' : removed
   return { name: '', content, includeName: false }
 }

@@ -222,13 +222,14 @@ for (const [bytes, words] of [
 }
 
 test('a removed block leaves a placeholder at each of its places, and one note', () => {
-  const removed = { kind: 'removed' as const, id: 'a', name: 'House style' }
+  const removed = { kind: 'missing' as const, id: 'a', name: 'House style' }
   const archived = { kind: 'block' as const, name: 'Tone', content: 'Calm', includeName: true }
   const { blocks, notes } = skillBuildBlocks([
     removed,
     { ...archived, archivedName: 'Tone' },
-    { ...removed, id: 'b', name: null },
+    { ...removed, id: 'b', name: '' },
     removed,
+    { ...removed, id: 'c', name: null },
     { ...archived, archivedName: 'Tone' },
   ])
   assert.deepEqual(
@@ -238,10 +239,11 @@ test('a removed block leaves a placeholder at each of its places, and one note',
       'Calm',
       '[Block removed]',
       '[Block removed: House style]',
+      '[Block unavailable]',
       'Calm',
     ],
   )
-  assert.equal(notes.length, 4)
+  assert.equal(notes.length, 5)
 })
 
 test('a Skill whose variables can’t be filled is shown with their names', () => {

@@ -3,6 +3,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { whatOwnPromptsKeep } from './askAboutLeaving.ts'
 import { Section, SectionAction } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -93,21 +94,25 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
   }
   async function takeOff() {
     let isSent = true
-    if (syncing) {
-      await act(async () => {
-        isSent = await sendChanges()
-      })
-    }
+    let kept: string | null = null
+    await act(async () => {
+      if (syncing) isSent = await sendChanges()
+      kept = await whatOwnPromptsKeep(library.id)
+    })
+    if (kept === null) return
     const isSure = await ask(
       syncing
         ? {
             title: `Take ${name} off this computer?`,
-            text: isSent ? '' : 'Changes made here that the others don’t have yet are lost.',
+            text: sentences(
+              !isSent && 'Changes made here that the others don’t have yet are lost.',
+              kept,
+            ),
             confirmLabel: 'Take off this computer',
           }
         : {
             title: `Delete ${name}?`,
-            text: 'It is only on this computer. This can’t be undone.',
+            text: sentences('It is only on this computer. This can’t be undone.', kept),
             confirmLabel: `Delete ${name}`,
           },
     )
@@ -149,9 +154,17 @@ export function DeleteForEveryone({ managed, onDone }: LeavingProps) {
   const { reloadAll } = useAppData()
 
   async function deleteIt() {
+    let kept: string | null = null
+    await act(async () => {
+      kept = await whatOwnPromptsKeep(library.id)
+    })
+    if (kept === null) return
     const isSure = await ask({
       title: `Delete ${name} for everyone?`,
-      text: 'Every member loses it, on every computer. Copies made outside Brindlewick can’t be recalled. This can’t be undone.',
+      text: sentences(
+        'Every member loses it, on every computer. Copies made outside Brindlewick can’t be recalled. This can’t be undone.',
+        kept,
+      ),
       confirmLabel: 'Delete for everyone',
     })
     if (!isSure) return
@@ -179,4 +192,8 @@ export function DeleteForEveryone({ managed, onDone }: LeavingProps) {
       {questionDialog}
     </Section>
   )
+}
+
+function sentences(...parts: (string | false)[]): string {
+  return parts.filter(Boolean).join(' ')
 }

@@ -1,0 +1,133 @@
+/**
+ * On computers with two libraries, one id can't stand for an item in each. Where somebody took an
+ * item to another library and it is brought back here, it goes on under a new id, with all that
+ * hangs on it; and what names it here names the new one.
+ */
+
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
+import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
+import { encryptString, isEncrypted, readText, UNREADABLE } from '../storage/encryption.ts'
+import type { Row } from '../storage/records.ts'
+import { insertRow, updateRow } from '../storage/rows.ts'
+import { withoutSyncCapture } from '../storage/transactions.ts'
+import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
+
+/** Gives the new id. Inside the caller's transaction. */
+export function becomeAnother(
+  db: DatabaseSync,
+  libraryId: string,
+  entityType: EntityType,
+  id: string,
+): string {
+  const rows = rowsOf(db, libraryId, entityType, id)
+  const ids = new Map(rows.map(({ row }) => [String(row.id), randomUUID() as string]))
+  for (const { table, row } of rows) insertRow(db, table, renamed(row, ids))
+  pointTo(db, libraryId, ids)
+  withoutSyncCapture(db, () => {
+    const rate = db.prepare(`
+      UPDATE item_ratings SET entity_id = ? WHERE entity_id = ? AND library_id = ?`)
+    for (const [old, next] of ids) rate.run(next, old, libraryId)
+    // The files of expected outputs go on with the new rows.
+    for (const { table, row } of rows.toReversed()) {
+      db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(row.id!)
+    }
+  })
+  tellOfRemoval(db, libraryId, entityType, id, rows)
+  return ids.get(id)!
+}
+
+/** A removal for good tells nobody, but this one has to be heard. */
+function tellOfRemoval(
+  db: DatabaseSync,
+  libraryId: string,
+  entityType: EntityType,
+  id: string,
+  rows: readonly StoredRow[],
+) {
+  const tell = db.prepare(`
+    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
+    SELECT id, ?, ?, 'delete', ? FROM libraries WHERE id = ? AND location IS NOT NULL`)
+  const now = new Date().toISOString()
+  for (const { table, row } of rows) {
+    if (table === 'blocks' && row.id !== id) tell.run('block', row.id!, now, libraryId)
+  }
+  tell.run(entityType, id, now, libraryId)
+}
+
+type StoredRow = { table: string; row: Row }
+
+/**
+ * The item and all that hangs on it here, each after what it belongs to. What belongs to the one in
+ * the other library may have come already.
+ */
+function rowsOf(
+  db: DatabaseSync,
+  libraryId: string,
+  entityType: EntityType,
+  id: string,
+): StoredRow[] {
+  const rowsIn = (table: string, condition: string, ids: readonly string[]) =>
+    db
+      .prepare(
+        `SELECT * FROM ${table} WHERE ${condition} ${IN_JSON_IDS} ORDER BY created_at, rowid`,
+      )
+      .all(JSON.stringify(ids))
+      .filter((row) => (row.workspace_id ?? libraryId) === libraryId)
+      .map((row) => ({ table, row }))
+  const itemRows = (kind: EntityType, ids: readonly string[]) => [
+    ...rowsIn(ITEM_TABLES[kind], 'id', ids),
+    ...rowsIn(`${kind}_versions`, `${kind}_id`, ids),
+    ...rowsIn('notes', `entity_type = '${kind}' AND entity_id`, ids),
+    ...rowsIn('expected_outputs', `entity_type = '${kind}' AND entity_id`, ids),
+  ]
+  if (entityType === 'block') return itemRows('block', [id])
+  return [
+    ...itemRows('prompt', [id]),
+    ...rowsIn('prompt_files', 'prompt_id', [id]),
+    ...rowsIn('prompt_file_versions', 'prompt_id', [id]),
+    ...itemRows('block', embeddedBlockIds(db, [id])),
+  ]
+}
+
+const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+/** Where ids stand, alone or in a list. */
+const ID_COLUMNS = new Set([
+  ...['id', 'block_id', 'prompt_id', 'entity_id', 'file_id', 'scoped_to_prompt_id'],
+  ...['linked_prompt_id', 'block_ids', 'prompt_ids', 'files', 'embedded_blocks'],
+])
+
+function renamed(row: Row, ids: ReadonlyMap<string, string>): Record<string, SQLInputValue> {
+  const values = Object.entries(row).map(([column, value]) => [
+    column,
+    typeof value === 'string' && ID_COLUMNS.has(column) ? withIds(value, ids) : value,
+  ])
+  return { ...Object.fromEntries(values), ...('copied' in row && { copied: 0 }) }
+}
+
+function withIds(stored: string, ids: ReadonlyMap<string, string>): string {
+  const rename = (text: string) => text.replace(ID_RE, (id) => ids.get(id) ?? id)
+  if (!isEncrypted(stored)) return rename(stored)
+  const text = readText(stored)
+  return text === UNREADABLE ? stored : encryptString(rename(text))
+}
+
+/** Prompts, sets and Skills of the library, and one's own prompts, which may use blocks of any. */
+function pointTo(db: DatabaseSync, libraryId: string, ids: ReadonlyMap<string, string>) {
+  for (const [table, column] of [
+    ['prompts', 'block_ids'],
+    ['prompts', 'prompt_ids'],
+    ['prompt_files', 'linked_prompt_id'],
+  ] as const) {
+    const rows = db
+      .prepare(`
+        SELECT id, ${column} AS text FROM ${table}
+        WHERE workspace_id IN (?, ?) AND ${column} IS NOT NULL`)
+      .all(libraryId, PERSONAL_LIBRARY_ID)
+    for (const { id, text } of rows) {
+      const next = withIds(String(text), ids)
+      if (next !== text) updateRow(db, table, String(id), { [column]: next })
+    }
+  }
+}

@@ -1,0 +1,27 @@
+/**
+ * A prompt may name a block that this computer doesn't have: it lies in a library that only another
+ * computer has joined, or was taken to one. That is no deletion, and nobody should take it out.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
+
+export function isBlockElsewhere(db: DatabaseSync, id: string): boolean {
+  const row = db.prepare('SELECT deleted_at AS deletedAt FROM blocks WHERE id = ?').get(id)
+  if (row?.deletedAt === null) return false
+  // Sync remembers what it has brought, and what went to another library.
+  const known = db.prepare(`
+    SELECT 1 FROM sync_item_clock
+    WHERE library_id IN (SELECT id FROM libraries) AND kind IN (?, ?) AND item_id = ?`)
+  const hasMoved = known.get('left', 'left', `${id}:block`) !== undefined
+  return hasMoved || (!row && known.get('block', 'gone', id) === undefined)
+}
+
+/** Before the blocks are removed for good. */
+export function noteGoneBlocks(db: DatabaseSync, ids: readonly string[]) {
+  db.prepare(`
+    INSERT OR IGNORE INTO sync_item_clock (library_id, kind, item_id, ts, device_id)
+    SELECT workspace_id, 'gone', id, '', '' FROM blocks WHERE id ${IN_JSON_IDS}`).run(
+    JSON.stringify(ids),
+  )
+}

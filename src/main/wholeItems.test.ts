@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict'
+import { type TestContext, test } from 'node:test'
+import { changeItems } from './api/changeItems.ts'
+import { fillLibrary } from './bundles/testBundles.ts'
+import {
+  createBlock,
+  deleteBlock,
+  getBlocks,
+  getBlockVersions,
+  getEmbeddedBlocks,
+} from './library/blocks/blocks.ts'
+import { getExpectedOutputAttachment, getExpectedOutputs } from './library/expectedOutputs.ts'
+import { createNote, getNotes } from './library/notes.ts'
+import {
+  createPrompt,
+  deletePrompt,
+  getPromptFilesWithText,
+  getPrompts,
+} from './library/prompts/prompts.ts'
+import { getPromptVersions } from './library/prompts/promptVersions.ts'
+import { resolvePromptText } from './library/prompts/resolve.ts'
+import {
+  getRecentlyDeleted,
+  purgeExpiredDeletions,
+  restoreDeletedItem,
+} from './library/recentlyDeleted.ts'
+import { removeLibraryFromThisPc } from './library/removeLibrary.ts'
+import { type Line, openTestPc, takeLine, writeLines } from './sync/changes/testPcs.ts'
+
+const LIBRARIES = ['local', 'team']
+
+/** All that a library's items are made of and all that hangs on them, whatever their ids. */
+function everythingIn(libraryId: string) {
+  const hangingOn = (kind: 'block' | 'prompt', id: string) => ({
+    comments: getNotes(kind, id, libraryId).map(({ content }) => content),
+    outputs: getExpectedOutputs(kind, id, libraryId).map(({ id: outputId, content }) => {
+      const file = getExpectedOutputAttachment(outputId, libraryId)
+      return [content, file?.filename, file?.data.length]
+    }),
+  })
+  // In a team, the history begins with what has arrived.
+  const versions = libraryId === 'local' ? Infinity : 1
+  const blocks = [...getBlocks(libraryId), ...getEmbeddedBlocks(libraryId)]
+  const prompts = getPrompts(libraryId)
+  const nameOf = (id: string) => [...blocks, ...prompts].find((item) => item.id === id)?.name
+  return {
+    blocks: blocks
+      .map(({ id, name, content, tags, rating, favorite, scopedToPromptId }) => ({
+        ...{
+          name,
+          content,
+          tags,
+          rating,
+          favorite,
+          of: scopedToPromptId && nameOf(scopedToPromptId),
+        },
+        ...hangingOn('block', id),
+        history: getBlockVersions(id, libraryId)
+          .map((version) => version.content)
+          .slice(0, versions),
+      }))
+      .toSorted(byName),
+    prompts: prompts
+      .map(({ id, name, staticText, tags, rating, favorite, skill, blockRefs, promptSteps }) => ({
+        ...{ name, staticText, tags, rating, favorite, skill },
+        blocks: blockRefs?.map(({ blockId }) => nameOf(blockId)),
+        steps: promptSteps?.map(({ promptId }) => nameOf(promptId)),
+        files: getPromptFilesWithText(id, libraryId)?.map(({ path, text }) => [path, text]),
+        ...hangingOn('prompt', id),
+        history: getPromptVersions(id, libraryId).slice(0, versions).length,
+      }))
+      .toSorted(byName),
+  }
+}
+
+/** A move makes a version, and takes away one's heart. */
+function withoutOwnHistory(items: object) {
+  const isOther = (key: string) => key !== 'history' && key !== 'favorite'
+  return JSON.parse(JSON.stringify(items, (key, value) => (isOther(key) ? value : undefined)))
+}
+
+function byName(a: { name: string }, b: { name: string }) {
+  return a.name < b.name ? -1 : 1
+}
+
+/** Two computers with a full library between them, and `tell`, by which each hears what the other did. */
+async function shareLibrary(t: TestContext, libraryId: string) {
+  const desk = await openTestPc(t)
+  const items = fillLibrary(libraryId)
+  createNote('prompt', items.prompt.id, { content: 'Why' }, libraryId)
+  const [own] = getEmbeddedBlocks(libraryId)
+  createNote('block', own!.id, { content: 'Own comment' }, libraryId)
+  const before = everythingIn(libraryId)
+  const laptop = await openTestPc(t)
+  const tell = () => {
+    for (const [from, to] of [
+      [desk, laptop],
+      [laptop, desk],
+      [desk, laptop],
+      [laptop, desk],
+    ]) {
+      from!()
+      const lines = [...writeLines(libraryId, 'ana'), ...writeLines(libraryId, 'ana')]
+      to!()
+      for (const line of lines) takeLine(libraryId, line, 'ana')
+    }
+  }
+  tell()
+  laptop()
+  assert.deepEqual(everythingIn(libraryId), before)
+  return { ...items, desk, laptop, tell, before }
+}
+
+function restoreAll(libraryId: string, except: string) {
+  for (const { entityType, id, name } of getRecentlyDeleted(libraryId)) {
+    if (name !== except) restoreDeletedItem(entityType, id)
+  }
+}
+
+for (const libraryId of LIBRARIES) {
+  test(`what is restored is whole also where it was gone for good: ${libraryId}`, async (t) => {
+    const { block, prompt, skill, gone, desk, laptop, tell, before } = await shareLibrary(
+      t,
+      libraryId,
+    )
+    desk()
+    deletePrompt(skill.id, libraryId)
+    deletePrompt(prompt.id, libraryId)
+    deleteBlock(block.id, libraryId)
+    tell()
+    desk()
+    const later = new Date(Date.now() + 40 * 24 * 60 * 60 * 1000)
+    purgeExpiredDeletions(later)
+    purgeExpiredDeletions(later)
+    assert.deepEqual(getRecentlyDeleted(libraryId), [])
+    laptop()
+    restoreAll(libraryId, gone.name)
+    tell()
+    for (const turn of [laptop, desk]) {
+      turn()
+      assert.deepEqual(everythingIn(libraryId), before)
+    }
+  })
+}
+
+test('what somebody takes home can be restored whole in the team', async (t) => {
+  const { gone, desk, laptop, tell, before } = await shareLibrary(t, 'team')
+  desk()
+  const items = [
+    ...getPrompts('team').map(({ id }) => ({ entityType: 'prompt' as const, id })),
+    ...getBlocks('team').map(({ id }) => ({ entityType: 'block' as const, id })),
+  ]
+  const home = { type: 'move', libraryId: 'local', folderId: null } as const
+  assert.deepEqual(await changeItems({ items, change: home }), { failed: [] })
+  tell()
+  laptop()
+  restoreAll('team', gone.name)
+  tell()
+  for (const turn of [laptop, desk]) {
+    turn()
+    assert.deepEqual(everythingIn('team'), before)
+  }
+  assert.deepEqual(withoutOwnHistory(everythingIn('local')), withoutOwnHistory(before))
+})
+
+test('one’s own prompts keep the texts of a library that leaves, once on all computers', async (t) => {
+  const pcs = [await openTestPc(t)]
+  const shared = createBlock({ type: 'Role', name: 'Tone', content: 'Calm' }, 'team')
+  const blockRefs = [{ blockId: shared.id, includeName: false, includeType: false }]
+  const labels = { description: '', tags: [] }
+  const { id } = createPrompt({ ...labels, saveMode: 'dynamic', name: 'Letter', blockRefs })
+  const made = LIBRARIES.map((libraryId) => writeLines(libraryId, 'ana'))
+  pcs.push(await openTestPc(t))
+  const take = (lines: Line[][]) =>
+    lines.forEach((some, at) => {
+      for (const line of some) takeLine(LIBRARIES[at]!, line, 'ana')
+    })
+  take(made)
+  const left = pcs.map((turn) => {
+    turn()
+    removeLibraryFromThisPc('team')
+    return writeLines('local', 'ana')
+  })
+  for (const [at, turn] of pcs.entries()) {
+    turn()
+    take([left[1 - at]!])
+    assert.equal(resolvePromptText(id)?.text, 'Calm')
+    assert.equal(getEmbeddedBlocks().length, 1)
+  }
+})
