@@ -2,9 +2,12 @@ import type { TokenCounts } from '../../shared/ai/runs.ts'
 import type { ChatToolCall } from '../../shared/chat/chats.ts'
 import type { ChatStreamEvent } from '../../shared/chat/events.ts'
 import type { FittedChatRequest } from '../../shared/chat/requests/fitChatRequest.ts'
+import { chatTooLongMessage } from '../../shared/chat/requests/fitChatRequest.ts'
 import { type ApiRequest, LibraryToolError } from '../../shared/chat/tools/tool.ts'
+import { AppError } from '../../shared/errors.ts'
 import type { Listener } from '../ai/listener.ts'
 import { AiProviderError } from '../ai/providers/providerError.ts'
+import type { TooLong } from '../ai/providers/tooLong.ts'
 import type { ModelTool, StreamResult } from '../ai/requests.ts'
 import { openGenerateStream } from '../ai/stream.ts'
 import { TimeoutHold } from '../ai/timeouts.ts'
@@ -18,6 +21,9 @@ import { summarizeEarlier } from './summarize.ts'
 /** A refusal that speaks of tools: many models on the person's own servers can't call any. */
 const TOOLS_REFUSED = /\b(?:tools?|tool[ _]?calls?|function[ _]?call(?:s|ing)?)\b/i
 
+const READ_TOO_MUCH =
+  'The model read more than it can hold at once, so the reply ended here. Ask for less at a time, or start a new chat.'
+
 /** Lets the model write one reply, and keeps what has come of it, also when it fails. */
 export class ReplyWriter {
   text = ''
@@ -25,10 +31,13 @@ export class ReplyWriter {
   readonly calls: ChatToolCall[] = []
   /** Told of each call that has ended, before the person is. */
   onCall = () => {}
-  readonly #prepared: PreparedReply
   readonly #listener: Listener<ChatStreamEvent>
+  readonly #api: ApiRequest
   readonly #hold = new TimeoutHold()
-  readonly #tools: readonly ModelTool[]
+  #prepared: PreparedReply
+  #tools: readonly ModelTool[]
+  #areToolsRefused = false
+  #isRefitted = false
   #request: FittedChatRequest
   #stream: ReturnType<typeof openGenerateStream>
   #summaryCounts: TokenCounts | null = null
@@ -37,9 +46,10 @@ export class ReplyWriter {
   constructor(prepared: PreparedReply, listener: Listener<ChatStreamEvent>, api: ApiRequest) {
     this.#prepared = prepared
     this.#listener = listener
+    this.#api = api
     this.#request = prepared.request
-    this.#tools = this.#buildTools(api)
-    this.#stream = this.#open(this.#tools)
+    this.#tools = this.#buildTools()
+    this.#stream = this.#open()
   }
 
   get omittedMessages(): number {
@@ -48,12 +58,12 @@ export class ReplyWriter {
 
   async write(): Promise<StreamResult> {
     await this.#summarize()
-    try {
-      return await this.#handOn()
-    } catch (error) {
-      if (!this.#areToolsRefused(error)) throw error
-      this.#stream = this.#open([])
-      return this.#handOn()
+    for (;;) {
+      try {
+        return await this.#handOn()
+      } catch (error) {
+        if (!(error instanceof AiProviderError && (await this.#mend(error)))) throw error
+      }
     }
   }
 
@@ -66,7 +76,8 @@ export class ReplyWriter {
     return addCounts(this.#summaryCounts, counts)
   }
 
-  #open(tools: readonly ModelTool[]) {
+  #open() {
+    const tools = this.#tools
     const { provider, model, budget, tools: plan } = this.#prepared
     const { system, messages } = this.#request
     const signal = this.#listener.gone
@@ -77,7 +88,7 @@ export class ReplyWriter {
     return openGenerateStream({ ...request, tools, maxSteps, activeTools, timeoutHold })
   }
 
-  #buildTools(api: ApiRequest): readonly ModelTool[] {
+  #buildTools(): readonly ModelTool[] {
     const { chatId, tools } = this.#prepared
     const listener = this.#listener
     if (!tools) return []
@@ -86,7 +97,7 @@ export class ReplyWriter {
       if (init && listener.gone.aborted) {
         throw new LibraryToolError(0, 'The reply was stopped before this was done.')
       }
-      return api(path, init)
+      return this.#api(path, init)
     }
     return tools.build(request, itemsGivenTo(chatId), {
       approve: (change) => approveChange(chatId, change, listener, this.#hold),
@@ -112,7 +123,7 @@ export class ReplyWriter {
       const request = await summarizeEarlier(summary, model, this.#listener.gone, count)
       if (!request) return
       this.#request = request
-      this.#stream = this.#open(this.#tools)
+      this.#stream = this.#open()
     } catch (error) {
       const reason = error instanceof Error ? error.message : error
       console.warn(`[Brindlewick API] Chat summary not written (chat ${chatId}): ${reason}`)
@@ -130,10 +141,38 @@ export class ReplyWriter {
     }
   }
 
-  /** Only before the model did anything: else its words or changes would be made twice. */
-  #areToolsRefused(error: unknown): boolean {
+  /** Whether the request can be made again, in another way. Each way is tried once. */
+  async #mend(error: AiProviderError): Promise<boolean> {
+    // Else the model's words or changes would be made twice.
     const isUntouched = this.text === '' && this.calls.length === 0
-    const isRefusal = error instanceof AiProviderError && TOOLS_REFUSED.test(error.message)
-    return this.#tools.length > 0 && isUntouched && isRefusal
+    if (error.tooLong) {
+      if (!isUntouched) throw new AiProviderError(400, READ_TOO_MUCH)
+      await this.#refit(error.tooLong)
+      return true
+    }
+    const isRefusal = TOOLS_REFUSED.test(error.message)
+    if (!isUntouched || this.#tools.length === 0 || !isRefusal) return false
+    this.#areToolsRefused = true
+    this.#tools = []
+    this.#stream = this.#open()
+    return true
+  }
+
+  /** Leaves more of the earlier messages out, or folds them. */
+  async #refit(told: TooLong) {
+    const { provider, refit } = this.#prepared
+    try {
+      // What was told counts for the next message, too.
+      this.#prepared = refit(told, this.#request)
+    } catch (error) {
+      if (error instanceof AppError) throw new AiProviderError(400, error.message)
+      throw error
+    }
+    if (this.#isRefitted) throw new AiProviderError(400, chatTooLongMessage(provider))
+    this.#isRefitted = true
+    this.#request = this.#prepared.request
+    this.#tools = this.#areToolsRefused ? [] : this.#buildTools()
+    this.#stream = this.#open()
+    await this.#summarize()
   }
 }

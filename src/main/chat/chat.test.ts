@@ -366,6 +366,24 @@ test('a long chat with a provider goes on without its beginning', async (t) => {
   assert.ok(sent.includes('Five long') && !sent.includes('One long'))
 })
 
+test('what a server says about its room is believed, and the reply is asked for again', async (t) => {
+  const stage = await openChat(t)
+  for (const name of ['One', 'Two', 'Three']) await send(stage, `${name} ${'long '.repeat(1200)}`)
+  const sent = () => JSON.stringify(stage.server.requests.at(-1)?.body.messages)
+  const message = "This model's maximum context length is 4096 tokens."
+  stage.server.play({ status: 400, message }, 'Fourth answer.')
+  const events = await send(stage, 'Four')
+  assert.partialDeepStrictEqual(events.at(-1), { type: 'done', omittedMessages: 4 })
+  assert.ok(sent().includes('Three long') && !sent().includes('Two long'))
+
+  const asked = stage.server.requests.length
+  await send(stage, 'Five')
+  assert.equal(stage.server.requests.length, asked + 1)
+  stage.server.play({ status: 400, message }, { status: 400, message })
+  const failed = (await send(stage, 'Six')).at(-1)
+  assert.ok(failed?.type === 'error' && failed.message.startsWith('This message is too long'))
+})
+
 test('the local model folds the beginning of a long chat into a summary, and goes on with it', async (t) => {
   const api = await openTestApi(t)
   const server = await startModelServer()

@@ -2,8 +2,9 @@
  * From a chat and the messages that a reply answers to the request that its model gets.
  * Nothing is stored here: what can't be sent is refused.
  */
-import { DEFAULT_LOCAL_CONTEXT_TOKENS } from '../../shared/ai/limits.ts'
-import { AI_PROVIDER_IDS, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
+import type { AiInstructionSet } from '../../shared/ai/instructions/instructionSet.ts'
+import { DEFAULT_LOCAL_CONTEXT_TOKENS, estimateTokens } from '../../shared/ai/limits.ts'
+import { AI_PROVIDER_IDS, type AiProviderId, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
 import type { ChatSummary } from '../../shared/chat/chats.ts'
 import { localToolCategoriesOn } from '../../shared/chat/offering/categories.ts'
 import {
@@ -18,15 +19,18 @@ import {
   messagesAfterSummary,
   type SentMessage,
   type SourcedTurn,
+  withoutUnanswered,
 } from '../../shared/chat/requests/turns.ts'
 import { skillToolCategories } from '../../shared/chat/skills.ts'
 import { AppError } from '../../shared/errors.ts'
 import { type AiBudget, chatBudget, chatSummaryBudget } from '../ai/budgets.ts'
 import { localModel } from '../ai/localModel.ts'
+import type { TooLong } from '../ai/providers/tooLong.ts'
 import { isProviderSetUp } from '../ai/status.ts'
 import { getSettings } from '../storage/settings.ts'
 import { chatModelFor } from './chatProvider.ts'
 import { getChatLoadedTools, getEarlierSummary, saveEarlierSummary } from './chats.ts'
+import { believeTooLong, toldContextTokens } from './contextRoom.ts'
 import { chatSkillText } from './skills.ts'
 import type { ChatSummaryStep } from './summarize.ts'
 import { type ChatToolPlan, planChatTools } from './tools.ts'
@@ -41,6 +45,8 @@ export type PreparedReply = Pick<ChatSummary, 'provider' | 'model'> & {
   tools: ChatToolPlan | null
   /** The local model first has to fold the earliest turns. */
   summary: ChatSummaryStep | null
+  /** With less in it, after the server has refused what was sent as too long. */
+  refit: (told: TooLong, sent: FittedChatRequest) => PreparedReply
 }
 
 /** `unfinished` is what the model has to know of its last try; the person said none of it. */
@@ -56,49 +62,91 @@ export function prepareReply(
     )
   }
   const { id: chatId, provider, skillId } = chat
-  const { aiInstructions: set } = getSettings()
+  const model = chatModelFor(provider, chat.model)
   const isLocal = provider === LOCAL_AI_PROVIDER
-  const contextTokens = isLocal
-    ? (localModel().installed()?.contextSize ?? DEFAULT_LOCAL_CONTEXT_TOKENS)
-    : undefined
+  const { set, contextTokens, tighter } = limitsFor({ chatId, provider, model })
   const earlier = isLocal ? getEarlierSummary(chatId) : null
   const after = messagesAfterSummary(history, earlier?.throughMessageId ?? null)
   const summary = after.covered && earlier ? earlier.text : null
-  const turns = chatTurnsWithSources([...after.messages, ...unfinished])
   const skill = chatSkillText(set, skillId, provider)
+  const planned = planToolsFor(chat, history)
 
-  const fit = (extras: ChatFitExtras) => {
+  const fit = (
+    messages: readonly SentMessage[],
+    extras: ChatFitExtras,
+    limits: AiInstructionSet,
+  ) => {
+    const turns = chatTurnsWithSources([...messages, ...unfinished])
     const options = { ...extras, contextTokens }
-    return (
-      fitChatRequest(set, provider, turns, { ...options, summary }) ??
-      (summary ? fitChatRequest(set, provider, turns, options) : null)
-    )
+    const request =
+      fitChatRequest(limits, provider, turns, { ...options, summary }) ??
+      (summary ? fitChatRequest(limits, provider, turns, options) : null)
+    return request && { request, turns }
   }
-  let tools = planToolsFor(chat, history)
-  let extras = extrasFor(tools, skill)
-  let request = fit(extras)
-  if (!request && tools) {
-    // An answer without tools is better than none.
-    tools = null
-    extras = extrasFor(null, skill)
-    request = fit(extras)
+  /** An answer without tools is better than none, and so is a short one. */
+  function fitAnyhow(messages: readonly SentMessage[], skill: string | null) {
+    for (const [tools, limits] of [
+      [planned, set],
+      [null, set],
+      [null, tighter],
+    ] as const) {
+      const extras = extrasFor(tools, skill)
+      const fitted = fit(messages, extras, limits)
+      if (fitted) return { ...fitted, extras, tools }
+    }
+    return null
   }
-  if (!request) {
-    const isSkillTooLong = skill !== null && fit({ ...extras, skill: null }) !== null
+  const last = withoutUnanswered(after.messages)
+  const fitted = fitAnyhow(after.messages, skill) ?? fitAnyhow(last, skill)
+  if (!fitted) {
+    const isSkillTooLong = skill !== null && fitAnyhow(last, null) !== null
     throw new AppError(400, isSkillTooLong ? SKILL_TOO_LONG : chatTooLongMessage(provider))
   }
 
+  const { request, turns, extras, tools } = fitted
   const options = { ...extras, contextTokens, summary }
   const canFold = isLocal && request.omittedMessages > 0
   return {
     chatId,
     provider,
-    model: chatModelFor(provider, chat.model),
+    model,
     request,
-    budget: chatBudget(set, provider),
+    budget: { ...chatBudget(set, provider), maxTokens: request.maxTokens },
     tools,
-    summary: canFold ? planSummaryStep(chatId, turns, options) : null,
+    summary: canFold ? planSummaryStep(set, chatId, turns, options) : null,
+    refit(told, { system, messages }) {
+      const texts = [system, ...messages.map(({ content }) => content)]
+      const estimated = texts.reduce((sum, text) => sum + estimateTokens(text), tools?.tokens ?? 0)
+      believeTooLong({ chatId, provider, model }, estimated, told)
+      return prepareReply(chat, history, unfinished)
+    },
   }
+}
+
+/** The person's limits, as far as the model has room for them. */
+function limitsFor(asked: { chatId: string; provider: AiProviderId; model: string }) {
+  const { aiInstructions: set } = getSettings()
+  const { chatLimits } = set
+  const isLocal = asked.provider === LOCAL_AI_PROVIDER
+  const known = isLocal
+    ? (localModel().installed()?.contextSize ?? DEFAULT_LOCAL_CONTEXT_TOKENS)
+    : chatLimits.cloudContextTokens
+  const told = toldContextTokens(asked, known)
+  const contextTokens = told ?? known
+  const within = (replyPart: number): AiInstructionSet => {
+    if (!isLocal && told === null) return set
+    const reply = Math.floor(contextTokens * replyPart)
+    return {
+      ...set,
+      chatLimits: {
+        localReplyTokens: Math.min(chatLimits.localReplyTokens, reply),
+        localSummaryTokens: Math.min(chatLimits.localSummaryTokens, Math.floor(contextTokens / 4)),
+        cloudReplyTokens: Math.min(chatLimits.cloudReplyTokens, reply),
+        cloudContextTokens: contextTokens,
+      },
+    }
+  }
+  return { contextTokens, set: within(1 / 2), tighter: within(1 / 8) }
 }
 
 function planToolsFor(chat: ChatSummary, history: readonly SentMessage[]): ChatToolPlan | null {
@@ -122,14 +170,14 @@ function extrasFor(tools: ChatToolPlan | null, skill: string | null): ChatFitExt
   return { tools: library, guides, toolTokens: tools?.tokens ?? 0, skill }
 }
 
-type SummaryOptions = ChatFitExtras & { contextTokens: number | undefined; summary: string | null }
+type SummaryOptions = ChatFitExtras & { contextTokens: number; summary: string | null }
 
 function planSummaryStep(
+  set: AiInstructionSet,
   chatId: string,
   turns: readonly SourcedTurn[],
   options: SummaryOptions,
 ): ChatSummaryStep | null {
-  const { aiInstructions: set } = getSettings()
   const plan = planChatSummary(set, turns, options)
   const through = plan && turns[plan.folded - 1]?.lastMessageId
   if (!through) return null

@@ -14,6 +14,18 @@ test('a started token counts whole', () => {
   assert.deepEqual(['', 'a', 'abcd', 'abcde'].map(estimateTokens), [0, 1, 1, 2])
 })
 
+for (const [language, text, tokens] of [
+  ['English', 'Please keep it “short” – and naïve…', 9],
+  ['Japanese', 'はい、わかりました。', 10],
+  ['Chinese', '请写得简短一些。', 8],
+  ['Korean', '짧게 써 주세요.', 7],
+  ['Russian', 'Пиши короче, пожалуйста.', 11],
+  ['Arabic', 'اكتب باختصار', 6],
+  ['Hindi', 'संक्षेप में', 11],
+] as const) {
+  test(`what letters cost: ${language}`, () => assert.equal(estimateTokens(text), tokens))
+}
+
 test('the answer room grows with a text that is given back whole', () => {
   const text = 'x'.repeat(4000)
   const room = (target: 'block' | 'markdownDoc' | 'grade') =>

@@ -11,6 +11,18 @@ export const AI_ASSIST_INSTRUCTION_LIMIT = 300
 export const DEFAULT_LOCAL_CONTEXT_TOKENS = 8192
 
 const CHARS_PER_TOKEN = 4
+/**
+ * What a character costs, by where its writing begins in Unicode, in fourths of a token. Models
+ * know whole words in Latin letters, but only pieces of others, down to single characters.
+ */
+const COSTS: readonly (readonly [from: number, fourths: number])[] = [
+  [0x2e80, 4], // Chinese, Japanese, Korean; halves of emoji
+  [0x2000, 1], // dashes, quotes, arrows
+  [0x1f00, 2], // Greek with its accents
+  [0x1e00, 1], // Vietnamese
+  [0x0900, 4], // the scripts of India, Thai, Georgian, Amharic
+  [0x0370, 2], // Greek, Cyrillic, Hebrew, Arabic
+]
 const JSON_CHARS_PER_TOKEN = 2.7
 
 /** What a cloud provider adds to a request that offers tools, apart from the tools themselves. */
@@ -24,7 +36,17 @@ export function aiAssistTextLimit(target: AiAssistTarget, evaluated?: EvaluatedK
 
 /** A tokenizer would be exact for one model only, and too slow to run while a person types. */
 export function estimateTokens(text: string): number {
-  return Math.ceil(text.length / CHARS_PER_TOKEN)
+  let fourths = text.length
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index)
+    if (code < 0x0370) continue
+    for (const [from, cost] of COSTS) {
+      if (code < from) continue
+      fourths += cost - 1
+      break
+    }
+  }
+  return Math.ceil(fourths / CHARS_PER_TOKEN)
 }
 
 export function estimateJsonTokens(json: string): number {

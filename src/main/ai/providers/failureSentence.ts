@@ -6,6 +6,7 @@ import { cutText } from '../../../shared/cutText.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { redactKey } from './redactKey.ts'
+import { type TooLong, tooLongFrom } from './tooLong.ts'
 
 /** An answer that ended before its end, which the library doesn't always take for a failure. */
 export class BrokenOffError extends Error {
@@ -87,6 +88,21 @@ export function isConnectionLost(error: unknown): boolean {
     connectionProblem(last) !== null ||
     (last.statusCode === undefined && hungUp.test(last.message))
   )
+}
+
+/** Null where it failed for another reason. */
+export function tooLongFailure(error: unknown): TooLong | null {
+  const last = lastAttempt(error)
+  if (!last) return null
+  const { message, statusCode, responseBody, value } = last
+  // Some refuse within the stream, where the library takes the refusal for a piece that it can't read.
+  const refused = isPlainObject(value) && 'error' in value ? JSON.stringify(value) : undefined
+  if (UNREADABLE.includes(last.name) && !refused) return null
+  return tooLongFrom({
+    message: refused ? '' : message,
+    ...(statusCode !== undefined && { statusCode }),
+    responseBody: refused ?? responseBody ?? '',
+  })
 }
 
 /** After a second try, the failure of the first one is of no interest. */

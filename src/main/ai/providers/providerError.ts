@@ -1,23 +1,34 @@
 /** Every failure of a request, with one sentence for the person. */
+import { LOCAL_TOO_LONG_MESSAGE } from '../../../shared/ai/requests/fitAssistRequest.ts'
 import { AppError } from '../../../shared/errors.ts'
 import type { ReportedUsage } from '../../library/aiRuns.ts'
 import { LOCAL_RUNTIME_MESSAGES, LocalRuntimeError } from '../localModel.ts'
-import { failureSentence, isConnectionLost } from './failureSentence.ts'
+import { failureSentence, isConnectionLost, tooLongFailure } from './failureSentence.ts'
+import type { TooLong } from './tooLong.ts'
+
+type ProviderErrorFacts = {
+  reachedProvider?: boolean
+  usage?: ReportedUsage | undefined
+  tooLong?: TooLong
+}
 
 export class AiProviderError extends AppError {
   /** False when it failed before anything was sent. */
   readonly reachedProvider: boolean
   /** What the provider counted before the failure. */
   readonly usage: ReportedUsage | undefined
+  /** The model can't read the whole request. */
+  readonly tooLong: TooLong | undefined
 
   constructor(
     status: 400 | 408 | 409 | 503,
     message: string,
-    { reachedProvider = true, usage }: { reachedProvider?: boolean; usage?: ReportedUsage } = {},
+    { reachedProvider = true, usage, tooLong }: ProviderErrorFacts = {},
   ) {
     super(status, message)
     this.reachedProvider = reachedProvider
     this.usage = usage
+    this.tooLong = tooLong
   }
 }
 
@@ -41,12 +52,20 @@ export function toProviderError(error: unknown, context: ProviderErrorContext): 
     const message = `${label} didn't respond within ${seconds} seconds. Try again in a moment.`
     return new AiProviderError(408, message)
   }
+  const tooLong = tooLongFailure(error)
+  if (tooLong) {
+    const message = local ? LOCAL_TOO_LONG_MESSAGE : cloudTooLongMessage(label)
+    return new AiProviderError(400, message, { tooLong })
+  }
   const crashed = local && (local.stoppedUnexpectedly || isConnectionLost(error))
   return new AiProviderError(
     400,
     crashed ? LOCAL_RUNTIME_MESSAGES.crashed : failureSentence(error, context),
   )
 }
+
+const cloudTooLongMessage = (label: string) =>
+  `This is too long for the chosen model of ${label}. Shorten it, or choose a model that can read more.`
 
 /** A failure of the local model's server to start. */
 export function localProviderError(error: unknown, reachedProvider: boolean): AiProviderError {

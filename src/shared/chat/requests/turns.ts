@@ -34,6 +34,21 @@ export function chatTurnsWithSources(messages: readonly SentMessage[]): SourcedT
   return turns
 }
 
+/**
+ * Of the messages that nothing has answered yet, only the last. In one turn they may be too long for
+ * the model, and nothing would ever answer them.
+ */
+export function withoutUnanswered<Message extends SentMessage>(
+  messages: readonly Message[],
+): readonly Message[] {
+  const last = messages.findLastIndex(({ role }) => role === 'user')
+  const answered = messages.findLastIndex(
+    (message, index) =>
+      index < last && message.role === 'assistant' && assistantTurnText(message).trim() !== '',
+  )
+  return [...messages.slice(0, answered + 1), ...messages.slice(last)]
+}
+
 /** A failed reply counts only by what it changed. */
 function assistantTurnText({ content, status, toolCalls = [] }: SentMessage): string {
   const text = status === 'failed' ? '' : content
