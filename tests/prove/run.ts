@@ -13,6 +13,7 @@ import { proveMemberLists } from './memberLists.ts'
 import { proveFolders } from './sync/folders.ts'
 import { proveHistories } from './sync/histories.ts'
 import { proveLives, proveOwnLives } from './sync/lives.ts'
+import { proveSettings } from './sync/settings.ts'
 import { proveStories } from './sync/stories.ts'
 import { proveWriters } from './sync/writers.ts'
 import { proveWrittenTexts } from './writtenTexts.ts'
@@ -39,6 +40,8 @@ await proveWriters(500, 2)
 console.log('passed  500 such stories on two computers')
 await proveStories(20_000)
 console.log('passed  20,000 short stories of edits that cross each other')
+await proveSettings(1000)
+console.log('passed  1,000 histories of settings that are changed on several computers')
 await proveHistories(1000)
 console.log('passed  1,000 histories of libraries whose changes arrive late and in any order')
 await proveFolders(1000)

@@ -18,6 +18,7 @@ import {
   runMigrations,
 } from './migrations/runMigrations.ts'
 import { createReadIndexes } from './readIndexes.ts'
+import { noteEntryTimes } from './schema/entryTimes.ts'
 import { notePartTimes } from './schema/partTimes.ts'
 
 const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
@@ -118,6 +119,7 @@ function openDatabase(): DatabaseSync {
     applyPragmas(db)
     createReadIndexes(db)
     notePartTimes(db)
+    noteEntryTimes(db)
   } catch (error) {
     db.close()
     throw error

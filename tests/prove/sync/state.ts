@@ -1,3 +1,4 @@
+import { getConfig } from '../../../src/main/storage/config.ts'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { readText } from '../../../src/main/storage/encryption.ts'
 import { capturePayload } from '../../../src/main/sync/changes/capture.ts'
@@ -54,17 +55,16 @@ export function libraryState(libraryId: string, memberId: string): Record<string
   return state
 }
 
-/** Every text that stands in an item or in its history. */
+/** Every text that stands in an item or in its history, and the person's block types. */
 export function textsOf(): string {
   const tables = [...Object.values(KINDS), ...Object.values(VERSIONS)]
-  return tables
-    .flatMap(({ table, encrypted }) =>
-      encrypted.flatMap((column) =>
-        getDb()
-          .prepare(`SELECT ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
-          .all()
-          .map(({ text }) => String(readText(String(text)))),
-      ),
-    )
-    .join('\n')
+  const items = tables.flatMap(({ table, encrypted }) =>
+    encrypted.flatMap((column) =>
+      getDb()
+        .prepare(`SELECT ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
+        .all()
+        .map(({ text }) => String(readText(String(text)))),
+    ),
+  )
+  return [...items, ...getConfig().blockTypes].join('\n')
 }

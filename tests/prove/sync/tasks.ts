@@ -3,6 +3,7 @@
 import { getDb } from '../../../src/main/storage/database.ts'
 import { withoutSyncCapture } from '../../../src/main/storage/transactions.ts'
 import { partMovedEdits } from '../../../src/main/sync/changes/movedEdits.ts'
+import { seedPreferences } from '../../../src/main/sync/changes/seeds.ts'
 import {
   type Line,
   openTestPc,
@@ -10,6 +11,8 @@ import {
   writeLines,
 } from '../../../src/main/sync/changes/testPcs.ts'
 import { setChance, shareTime } from '../../support/ownWorld.ts'
+import { Random } from '../../support/random.ts'
+import { type Choice, choose, chosen } from './choices.ts'
 import { type Done, doWork, makeLibrary } from './work.ts'
 
 export { libraryState, textsOf } from './state.ts'
@@ -17,6 +20,7 @@ export { makeLibrary }
 
 type Pc = {
   memberId: string
+  approvedIn: number
   /** By library, what is about items that lie in another one here. */
   heldUp: Map<string, Line[]>
 }
@@ -30,7 +34,7 @@ export async function begin(memberId: string, teams: readonly string[], seed: nu
   setChance(seed)
   await openTestPc({ after: (end) => ends.push(end) }, teams)
   shareTime(getDb())
-  pc = { memberId, heldUp: new Map() }
+  pc = { memberId, approvedIn: 1, heldUp: new Map() }
 }
 
 export function work(libraries: readonly string[], seed: number): Done {
@@ -38,9 +42,23 @@ export function work(libraries: readonly string[], seed: number): Done {
   return doWork(libraries, seed)
 }
 
+/** `joining` others, or as the first in its library. */
+export function beginSettings(joining: boolean, approvedIn: number) {
+  pc.approvedIn = approvedIn
+  seedPreferences(getDb(), 'S', joining)
+}
+
+export function chooseSetting(seed: number, text: string): Choice {
+  return choose(new Random(seed), text)
+}
+
+export function chosenSetting(entry: string): string | null {
+  return chosen(entry)
+}
+
 /** What waits, as lines for the others. */
 export function write(libraryId: string): Line[] {
-  return writeLines(libraryId, pc.memberId)
+  return writeLines(libraryId, pc.memberId, undefined, pc.approvedIn)
 }
 
 /** Lines of others, those of one computer in their order. Gives what became of them. */

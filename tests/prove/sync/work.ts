@@ -35,12 +35,13 @@ import {
   deleteVariable,
   updateVariable,
 } from '../../../src/main/library/variables/variables.ts'
-import { updateConfig } from '../../../src/main/storage/config.ts'
+import { getConfig, updateConfig } from '../../../src/main/storage/config.ts'
 import { getDb } from '../../../src/main/storage/database.ts'
 import { updateSettings } from '../../../src/main/storage/settings.ts'
 import { AppError } from '../../../src/shared/errors.ts'
 import type { PromptInput } from '../../../src/shared/schemas/prompts.ts'
 import { Random } from '../../support/random.ts'
+import { choose } from './choices.ts'
 
 type Task = {
   random: Random
@@ -157,7 +158,7 @@ const WORK: Work[] = [
   (task) => updatePrompt(any(task, 'prompts'), { favorite: task.random.chance(0.5) }, task.library),
   ({ random }) => updateSettings({ theme: random.pick(['dark', 'light', 'system']) }),
   ({ random }) => updateSettings({ recentDays: 1 + Math.floor(random.next() * 30) }),
-  ({ text }) => updateConfig({ blockTypes: [text] }),
+  ({ random, text }) => (random.chance(0.5) ? choose(random, text) : addBlockType(text) && text),
 ]
 
 function block({ text }: Task) {
@@ -177,6 +178,10 @@ function promptSet(task: Task): PromptInput {
 function skill(task: Task): PromptInput {
   const fields = { name: 'sorting', license: task.text }
   return { ...staticPrompt(task), kind: 'skill', skill: fields, files: files(task) }
+}
+
+function addBlockType(name: string) {
+  return updateConfig({ blockTypes: [...getConfig().blockTypes, name] })
 }
 
 function files({ random, text }: Task) {

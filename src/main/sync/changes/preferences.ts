@@ -13,10 +13,12 @@ import { AppConfigPatchSchema, AppSettingsPatchSchema } from '../../../shared/sc
 import { readFeatureSwitches } from '../../../shared/settings/features.ts'
 import { headerMarkerProblem } from '../../../shared/text/blocks.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
+import { hasEntries } from '../../storage/settingEntries.ts'
 import { parseSetting, writeSetting } from '../../storage/settingRows.ts'
 import { readPreferenceSource, settingsSynced } from '../../storage/settings.ts'
 import { onCommit } from '../../storage/transactions.ts'
 import { noteApplied, wins } from './clocks.ts'
+import { joinEntries } from './entrySettings.ts'
 import { keepReplacedPackItems } from './packCopies.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
 
@@ -103,13 +105,23 @@ export function applyPreference(
   const value = checkPreference(key, row.value)
   if (value === undefined) return 'skipped'
   const rank = seedRank(row, meta.approvedIn)
+  if (hasEntries(key)) {
+    const joined = joinEntries(db, payload, value, meta, rank)
+    if (!joined) return 'outranked'
+    storeSetting(key, joined.value)
+    return 'applied'
+  }
   const counts = wins(db, libraryId, payload, meta, rank)
   if (key === 'packItems') keepReplacedPackItems(counts ? readPreferenceSource().packItems : value)
   if (!counts) return 'outranked'
-  writeSetting(key, value)
+  storeSetting(key, value)
   noteApplied(db, libraryId, payload, meta, { seed: rank })
-  onCommit(() => storedKeys.add(key))
   return 'applied'
+}
+
+function storeSetting(key: PreferenceKey, value: unknown) {
+  writeSetting(key, value)
+  onCommit(() => storedKeys.add(key))
 }
 
 /** After a pass: what depends on the settings that it brought takes effect, once. */

@@ -132,7 +132,16 @@ function validateShape(decoded: unknown): ChangePayload | null {
   if (kind === 'version') return validateVersion(raw)
   const cleanRow = Object.hasOwn(VALUE_ROWS, kind) && VALUE_ROWS[kind as ValueKind](row)
   if (!cleanRow) return null
-  return { kind: kind as ValueKind, op, id, row: cleanRow, via: 'app', aiAssist: null }
+  const changedAt = kind === 'preference' && cleanTimes(raw.changedAt)
+  return {
+    kind: kind as ValueKind,
+    op,
+    id,
+    row: cleanRow,
+    via: 'app',
+    aiAssist: null,
+    ...(changedAt && { changedAt, changedFrom: cleanTimes(raw.changedFrom) ?? {} }),
+  }
 }
 
 function cleanAiAssist(value: unknown): ChangePayload['aiAssist'] {

@@ -7,6 +7,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { Row } from '../../storage/records.ts'
+import { ENTRY_SETTINGS } from '../../storage/settingEntries.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { KINDS, VERSIONS } from './kinds.ts'
@@ -59,14 +60,17 @@ export function seedSkillFiles(db: DatabaseSync, libraryId: string, otherPcs: re
   )
 }
 
+/** What a computer that joins others tells of its settings: its packs, and what somebody wrote there. */
+const JOINING_KEYS = ['packItems', ...Object.keys(ENTRY_SETTINGS)]
+
 /**
  * Once for each shared folder of the personal library. A computer that joins others takes their
- * settings, and only tells which of its items came from packs. Tells whether it queued the others.
+ * other settings. Tells whether it queued them all.
  */
 export function seedPreferences(db: DatabaseSync, syncId: string, joining: boolean): boolean {
   if (readSetting(SEEDED_SETTING) === syncId) return false
   withTransaction(db, () => {
-    const keys = joining ? ['packItems'] : SYNCED_PREFERENCE_KEYS
+    const keys = joining ? JOINING_KEYS : SYNCED_PREFERENCE_KEYS
     const rows = keys.map((id) => ({ id }))
     enqueueRows(db, PERSONAL_LIBRARY_ID, 'preference', rows, 'seed')
     writeSetting(SEEDED_SETTING, syncId)

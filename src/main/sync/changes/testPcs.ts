@@ -51,10 +51,15 @@ export type Line = {
 }
 
 /** What waits here, as lines for the others: as if each had just been made at a time that `nextTime` gives. */
-export function writeLines(libraryId: string, memberId: string, nextTime?: () => string): Line[] {
+export function writeLines(
+  libraryId: string,
+  memberId: string,
+  nextTime?: () => string,
+  approvedIn = 1,
+): Line[] {
   const db = getDb()
   const deviceId = thisDeviceId(db)
-  const writer = { deviceId, memberId, approvedIn: 1, isApproving: false }
+  const writer = { deviceId, memberId, approvedIn, isApproving: false }
   const written: (WaitingChange & { ts: string })[] = []
   withTransaction(db, () => {
     for (const row of [...orderForReaders(db, libraryId)]) {

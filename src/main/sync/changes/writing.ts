@@ -3,9 +3,11 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
+import { hasEntries } from '../../storage/settingEntries.ts'
 import { sendBelongings } from './belongings.ts'
 import { capturePayload } from './capture.ts'
 import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
+import { entriesHash, entryTimesToSend, noteEntriesSent, seedTime } from './entrySettings.ts'
 import { settleFolders } from './folders.ts'
 import { isItemKind } from './kinds.ts'
 import { forgetLeft } from './leaving.ts'
@@ -53,13 +55,17 @@ export function prepareChange(
   if (kind === 'preference' && payload.row.seed && writer.isApproving) payload.row.approving = true
 
   if (kind === 'ack' || kind === 'version') return { row, payload, rowHash: null, seed: 0, clock }
-  const rowHash = payloadHash(payload)
+  const setting = kind === 'preference' && hasEntries(id) ? id : null
+  const rowHash = setting ? entriesHash(payload) : payloadHash(payload)
   if (rowHash === clock?.rowHash && !hasNewParts(db, libraryId, id)) {
     forgetSavedAnew(db, libraryId, id)
     return 'done'
   }
-  Object.assign(payload, timesToSend(db, libraryId, kind, id))
   const seed = seedRank(payload.row, writer.approvedIn)
+  const times = setting
+    ? entryTimesToSend(db, setting, seedTime(seed || ownRank(writer)))
+    : timesToSend(db, libraryId, kind, id)
+  Object.assign(payload, times)
   return {
     ...{ row, payload, rowHash, clock },
     seed: kind === 'favorite' ? Math.min(seed, 1) : seed,
@@ -74,8 +80,16 @@ function wasRestored(db: DatabaseSync, libraryId: string, { kind, item_id: id }:
   return restored.get(libraryId, kind, id) !== undefined
 }
 
-/** What was a seed is sent again as one; the marks of a resend itself never travel. */
-function captureOp({ kind, op }: OutboxRow, clock: ItemClock | null) {
+function ownRank({ approvedIn, isApproving }: Writer): number {
+  return seedRank({ seed: true, approving: isApproving }, approvedIn)
+}
+
+/**
+ * What was a seed is sent again as one; the marks of a resend itself never travel. A setting that was
+ * joined with somebody's choice is one.
+ */
+function captureOp({ kind, item_id: id, op }: OutboxRow, clock: ItemClock | null) {
+  if (op === 'seed' && kind === 'preference' && hasEntries(id) && clock?.seed === 0) return 'upsert'
   if (op === 'resend-delete') return 'delete'
   if (op !== 'resend') return op
   const canBeSeed = kind === 'preference' || kind === 'favorite'
@@ -97,6 +111,7 @@ export function noteWritten(
     const { kind, id, op, row } = payload
     if (rowHash === null) continue
     if (isItemKind(kind)) noteLeftOut(db, libraryId, { ...payload, kind }, true)
+    if (kind === 'preference' && hasEntries(id)) noteEntriesSent(db, payload, ts)
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
     forgetLeft(db, libraryId, payload)
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })

@@ -227,6 +227,8 @@ export const SYNC_MESSAGES = {
       : `${n} changes you made in ${library}${firstNames(names)} haven’t been shared: your role there is now ${role}, which can’t make them. They stay on this computer, and are shared if your role allows them again.`,
   wordsReplaced: ({ what, item, words }: { what: string; item: string; words: string }) =>
     `The ${what} of “${item}” was changed on two computers at the same time, and the newer one counts. Yours was: ${words}`,
+  choiceReplaced: ({ what, words }: { what: string; words: string }) =>
+    `Your ${what} on this computer gave way to what you chose on another one. It was: ${words}`,
   pageLimit:
     'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
 } as const

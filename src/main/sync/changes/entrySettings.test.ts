@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { MAX_WEB_BOOKMARKS, type WebBookmark } from '../../../shared/web/webTabs.ts'
+import { getConfig, updateConfig } from '../../storage/config.ts'
+import { getDb } from '../../storage/database.ts'
+import { getSettings, updateSettings } from '../../storage/settings.ts'
+import { listIssues } from '../store/issues.ts'
+import { seedPreferences } from './seeds.ts'
+import { byDan, inHours, openTestPc, take, write } from './testPcs.ts'
+
+function editInstruction(at: number, text: string) {
+  const { aiInstructions } = getSettings()
+  const entries = aiInstructions.entries.map((it, index) => (index === at ? { ...it, text } : it))
+  updateSettings({ aiInstructions: { ...aiInstructions, entries } })
+}
+
+const bookmark = (id: string, url = `https://${id}.example/`): WebBookmark => ({
+  id,
+  title: id,
+  url,
+})
+const addBookmarks = (...added: WebBookmark[]) =>
+  updateSettings({ webBookmarks: [...getSettings().webBookmarks, ...added] })
+const bookmarkIds = () => getSettings().webBookmarks.map(({ id }) => id)
+const seed = (joining: boolean) => seedPreferences(getDb(), 'S', joining)
+const kept = () => listIssues('local').map(({ message }) => message)
+
+test('who joins brings what is their own, takes nothing away, and is told what gave way', async (t) => {
+  await openTestPc(t)
+  editInstruction(0, 'of the desk')
+  addBookmarks(bookmark('desk'))
+  seed(false)
+  const desk = write('local')
+
+  await openTestPc(t)
+  editInstruction(0, 'of the laptop')
+  editInstruction(1, 'only here')
+  updateSettings({ webBookmarks: [bookmark('laptop')] })
+  updateConfig({ blockTypes: ['Tone'] })
+  seed(true)
+  take('local', desk)
+  const [first, second] = getSettings().aiInstructions.entries
+  assert.deepEqual([first.text, second.text], ['of the desk', 'only here'])
+  assert.equal(bookmarkIds().length, 6, 'the built-in ones are still in the library')
+  assert.equal(getConfig().blockTypes.at(-1), 'Tone')
+  assert.equal(kept().length, 1)
+  assert.match(kept()[0], /AI instruction .* It was: of the laptop$/)
+})
+
+test('what is joined keeps the rules of its setting', async (t) => {
+  await openTestPc(t)
+  updateSettings({ customShortcuts: { goHome: 'Ctrl+Shift+9' } })
+  addBookmarks(bookmark('desk', 'https://same.example'), bookmark('last'))
+  const desk = write('local', inHours(-1))
+
+  await openTestPc(t)
+  updateSettings({ customShortcuts: { goChat: 'Ctrl+Shift+9', goHelp: 'F2' } })
+  const many = Array.from({ length: MAX_WEB_BOOKMARKS - 6 }, (_, at) => bookmark(`${at}`))
+  addBookmarks(bookmark('laptop', 'https://same.example/'), ...many)
+  take('local', desk)
+  assert.equal(Object.keys(getSettings().customShortcuts).length, 2)
+  assert.equal(bookmarkIds().length, MAX_WEB_BOOKMARKS)
+  assert.equal(bookmarkIds().filter((id) => id === 'desk' || id === 'laptop').length, 1)
+})
+
+test('an older version’s value counts as a whole', async (t) => {
+  await openTestPc(t)
+  seed(false)
+  write('local', inHours(-4))
+  addBookmarks(bookmark('a'), bookmark('b'))
+  const [line] = write('local', inHours(-2))
+  const older = (hours: number, ids: string[]) => ({
+    ...byDan(line, inHours(hours), { value: ids.map((id) => bookmark(id)) }),
+    memberId: 'ana',
+  })
+  take('local', [older(-3, ['c'])])
+  assert.deepEqual(bookmarkIds(), ['a', 'b', 'c'])
+  take('local', [older(-1, ['b', 'd'])])
+  assert.deepEqual(bookmarkIds(), ['b', 'd'])
+})

@@ -1,0 +1,78 @@
+/** What people write and choose in their settings, entry by entry. */
+
+import { getConfig, updateConfig } from '../../../src/main/storage/config.ts'
+import { getSettings, updateSettings } from '../../../src/main/storage/settings.ts'
+import type { Random } from '../../support/random.ts'
+
+/** An entry by a name, and what it is now; null where it was taken away. */
+export type Choice = [entry: string, is: string | null]
+
+type Choose = (random: Random, text: string) => Choice
+
+const COMBOS = {
+  goHome: ['Ctrl+Shift+1', 'Ctrl+Shift+2'],
+  goChat: ['Ctrl+Shift+3', 'Ctrl+Shift+4'],
+}
+
+const CHOICES: Choose[] = [
+  (random) => {
+    const { blockTypes } = getConfig()
+    const name = `type ${random.pick(['a', 'b', 'c', 'd'])}`
+    const isThere = blockTypes.includes(name)
+    const others = blockTypes.filter((type) => type !== name)
+    updateConfig({ blockTypes: isThere ? others : [...others, name] })
+    return [name, isThere ? null : name]
+  },
+  (random, text) => {
+    const { webBookmarks } = getSettings()
+    const id = random.pick(['default-claude', 'default-gemini', 'x', 'y', 'z'])
+    const found = webBookmarks.find((bookmark) => bookmark.id === id)
+    const others = webBookmarks.filter((bookmark) => bookmark !== found)
+    const next = { id, title: text, url: found?.url ?? `https://${id}.example/` }
+    const isTaken = found !== undefined && random.chance(0.4)
+    updateSettings({
+      webBookmarks: isTaken
+        ? others
+        : found
+          ? webBookmarks.map((bookmark) => (bookmark === found ? next : bookmark))
+          : [...others, next],
+    })
+    return [`bookmark ${id}`, isTaken ? null : text]
+  },
+  (random, text) => {
+    const { aiInstructions } = getSettings()
+    const at = Math.floor(random.next() * 4)
+    const entries = aiInstructions.entries.map((entry, index) =>
+      index === at ? { ...entry, text } : entry,
+    )
+    updateSettings({ aiInstructions: { ...aiInstructions, entries } })
+    return [`instruction ${at}`, text]
+  },
+  (random) => {
+    const { customShortcuts } = getSettings()
+    const id = random.pick(['goHome', 'goChat'] as const)
+    const combo = random.pick(COMBOS[id].filter((other) => other !== customShortcuts[id]))
+    updateSettings({ customShortcuts: { ...customShortcuts, [id]: combo } })
+    return [`shortcut ${id}`, combo]
+  },
+]
+
+export function choose(random: Random, text: string): Choice {
+  return random.pick(CHOICES)(random, text)
+}
+
+/** What an entry is here. */
+export function chosen(entry: string): string | null {
+  const [kind, id] = entry.split(' ')
+  const { webBookmarks, aiInstructions, customShortcuts } = getSettings()
+  switch (kind) {
+    case 'type':
+      return getConfig().blockTypes.includes(entry) ? entry : null
+    case 'bookmark':
+      return webBookmarks.find((bookmark) => bookmark.id === id)?.title ?? null
+    case 'instruction':
+      return aiInstructions.entries[Number(id)].text
+    default:
+      return customShortcuts[id] ?? null
+  }
+}
