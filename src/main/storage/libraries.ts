@@ -271,7 +271,8 @@ function rowToLibrary(row: LibraryRow): Library {
     location: row.location,
     role: row.role,
     createdBy: row.created_by,
-    connected: row.connected === 1,
+    // Where there is no folder, none can be out of reach.
+    connected: row.location === null || row.connected === 1,
     settings: {
       aiAppAccess: row.ai_app_access,
       attachmentMaxBytes: row.attachment_max_bytes,

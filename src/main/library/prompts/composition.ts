@@ -156,11 +156,9 @@ function blockRowsById(ids: readonly string[]): Map<string, StoredBlock> {
   return new Map(rows.map((row) => [row.id, row]))
 }
 
-/** The libraries that the request may see and whose shared folder, if any, is within reach. */
+/** The libraries that the request may see. Their texts are here, wherever their shared folder is. */
 function readableLibraries(): Set<string> {
-  const libraries = listLibraries().filter(
-    (library) => library.connected && aiAppAccessFor(library) !== 'off',
-  )
+  const libraries = listLibraries().filter((library) => aiAppAccessFor(library) !== 'off')
   return new Set(libraries.map((library) => library.id))
 }
 

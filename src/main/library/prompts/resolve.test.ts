@@ -3,7 +3,13 @@ import { type TestContext, test } from 'node:test'
 import { plainText } from '../../../shared/markdown/plainText.ts'
 import type { PromptInput } from '../../../shared/schemas/prompts.ts'
 import { getDb } from '../../storage/database.ts'
-import { createLibrary, setLibraryConnected, updateLibrary } from '../../storage/libraries.ts'
+import {
+  createLibrary,
+  getLibrary,
+  setLibraryConnected,
+  setLibraryLocation,
+  updateLibrary,
+} from '../../storage/libraries.ts'
 import { runAsClient } from '../../storage/requestContext.ts'
 import { updateSettings } from '../../storage/settings.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
@@ -129,15 +135,15 @@ test('a block that can’t be used leaves a note in its place', (t) => {
   getDb().prepare('UPDATE prompts SET block_ids = ? WHERE id = ?').run(refs, ofTeam)
   assert.equal(resolvePromptText(ofTeam, team)?.text, '[Block unavailable]')
 
-  // Its library is closed to AI apps, then out of reach; by then, that it is deleted matters less.
+  // Its library is closed to AI apps; whoever may see it has its texts also without its folder.
   updateLibrary(team, { settings: { aiAppAccess: 'off' } })
   const withNote = `${own}\n[Block unavailable]`
   assert.equal(runAsClient('mcp', () => resolvePromptText(id))?.text, withNote)
-  assert.notEqual(resolvePromptText(id)?.text, withNote)
-  deleteBlock(shared, team)
+  const { text } = resolvePromptText(id)!
+  assert.notEqual(text, withNote)
+  setLibraryLocation(team, '/gone')
   setLibraryConnected(team, false)
-  const { text, unavailable } = resolvePromptText(id)!
-  assert.deepEqual([text, unavailable], [withNote, [{ id: shared, libraryId: team }]])
+  assert.deepEqual([resolvePromptText(id)?.text, resolvePromptText(id)?.unavailable], [text, []])
 })
 
 test('a set joins its steps and asks each question once', (t) => {
@@ -168,8 +174,11 @@ test('a set joins its steps and asks each question once', (t) => {
   assert.deepEqual([evaluated.kind, evaluated.blocks], ['staticPrompt', []])
   assert.equal(evaluated.text, text(['{{tone}} {{x}}', '{{TONE}} {{X}}']))
 
+  setLibraryLocation('local', '/gone')
   setLibraryConnected('local', false)
-  assert.match(resolvePromptText(id)!.text, /^## Step 1\n\n\[Prompt unavailable\]/)
+  assert.equal(getPromptSetSteps(id)![0].name, 'First')
+  setLibraryLocation('local', null)
+  assert.equal(getLibrary('local')?.connected, true, 'a library without a folder misses none')
 })
 
 test('a set has the text of a prompt that has become a Skill, with its values', (t) => {

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
 import { Message } from '../../foundation/controls/Message.tsx'
-import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 
 interface MissingBlockWarningProps {
   removed?: ResolvedPrompt['removed']
@@ -16,13 +15,9 @@ export function MissingBlockWarning({
   unavailable = [],
   action,
 }: MissingBlockWarningProps) {
-  const { getLibrary } = useLibraries()
-  // In a library that is within reach, it is the text that can't be read.
-  const isDamaged = ({ libraryId }: Unavailable) =>
-    libraryId !== null && getLibrary(libraryId)?.connected
-  const damaged = unavailable.filter(isDamaged)
+  // Of a block that is here, it is the text that can't be read.
+  const damaged = unavailable.filter(({ libraryId }) => libraryId !== null)
   const elsewhere = unavailable.filter(({ libraryId }) => libraryId === null)
-  const unreachable = unavailable.filter((block) => block.libraryId !== null && !isDamaged(block))
   if (removed.length === 0 && unavailable.length === 0) return null
   return (
     <Message kind="problem" action={action}>
@@ -34,14 +29,6 @@ export function MissingBlockWarning({
               ? 'A block in this prompt is in a library that isn’t on this PC. It stays in the prompt, and shows here as '
               : `${elsewhere.length} blocks in this prompt are in a library that isn’t on this PC. They stay in the prompt, and show here as `}
             <code>[Block unavailable]</code>.
-          </p>
-        )}
-        {unreachable.length > 0 && (
-          <p>
-            {unreachable.length === 1
-              ? 'A block in this prompt is in a library this PC can’t reach right now. It shows as '
-              : `${unreachable.length} blocks in this prompt are in a library this PC can’t reach right now. They show as `}
-            <code>[Block unavailable]</code> until the library’s folder is back.
           </p>
         )}
         {damaged.length > 0 && (
@@ -56,8 +43,6 @@ export function MissingBlockWarning({
     </Message>
   )
 }
-
-type Unavailable = NonNullable<ResolvedPrompt['unavailable']>[number]
 
 function RemovedBlocks({ blocks }: { blocks: NonNullable<ResolvedPrompt['removed']> }) {
   const names = blocks.flatMap(({ name }) => name || [])
