@@ -1,5 +1,6 @@
 /** The block packs that come with the application, and the record of what each one added. */
 import { isPlainObject } from './isPlainObject.ts'
+import { readingKey } from './text/readingKey.ts'
 
 export const BLOCK_PACKS = [
   {
@@ -77,8 +78,8 @@ export function packFilename(id: string): string {
 
 /** Whether a tag is the name of one of these packs, with which all of a pack's items are tagged. */
 export function isPackTag(tag: string): boolean {
-  const name = tag.trim().toLowerCase()
-  return BLOCK_PACKS.some((pack) => pack.name.toLowerCase() === name)
+  const name = readingKey(tag.trim())
+  return BLOCK_PACKS.some((pack) => readingKey(pack.name) === name)
 }
 
 /** The stored records, over empty ones for packs from the time when only their ids were kept. */

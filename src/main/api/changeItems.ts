@@ -11,6 +11,7 @@ import {
   type ItemsChangeResult,
   RESTORED_MEANWHILE,
 } from '../../shared/schemas/itemChanges.ts'
+import { readsTheSame } from '../../shared/text/readingKey.ts'
 import { deleteBlock, getBlock, setBlockArchived, updateBlock } from '../library/blocks/blocks.ts'
 import { moveGroups } from '../library/moveGroups.ts'
 import { moveBlock, movePrompt } from '../library/moves.ts'
@@ -123,7 +124,7 @@ function changeItem(
     }
     case 'removeTag': {
       const { tags }: Block | Prompt = get(id, libraryId)!
-      update(id, { tags: tags.filter((tag) => tag !== change.tag) }, libraryId)
+      update(id, { tags: tags.filter((tag) => !readsTheSame(tag, change.tag)) }, libraryId)
     }
   }
 }

@@ -1,8 +1,10 @@
 // Needs a process of its own: its clock stands still, for everything there.
 
 import assert from 'node:assert/strict'
+import { scryptSync } from 'node:crypto'
 import { test } from 'node:test'
 import { getDb } from '../storage/database.ts'
+import { writeSetting } from '../storage/settingRows.ts'
 import { getSettings } from '../storage/settings.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { attemptDelayMs, createAttemptLimiter } from './attemptLimiter.ts'
@@ -29,6 +31,27 @@ test('a password is set, checked, replaced and removed', async (t) => {
   clearAppLockPassword()
   assert.deepEqual([isAppLockConfigured(), getSettings().appLockEnabled], [false, false])
   assert.equal(await verifyAppLockPasswordLimited('näxt'), false)
+})
+
+test('a password opens from any keyboard, and still with its capitals', async (t) => {
+  openTestLibrary(t)
+  const typed = 'Mật khẩu'
+  for (const [set, tried] of [
+    [typed.normalize('NFD'), typed],
+    [typed, typed.normalize('NFD')],
+  ]) {
+    setAppLockPassword(set)
+    assert.equal(await verifyAppLockPasswordLimited(tried), true)
+    assert.equal(await verifyAppLockPasswordLimited(tried.toLowerCase()), false)
+  }
+
+  // Stored as it was typed.
+  const salt = Buffer.from('salt')
+  const hash = scryptSync(typed.normalize('NFD'), salt, 64, { N: 16_384, r: 8, p: 1 })
+  writeSetting('internal:appLockSalt', salt.toString('base64'))
+  writeSetting('internal:appLockHash', hash.toString('base64'))
+  assert.equal(await verifyAppLockPasswordLimited(typed.normalize('NFD')), true)
+  assert.equal(await verifyAppLockPasswordLimited(typed), true)
 })
 
 test('a password whose hash can’t be stored leaves the old one whole', async (t) => {

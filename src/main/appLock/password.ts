@@ -34,7 +34,7 @@ export function assertPasswordLength(password: string) {
 export function setAppLockPassword(password: string) {
   assertPasswordLength(password)
   const salt = randomBytes(SALT_BYTES)
-  const hash = hashPassword(password, salt)
+  const hash = hashPassword(password.normalize('NFC'), salt)
   // A new salt beside the old hash would lock the person out.
   withTransaction(getDb(), () => {
     writeSetting(SALT_KEY, salt.toString('base64'))
@@ -72,8 +72,18 @@ function verifyAppLockPassword(password: string): boolean {
     return typeof text === 'string' ? Buffer.from(text, 'base64') : null
   })
   if (!salt || !stored) return false
-  const hash = hashPassword(password, salt)
-  return hash.length === stored.length && timingSafeEqual(hash, stored)
+  return spellingsOf(password).some((spelling) => {
+    const hash = hashPassword(spelling, salt)
+    return hash.length === stored.length && timingSafeEqual(hash, stored)
+  })
+}
+
+/**
+ * Keyboards differ in whether an accent is a sign of its own. New passwords are stored without such
+ * signs; an older one is stored as it was typed.
+ */
+function spellingsOf(password: string): IteratorObject<string> {
+  return new Set([password.normalize('NFC'), password, password.normalize('NFD')]).values()
 }
 
 function hashPassword(password: string, salt: Buffer): Buffer {

@@ -1,5 +1,6 @@
 import { type BlockRef, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { type PackIdMap, type PackRecord, readPackRecord } from '../../shared/packs.ts'
+import { readingKey } from '../../shared/text/readingKey.ts'
 import type { Bundle, Entry } from '../bundles/bundle.ts'
 import { getDb } from '../storage/database.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
@@ -64,7 +65,7 @@ export function readLibrary(): LibraryView {
       name: String(row.name),
       parentId: row.parent_id as string | null,
     })),
-    variableNames: new Set(rows('name', 'variables').map((row) => String(row.name).toLowerCase())),
+    variableNames: new Set(rows('name', 'variables').map((row) => readingKey(String(row.name)))),
   }
 }
 
@@ -87,7 +88,7 @@ export function planPack(
       const state = item.isArchived ? 'archived' : 'live'
       return { entry, packId, libraryId: item.id, state }
     })
-  const missing = ({ name }: Entry) => !library.variableNames.has(String(name).toLowerCase())
+  const missing = ({ name }: Entry) => !library.variableNames.has(readingKey(String(name)))
   return {
     record,
     blocks: plan(libraryBlocks(bundle), record.blocks, library.blocks),

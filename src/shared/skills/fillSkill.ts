@@ -1,3 +1,4 @@
+import { readingKey } from '../text/readingKey.ts'
 import {
   answersByName,
   fillTemplate,
@@ -34,13 +35,13 @@ export function createSkillFiller(
     const resolved = resolveVariables(text, variables)
     const unresolved = [...resolved.unresolved]
     for (const variable of resolved.runtime) {
-      const key = variable.name.toLowerCase()
+      const key = readingKey(variable.name)
       if (met.has(key)) continue
       met.set(key, variable)
       runtime.push(variable)
     }
     const filled = fillTemplate(resolved.template ?? [resolved.text], (slot) => {
-      const key = slot.toLowerCase()
+      const key = readingKey(slot)
       const { name, hasDefault, default: value } = met.get(key)!
       const answer = answers.get(key)
       if (answer?.trim()) return answer

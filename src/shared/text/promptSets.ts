@@ -6,6 +6,7 @@
 import type { Prompt } from '../items.ts'
 import { BLOCK_BREAK_MARK } from './blocks.ts'
 import { isSkillType } from './categories.ts'
+import { readingKey } from './readingKey.ts'
 import {
   FilledTextTooLongError,
   MAX_FILLED_LENGTH,
@@ -169,7 +170,7 @@ export function mergeRuntimeVariables(
 ): RuntimeVariable[] {
   const merged = new Map<string, RuntimeVariable>()
   for (const variable of lists.flat()) {
-    const key = variable.name.toLowerCase()
+    const key = readingKey(variable.name)
     if (!merged.has(key)) merged.set(key, variable)
   }
   return [...merged.values()]

@@ -13,3 +13,13 @@ test('a text is found as it was typed', () => {
     assert.ok(matchesSearch(typed, 'In src/\\*.ts, \\_\\_init\\_\\_ and C:\\temp\\\\\\_new'), typed)
   }
 })
+
+for (const [query, text] of [
+  ['TIẾNG việt'.normalize('NFD'), 'Trả lời tiếng Việt'],
+  ['strasse', 'Die Straße'],
+  ['ışık', 'IŞIK'],
+  ['اهلا', 'أهلاً وسهلاً'],
+  ['ＡＩ', 'AI助手'],
+] as const) {
+  test(`"${query}" finds "${text}"`, () => assert.ok(matchesSearch(query, text)))
+}

@@ -6,6 +6,7 @@
 import type { PromptFormat, SaveMode, SkillFields, Variable } from '../items.ts'
 import { type PromptKindId, promptKind } from './categories.ts'
 import { stripComments } from './comments.ts'
+import { readingKey } from './readingKey.ts'
 import {
   addName,
   buildVariableMap,
@@ -70,12 +71,12 @@ export type UnresolvedNews = UnresolvedVariables & { cursor: string; full: boole
 /** The uses of each variable, by variable id. */
 export function computeVariableUsage(input: VariableUsageInput): Map<string, VariableUsage[]> {
   const defined = new Set(
-    input.variables.map(({ libraryId, name }) => `${libraryId}\n${name.toLowerCase()}`),
+    input.variables.map(({ libraryId, name }) => `${libraryId}\n${readingKey(name)}`),
   )
   const uses = usesByName(input)
   return new Map(
     input.variables.map((variable) => {
-      const key = variable.name.toLowerCase()
+      const key = readingKey(variable.name)
       // A library that defines the name itself answers its own texts.
       const answered = (uses.get(key) ?? []).filter(
         ({ libraryId }) => libraryId === variable.libraryId || !defined.has(`${libraryId}\n${key}`),
@@ -132,7 +133,7 @@ export function skillVariableNames(description: string, fields: SkillFields | nu
   return mergeNames(...texts.map((text) => extractVariableNames(text ?? '')))
 }
 
-/** Each name once, compared case-blind, as it was first spelled. */
+/** Each name once, compared as a reader does, as it was first spelled. */
 export function mergeNames(...lists: readonly (readonly string[])[]): string[] {
   const merged = new Map<string, string>()
   for (const names of lists) for (const name of names) addName(merged, name)
@@ -167,7 +168,7 @@ function byName(
   return collator.compare(a.name, b.name)
 }
 
-/** Every use by lower-cased variable name, in the order of the input. */
+/** Every use by the key of the variable's name, in the order of the input. */
 function usesByName(input: VariableUsageInput): Map<string, VariableUsage[]> {
   const uses = new Map<string, VariableUsage[]>()
   const blocks = new Map(input.blocks.map((block) => [block.id, block]))
@@ -209,7 +210,7 @@ function addTo<Value>(lists: Map<string, Value[]>, key: string, value: Value): v
 }
 
 function keysOf(names: readonly string[]): Set<string> {
-  return new Set(names.map((name) => name.toLowerCase()))
+  return new Set(names.map(readingKey))
 }
 
 function itemOf({ id, name, libraryId, archived }: UsageItem): UsageItem {

@@ -64,7 +64,8 @@ const resolved: [
   ],
   ['unknown tokens stay as written', '{{ Name }} {{NAME}}', {}, '{{ Name }} {{NAME}}', ['Name']],
   ['a name like a built-in one', '{{constructor}}', {}, '{{constructor}}', ['constructor']],
-  ['the later of two spellings wins', '{{a}}', { a: '1', A: '2' }, '2', []],
+  ['the later of two spellings wins', '{{ÄB}}', { äb: '1', Äb: '2' }, '2', []],
+  ['a name as it is spelled in the text goes first', '{{a}}', { a: '1', A: '2' }, '1', []],
   ['values are expanded', '{{a}}-{{b}}', { a: '<{{b}}>', b: 'x' }, '<x>-x', []],
   [
     'nested unknown names come first',
@@ -190,4 +191,17 @@ test('variables that hold each other twice are refused before they fill the memo
   const values = { ask: 'x'.repeat(1_000_000) }
   assert.throws(() => resolveVariables('{{v0}}', answer, { values }), FilledTextTooLongError)
   assert.equal(resolveVariables('{{v0}}', chainOf(40, double, '')).text, '')
+})
+
+test('a name is found as a reader sees it, and the very same spelling goes first', () => {
+  const written = 'khách hàng'
+  const typed = written.normalize('NFD')
+  const text = `{{${typed}}} {{${written.toUpperCase()}}}`
+  assert.equal(resolveVariables(text, new Map([[written, 'An']])).text, 'An An')
+  const both = new Map([
+    [written, `An {{${typed}}}`],
+    [typed, 'Bình'],
+  ])
+  const resolved = resolveVariables(`{{${written}}} {{${typed}}}`, both)
+  assert.deepEqual([resolved.text, resolved.unresolved], ['An Bình Bình', []])
 })

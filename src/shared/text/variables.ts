@@ -7,6 +7,7 @@
 import { AppError } from '../errors.ts'
 import type { Variable } from '../items.ts'
 import { hasChoiceLabels, quotedChoices } from './choices.ts'
+import { readingKey } from './readingKey.ts'
 
 /** A token with its inner text; "{{!" opens a hidden comment instead. */
 export const VARIABLE_TOKEN_RE = /\{\{(?!!)([^{}]+)\}\}/g
@@ -32,7 +33,7 @@ export type RuntimeVariable = {
 type RuntimeSlot = { runtime: string }
 export type RuntimeTemplate = (string | RuntimeSlot)[]
 
-/** Answers by variable name, matched trimmed and case-blind; only texts count. */
+/** Answers by variable name, matched trimmed and as a reader does; only texts count. */
 export type RuntimeAnswers = {
   values?: Readonly<Record<string, unknown>>
   useDefaults?: boolean
@@ -73,13 +74,19 @@ export function isValidVariableName(name: string): boolean {
 /** The names of a text's tokens in order of first use. Strip comments first to ignore theirs. */
 export function extractVariableNames(text: string): string[] {
   const names = new Map<string, string>()
-  for (const [, inner] of text.matchAll(VARIABLE_TOKEN_RE)) addName(names, variableTokenName(inner))
+  for (const name of spelledNames(text)) addName(names, name)
   return [...names.values()]
 }
 
-/** Adds a name unless one that differs only in case is there already. */
+/** The same with each spelling: there may be a variable for every one of them. */
+function spelledNames(text: string): string[] {
+  const tokens = text.matchAll(VARIABLE_TOKEN_RE)
+  return [...new Set(Array.from(tokens, ([, inner]) => variableTokenName(inner)))]
+}
+
+/** Adds a name unless one that reads the same is there already. */
 export function addName(names: Map<string, string>, name: string): void {
-  const key = name.toLowerCase()
+  const key = readingKey(name)
   if (!names.has(key)) names.set(key, name)
 }
 
@@ -104,7 +111,7 @@ export function resolveVariables(
   answers?: RuntimeAnswers,
 ): ResolvedText {
   const lookup = createVariableLookup(variables)
-  const { unresolved, runtime, fixed } = walkVariables(extractVariableNames(text), lookup)
+  const { unresolved, runtime, fixed } = walkVariables(spelledNames(text), lookup)
   const template = expandText(text, lookup, fixed)
   const filled = fillRuntimeValues(template, runtime, answers)
   return { ...filled, unresolved, runtime, ...(runtime.length > 0 && { template }) }
@@ -120,16 +127,16 @@ export function fillRuntimeValues(
   answers: RuntimeAnswers = {},
 ): { text: string; missing: string[] } {
   const supplied = answersByName(answers.values)
-  const variables = new Map(runtime.map((variable) => [variable.name.toLowerCase(), variable]))
+  const variables = new Map(runtime.map((variable) => [readingKey(variable.name), variable]))
   const text = fillTemplate(template, (name) => {
-    const key = name.toLowerCase()
+    const key = readingKey(name)
     const variable = variables.get(key)
     const byDefault = variable?.hasDefault ? variable.default : null
     return supplied.get(key) ?? byDefault ?? runtimePlaceholder(variable?.name ?? name)
   })
   const missing = runtime.filter(
     ({ name, hasDefault }) =>
-      !supplied.has(name.toLowerCase()) && !(answers.useDefaults && hasDefault),
+      !supplied.has(readingKey(name)) && !(answers.useDefaults && hasDefault),
   )
   return { text, missing: missing.map(({ name }) => name) }
 }
@@ -154,11 +161,11 @@ export function fillTemplate(
   return text
 }
 
-/** The answers that are texts, by trimmed, lower-cased name; the later of two wins. */
+/** The answers that are texts, by what a reader takes for the name; the later of two wins. */
 export function answersByName(values: RuntimeAnswers['values']): Map<string, string> {
   const answers = new Map<string, string>()
   for (const [name, answer] of Object.entries(values ?? {})) {
-    if (typeof answer === 'string') answers.set(name.trim().toLowerCase(), answer)
+    if (typeof answer === 'string') answers.set(readingKey(name.trim()), answer)
   }
   return answers
 }
@@ -170,7 +177,7 @@ export function runtimeValuesProblem(
 ): string | null {
   const answers = answersByName(values)
   for (const { name, choices, choicesOnly } of runtime) {
-    const answer = answers.get(name.toLowerCase())
+    const answer = answers.get(readingKey(name))
     if (answer === undefined || !choicesOnly || !choices || choices.includes(answer)) continue
     return `"${answer}" isn't allowed for "${name}": it must be one of ${quotedChoices(choices)}.`
   }
@@ -182,16 +189,20 @@ type KnownVariable = Omit<Variable, 'id' | 'description' | 'createdAt' | 'update
   names?: string[]
 }
 
-/** The variables of a map by lower-cased name. Make it once to judge many texts. */
-export type VariableLookup = Map<string, KnownVariable>
+/** Finds the variables of a map by the names in texts. Make it once to judge many texts. */
+export type VariableLookup = (name: string) => KnownVariable | undefined
 
+/** One that is spelled just as in the text goes before one that only reads the same. */
 export function createVariableLookup(variables: VariableMap): VariableLookup {
-  const lookup: VariableLookup = new Map()
+  const exact = new Map<string, KnownVariable>()
+  const alike = new Map<string, KnownVariable>()
   for (const [name, variable] of variables) {
     const fields = typeof variable === 'string' ? { ...FIXED, value: variable } : variable
-    lookup.set(name.toLowerCase(), { ...fields, name })
+    const known = { ...fields, name }
+    exact.set(name, known)
+    alike.set(readingKey(name), known)
   }
-  return lookup
+  return (name) => exact.get(name) ?? alike.get(readingKey(name))
 }
 
 /** The `unresolved` list of a text that uses these names, found without building it. */
@@ -211,36 +222,38 @@ const FIXED = {
 type VariableWalk = {
   unresolved: string[]
   runtime: RuntimeVariable[]
-  /** Keys of the fixed variables met, each after those that its value needs. */
-  fixed: Iterable<string>
+  /** The fixed variables met, each after those that its value needs. */
+  fixed: Iterable<KnownVariable>
 }
 
 /** Visits every variable that the names lead to once, in the order of an expansion. */
 function walkVariables(names: readonly string[], lookup: VariableLookup): VariableWalk {
   const unresolved = new Map<string, string>()
   const runtime = new Map<string, RuntimeVariable>()
-  const entered = new Set<string>()
-  const finished = new Set<string>()
+  const entered = new Set<KnownVariable>()
+  const finished = new Set<KnownVariable>()
   // A stack of our own: a long chain of variables would overflow the program's.
-  const chain = [{ key: '', names: names.values() }]
+  const chain: { variable?: KnownVariable; names: Iterator<string, undefined> }[] = [
+    { names: names.values() },
+  ]
   for (let holder = chain.at(-1); holder; holder = chain.at(-1)) {
     const next = holder.names.next()
     if (next.done) {
       chain.pop()
-      if (chain.length > 0) finished.add(holder.key)
+      if (holder.variable) finished.add(holder.variable)
       continue
     }
-    const key = next.value.toLowerCase()
-    const variable = lookup.get(key)
+    const variable = lookup(next.value)
     if (!variable) {
       addName(unresolved, next.value)
     } else if (variable.runtime) {
+      const key = readingKey(variable.name)
       if (!runtime.has(key)) runtime.set(key, runtimeVariable(variable))
-    } else if (!entered.has(key)) {
-      entered.add(key)
-      variable.names ??= extractVariableNames(variable.value)
-      chain.push({ key, names: variable.names.values() })
-    } else if (!finished.has(key)) {
+    } else if (!entered.has(variable)) {
+      entered.add(variable)
+      variable.names ??= spelledNames(variable.value)
+      chain.push({ variable, names: variable.names.values() })
+    } else if (!finished.has(variable)) {
       addName(unresolved, variable.name) // Its value leads back to itself.
     }
   }
@@ -265,8 +278,8 @@ function runtimeVariable(variable: KnownVariable): RuntimeVariable {
 }
 
 /** Expands the fixed variables in the order given, then the text, each from the ones before. */
-function expandText(text: string, lookup: VariableLookup, fixed: Iterable<string>) {
-  const expansions = new Map<string, RuntimeTemplate>()
+function expandText(text: string, lookup: VariableLookup, fixed: Iterable<KnownVariable>) {
+  const expansions = new Map<KnownVariable, RuntimeTemplate>()
   let slots = 0
 
   function expand(source: string): RuntimeTemplate {
@@ -274,8 +287,7 @@ function expandText(text: string, lookup: VariableLookup, fixed: Iterable<string
     let written = 0
     let inserted = 0
     for (const token of source.matchAll(VARIABLE_TOKEN_RE)) {
-      const key = variableTokenName(token[1]).toLowerCase()
-      const variable = lookup.get(key)
+      const variable = lookup(variableTokenName(token[1]))
       if (!variable) continue // The token stays as written.
       addPart(template, source.slice(written, token.index))
       written = token.index + token[0].length
@@ -284,7 +296,7 @@ function expandText(text: string, lookup: VariableLookup, fixed: Iterable<string
         continue
       }
       // One without an expansion yet is still being expanded: this value leads back to it.
-      const parts = expansions.get(key) ?? [`[Circular reference: ${variable.name}]`]
+      const parts = expansions.get(variable) ?? [`[Circular reference: ${variable.name}]`]
       for (const part of parts) {
         if (typeof part === 'string') inserted += part.length
         else slots += 1
@@ -298,7 +310,7 @@ function expandText(text: string, lookup: VariableLookup, fixed: Iterable<string
     return template
   }
 
-  for (const key of fixed) expansions.set(key, expand(lookup.get(key)?.value ?? ''))
+  for (const variable of fixed) expansions.set(variable, expand(variable.value))
   return expand(text)
 }
 

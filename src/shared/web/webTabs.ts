@@ -4,6 +4,7 @@
  */
 import { cutText } from '../cutText.ts'
 import { isPlainObject } from '../isPlainObject.ts'
+import { readingKey } from '../text/readingKey.ts'
 
 export type WebBookmark = { id: string; title: string; url: string }
 export type WebHistoryEntry = { id: string; url: string; title: string; visitedAt: string }
@@ -189,8 +190,8 @@ export function cleanHistoryTitle(title: string, url: string): string {
 
 /** Whether the title and address together hold every word of a search text. */
 export function matchesWebHistoryQuery(entry: WebHistoryEntry, query: string): boolean {
-  const text = `${entry.title}\n${entry.url}`.toLowerCase()
-  const words = query.toLowerCase().split(/\s+/)
+  const text = readingKey(`${entry.title}\n${entry.url}`)
+  const words = readingKey(query).split(/\s+/)
   return words.every((word) => text.includes(word))
 }
 

@@ -1,5 +1,6 @@
 import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
 import type { ListedBlock, ListedPrompt } from '../../shared/items.ts'
+import { matchesSearch } from '../../shared/text/search.ts'
 import { type ArtifactEntry, toEntries } from '../library/entries/entries.ts'
 import { kindLabel } from '../library/entries/entryLabels.ts'
 
@@ -14,8 +15,5 @@ export function archivedEntries(
 
 /** Archived items are found by their name, type or category, and kind. */
 export function matchesArchiveSearch(entry: ArtifactEntry, query: string): boolean {
-  const wanted = query.trim().toLowerCase()
-  return [entry.name, entry.type, kindLabel(entry)].some((text) =>
-    text.toLowerCase().includes(wanted),
-  )
+  return [entry.name, entry.type, kindLabel(entry)].some((text) => matchesSearch(query, text))
 }

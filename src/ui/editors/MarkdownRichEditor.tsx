@@ -14,6 +14,7 @@ import {
   useState,
 } from 'react'
 import { readText } from '../../shared/markdown/readText.ts'
+import { readingKey } from '../../shared/text/readingKey.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -172,9 +173,9 @@ function useKnownVariables(names: readonly string[]): KnownVariables | null {
   return useMemo(() => {
     if (!isOn) return null
     const asking = new Set(
-      variables.filter(({ runtime }) => runtime).map(({ name }) => name.toLowerCase()),
+      variables.filter(({ runtime }) => runtime).map(({ name }) => readingKey(name)),
     )
-    const known = allNames.toLowerCase().split('\n')
+    const known = allNames.split('\n').map(readingKey)
     return new Map(known.map((name) => [name, asking.has(name)]))
   }, [isOn, variables, allNames])
 }

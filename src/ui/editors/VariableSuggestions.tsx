@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { memo, useEffect, useId, useRef } from 'react'
+import { readingKey } from '../../shared/text/readingKey.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { MENU, MENU_ROW } from '../foundation/controls/menuStyle.ts'
 import { Popover, PopoverAnchor, PopoverContent } from '../foundation/controls/Popover.tsx'
@@ -50,7 +51,7 @@ export const VariableSuggestions = memo((props: VariableSuggestionsProps) => {
             id={`${listId}-${index}`}
             name={name}
             isSelected={index === suggestion?.selectedIndex}
-            asks={known?.get(name.toLowerCase()) ?? false}
+            asks={known?.get(readingKey(name)) ?? false}
             onPick={() => suggestion?.command(name)}
           />
         ))}

@@ -2,9 +2,10 @@ import { type Editor, Extension, getChangedRanges } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { readingKey } from '../../shared/text/readingKey.ts'
 import { VARIABLE_TOKEN_RE, variableTokenName } from '../../shared/text/variables.ts'
 
-/** Whether each variable asks for its value, by lower-cased name. */
+/** Whether each variable asks for its value, by the key of its name. */
 export type KnownVariables = ReadonlyMap<string, boolean>
 
 const colors = new PluginKey<DecorationSet>('variableColors')
@@ -65,7 +66,7 @@ function paragraphDecorations(paragraph: Node, position: number, known: KnownVar
   const text = paragraph.textBetween(0, paragraph.content.size, undefined, '\n')
   return Array.from(text.matchAll(VARIABLE_TOKEN_RE), ({ index, 0: token, 1: inner }) => {
     const start = position + 1 + index
-    const asks = known.get(variableTokenName(inner).toLowerCase())
+    const asks = known.get(readingKey(variableTokenName(inner)))
     const kind = asks === undefined ? 'unknown' : asks ? 'asked' : 'value'
     return Decoration.inline(start, start + token.length, { class: `variable-${kind}` })
   })

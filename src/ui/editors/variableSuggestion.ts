@@ -1,6 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { readingKey } from '../../shared/text/readingKey.ts'
 
 const MOST_SUGGESTIONS = 8
 /** An open variable at the end of a text; "{{!" begins a comment instead. */
@@ -82,9 +83,9 @@ function suggestionPlugin(
         if (next?.start === query?.start && next?.text === query?.text) return
         query = next
         selectedIndex = 0
-        const searched = next?.text.trimStart().toLowerCase() ?? ''
+        const searched = readingKey(next?.text.trimStart() ?? '')
         items = names()
-          .filter((name) => name.toLowerCase().includes(searched))
+          .filter((name) => readingKey(name).includes(searched))
           .slice(0, MOST_SUGGESTIONS)
         show()
       },

@@ -43,7 +43,7 @@ export function foldersInFolder(
 
 /** By name, unless a date is asked for. */
 function sortFolders(folders: readonly Folder[], key: ColumnKey, direction: SortDirection) {
-  const isDate = key === 'createdAt' || key === 'updatedAt'
-  const sortOf = (folder: Folder) => (isDate ? folder[key] : folder.name.toLowerCase())
-  return sortRows(folders, { sortOf }, direction)
+  const isOrdered = key === 'createdAt' || key === 'updatedAt'
+  const sortOf = (folder: Folder) => (isOrdered ? folder[key] : folder.name.toLowerCase())
+  return sortRows(folders, { sortOf, isOrdered }, direction)
 }

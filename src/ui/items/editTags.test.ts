@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import { suggestTags, withTag } from './editTags.ts'
 
 for (const [typed, expected] of [
-  [' sales ', ['Sales', 'sales']],
+  [' offers ', ['Sales', 'offers']],
+  [' sales ', ['Sales']],
   ['Sales', ['Sales']],
   ['a, b', ['Sales', 'a, b']],
   ['  ', ['Sales']],

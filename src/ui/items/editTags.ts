@@ -1,3 +1,5 @@
+import { readsTheSame } from '../../shared/text/readingKey.ts'
+import { matchesSearch } from '../../shared/text/search.ts'
 import { collectTags } from '../library/entries/tags.ts'
 
 type Tagged = Parameters<typeof collectTags>[0]
@@ -11,17 +13,20 @@ export function suggestTags(
   blocks: Tagged,
   prompts: Tagged,
 ): string[] {
-  const query = typed.trim().toLowerCase()
-  if (query === '') return []
+  if (typed.trim() === '') return []
   return collectTags(blocks, prompts)
-    .filter((tag) => !tags.includes(tag) && tag.toLowerCase().includes(query))
+    .filter((tag) => !hasTag(tags, tag) && matchesSearch(typed, tag))
     .slice(0, MAX_SUGGESTIONS)
 }
 
 /** The very same list when the text adds nothing. */
 export function withTag(tags: readonly string[], text: string): readonly string[] {
   const tag = text.trim()
-  return tag === '' || tags.includes(tag) ? tags : [...tags, tag]
+  return tag === '' || hasTag(tags, tag) ? tags : [...tags, tag]
+}
+
+function hasTag(tags: readonly string[], tag: string): boolean {
+  return tags.some((other) => readsTheSame(other, tag))
 }
 
 /** Their order doesn't count. */

@@ -1,5 +1,6 @@
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { choiceOptions } from '../../shared/text/choices.ts'
+import { matchesSearch } from '../../shared/text/search.ts'
 import { dateLabel } from '../foundation/dates.ts'
 import type { Columns } from '../foundation/table/columns.ts'
 
@@ -12,13 +13,11 @@ export const VARIABLE_COLUMNS: Columns<LibraryVariable, VariableColumn> = {
     width: 272,
     textOf: ({ name }) => name,
     sortOf: ({ name }) => name,
-    inLanguageOrder: true,
   },
   value: {
     label: 'Value',
     textOf: shownValue,
     sortOf: ({ value }) => value,
-    inLanguageOrder: true,
   },
   updatedAt: {
     label: 'Updated',
@@ -40,6 +39,5 @@ export function shownLabel(variable: LibraryVariable): string {
 }
 
 export function matchesVariable({ name, value, description }: LibraryVariable, query: string) {
-  const wanted = query.trim().toLowerCase()
-  return [name, value, description].some((text) => text.toLowerCase().includes(wanted))
+  return [name, value, description].some((text) => matchesSearch(query, text))
 }

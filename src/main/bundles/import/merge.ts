@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { getDb } from '../../storage/database.ts'
 import { updateSettings } from '../../storage/settings.ts'
 import { withTransaction } from '../../storage/transactions.ts'
@@ -54,7 +55,7 @@ export function importBundleMergeMapped(
       bundle,
       ids,
       mode: 'merge',
-      variableNames: names.map(({ name }) => String(name).toLowerCase()),
+      variableNames: names.map(({ name }) => readingKey(String(name))),
     })
     if (library.kind === 'personal') updateSettings({ featureSetupComplete: true })
 

@@ -4,6 +4,7 @@ import {
   settleVariableChoices,
   storedChoiceLabels,
 } from '../../../shared/text/choices.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { insertRow } from '../../storage/rows.ts'
 import { assertId, assertMembers, textOrNone, timeOf } from './fields.ts'
@@ -39,11 +40,11 @@ export const variables: BundleKind = {
   insert({ db, library, bundle, ids, summary, variableNames }) {
     for (const variable of bundle.variables) {
       const name = String(variable.name)
-      if (variableNames.has(name.toLowerCase())) {
+      if (variableNames.has(readingKey(name))) {
         summary.variablesSkipped++
         continue
       }
-      variableNames.add(name.toLowerCase())
+      variableNames.add(readingKey(name))
       const settled = settleVariableChoices({
         value: String(variable.value),
         runtime: variable.runtime === true,

@@ -7,6 +7,7 @@
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { SearchQuery, SearchResult, SearchResults } from '../../../shared/schemas/search.ts'
 import { isSkillType, promptItemKind } from '../../../shared/text/categories.ts'
+import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import {
   computeUnresolvedVariables,
   computeVariableUsage,
@@ -196,7 +197,8 @@ function passesFilters({ search, unresolved }: Searching, kind: EntityType, row:
     (folderId === undefined || row.folder_id === folderId) &&
     (favorite === undefined || (row.favorite !== 0) === favorite) &&
     (!unresolved || row.id in unresolved[`${kind}s`] === unresolvedVariables) &&
-    (tags.length === 0 || parseTags(row.tags).some((tag) => tags.includes(tag)))
+    (tags.length === 0 ||
+      parseTags(row.tags).some((tag) => tags.some((wanted) => readsTheSame(tag, wanted))))
   )
 }
 

@@ -6,7 +6,7 @@ import { createLibrary } from '../../storage/libraries.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { createVariable, deleteVariable, getVariables, updateVariable } from './variables.ts'
 
-test('a name is unique in its library, whatever the case of its letters', (t) => {
+test('a name is unique in its library, as a reader sees it', (t) => {
   openTestLibrary(t)
   const team = createLibrary({ name: 'Team' }).id
   const { id } = createVariable({ name: ' topic ', value: '' })
@@ -16,7 +16,9 @@ test('a name is unique in its library, whatever the case of its letters', (t) =>
     message: 'A variable named "Topic" already exists',
   })
   const other = createVariable({ name: 'Äpfel', value: '' })
-  createVariable({ name: 'äpfel', value: '' })
+  assert.throws(() => createVariable({ name: 'äpfel'.normalize('NFD'), value: '' }), {
+    status: 409,
+  })
   assert.throws(() => updateVariable(other.id, { name: 'TOPIC' }), { status: 409 })
 
   // As another computer brought it.
@@ -29,7 +31,7 @@ test('a name is unique in its library, whatever the case of its letters', (t) =>
   deleteVariable(id, team)
   assert.deepEqual(
     getVariables().map((variable) => variable.name),
-    ['Topic', 'Äpfel', 'äpfel'],
+    ['Topic', 'Äpfel'],
   )
 })
 

@@ -20,6 +20,7 @@ import {
   storedChoiceLabels,
   variableChoicesProblem,
 } from '../../../shared/text/choices.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { extractVariableNames } from '../../../shared/text/variables.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
@@ -71,16 +72,16 @@ export function getVariablesNamed(
     ORDER BY name, rowid`)
   const found: LibraryVariable[] = []
   const asked = new Set<string>()
-  let keys = new Set(names.map((name) => name.toLowerCase()))
+  let keys = new Set(names.map(readingKey))
   while (keys.size > 0) {
     for (const key of keys) asked.add(key)
     const variables = read
       .all(...scope.params, JSON.stringify([...keys]))
-      .filter((row) => keys.has(String(row.name).toLowerCase()))
+      .filter((row) => keys.has(readingKey(String(row.name))))
       .map(rowToLibraryVariable)
     found.push(...variables)
     const inValues = variables.flatMap(({ value }) => extractVariableNames(value))
-    keys = new Set(inValues.map((name) => name.toLowerCase())).difference(asked)
+    keys = new Set(inValues.map(readingKey)).difference(asked)
   }
   return found
 }
@@ -200,11 +201,15 @@ function labelsAfter({ choices }: VariablePatch, stored: Variable): string[] {
   return choices ? relabelChoices(choices, stored) : stored.choiceLabels
 }
 
-/** Names that differ only in the case of the letters A to Z count as one, as in the database. */
+/** Of two names that read the same, nobody could tell which one fills a text. */
 function assertNameIsFree(db: DatabaseSync, libraryId: string, name: string, ownId = '') {
-  const taken = db.prepare(`
-    SELECT 1 FROM variables WHERE workspace_id = ? AND lower(name) = lower(?) AND id <> ?`)
-  if (taken.get(libraryId, name, ownId)) throw new DuplicateVariableNameError(name)
+  const others = db
+    .prepare('SELECT name FROM variables WHERE workspace_id = ? AND id <> ?')
+    .all(libraryId, ownId)
+  const key = readingKey(name)
+  if (others.some((row) => readingKey(String(row.name)) === key)) {
+    throw new DuplicateVariableNameError(name)
+  }
 }
 
 function findVariable(db: DatabaseSync, id: string, libraryId: string): Variable | null {

@@ -78,9 +78,9 @@ export function kitFileName(displayName: string): string {
   return `Brindlewick-recovery-kit-${name || 'me'}.json`
 }
 
-/** Null for a text that can't be a code, however it is cut into groups. */
+/** Null for a text that can't be a code, however it is cut into groups; input methods write "ＡＢ１". */
 function parseRecoveryCode(typed: string): Uint8Array | null {
-  const code = typed.toUpperCase().replace(/[\s-]/g, '')
+  const code = typed.normalize('NFKC').toUpperCase().replace(/[\s-]/g, '')
   return CODE_RE.test(code) ? fromBase32(code) : null
 }
 

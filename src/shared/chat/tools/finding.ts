@@ -3,6 +3,7 @@
 import { z } from 'zod'
 import { PromptItemKindSchema, SaveModeSchema } from '../../schemas/items.ts'
 import type { AppConfig, AppSettings } from '../../settings/defaults.ts'
+import { readingKey } from '../../text/readingKey.ts'
 import { shortName } from '../cards/names.ts'
 import { argumentsOf, givenText, searchedFor } from '../words/arguments.ts'
 import {
@@ -113,8 +114,8 @@ export const tagTools = [
     line: tagsLine,
     run: (input, request) =>
       changeTags(input, request, (has, given) => {
-        const known = new Set(has.map(folded))
-        return [...has, ...given.filter((tag) => !known.has(folded(tag)))]
+        const known = new Set(has.map(readingKey))
+        return [...has, ...given.filter((tag) => !known.has(readingKey(tag)))]
       }),
   }),
   defineTool({
@@ -126,8 +127,8 @@ export const tagTools = [
     line: tagsLine,
     run: (input, request) =>
       changeTags(input, request, (has, given) => {
-        const unwanted = new Set(given.map(folded))
-        return has.filter((tag) => !unwanted.has(folded(tag)))
+        const unwanted = new Set(given.map(readingKey))
+        return has.filter((tag) => !unwanted.has(readingKey(tag)))
       }),
   }),
 ]
@@ -156,5 +157,3 @@ async function changeTags(
   const tags = change(item.tags ?? [], [...trimmed])
   return answerOf(request(path, sending('PATCH', { tags })))
 }
-
-const folded = (tag: string) => tag.toLowerCase()

@@ -1,4 +1,6 @@
 /** A skill's short name at the start of the message: finding it, and writing it there. */
+
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import type { SkillChoice } from './skillChoices.ts'
 
 /** What stands behind a "/" at the very start; null without one. */
@@ -46,5 +48,5 @@ function tokenOf({ slug }: SkillChoice): string {
 }
 
 function squashed(text: string): string {
-  return text.toLowerCase().replace(/[\s_-]/g, '')
+  return readingKey(text).replace(/[\s_-]/g, '')
 }

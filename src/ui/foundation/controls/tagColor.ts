@@ -13,7 +13,8 @@ const TAG_COLOR_PALETTE = [
 
 /** A tag's colour comes from its characters: the same everywhere, with nothing to store. */
 export function tagColor(tag: string): string {
+  const text = tag.normalize('NFC') // not those that one keyboard takes for an accent
   let hash = 0
-  for (let i = 0; i < tag.length; i++) hash = (Math.imul(hash, 31) + tag.charCodeAt(i)) >>> 0
+  for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 31) + text.charCodeAt(i)) >>> 0
   return TAG_COLOR_PALETTE[hash % TAG_COLOR_PALETTE.length]!
 }

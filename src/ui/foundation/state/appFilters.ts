@@ -1,5 +1,6 @@
 import type { Folder, Library } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
+import { readsTheSame } from '../../../shared/text/readingKey.ts'
 
 /** What the sidebar limits the lists of every screen to. */
 export interface AppFilters {
@@ -62,9 +63,14 @@ export function clickTag(
   tag: string,
   compound: boolean,
 ): ReadonlySet<string> {
-  if (compound) return active.symmetricDifference(new Set([tag]))
-  const isOnlyOne = active.size === 1 && active.has(tag)
-  return new Set(isOnlyOne ? [] : [tag])
+  const others = withoutTag(active, tag)
+  const isActive = others.size < active.size
+  if (compound) return isActive ? others : new Set([...active, tag])
+  return new Set(isActive && others.size === 0 ? [] : [tag])
+}
+
+export function withoutTag(active: ReadonlySet<string>, tag: string): ReadonlySet<string> {
+  return new Set([...active].filter((other) => !readsTheSame(other, tag)))
 }
 
 /** Drops what the person can no longer see or clear; the very same filters when that is nothing. */

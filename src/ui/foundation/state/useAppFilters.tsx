@@ -7,6 +7,7 @@ import {
   leaveGoneFolder,
   NO_FILTERS,
   withFolder,
+  withoutTag,
 } from './appFilters.ts'
 import { useAppData } from './useAppData.tsx'
 import { useLibraries } from './useLibraries.tsx'
@@ -61,7 +62,7 @@ export function AppFiltersProvider({ children }: { children: ReactNode }) {
     selectFolder: (folderId) => setFilters((held) => withFolder(held, folderId, folders)),
     selectLibrary: (activeLibraryId) => changeFilters({ activeLibraryId }),
     handleTagClick: (tag, compound) => changeTags((active) => clickTag(active, tag, compound)),
-    handleRemoveTag: (tag) => changeTags((active) => active.difference(new Set([tag]))),
+    handleRemoveTag: (tag) => changeTags((active) => withoutTag(active, tag)),
     toggleFavoriteOnly: () => setFilters((held) => ({ ...held, favoriteOnly: !held.favoriteOnly })),
     setMinRating: (minRating) => changeFilters({ minRating }),
     toggleUnresolvedOnly: () =>

@@ -1,5 +1,6 @@
 import { Funnel } from 'lucide-react'
 import { useState } from 'react'
+import { matchesSearch } from '../../../shared/text/search.ts'
 import { cn } from '../controls/cn.ts'
 import { IconButton } from '../controls/IconButton.tsx'
 import { Input } from '../controls/Input.tsx'
@@ -56,11 +57,8 @@ export function ColumnFilterDropdown({ open, onOpenChange, ...filter }: ColumnFi
 function FilterPanel({ values, selected, onChange }: ColumnFilterProps) {
   const [offered] = useState(values)
   const [search, setSearch] = useState('')
-  const wanted = search.trim().toLowerCase()
-  const listed =
-    wanted === ''
-      ? offered
-      : offered.filter((value) => filterValueLabel(value).toLowerCase().includes(wanted))
+  const wanted = search.trim()
+  const listed = offered.filter((value) => matchesSearch(search, filterValueLabel(value)))
 
   function keepListed() {
     if (wanted === '') return

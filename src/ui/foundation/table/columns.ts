@@ -8,10 +8,11 @@ export interface Column<Row> {
   /** What a row shows in it, or says more fully; its filter chooses among these texts. */
   textOf: (row: Row) => string
   sortOf: (row: Row) => string | number
-  /** For dates, counts and marks: the filter lists them in the order in which they sort. */
+  /**
+   * For dates, counts and marks: they sort by their value, and the filter lists them in that order.
+   * All else sorts as the person's language has it.
+   */
   isOrdered?: boolean
-  /** Texts sort as the person's language has it, not by their character codes. */
-  inLanguageOrder?: boolean
   /** What is equal reads from A to Z by this text, whatever the direction. */
   tieOf?: (row: Row) => string
 }
@@ -20,21 +21,19 @@ export type Columns<Row, Key extends string> = Readonly<Record<Key, Column<Row>>
 
 export type SortDirection = 'asc' | 'desc'
 
-type Sorting<Row> = Pick<Column<Row>, 'sortOf' | 'tieOf' | 'inLanguageOrder'>
+type Sorting<Row> = Pick<Column<Row>, 'sortOf' | 'tieOf' | 'isOrdered'>
 
 /** A new list. Descending is the exact reverse, also of what is equal, but for columns with `tieOf`. */
 export function sortRows<Row>(
   rows: readonly Row[],
-  { sortOf, tieOf, inLanguageOrder }: Sorting<Row>,
+  { sortOf, tieOf, isOrdered }: Sorting<Row>,
   direction: SortDirection,
 ): Row[] {
   const sorted = rows.map((row) => ({ row, value: sortOf(row), tie: tieOf?.(row) ?? '' }))
   const sign = tieOf && direction === 'desc' ? -1 : 1
-  sorted.sort(
-    inLanguageOrder
-      ? (a, b) => compareText(String(a.value), String(b.value))
-      : (a, b) => sign * compareValues(a.value, b.value) || compareText(a.tie, b.tie),
-  )
+  sorted.sort((a, b) => sign * compareValues(a.value, b.value) || compareText(a.tie, b.tie))
+  // The first sort is quick, and leaves little to do for the language's order.
+  if (!isOrdered) sorted.sort((a, b) => compareText(String(a.value), String(b.value)))
   const result = sorted.map(({ row }) => row)
   return direction === 'desc' && !tieOf ? result.reverse() : result
 }
@@ -89,7 +88,6 @@ export function distinctColumnValues<Row>(
   }
   const values = new Set(rows.map(textOf))
   const hasBlanks = values.delete('')
-  // The first sort is quick, and leaves little to do for the language's order.
   const sorted = [...values].sort().sort(compareText)
   return hasBlanks ? [...sorted, ''] : sorted
 }

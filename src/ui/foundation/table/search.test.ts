@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { matchesSearch } from '../../../shared/text/search.ts'
 import { createSearch } from './search.ts'
 
 test('each letter costs a look at what is left, and finds all that it should', () => {
@@ -20,4 +21,11 @@ test('each letter costs a look at what is left, and finds all that it should', (
     assert.deepEqual([search(rows, query), looks], [found, cost])
   }
   assert.deepEqual(search(['a', 'ab'], 'ab'), ['ab'], 'in other rows')
+})
+
+test('an accent that is typed behind its letter makes another search', () => {
+  const search = createSearch((row: string, query: string) => matchesSearch(query, row))
+  const rows = ['Trả lời tiếng Việt']
+  assert.deepEqual(search(rows, 'tie'), [])
+  assert.deepEqual(search(rows, 'tiế'.normalize('NFD')), rows)
 })

@@ -1,3 +1,5 @@
+import { normalizeQuery } from '../../../shared/text/search.ts'
+
 type Search<Row> = (rows: readonly Row[], query: string) => readonly Row[]
 
 /**
@@ -10,10 +12,12 @@ export function createSearch<Row>(matches: (row: Row, query: string) => boolean)
     found: [],
   }
   return (rows, query) => {
-    if (query.trim() === '') return rows
-    const goesOn = rows === last.rows && query.startsWith(last.query)
+    // With an accent that is typed behind its letter, a query doesn't go on: it is another one.
+    const wanted = normalizeQuery(query)
+    if (wanted === '') return rows
+    const goesOn = rows === last.rows && wanted.startsWith(last.query)
     const found = (goesOn ? last.found : rows).filter((row) => matches(row, query))
-    last = { rows, query, found }
+    last = { rows, query: wanted, found }
     return found
   }
 }

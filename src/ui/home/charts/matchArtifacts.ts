@@ -1,3 +1,5 @@
+import { joinFields, normalizeQuery } from '../../../shared/text/search.ts'
+
 /** Something that a chart or graph can be narrowed down to. */
 export interface SearchItem {
   key: string
@@ -9,12 +11,12 @@ const MATCH_LIMIT = 8
 
 /** Names that begin with the text, then those that have it elsewhere. */
 export function matchArtifacts(items: readonly SearchItem[], text: string): SearchItem[] {
-  const query = text.trim().toLowerCase()
+  const query = normalizeQuery(text)
   if (query === '') return []
   const beginning: SearchItem[] = []
   const elsewhere: SearchItem[] = []
   for (const item of items) {
-    const at = item.name.toLowerCase().indexOf(query)
+    const at = joinFields([item.name]).indexOf(query)
     if (at === 0) beginning.push(item)
     else if (at > 0) elsewhere.push(item)
   }

@@ -2,6 +2,7 @@ import type { ChatSummary } from '../../../shared/chat/chats.ts'
 import type { GraphShow } from '../../../shared/home/widgets.ts'
 import type { Block, Prompt, Variable } from '../../../shared/items.ts'
 import { type PromptKindId, promptKind } from '../../../shared/text/categories.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { blockVariableNames, promptVariableNames } from '../../../shared/text/variableUsage.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { type GraphData, type GraphLink, type GraphNode, ratingLabel } from './graphNodes.ts'
@@ -49,12 +50,12 @@ export function computeGraphData({
   const variableKeys = new Map<string, string>()
 
   function linkVariables(key: string, names: readonly string[]) {
-    for (const name of names) link(key, variableKeys.get(name.toLowerCase()))
+    for (const name of names) link(key, variableKeys.get(readingKey(name)))
   }
   function linkMarks(key: string, { tags, favorite, rating }: Block | Prompt) {
     if (show.tags) {
       for (const tag of tags)
-        link(key, add({ key: `tag:${tag}`, kind: 'tag', name: tag, ref: tag }))
+        link(key, add({ key: `tag:${readingKey(tag)}`, kind: 'tag', name: tag, ref: tag }))
     }
     if (show.favorites && favorite) {
       link(key, add({ key: 'favorites', kind: 'favorites', name: 'Favorites', ref: '' }))
@@ -68,7 +69,7 @@ export function computeGraphData({
   if (show.variables) {
     for (const { id, name } of variables) {
       const key = add({ key: `variable:${id}`, kind: 'variable', name, ref: id })
-      variableKeys.set(name.toLowerCase(), key)
+      variableKeys.set(readingKey(name), key)
     }
   }
 

@@ -41,7 +41,10 @@ export function recentEntries(
   return sorted(newestFirst.slice(0, limit), folders, config)
 }
 
-const BY_UPDATE = { sortOf: ({ updatedAt }: { updatedAt: string }) => updatedAt }
+const BY_UPDATE = {
+  sortOf: ({ updatedAt }: { updatedAt: string }) => updatedAt,
+  isOrdered: true,
+}
 const blocksByUpdate = cachedPer((blocks: readonly ListedBlock[]) =>
   sortRows(blocks, BY_UPDATE, 'asc'),
 )

@@ -3,7 +3,7 @@
 
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
-import { matchesSearch } from '../../../shared/text/search.ts'
+import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
 import {
@@ -62,7 +62,7 @@ function findBest(
   sources: SearchSources,
   known: ReadonlySet<string>,
 ): ListedItem[] {
-  const wanted = query.toLowerCase()
+  const wanted = normalizeQuery(query)
   const isNamed = ({ name }: ListedItem) => name.includes(wanted)
   const found = items.filter((item) => isNamed(item) && !known.has(item.key))
   for (const item of items) {
@@ -148,7 +148,7 @@ function sourcesOf({ blocks, folders, features }: SearchLists): SearchSources {
 
 interface ListedItem {
   key: string
-  /** In lower case. */
+  /** As a search compares it. */
   name: string
   entry: ArtifactEntry
 }
@@ -169,5 +169,5 @@ function sortByName<Item extends { name: string }>(items: readonly Item[]): Item
 }
 
 function listedItem(entry: ArtifactEntry): ListedItem {
-  return { key: entryKey(entry), name: entry.name.toLowerCase(), entry }
+  return { key: entryKey(entry), name: joinFields([entry.name]), entry }
 }

@@ -2,6 +2,8 @@
 // here changes what it is given.
 
 import { seal } from '../../../shared/markdown/sealedText.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
+import { matchesSearch } from '../../../shared/text/search.ts'
 import {
   fillTemplate,
   type ResolvedText,
@@ -86,13 +88,13 @@ export function runtimeFinalText(
   const answers = runtimeAnswers(runtime, fields)
   const values = new Map(
     runtime.map(({ name }) => [
-      name.toLowerCase(),
+      readingKey(name),
       seal(answers.get(name) ?? runtimePlaceholder(name)),
     ]),
   )
   return fillTemplate(
     template,
-    (name) => values.get(name.toLowerCase()) ?? seal(runtimePlaceholder(name)),
+    (name) => values.get(readingKey(name)) ?? seal(runtimePlaceholder(name)),
   )
 }
 
@@ -148,9 +150,7 @@ export interface ChoiceOption {
 
 /** The options that hold the typed text in their value or label. */
 export function matching(options: readonly ChoiceOption[], typed: string): ChoiceOption[] {
-  const query = typed.trim().toLowerCase()
   return options.filter(
-    ({ value, label }) =>
-      value.toLowerCase().includes(query) || label.toLowerCase().includes(query),
+    ({ value, label }) => matchesSearch(typed, value) || matchesSearch(typed, label),
   )
 }

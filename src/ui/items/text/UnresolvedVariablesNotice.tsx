@@ -1,4 +1,5 @@
 import { Plus } from 'lucide-react'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
@@ -53,6 +54,6 @@ function useCreatable(names: readonly string[], libraryId: string): readonly str
   const { screens } = useNavigation()
   if (!screens.some(({ id }) => id === 'variables')) return []
   const own = variables.filter((variable) => variable.libraryId === libraryId)
-  const known = new Set(own.map(({ name }) => name.toLowerCase()))
-  return names.filter((name) => !known.has(name.toLowerCase()))
+  const known = new Set(own.map(({ name }) => readingKey(name)))
+  return names.filter((name) => !known.has(readingKey(name)))
 }

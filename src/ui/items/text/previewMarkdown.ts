@@ -1,5 +1,6 @@
 import { sealPlainSigns } from '../../../shared/markdown/pastedText.ts'
 import { sealedSlot } from '../../../shared/markdown/sealedText.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import {
   fillTemplate,
   type ResolvedText,
@@ -11,10 +12,10 @@ export function previewMarkdown(resolved: ResolvedText): string {
   const { text, template } = resolved.preview ?? resolved
   if (!template) return text
   const variables = new Map(
-    resolved.runtime.map((variable) => [variable.name.toLowerCase(), variable]),
+    resolved.runtime.map((variable) => [readingKey(variable.name), variable]),
   )
   return fillTemplate(template, (name) => {
-    const variable = variables.get(name.toLowerCase())
+    const variable = variables.get(readingKey(name))
     if (typeof variable?.default === 'string') return sealPlainSigns(variable.default)
     return sealedSlot(runtimePlaceholder(variable?.name ?? name))
   })

@@ -81,7 +81,7 @@ const names = (key: ColumnKey, direction: 'asc' | 'desc') =>
     .join(' ')
 
 for (const [key, ascending, descending] of [
-  ['name', 'A a b z É', 'É z b a A'],
+  ['name', 'A a b É z', 'z É b a A'],
   ['rating', 'a É b z A', 'A b z a É'],
   ['favorite', 'a b É z A', 'A a b É z'],
   ['versionCount', 'A z a É b', 'b É a z A'],

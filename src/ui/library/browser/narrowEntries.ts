@@ -1,3 +1,4 @@
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 import type { AppFilters } from '../../foundation/state/appFilters.ts'
 import type { ArtifactEntry } from '../entries/entries.ts'
@@ -11,9 +12,11 @@ export function narrowEntries(
   { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly }: Narrowing,
   unresolved: UnresolvedVariables,
 ): ArtifactEntry[] {
+  const tagKeys = new Set([...activeTags].map(readingKey))
+  const hasActiveTag = (tag: string) => tagKeys.has(readingKey(tag))
   return entries.filter((entry) => {
     if (activeLibraryId !== null && entry.data.libraryId !== activeLibraryId) return false
-    if (activeTags.size > 0 && !entry.tags.some((tag) => activeTags.has(tag))) return false
+    if (tagKeys.size > 0 && !entry.tags.some(hasActiveTag)) return false
     if (!matchesFavoriteAndRating(entry, favoriteOnly, minRating)) return false
     return !unresolvedOnly || hasUnresolvedVariables(entry, unresolved)
   })

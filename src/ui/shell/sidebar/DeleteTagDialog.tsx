@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { EntityType } from '../../../shared/items.ts'
 import { counted } from '../../../shared/text/counted.ts'
+import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
@@ -38,7 +39,8 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
       [...lists.prompts, ...lists.archivedPrompts],
     ).filter(
       ({ tags, data }) =>
-        tags.includes(tag) && (activeLibraryId === null || data.libraryId === activeLibraryId),
+        tags.some((it) => readsTheSame(it, tag)) &&
+        (activeLibraryId === null || data.libraryId === activeLibraryId),
     ),
   )
   const countOf = (kind: EntityType) => tagged.filter((it) => it.kind === kind).length

@@ -1,5 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { type MouseEvent, useMemo, useState } from 'react'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
@@ -21,6 +22,7 @@ export function TagNavList({ onPicked }: { onPicked: () => void }) {
   const { blocks, prompts, reloadArchived } = useAppData()
   const { activeTags, handleTagClick } = useAppFilters()
   const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
+  const activeKeys = new Set([...activeTags].map(readingKey))
   const [tagToDelete, setTagToDelete] = useState<string | null>(null)
 
   function pick(tag: string, compound: boolean) {
@@ -42,7 +44,7 @@ export function TagNavList({ onPicked }: { onPicked: () => void }) {
             <TagRow
               key={tag}
               tag={tag}
-              isActive={activeTags.has(tag)}
+              isActive={activeKeys.has(readingKey(tag))}
               onClick={(event) => pick(tag, isMac ? event.metaKey : event.ctrlKey)}
               onDelete={() => askToDelete(tag)}
             />

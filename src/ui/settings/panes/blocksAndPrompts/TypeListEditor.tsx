@@ -1,5 +1,6 @@
 import { Plus, X } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
+import { readsTheSame } from '../../../../shared/text/readingKey.ts'
 import { Badge } from '../../../foundation/controls/Badge.tsx'
 import { Button } from '../../../foundation/controls/Button.tsx'
 import { FieldError } from '../../../foundation/controls/FieldError.tsx'
@@ -48,7 +49,7 @@ export function TypeListEditor({
     const problem = name && problemOf(name)
     setProblem(problem ?? '')
     setAdding(false)
-    if (name && !problem && !values.includes(name)) onAdd(name)
+    if (name && !problem && !values.some((value) => readsTheSame(value, name))) onAdd(name)
   }
 
   return (
