@@ -66,7 +66,7 @@ function oldest(times: PartTimes): string {
   return Array.from(times.values(), ({ ts }) => ts).sort()[0]
 }
 
-/** Comments and expected outputs that were given to an item after it had been moved away. */
+/** Comments and expected outputs that this computer gave to an item after it had been moved away. */
 export function hasNewRemarks(
   db: DatabaseSync,
   libraryId: string,
@@ -77,8 +77,9 @@ export function hasNewRemarks(
     db
       .prepare(`
         SELECT 1 FROM ${table}
-        WHERE workspace_id = ? AND entity_type = ? AND entity_id = ? AND created_at > ?`)
-      .get(libraryId, kind, id, movedAt),
+        WHERE workspace_id = ? AND entity_type = ? AND entity_id = ? AND created_at > ?
+          AND updated_by = ?`)
+      .get(libraryId, kind, id, movedAt, thisDeviceId(db)),
   )
 }
 
@@ -115,14 +116,14 @@ function partMovedEdit(
   movedAt: string,
 ) {
   const item = kind === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
+  const clock = readClock(db, libraryId, kind, id)
   const isEdit =
-    waitingRow(db, libraryId, kind, id) !== null ||
-    readClock(db, libraryId, kind, id)?.deviceId === thisDeviceId(db)
+    waitingRow(db, libraryId, kind, id) !== null || clock?.deviceId === thisDeviceId(db)
   const hasRemarks = hasNewRemarks(db, libraryId, { kind, id }, movedAt)
   // Deleted here as well, it is only where it was moved to.
   if (!item) return noteLeft(db, libraryId, { kind, id }, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
-  if (!isEdit && !hasRemarks) return
+  if (!isEdit && clock?.ts !== movedAt) return
   const hasNewWords = heldTimes(db, libraryId, kind, id)
     .entries()
     .some(([part, { ts }]) => ts > movedAt && part !== 'place' && part !== 'archive')
