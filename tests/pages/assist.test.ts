@@ -99,12 +99,14 @@ test('a key in the menu of models sends nothing, and after each step the text ha
 test('an evaluation stands above the item, and a failure tells what to do', async (t) => {
   const { page, server } = await openBlock(t)
   const acknowledge = () => page.getByRole('button', { name: 'Send', exact: true }).click()
-  server.play('8 out of 10. Clear.', { status: 401, message: 'Invalid key' })
+  const part = { says: ['8 out of 10. Clear.'], finish: 'filter' as const }
+  server.play(part, { status: 401, message: 'Invalid key' })
   await page.getByRole('button', { name: 'Evaluate' }).click()
   await page.getByRole('button', { name: 'Run' }).click()
   await acknowledge()
   const card = page.getByRole('region', { name: 'Evaluation' })
   await card.getByText('8 out of 10. Clear.').waitFor()
+  await card.getByText('stopped the answer, so it is only part of a grade.').waitFor()
 
   await page.getByRole('button', { name: 'Evaluate' }).click()
   await page.getByText('Privacy', { exact: true }).click()
@@ -112,6 +114,14 @@ test('an evaluation stands above the item, and a failure tells what to do', asyn
   await page.getByRole('button', { name: 'Run' }).click()
   await acknowledge()
   await page.getByRole('alert').getByText('Invalid key').waitFor()
+  await card.waitFor({ state: 'detached' })
+
+  // A refusal in words is none either.
+  server.play({ says: ["I can't help with that."], finish: 'refusal' })
+  await page.getByRole('button', { name: 'Evaluate' }).click()
+  await page.getByRole('button', { name: 'Run' }).click()
+  await acknowledge()
+  await page.getByRole('alert').getByText("declined this text: “I can't help").waitFor()
   await card.waitFor({ state: 'detached' })
 })
 

@@ -5,7 +5,7 @@ type Call = { name: string; input: object; id: string }
 
 type End = {
   model: string
-  finish: 'stop' | 'length' | 'filter' | 'calls'
+  finish: 'stop' | 'length' | 'filter' | 'refusal' | 'calls'
   usage: ModelUsage | null
 }
 
@@ -47,7 +47,7 @@ const chatCompletions: ModelProtocol = {
         index: 0,
         message: {
           role: 'assistant',
-          content: text,
+          ...chatText(text, end),
           ...(calls.length > 0 && { tool_calls: calls.map(chatCall) }),
         },
         finish_reason: CHAT_FINISH[end.finish],
@@ -68,7 +68,7 @@ const chatCompletions: ModelProtocol = {
       })
     return {
       start: () => chunk({ delta: { role: 'assistant', content: '' } }),
-      text: (text) => chunk({ delta: { content: text } }),
+      text: (text) => chunk({ delta: chatText(text, end) }),
       call(call) {
         const index = calls++
         return chunk({ delta: { tool_calls: [{ index, ...chatCall(call) }] } })
@@ -86,8 +86,12 @@ const CHAT_FINISH = {
   stop: 'stop',
   length: 'length',
   filter: 'content_filter',
+  refusal: 'stop',
   calls: 'tool_calls',
 }
+
+const chatText = (text: string, { finish }: End) =>
+  finish === 'refusal' ? { refusal: text } : { content: text }
 
 function chatCall({ name, input, id }: Call) {
   return { id, type: 'function', function: { name, arguments: JSON.stringify(input) } }
@@ -102,7 +106,10 @@ const responses: ModelProtocol = {
   path: /\/responses$/,
   isStreamed: ({ body }) => body.stream === true,
   whole: (text, calls, end) =>
-    openAiResponse(end, [...(text === '' ? [] : [openAiMessage(text)]), ...calls.map(openAiCall)]),
+    openAiResponse(end, [
+      ...(text === '' ? [] : [openAiMessage(text, end)]),
+      ...calls.map(openAiCall),
+    ]),
   stream(end) {
     let text = ''
     let items = 0
@@ -111,7 +118,7 @@ const responses: ModelProtocol = {
     const endText = () => {
       if (!isWriting) return ''
       isWriting = false
-      const item = openAiMessage(text)
+      const item = openAiMessage(text, end)
       return send('response.output_item.done', { output_index: items - 1, item })
     }
     return {
@@ -124,12 +131,13 @@ const responses: ModelProtocol = {
         if (!isWriting) {
           isWriting = true
           text = ''
-          const item = { ...openAiMessage(''), status: 'in_progress', content: [] }
+          const item = { ...openAiMessage('', end), status: 'in_progress', content: [] }
           head = send('response.output_item.added', { output_index: items++, item })
         }
         text += piece
         const place = { item_id: 'message', output_index: items - 1, content_index: 0 }
-        return head + send('response.output_text.delta', { ...place, delta: piece })
+        const type = end.finish === 'refusal' ? 'refusal' : 'output_text'
+        return head + send(`response.${type}.delta`, { ...place, delta: piece })
       },
       call(call) {
         const before = endText()
@@ -159,7 +167,7 @@ const responses: ModelProtocol = {
   }),
 }
 
-const isWhole = ({ finish }: End) => finish === 'stop' || finish === 'calls'
+const isWhole = ({ finish }: End) => finish !== 'length' && finish !== 'filter'
 
 function openAiResponse(end: End, output: object[]) {
   const reason = end.finish === 'length' ? 'max_output_tokens' : 'content_filter'
@@ -178,13 +186,17 @@ function openAiResponse(end: End, output: object[]) {
   }
 }
 
-function openAiMessage(text: string) {
+function openAiMessage(text: string, { finish }: End) {
   return {
     type: 'message',
     id: 'message',
     role: 'assistant',
     status: 'completed',
-    content: [{ type: 'output_text', text, annotations: [] }],
+    content: [
+      finish === 'refusal'
+        ? { type: 'refusal', refusal: text }
+        : { type: 'output_text', text, annotations: [] },
+    ],
   }
 }
 
@@ -271,6 +283,7 @@ const ANTHROPIC_FINISH = {
   stop: 'end_turn',
   length: 'max_tokens',
   filter: 'refusal',
+  refusal: 'refusal',
   calls: 'tool_use',
 }
 
@@ -282,20 +295,33 @@ function anthropicCall({ name, input, id }: Call) {
   return { type: 'tool_use', id, name, input }
 }
 
+/** It refuses what it reads, before it writes a word. */
+const geminiRefusal = (usage: ModelUsage | null) => ({
+  promptFeedback: { blockReason: 'PROHIBITED_CONTENT' },
+  ...geminiUsage(usage),
+})
+
 const gemini: ModelProtocol = {
   path: /:(generateContent|streamGenerateContent\?alt=sse)$/,
   isStreamed: ({ path }) => path.includes(':stream'),
   whole: (text, calls, end) =>
-    geminiAnswer(
-      [...(text === '' ? [] : [{ text }]), ...calls.map(geminiCall)],
-      GEMINI_FINISH[end.finish],
-      end.usage,
-    ),
+    end.finish === 'refusal'
+      ? geminiRefusal(end.usage)
+      : geminiAnswer(
+          [...(text === '' ? [] : [{ text }]), ...calls.map(geminiCall)],
+          GEMINI_FINISH[end.finish],
+          end.usage,
+        ),
   stream: (end) => ({
     start: () => '',
-    text: (text) => event(geminiAnswer([{ text }])),
+    text: (text) => (end.finish === 'refusal' ? '' : event(geminiAnswer([{ text }]))),
     call: (call) => event(geminiAnswer([geminiCall(call)])),
-    end: () => event(geminiAnswer([], GEMINI_FINISH[end.finish], end.usage)),
+    end: () =>
+      event(
+        end.finish === 'refusal'
+          ? geminiRefusal(end.usage)
+          : geminiAnswer([], GEMINI_FINISH[end.finish], end.usage),
+      ),
   }),
   error: (status, message) => ({ error: { code: status, message, status: 'UNAVAILABLE' } }),
 }
@@ -305,14 +331,20 @@ const GEMINI_FINISH = { stop: 'STOP', length: 'MAX_TOKENS', filter: 'SAFETY', ca
 function geminiAnswer(parts: object[], finishReason?: string, usage?: ModelUsage | null) {
   return {
     candidates: [{ content: { role: 'model', parts }, ...(finishReason && { finishReason }) }],
-    ...(usage && {
+    ...geminiUsage(usage),
+  }
+}
+
+function geminiUsage(usage: ModelUsage | null | undefined) {
+  return (
+    usage && {
       usageMetadata: {
         promptTokenCount: usage.input,
         candidatesTokenCount: usage.output,
         totalTokenCount: usage.input + usage.output,
       },
-    }),
-  }
+    }
+  )
 }
 
 function geminiCall({ name, input }: Call) {

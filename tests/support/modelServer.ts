@@ -20,8 +20,11 @@ type ModelStep =
 
 export type ModelAnswer = {
   says?: ModelStep[]
-  /** Tool calls have a finish of their own; without any of these it is "stop". */
-  finish?: 'length' | 'filter'
+  /**
+   * Tool calls have a finish of their own; without any of these it is "stop". With a refusal, what it
+   * says is that it won't.
+   */
+  finish?: 'length' | 'filter' | 'refusal'
   /** Null: the server tells none. */
   usage?: ModelUsage | null
   /** Refuses the request with this status, in the words of the provider. */

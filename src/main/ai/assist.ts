@@ -14,7 +14,7 @@ import { localModel } from './localModel.ts'
 import { logAiRequest } from './logAiRequest.ts'
 import { type PreparedAssist, prepareAssist } from './prepareAssist.ts'
 import { AiProviderError } from './providers/providerError.ts'
-import type { StreamResult } from './requests.ts'
+import type { AnswerEnd, StreamResult } from './requests.ts'
 import { openGenerateStream } from './stream.ts'
 
 /** Gives the whole answer; null when events have told how a streamed one ended. */
@@ -81,7 +81,7 @@ async function streamAnswer(listener: Listener<AssistStreamEvent>, assist: Prepa
 
   const heard: Heard = { text: '', firstAt: null }
   try {
-    const { text, usage, stopped, cutOff } = await handOn(stream.run(), listener, heard)
+    const { text, usage, stopped, end } = await handOn(stream.run(), listener, heard)
     const endedAt = performance.now()
     const durationMs = Math.round(endedAt - startedAt)
     finishAiRun(run.id, { ...resolveTokenCounts(usage, request, text), durationMs })
@@ -91,16 +91,31 @@ async function streamAnswer(listener: Listener<AssistStreamEvent>, assist: Prepa
     const timings = { timeToFirstTokenMs, totalMs: durationMs }
     const isRewrite = !isEvaluationTarget(logged.target)
     if (provider === LOCAL_AI_PROVIDER && isRewrite) localModel().recordRun(timings)
-    const partial = cutOff && isRewrite ? { cutOff } : {}
-    listener.send({ type: 'done', ...replyOf(assist, text, run.id), ...partial, ...timings })
+    const reply = replyOf(assist, text, run.id)
+    listener.send({ type: 'done', ...reply, ...partOnly(end), ...timings })
   } catch (error) {
-    const { status, message, usage } = providerErrorFor(error)
+    const { status, message, usage, isRefusal } = providerErrorFor(error)
     const durationMs = Math.round(performance.now() - startedAt)
     const isCounted = usage !== undefined || heard.text !== ''
     const counts = isCounted ? resolveTokenCounts(usage ?? {}, request, heard.text) : NO_COUNTS
     finishAiRun(run.id, { ...counts, durationMs, failed: true, errorMessage: message })
     logAiRequest({ ...logged, outcome: 'failed', status, durationMs })
-    listener.send({ type: 'error', status, message })
+    listener.send({ type: 'error', status, message, ...(isRefusal && { isRefusal }) })
+  }
+}
+
+function partOnly(end: AnswerEnd) {
+  const cutOff = true as const
+  switch (end) {
+    case 'outOfRoom':
+      return { cutOffBy: 'room' as const, cutOff }
+    case 'filtered':
+      return { cutOffBy: 'filter' as const, cutOff }
+    case 'brokenOff':
+      return { cutOff }
+    case 'whole':
+    case 'refused':
+      return {}
   }
 }
 

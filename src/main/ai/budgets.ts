@@ -22,10 +22,17 @@ const LOCAL_MAX_TIMEOUT_MS = 600_000
 const MIN_TOKENS_PER_SECOND = 10
 const DOC_CHARS_PER_SECOND = 200
 
-/** For a rewrite or an evaluation by a cloud provider. */
-export function assistBudgetFor(target: AiAssistTarget, textLength: number): AiBudget {
-  if (target === 'markdownDoc') return markdownDocBudget(textLength)
-  const maxTokens = AI_ASSIST_MAX_TOKENS
+/**
+ * For a rewrite or an evaluation by a cloud provider. `extraTokens`: what the text takes beyond one
+ * in Latin letters. Its answer takes as much more.
+ */
+export function assistBudgetFor(
+  target: AiAssistTarget,
+  textLength: number,
+  extraTokens = 0,
+): AiBudget {
+  if (target === 'markdownDoc') return markdownDocBudget(textLength, extraTokens)
+  const maxTokens = AI_ASSIST_MAX_TOKENS + extraTokens
   const readsLongText = isEvaluationTarget(target) && textLength > AI_ASSIST_TEXT_LIMIT
   return readsLongText
     ? { maxTokens, timeoutMs: markdownDocBudget(textLength).timeoutMs }
@@ -33,8 +40,8 @@ export function assistBudgetFor(target: AiAssistTarget, textLength: number): AiB
 }
 
 /** A document comes back whole, so its room and time grow with it. */
-function markdownDocBudget(textLength: number) {
-  const wanted = Math.ceil(textLength / 2) + MARKDOWN_DOC_HEADROOM_TOKENS
+function markdownDocBudget(textLength: number, extraTokens = 0) {
+  const wanted = Math.ceil(textLength / 2) + MARKDOWN_DOC_HEADROOM_TOKENS + extraTokens
   const maxTokens = Math.min(MARKDOWN_DOC_MAX_TOKENS, Math.max(AI_ASSIST_MAX_TOKENS, wanted))
   const timeoutMs = AI_TIMEOUT_MS + Math.ceil(textLength / DOC_CHARS_PER_SECOND) * 1000
   return { maxTokens, timeoutMs: Math.min(CLOUD_MAX_TIMEOUT_MS, timeoutMs) }

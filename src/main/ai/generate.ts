@@ -1,9 +1,8 @@
+import { answerEnd, checkAnswer } from './answerEnd.ts'
 import {
   AI_TIMEOUT_MS,
   acquireModel,
   callOptions,
-  checkAnswer,
-  isCutOff,
   loadClientLibrary,
   requestFailure,
   resolveRequest,
@@ -11,6 +10,7 @@ import {
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
 import type { GenerateRequest, GenerateResult } from './requests.ts'
+import { pausableTimeout } from './timeouts.ts'
 
 /**
  * Asks a model and waits for its whole answer. It fails with an `AiProviderError` or, when
@@ -20,24 +20,27 @@ export async function generate(request: GenerateRequest): Promise<GenerateResult
   const { signal, timeoutMs = AI_TIMEOUT_MS } = request
   const resolved = resolveRequest(request)
   const acquired = await acquireModel(resolved, signal)
-  const timeLimit = AbortSignal.timeout(timeoutMs)
+  const limit = pausableTimeout(timeoutMs)
+  acquired.queue.attach(limit)
   try {
     const { generateText } = await loadClientLibrary()
     const answer = await generateText({
       ...callOptions(request, acquired.model),
-      abortSignal: AbortSignal.any([timeLimit, ...(signal ? [signal] : [])]),
+      abortSignal: AbortSignal.any([limit.signal, ...(signal ? [signal] : [])]),
     })
-    const { text, finishReason } = answer
+    const { text, finishReason, rawFinishReason } = answer
     if (finishReason === 'interrupted') throw new BrokenOffError()
     const usage = toReportedUsage(answer.totalUsage)
-    const result = { text, usage, cutOff: isCutOff(finishReason) }
-    checkAnswer(request, result, finishReason)
+    const end = answerEnd(request.provider, finishReason, rawFinishReason)
+    const result = { text, usage, end, cutOff: end !== 'whole' }
+    checkAnswer(request, result)
     return result
   } catch (error) {
-    const timedOut = timeLimit.aborted
+    const timedOut = limit.signal.aborted
     if (!timedOut) signal?.throwIfAborted()
     throw requestFailure(error, request, resolved, { model: acquired, timedOut, timeoutMs })
   } finally {
+    limit.pause()
     acquired.release()
   }
 }

@@ -1,5 +1,5 @@
 /** What whole and streamed requests have in common, from the check of the model to its failure. */
-import type { FinishReason, LanguageModelUsage } from 'ai'
+import type { LanguageModelUsage } from 'ai'
 import { AI_PROVIDERS, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import {
@@ -12,7 +12,8 @@ import {
   type ResolvedProvider,
   resolveProvider,
 } from './providers/resolveProvider.ts'
-import type { GenerateRequest, GenerateResult } from './requests.ts'
+import { thinkingOptions } from './providers/thinking.ts'
+import type { GenerateRequest } from './requests.ts'
 
 /** The time limit of a request that names none. */
 export const AI_TIMEOUT_MS = 60_000
@@ -61,7 +62,7 @@ export async function loadClientLibrary() {
 
 /** The members of a request that the library gets, whole or streamed. */
 export function callOptions(request: GenerateRequest, model: AcquiredModel['model']) {
-  const { system, maxTokens, temperature } = request
+  const { system, temperature, provider, model: name } = request
   const prompt =
     'user' in request
       ? { prompt: request.user }
@@ -75,7 +76,7 @@ export function callOptions(request: GenerateRequest, model: AcquiredModel['mode
     model,
     instructions: system,
     ...prompt,
-    maxOutputTokens: maxTokens,
+    ...thinkingOptions(provider, name, request),
     ...(temperature !== undefined && { temperature }),
     maxRetries: 1,
     providerOptions: {
@@ -108,26 +109,6 @@ export function requestFailure(
     ...(resolved.local && { local: { stoppedUnexpectedly: model.stoppedUnexpectedly() } }),
   })
 }
-
-/** Refuses an answer that is empty or cut off where the request can't do with one. */
-export function checkAnswer(
-  { provider, allowEmpty, rejectCutOff }: GenerateRequest,
-  { text, usage }: GenerateResult,
-  finishReason: FinishReason,
-) {
-  const { label } = AI_PROVIDERS[provider]
-  if (!allowEmpty && text.trim() === '') {
-    throw new AiProviderError(400, `${label} returned an empty response. Try again.`, { usage })
-  }
-  if (!rejectCutOff || !isCutOff(finishReason)) return
-  const message =
-    finishReason === 'length'
-      ? `${label} ran out of room before it finished the document, so nothing was changed. Try again with a shorter document.`
-      : `${label} stopped before it finished the document, so nothing was changed. Its filter may object to something in the text.`
-  throw new AiProviderError(400, message, { usage })
-}
-
-export const isCutOff = (reason: FinishReason) => reason === 'length' || reason === 'content-filter'
 
 export function toReportedUsage(usage: LanguageModelUsage): ReportedUsage {
   const { inputTokens, outputTokens, inputTokenDetails, outputTokenDetails } = usage

@@ -1,5 +1,6 @@
 /** From what the person asks for to the request that a model gets. */
 import type { AiInstructionSet } from '../../shared/ai/instructions/instructionSet.ts'
+import { estimateTokens } from '../../shared/ai/limits.ts'
 import {
   type AiProviderId,
   LOCAL_AI_PROVIDER,
@@ -62,14 +63,19 @@ export function prepareAssist(body: AiAssistBody): PreparedAssist {
   const { system, user } = fitted
   const budget = isLocal
     ? localAssistBudget(set, target, sourceText)
-    : assistBudgetFor(target, sourceText.length)
+    : assistBudgetFor(target, sourceText.length, extraTokens(sourceText))
   // Accepting half a document in place of a whole one would lose the rest.
   const rejectCutOff = target === 'markdownDoc'
   return {
-    request: { provider, model, system, user, rejectCutOff, ...budget },
+    request: { provider, model, system, user, rejectCutOff, littleThinking: true, ...budget },
     logged: { provider, model, target, itemId },
     sourceText,
   }
+}
+
+/** What a text takes beyond one in Latin letters, for which the budgets are made. */
+function extraTokens(text: string): number {
+  return estimateTokens(text) - Math.ceil(text.length / 4)
 }
 
 function requestOptions(

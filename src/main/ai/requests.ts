@@ -12,6 +12,8 @@ export type GenerateRequest = {
   maxTokens: number
   temperature?: number
   timeoutMs?: number
+  /** Where the provider lets one say so: a rewrite needs little of it, and it costs time and money. */
+  littleThinking?: boolean
   /** An answer without any text is no failure. */
   allowEmpty?: boolean
   /** An answer that ran out of room is a failure. */
@@ -29,10 +31,17 @@ export type StreamRequest = GenerateRequest & {
   timeoutHold?: TimeoutHold
 }
 
+/**
+ * Refused: all that it says is that it won't. The others but "whole" leave part of a text. A stopped
+ * answer is whole, as far as its provider is concerned.
+ */
+export type AnswerEnd = 'whole' | 'outOfRoom' | 'filtered' | 'refused' | 'brokenOff'
+
 export type GenerateResult = {
   text: string
   usage: ReportedUsage
-  /** By the limit or by the provider's filter: both leave part of a text. */
+  end: AnswerEnd
+  /** It isn't whole. */
   cutOff: boolean
 }
 

@@ -175,6 +175,40 @@ test('Anthropic reads deferred tools once an answer names them', async (t) => {
   assert.match(otherAnswer, /Loaded/)
 })
 
+test('an answer may take as long as its words keep coming', async (t) => {
+  const server = await openTestProviders(t)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const ask = (pauseMs: number) => {
+    server.play({ says: ['One ', 'two ', 'three ', 'four'] })
+    const slow = { ...request, provider: 'openai-compatible' as const, timeoutMs: 300_000 }
+    return read(slow, () => t.mock.timers.tick(pauseMs))
+  }
+  assert.equal((await ask(59_000)).text, 'One two three four')
+  await assert.rejects(ask(61_000), { status: 408 })
+})
+
+test('who waits for the local model’s other answers has its whole time afterwards', async (t) => {
+  const server = await openTestProviders(t)
+  const lease = { baseUrl: server.address, token: '', model: 'small', release() {} }
+  useLocalModel(t, async () => ({ ...lease, stoppedUnexpectedly: () => false }))
+  const first = Promise.withResolvers<void>()
+  server.play({ says: ['Slow', { wait: first.promise }, 'ly'] }, 'Next')
+  const ask = (fields: Partial<StreamRequest> = {}) =>
+    read({ ...request, provider: 'local', ...fields })
+  const slow = ask()
+  while (server.requests.length === 0) await new Promise(setImmediate)
+  const stop = new AbortController()
+  const stopped = ask({ signal: stop.signal })
+  const next = ask({ timeoutMs: 50 })
+  await wait(100)
+  stop.abort()
+  assert.equal((await stopped).stopped, true)
+  assert.equal(server.requests.length, 1)
+  first.resolve()
+  assert.equal((await slow).text, 'Slowly')
+  assert.equal((await next).text, 'Next')
+})
+
 test('the time limit stands still while the person is asked', async (t) => {
   const server = await openTestProviders(t)
   t.mock.timers.enable({ apis: ['setTimeout'] })

@@ -2,12 +2,11 @@
 import type { FinishReason } from 'ai'
 import { withClosedFence } from '../../shared/markdown/withClosedFence.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
+import { answerEnd, checkAnswer, endingNote } from './answerEnd.ts'
 import {
   AI_TIMEOUT_MS,
   acquireModel,
   callOptions,
-  checkAnswer,
-  isCutOff,
   loadClientLibrary,
   requestFailure,
   resolveRequest,
@@ -19,14 +18,8 @@ import type { StreamRequest, StreamResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 import { ToolCalls, toToolSet } from './toolSet.ts'
 
-/** Several answers of a model, with the work of its tools between them, take longer than one. */
-const TOOL_TIMEOUT_FACTOR = 3
-
-/** The last words of a reply that still meant to do something, but had no room or no step left. */
-const CUT_OFF_TOOL_NOTE =
-  'My reply ran out of room before I finished, so some of what I described was not done. Say "continue" and I will carry on.'
-const OUT_OF_STEPS_NOTE =
-  'I stopped before the work was done, because one reply can only take so many steps. Say "continue" and I will carry on.'
+/** How long a model may pause within an answer. Its first word may take the whole limit. */
+const NEXT_WORD_MS = AI_TIMEOUT_MS
 
 type GenerateStream = {
   /** One request. Its pieces are never empty; together they are the text of the result. */
@@ -47,7 +40,8 @@ async function* run(
   try {
     model = await acquireModel(resolved, request.signal)
   } catch (error) {
-    if (request.signal?.aborted) return { text: '', usage: {}, cutOff: false, stopped: true }
+    if (request.signal?.aborted)
+      return { text: '', usage: {}, end: 'whole', cutOff: false, stopped: true }
     throw error
   }
   try {
@@ -64,9 +58,15 @@ async function* askModel(
 ): AsyncGenerator<string, StreamResult> {
   const { signal: stop, timeoutHold: hold, timeoutMs = AI_TIMEOUT_MS } = request
   const hasTools = (request.tools ?? []).length > 0
-  const limitMs = hasTools ? timeoutMs * TOOL_TIMEOUT_FACTOR : timeoutMs
+  // A slow model may write for as long as its words keep coming.
+  let limitMs = timeoutMs
   const limit = pausableTimeout(limitMs)
+  const wait = (ms: number) => {
+    limitMs = ms
+    limit.restart(ms)
+  }
   hold?.attach(limit)
+  model.queue.attach(limit)
   // Who stops reading ends the request too.
   const left = new AbortController()
   const signals = [limit.signal, left.signal, ...(stop ? [stop] : [])]
@@ -74,16 +74,16 @@ async function* askModel(
   const answer = new Answer()
 
   const isStopped = () => stop?.aborted === true && !limit.signal.aborted
-  const result = (stopped: boolean) => ({
-    text: answer.text,
-    usage: answer.usage,
-    cutOff: isCutOff(answer.finishReason),
-    stopped,
-  })
+  const result = (stopped: boolean) => {
+    const { text, usage, finishReason, rawFinishReason } = answer
+    const end = stopped ? 'whole' : answerEnd(request.provider, finishReason, rawFinishReason)
+    return { text, usage, end, cutOff: end !== 'whole', stopped }
+  }
   try {
     const stream = await openParts(request, model, calls, AbortSignal.any(signals))
     for await (const part of stream) {
       if (part.type === 'error') throw part.error
+      if (isWord(part)) wait(Math.min(timeoutMs, NEXT_WORD_MS))
       if (part.type === 'text-delta') {
         const piece = answer.add(part.text)
         if (piece !== '') yield piece
@@ -92,21 +92,24 @@ async function* askModel(
       } else if (part.type === 'tool-call') {
         answer.hasCalls = true
         answer.endsWithCalls = true
+        // After its tools, the model has more to read.
+        wait(timeoutMs)
       } else if (part.type === 'finish-step') {
         answer.isNewStep = true
       } else if (part.type === 'finish') {
         answer.usage = toReportedUsage(part.totalUsage)
         answer.finishReason = part.finishReason
+        answer.rawFinishReason = part.rawFinishReason
       }
     }
     if (isStopped()) return result(true)
     if (answer.finishReason === 'interrupted') throw new BrokenOffError()
-    const allowEmpty = request.allowEmpty || answer.hasCalls
-    checkAnswer({ ...request, allowEmpty }, result(false), answer.finishReason)
-    const isOutOfRoom = hasTools && answer.finishReason === 'length'
-    if (isOutOfRoom || answer.endsWithCalls) {
-      yield answer.end(isOutOfRoom ? CUT_OFF_TOOL_NOTE : OUT_OF_STEPS_NOTE)
-    }
+    const whole = result(false)
+    checkAnswer({ ...request, allowEmpty: request.allowEmpty || answer.hasCalls }, whole)
+    const { endsWithCalls } = answer
+    const isReply = hasTools || 'messages' in request
+    const note = isReply && endingNote(request.provider, whole.end, { hasTools, endsWithCalls })
+    if (note) yield answer.end(note)
     return result(false)
   } catch (error) {
     if (isStopped()) return result(true)
@@ -148,12 +151,20 @@ async function openParts(
   }).stream
 }
 
+/** Thinking counts, and so does writing down what a tool gets. */
+function isWord(part: { type: string; text?: string; delta?: string }): boolean {
+  const isPiece = ['text-delta', 'reasoning-delta', 'tool-input-delta'].includes(part.type)
+  return isPiece && (part.text ?? part.delta ?? '') !== ''
+}
+
 /** What has come of an answer so far. */
 class Answer {
   text = ''
   usage: ReportedUsage = {}
   /** It stays "interrupted" when the stream ends without an end. */
   finishReason: FinishReason = 'interrupted'
+  /** In the provider's own word. */
+  rawFinishReason: string | undefined
   hasCalls = false
   /** Nobody has answered what the tools of the last step found. */
   endsWithCalls = false

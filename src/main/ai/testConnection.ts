@@ -23,6 +23,7 @@ export async function testConnection(
     system: 'This is a connection test. Reply with the single word OK.',
     user: 'Reply with OK.',
     maxTokens: TEST_MAX_TOKENS,
+    littleThinking: true,
     allowEmpty: true,
     signal,
   })

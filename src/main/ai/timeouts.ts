@@ -5,6 +5,8 @@ type PausableTimeout = {
   signal: AbortSignal
   pause(): void
   resume(): void
+  /** Begins anew, with this much time. */
+  restart(ms: number): void
 }
 
 /** Starts at once, and never keeps the process alive. */
@@ -33,6 +35,13 @@ export function pausableTimeout(ms: number): PausableTimeout {
       left = Math.max(0, left - (performance.now() - startedAt))
     },
     resume,
+    restart(ms) {
+      left = ms
+      if (!timer) return
+      clearTimeout(timer)
+      timer = null
+      resume()
+    },
   }
 }
 

@@ -18,6 +18,7 @@ export type AiAssistReply = Answering & {
 export type AssistStreamEvent =
   | ({ type: 'start'; runId: string } & Answering)
   | { type: 'delta'; text: string }
-  // cutOff, of a rewrite only: the text is just the beginning of what was to come.
-  | ({ type: 'done'; cutOff?: true } & AiAssistReply & RunTimings)
-  | { type: 'error'; status: number; message: string }
+  // cutOff: the text is just the beginning of what was to come.
+  | ({ type: 'done'; cutOff?: true; cutOffBy?: 'room' | 'filter' } & AiAssistReply & RunTimings)
+  // isRefusal: what came of the text says only that there will be none.
+  | { type: 'error'; status: number; message: string; isRefusal?: true }

@@ -48,6 +48,7 @@ interface AiAssist {
   openAiSettings(): void
 }
 
+type AssistFailure = Extract<AssistStreamEvent, { type: 'error' }>
 type AssistBody = Omit<AiAssistBody, 'stream'>
 
 interface AssistOptions {
@@ -140,7 +141,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
     setProblem(null)
 
     let hasEnded = false
-    function fail(event: { status: number; message: string }) {
+    function fail(event: Omit<AssistFailure, 'type'>) {
       hasEnded = true
       setProblem({ text: event.message })
       onEvent({ type: 'error', ...event })

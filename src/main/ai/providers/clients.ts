@@ -4,6 +4,8 @@ import { isPackaged } from '../../../platform/packaged.ts'
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { loopbackFetch } from '../../http.ts'
 import type { LocalRuntimeLease } from '../localModel.ts'
+import { inTurn } from '../localQueue.ts'
+import type { TimeoutHold } from '../timeouts.ts'
 import { providerFetch } from './providerFetch.ts'
 
 type CloudProvider = Exclude<AiProviderId, 'local'>
@@ -48,8 +50,10 @@ export async function cloudModel(
   }
 }
 
-export function localServerModel({ baseUrl, token, model }: LocalRuntimeLease) {
-  return openAiStyleModel('local', model, { baseURL: baseUrl, apiKey: token, fetch: loopbackFetch })
+/** `queue` holds the time limits of its requests while they wait for others. */
+export function localServerModel({ baseUrl, token, model }: LocalRuntimeLease, queue: TimeoutHold) {
+  const fetch = inTurn(loopbackFetch, queue)
+  return openAiStyleModel('local', model, { baseURL: baseUrl, apiKey: token, fetch })
 }
 
 type OpenAiStyleSettings = Omit<

@@ -10,6 +10,7 @@ type ProviderErrorFacts = {
   reachedProvider?: boolean
   usage?: ReportedUsage | undefined
   tooLong?: TooLong
+  isRefusal?: boolean
 }
 
 export class AiProviderError extends AppError {
@@ -19,16 +20,19 @@ export class AiProviderError extends AppError {
   readonly usage: ReportedUsage | undefined
   /** The model can't read the whole request. */
   readonly tooLong: TooLong | undefined
+  /** What came of the answer says only that there will be none. */
+  readonly isRefusal: boolean
 
   constructor(
     status: 400 | 408 | 409 | 503,
     message: string,
-    { reachedProvider = true, usage, tooLong }: ProviderErrorFacts = {},
+    { reachedProvider = true, usage, tooLong, isRefusal = false }: ProviderErrorFacts = {},
   ) {
     super(status, message)
     this.reachedProvider = reachedProvider
     this.usage = usage
     this.tooLong = tooLong
+    this.isRefusal = isRefusal
   }
 }
 

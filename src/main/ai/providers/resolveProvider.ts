@@ -6,6 +6,7 @@ import {
   LOCAL_AI_PROVIDER,
 } from '../../../shared/ai/providers.ts'
 import { localModel } from '../localModel.ts'
+import { TimeoutHold } from '../timeouts.ts'
 import { apiAddress, cloudModel, localServerModel, type ModelHandle } from './clients.ts'
 import { getAiBaseUrl, getAiKey } from './keys.ts'
 import { AiProviderError, localProviderError } from './providerError.ts'
@@ -22,6 +23,8 @@ export type ResolvedProvider = {
 
 export type AcquiredModel = {
   model: ModelHandle
+  /** Holds time limits while the request waits for its turn. */
+  queue: TimeoutHold
   /** The local model's server may stop again. */
   release(): void
   stoppedUnexpectedly(): boolean
@@ -37,6 +40,7 @@ export function resolveProvider(provider: AiProviderId, model: string): Resolved
   return {
     acquire: async () => ({
       model: await cloudModel(provider, model, baseUrl, key ?? ''),
+      queue: new TimeoutHold(),
       release() {},
       stoppedUnexpectedly: () => false,
     }),
@@ -63,8 +67,10 @@ function resolveLocalModel(): ResolvedProvider {
 async function acquireLocalModel(): Promise<AcquiredModel> {
   try {
     const lease = await localModel().acquire()
+    const queue = new TimeoutHold()
     return {
-      model: await localServerModel(lease),
+      model: await localServerModel(lease, queue),
+      queue,
       release: () => lease.release(),
       stoppedUnexpectedly: () => lease.stoppedUnexpectedly(),
     }

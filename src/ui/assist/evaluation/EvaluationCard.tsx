@@ -6,6 +6,7 @@ import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
 import { Spinner } from '../../foundation/controls/Spinner.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { ProviderName } from '../models/ProviderName.tsx'
+import { whatHelps, whyPartial } from '../partialAnswer.ts'
 import type { Evaluation } from './useEvaluation.ts'
 
 const WORDS = {
@@ -72,8 +73,8 @@ export function EvaluationCard({ evaluation }: { evaluation: Evaluation }) {
         <p role="status" className="flex gap-2 border-t bg-ember-tint px-3.5 py-2 text-small">
           <TriangleAlert aria-hidden className="mt-0.5 text-ember" />
           <span>
-            {partial === 'stopped' ? 'You stopped this early' : 'The answer broke off'}, so it is
-            only part of {words.part}.
+            {whyPartial(partial, provider)}, so it is only part of {words.part}.
+            {` ${whatHelps(partial)}`}
           </span>
         </p>
       )}

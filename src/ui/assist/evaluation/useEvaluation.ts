@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
+import type { PartialAnswer } from '../partialAnswer.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
 
 export type EvaluationKind = 'grade' | 'privacy'
@@ -16,8 +17,8 @@ interface EvaluationResult {
   text: string
   provider: AiProviderId
   streaming: boolean
-  /** Only part of it came: the person stopped it, or it broke off. */
-  partial: 'stopped' | 'failed' | null
+  /** Only part of it came. */
+  partial: PartialAnswer | null
 }
 
 export type Evaluation = ReturnType<typeof useEvaluation>
@@ -65,8 +66,9 @@ export function useEvaluation(item: EvaluatedItem) {
             return shown && show({ ...shown, text: shown.text + event.text })
           }
           hasEnded = true
-          if (event.type === 'error') return showReceived('failed')
-          if (shown) show({ ...shown, text: event.text, streaming: false })
+          if (event.type === 'error') return event.isRefusal ? show(null) : showReceived('failed')
+          const partial = event.cutOff ? (event.cutOffBy ?? 'failed') : null
+          if (shown) show({ ...shown, text: event.text, streaming: false, partial })
         },
       },
     )

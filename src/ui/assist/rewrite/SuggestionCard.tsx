@@ -9,6 +9,7 @@ import { useCopied } from '../../foundation/useCopied.ts'
 import { MarkdownDocumentView } from '../../markdown/MarkdownDocumentView.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { ProviderName } from '../models/ProviderName.tsx'
+import { whatHelps, whyPartial } from '../partialAnswer.ts'
 import { DiffText } from './DiffText.tsx'
 import { diffLines } from './lineDiff.ts'
 import type { Rewrite, Suggestion } from './useRewrite.ts'
@@ -136,7 +137,8 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
 const PART_ONLY =
   'so it is only part of a suggestion. Accept replaces all of your text with what is shown.'
 
-function warningsOf({ missingTokens, partial, sentText }: Suggestion, text: string): string[] {
+function warningsOf(suggestion: Suggestion, text: string): string[] {
+  const { missingTokens, partial, sentText, provider } = suggestion
   if (partial === 'failed') {
     return ["This is all that came, so it can't replace your text. Copy what is worth keeping."]
   }
@@ -145,8 +147,8 @@ function warningsOf({ missingTokens, partial, sentText }: Suggestion, text: stri
     const tokens = missingTokens.join(', ')
     warnings.push(`This suggestion leaves out ${tokens}. Check it before you accept.`)
   }
-  if (partial === 'stopped') warnings.push(`You stopped this early, ${PART_ONLY}`)
-  if (partial === 'cutOff') warnings.push(`The answer was cut off, ${PART_ONLY}`)
+  if (partial)
+    warnings.push(`${whyPartial(partial, provider)}, ${PART_ONLY} ${whatHelps(partial)}`.trimEnd())
   if (text !== sentText) {
     warnings.push(
       'You changed the text after asking for this suggestion. Accept replaces all of it, including those changes.',

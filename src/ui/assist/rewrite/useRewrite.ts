@@ -7,6 +7,7 @@ import { textFromAi } from '../../../shared/markdown/textFromAi.ts'
 import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
+import type { PartialAnswer } from '../partialAnswer.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
 
 /** The text that AI assist can rewrite, and what a model should know of it. */
@@ -30,10 +31,9 @@ export interface Suggestion {
   run: AcceptedAiRun
   streaming: boolean
   /**
-   * Only part of it came: the person stopped it, or it ran out of room. One that failed can be read
-   * and copied, but not accepted.
+   * Only part of it came. One that failed can be read and copied, but not accepted.
    */
-  partial: 'stopped' | 'cutOff' | 'failed' | null
+  partial: PartialAnswer | null
   missingTokens: readonly string[]
 }
 
@@ -127,12 +127,13 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
             show({ text: received, streaming: true })
           } else if (event.type === 'done') {
             hasEnded = true
-            const { text, missingTokens, cutOff } = event
-            const partial = cutOff ? 'cutOff' : null
+            const { text, missingTokens, cutOff, cutOffBy = 'failed' } = event
+            const partial = cutOff ? cutOffBy : null
             show({ text, partial, ...(missingTokens && { missingTokens }) })
           } else {
             hasEnded = true
-            showReceived('failed')
+            if (event.isRefusal) setSuggestion(null)
+            else showReceived('failed')
           }
         },
       },
