@@ -39,7 +39,7 @@ import type { AiTestResult, EvaluationItem } from './schemas/ai.ts'
 import type { ImportSummary } from './schemas/bundles.ts'
 import type { AddedMcpClient, McpClientsOverview } from './schemas/connectedApps.ts'
 import type { PurgeResult, RecentlyDeletedItem } from './schemas/deletedItems.ts'
-import type { ItemsChangeResult } from './schemas/itemChanges.ts'
+import type { ItemsChangeResult, MovePlan } from './schemas/itemChanges.ts'
 import type { PendingKit, RecoveryKit } from './schemas/kits.ts'
 import type { LibrariesOverview } from './schemas/libraries.ts'
 import type { MovedBlock, PromptMoveResult } from './schemas/moves.ts'
@@ -122,6 +122,7 @@ export interface ApiAnswers {
   'POST /skills/:id/zip': Blob
 
   'POST /items/change': ItemsChangeResult
+  'POST /items/move-plan': MovePlan
 
   'GET /version-counts': VersionCounts
   'GET /version-counts?since': VersionCountsDelta

@@ -89,6 +89,51 @@ test('a move that is refused for one block is done for the other, and tried agai
   assert.deepEqual([moved.length, moved[0]?.length, moved[1]], [2, 2, [moved[0]?.[0]]])
 })
 
+test('a move to a team says what goes along, and leaves there what isn’t the team’s', async (t) => {
+  let sales = ''
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const add = async (path: string, body: object) =>
+        (await request<{ id: string }>('renderer', 'POST', path, body)).body.id
+      sales = await add('/libraries', { name: 'Sales' })
+      await add('/variables', { name: 'recipient', value: '', runtime: true })
+      const text = { saveMode: 'static', staticText: 'Dear {{recipient}}' }
+      const letter = await add('/prompts', { ...text, name: 'Letter', description: '', tags: [] })
+      await add(`/prompts/${letter}/notes`, { content: 'Only mine' })
+      const folderId = await add(`/folders?libraryId=${sales}`, { name: 'Team', parentId: null })
+      const block = { type: 'Role', name: 'Theirs', content: '', tags: [], folderId }
+      await add(`/blocks?libraryId=${sales}`, block)
+    },
+  })
+  const ask = async <Answer>(path: string) =>
+    (await backEnd.request<Answer>('renderer', 'GET', path)).body
+  await page.getByRole('button', { name: 'Explorer', exact: true }).click()
+  await page.getByRole('radio', { name: 'List view' }).click()
+  await page.getByRole('checkbox', { name: 'Select all' }).click()
+  await page.getByRole('button', { name: 'Move', exact: true }).first().click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText('Only those in the library that you choose here move.').waitFor()
+  await dialog.getByRole('button', { name: 'Move' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const [theirs] = await ask<Block[]>(`/blocks?libraryId=${sales}`)
+  assert.ok(theirs?.folderId, 'the team finds it where it was')
+
+  await page.getByRole('checkbox', { name: 'Letter' }).click()
+  await page.getByRole('button', { name: 'Move', exact: true }).first().click()
+  await dialog.getByLabel('Library').click()
+  await page.getByRole('option', { name: 'Sales' }).click()
+  await dialog.getByText('{{recipient}}').waitFor()
+  await dialog.getByRole('checkbox', { name: 'Take 1 comment along' }).click()
+  await dialog.getByRole('button', { name: 'Move' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  const [letter] = await ask<Block[]>(`/prompts?libraryId=${sales}`)
+  assert.equal(
+    (await ask<{ runtime: boolean }[]>(`/variables?libraryId=${sales}`))[0]?.runtime,
+    true,
+  )
+  assert.deepEqual(await ask(`/prompts/${letter!.id}/notes`), [])
+})
+
 async function fillLibrary(backEnd: BackEnd) {
   async function add<Item extends Block | Folder>(path: string, item: Partial<Item>) {
     return (await backEnd.request<Item>('renderer', 'POST', path, item)).body

@@ -56,7 +56,7 @@ const RENDERER_ONLY: PathRule[] = [
   { path: /^\/notifications$/ },
   { path: /^\/notices\// },
   { method: 'POST', path: /^\/recently-deleted\/purge$/ },
-  { method: 'POST', path: /^\/items\/change$/ },
+  { method: 'POST', path: /^\/items\/(change|move-plan)$/ },
 ]
 
 /** Routes that only the application's own window may call. */

@@ -23,6 +23,7 @@ import {
 } from '../library/prompts/prompts.ts'
 import { restoreDeletedItem } from '../library/recentlyDeleted.ts'
 import { assertNotMoved } from '../library/settled.ts'
+import { copyVariables } from '../library/variables/variables.ts'
 import { inSlicesOf } from '../pace.ts'
 import { getDb } from '../storage/database.ts'
 import { withTransaction } from '../storage/transactions.ts'
@@ -66,6 +67,10 @@ export async function changeItems({ items, change }: ItemsChangeInput): Promise<
         failed.push({ entityType, id, message, ...(code && { code }) })
       }
     }
+  }
+  const isAnyDone = failed.length < items.length
+  if (change.type === 'move' && change.libraryId && change.variableIds && isAnyDone) {
+    copyVariables(change.variableIds, change.libraryId)
   }
   return { failed }
 }

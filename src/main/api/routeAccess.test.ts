@@ -55,6 +55,7 @@ const WINDOW_ONLY = [
   'DELETE /libraries/:id',
   'POST /recently-deleted/purge',
   'POST /items/change',
+  'POST /items/move-plan',
   'POST /workspace/import',
   'GET /backup',
   'PATCH /backup',

@@ -26,9 +26,13 @@ export function becomeAnother(
   for (const { table, row } of rows) insertRow(db, table, renamed(row, ids))
   pointTo(db, libraryId, ids)
   withoutSyncCapture(db, () => {
-    const rate = db.prepare(`
-      UPDATE item_ratings SET entity_id = ? WHERE entity_id = ? AND library_id = ?`)
-    for (const [old, next] of ids) rate.run(next, old, libraryId)
+    // Those that others have given to the one in the other library may be here already.
+    if (libraryId !== PERSONAL_LIBRARY_ID) {
+      db.prepare(`DELETE FROM item_ratings WHERE library_id = ? AND entity_id ${IN_JSON_IDS}`).run(
+        libraryId,
+        JSON.stringify([...ids.keys()]),
+      )
+    }
     // The files of expected outputs go on with the new rows.
     for (const { table, row } of rows.toReversed()) {
       db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(row.id!)

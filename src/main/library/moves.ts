@@ -278,18 +278,18 @@ function moveItemDependents(
   targetId: string,
   { withoutRemarks = false }: MoveOptions,
 ) {
-  // It may have lain in a folder of this library before, or been a favourite there.
+  // It may have lain in a folder of this library before, and had other marks there.
   forgetEarlyFolder(db, kind, id, targetId)
-  db.prepare(`
-    INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
-    SELECT id, 'favorite', :id, 'upsert', :now FROM libraries
-    WHERE id = :targetId AND location IS NOT NULL AND EXISTS (
-      SELECT 1 FROM sync_item_clock WHERE library_id = :targetId AND kind = 'favorite'
-        AND item_id >= :id || ':' AND item_id < :id || ';')`).run({
-    id,
-    targetId,
-    now: new Date().toISOString(),
-  })
+  for (const mark of ['favorite', 'rating']) {
+    db.prepare(`
+      INSERT INTO sync_outbox (library_id, kind, item_id, op, created_at)
+      SELECT id, :mark, :id, 'upsert', :now FROM libraries
+      WHERE id = :targetId AND location IS NOT NULL AND EXISTS (
+        SELECT 1 FROM sync_item_clock WHERE library_id = :targetId AND (kind = :mark
+          AND item_id >= :id || ':' AND item_id < :id || ';' OR kind = :kind AND item_id = :id))`).run(
+      { id, targetId, mark, kind, now: new Date().toISOString() },
+    )
+  }
   const ofItem = 'entity_type = ? AND entity_id = ?'
   db.prepare(`UPDATE item_ratings SET library_id = ? WHERE ${ofItem}`).run(targetId, kind, id)
   if (withoutRemarks) return

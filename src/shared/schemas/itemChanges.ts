@@ -13,6 +13,8 @@ const ItemsChangeSchema = z.discriminatedUnion('type', [
     libraryId: idString.optional(),
     /** Comments and expected outputs stay behind, until the items come back. */
     withoutRemarks: z.boolean().optional(),
+    /** Variables that are made in the other library too. */
+    variableIds: z.array(idString).max(MAX_CHANGED_AT_ONCE).optional(),
   }),
   z.strictObject({ type: z.literal('archive') }),
   /** Out of the archive. */
@@ -28,20 +30,33 @@ const ItemsChangeSchema = z.discriminatedUnion('type', [
 ])
 export type ItemsChange = z.infer<typeof ItemsChangeSchema>
 
+const chosenItems = z
+  .array(
+    z.strictObject({
+      entityType: z.enum(['block', 'prompt']),
+      id: idString,
+      /** Where the person saw it. What has gone to another library since is left alone. */
+      libraryId: idString.optional(),
+    }),
+  )
+  .min(1)
+  .max(MAX_CHANGED_AT_ONCE)
+
 export const ItemsChangeInputSchema = z.strictObject({
-  items: z
-    .array(
-      z.strictObject({
-        entityType: z.enum(['block', 'prompt']),
-        id: idString,
-        /** Where the person saw it. What has gone to another library since is left alone. */
-        libraryId: idString.optional(),
-      }),
-    )
-    .min(1)
-    .max(MAX_CHANGED_AT_ONCE),
+  items: chosenItems,
   change: ItemsChangeSchema,
 })
+
+export const MovePlanInputSchema = z.strictObject({ items: chosenItems, libraryId: idString })
+
+/** What goes along with items into another library, with the blocks that follow them. */
+export type MovePlan = {
+  comments: number
+  outputs: number
+  /** They fill the texts now, and the other library has none of these names. */
+  variables: { id: string; name: string }[]
+}
+
 /** Why an item of the archive wasn't deleted. */
 export const RESTORED_MEANWHILE = 'RESTORED_MEANWHILE'
 

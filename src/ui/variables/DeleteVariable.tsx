@@ -2,6 +2,7 @@ import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useRequest } from '../foundation/useRequest.ts'
 
@@ -25,6 +26,7 @@ function Question({
   onDeleted,
 }: DeleteVariableProps & { open: boolean; variable: LibraryVariable }) {
   const { reloadVariables } = useAppData()
+  const { team } = useLibraries().ownersOf([variable])
   const { run, running, problem } = useRequest()
 
   const deleteIt = () =>
@@ -39,13 +41,14 @@ function Question({
       open={open}
       title={`Delete variable “${variable.name}”?`}
       onCancel={onClose}
-      confirmLabel="Delete"
+      confirmLabel={team ? 'Delete for everyone' : 'Delete'}
       onConfirm={deleteIt}
       busy={running}
       problem={problem}
     >
-      Any <code>{`{{${variable.name}}}`}</code> references left in your blocks or prompts will show
-      up as an undefined variable instead of being removed automatically.
+      {team && `Everyone in ${team} loses it, and it can’t be restored. `}
+      Any <code>{`{{${variable.name}}}`}</code> references left in {team ? 'its' : 'your'} blocks or
+      prompts will show up as an undefined variable instead of being removed automatically.
     </QuestionDialog>
   )
 }

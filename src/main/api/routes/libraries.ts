@@ -1,5 +1,5 @@
 import { PurgeDeletedInputSchema } from '../../../shared/schemas/deletedItems.ts'
-import { ItemsChangeInputSchema } from '../../../shared/schemas/itemChanges.ts'
+import { ItemsChangeInputSchema, MovePlanInputSchema } from '../../../shared/schemas/itemChanges.ts'
 import {
   LibraryInputSchema,
   LibraryPatchSchema,
@@ -7,6 +7,7 @@ import {
 } from '../../../shared/schemas/libraries.ts'
 import { MoveBlockInputSchema, MovePromptInputSchema } from '../../../shared/schemas/moves.ts'
 import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/libraryFields.ts'
+import { planMove } from '../../library/movePlan.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { ownPromptsUsing } from '../../library/prompts/keptTexts.ts'
 import {
@@ -81,6 +82,10 @@ export const libraryRoutes = [
   }),
 
   route('POST', '/items/change', { body: ItemsChangeInputSchema }, ({ body }) => changeItems(body)),
+  route('POST', '/items/move-plan', { body: MovePlanInputSchema }, ({ body }) => {
+    assertVisible(body.libraryId)
+    return planMove(body.items, body.libraryId)
+  }),
 
   route('GET', '/recently-deleted', {}, (call) => getRecentlyDeleted(listScope(call))),
   route('POST', '/recently-deleted/:entityType/:id/restore', {}, ({ id, params }) => {

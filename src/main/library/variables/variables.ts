@@ -123,6 +123,21 @@ export function createVariable(input: VariableInput, libraryId = PERSONAL_LIBRAR
   return variable
 }
 
+/** Makes variables in another library too, but for names that it has. */
+export function copyVariables(ids: readonly string[], libraryId: string) {
+  const db = getDb()
+  const rows = db
+    .prepare(`SELECT * FROM variables WHERE id ${IN_JSON_IDS}`)
+    .all(JSON.stringify(ids))
+  withTransaction(db, () => {
+    for (const variable of rows.map(rowToLibraryVariable)) {
+      if (getVariablesNamed([variable.name], libraryId).length === 0) {
+        createVariable(variable, libraryId)
+      }
+    }
+  })
+}
+
 /** Null when the library has no such variable. */
 export function updateVariable(
   id: string,

@@ -144,6 +144,12 @@ function write(
   if (row && isNewHere) takeOver(db, libraryId, payload)
   upsertRow(db, libraryId, payload, meta, row)
   if ((kind !== 'block' && kind !== 'prompt') || !isNewHere) return
+  // Others may have rated it here while it was elsewhere on this computer.
+  db.prepare('UPDATE item_ratings SET library_id = ? WHERE entity_type = ? AND entity_id = ?').run(
+    libraryId,
+    kind,
+    id,
+  )
   placeEarlyMarks(db, libraryId, kind, id, meta.selfMemberId)
   // One's stars stay with an item that somebody else has moved.
   if (row) enqueueFirstRating(db, libraryId, kind, id, meta.selfMemberId)
@@ -156,11 +162,6 @@ function takeOver(db: DatabaseSync, libraryId: string, { kind, id }: ItemPayload
   updateRow(db, KINDS[kind].table, id, { workspace_id: libraryId })
   if (kind !== 'block' && kind !== 'prompt') return
   updateRow(db, KINDS[kind].table, id, { favorite: 0 })
-  db.prepare('UPDATE item_ratings SET library_id = ? WHERE entity_type = ? AND entity_id = ?').run(
-    libraryId,
-    kind,
-    id,
-  )
   if (kind !== 'prompt') return
   db.prepare('UPDATE prompt_file_versions SET workspace_id = ? WHERE prompt_id = ?').run(
     libraryId,

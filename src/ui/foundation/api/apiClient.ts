@@ -57,6 +57,8 @@ const search = {
 /** Many blocks and prompts in one request. */
 const items = {
   change: (input: ItemsChangeInput) => ask('POST /items/change', {}, input),
+  planMove: (items: ItemsChangeInput['items'], libraryId: string) =>
+    ask('POST /items/move-plan', {}, { items, libraryId }),
 }
 
 /** How many versions each block and prompt has. */

@@ -21,6 +21,7 @@ export function BulkMoveDialog({ bulk }: { bulk: BulkFolderActions }) {
       currentLibraryId={libraryId}
       libraries={canLeaveLibrary ? moveTargets : undefined}
       blocksThatMustMove={bulk.blocksThatMustMove}
+      planMove={bulk.planMove}
       onMove={bulk.handleFolderAction}
       onClose={bulk.closeFolderAction}
     />

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { MovePlan } from '../../../shared/schemas/itemChanges.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   Dialog,
@@ -13,8 +14,10 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAnswer } from '../../foundation/useAnswer.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderSelect } from './FolderSelect.tsx'
+import { type Along, MoveAlong } from './MoveAlong.tsx'
 import { useStayWhileRunning } from './useStayWhileRunning.ts'
 
 interface MoveItemDialogProps extends MoveItemFieldsProps {
@@ -38,6 +41,12 @@ interface NamedLibrary {
   name: string
 }
 
+/** What is asked of a move into another library besides the items. */
+export interface GoingAlong {
+  withoutRemarks?: boolean
+  variableIds?: string[]
+}
+
 interface MoveItemFieldsProps {
   mode: 'move' | 'copy'
   /** A name in quotes, or how many items. */
@@ -50,7 +59,9 @@ interface MoveItemFieldsProps {
   libraries?: readonly NamedLibrary[] | undefined
   /** Names the blocks that have to go along into a library. */
   blocksThatMustMove?: (libraryId: string) => string[]
-  onMove: (folderId: string | null, libraryId: string) => Promise<void>
+  /** Tells what else goes along into a library. */
+  planMove?: (libraryId: string) => Promise<MovePlan>
+  onMove: (folderId: string | null, libraryId: string, along?: GoingAlong) => Promise<void>
   onClose: () => void
 }
 
@@ -61,6 +72,7 @@ function MoveItemFields({
   currentLibraryId,
   libraries = [],
   blocksThatMustMove,
+  planMove,
   onMove,
   onClose,
 }: MoveItemFieldsProps) {
@@ -73,8 +85,16 @@ function MoveItemFields({
   const { run, running, problem } = useRequest()
 
   const hasLibraryChoice = mode === 'move' && libraries.length > 1
-  const libraryName = libraries.find(({ id }) => id === libraryId)?.name ?? ''
+  const nameOf = (id: string) => libraries.find((library) => library.id === id)?.name ?? ''
+  const libraryName = nameOf(libraryId)
   const isPersonal = libraryId === PERSONAL_LIBRARY_ID
+  const leavesLibrary = libraryId !== startLibraryId
+  const [along, setAlong] = useState<Along>({ remarks: true, variables: true })
+  const { answer: plan, problem: planProblem } = useAnswer(
+    async () => (leavesLibrary && planMove ? planMove(libraryId) : null),
+    [libraryId],
+    'Couldn’t find out what goes along. Close this and try again.',
+  )
 
   function chooseLibrary(id: string) {
     setLibraryId(id)
@@ -82,11 +102,15 @@ function MoveItemFields({
   }
   const move = () =>
     run(async () => {
-      await onMove(folderId, libraryId)
+      await onMove(folderId, libraryId, {
+        ...(!isPersonal && !along.remarks && { withoutRemarks: true }),
+        ...(plan?.variables.length &&
+          along.variables && { variableIds: plan.variables.map(({ id }) => id) }),
+      })
       onClose()
     })
   function submit() {
-    const names = libraryId === startLibraryId ? [] : (blocksThatMustMove?.(libraryId) ?? [])
+    const names = leavesLibrary ? (blocksThatMustMove?.(libraryId) ?? []) : []
     setBlockNames(names)
     if (names.length === 0) move()
   }
@@ -118,12 +142,23 @@ function MoveItemFields({
             options={libraries.map(({ id, name }) => ({ value: id, label: name }))}
             onChange={chooseLibrary}
           />
-          {libraryId !== startLibraryId && !isPersonal && (
+          {leavesLibrary && (
             <p className="text-caption text-text-3">
-              Everyone in {libraryName} will see it and can use it.
+              {!isPersonal && `Everyone in ${libraryName} will see it and can use it. `}
+              {startLibraryId !== PERSONAL_LIBRARY_ID &&
+                `The others in ${nameOf(startLibraryId)} lose it.`}
             </p>
           )}
         </div>
+      )}
+      {plan && (
+        <MoveAlong
+          plan={plan}
+          along={along}
+          libraryName={libraryName}
+          isPersonal={isPersonal}
+          onChange={setAlong}
+        />
       )}
       <div className="flex flex-col gap-1.5">
         <Label htmlFor="move-target">{hasLibraryChoice ? 'Folder' : 'Destination'}</Label>
@@ -135,10 +170,15 @@ function MoveItemFields({
           libraryId={hasLibraryChoice ? libraryId : currentLibraryId}
           rootLabel={isPersonal ? 'My Files (no folder)' : 'No folder'}
         />
-        <FieldError>{problem}</FieldError>
+        {mode === 'move' && currentLibraryId === null && (
+          <p className="text-caption text-text-3">
+            These are in several libraries. Only those in the library that you choose here move.
+          </p>
+        )}
+        <FieldError>{problem || planProblem}</FieldError>
       </div>
       <DialogFooter>
-        <Button busy={running} onClick={submit}>
+        <Button busy={running} disabled={leavesLibrary && !plan && !!planMove} onClick={submit}>
           {mode === 'move' ? 'Move' : 'Copy'}
         </Button>
       </DialogFooter>

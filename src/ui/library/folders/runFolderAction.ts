@@ -26,6 +26,8 @@ interface Destination {
   folderId: string | null
   /** Another library to move into; without one, each item stays in its own. */
   libraryId?: string
+  withoutRemarks?: boolean
+  variableIds?: string[]
 }
 
 type Client = Pick<typeof apiClient, 'blocks' | 'prompts' | 'folders' | 'items'>

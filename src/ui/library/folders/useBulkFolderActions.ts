@@ -1,13 +1,15 @@
 import { useState } from 'react'
-import type { Folder } from '../../../shared/items.ts'
+import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import type { ListSelection } from '../contracts.ts'
-import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
+import { type ArtifactEntry, entryKey, entryRef } from '../entries/entries.ts'
 import { blocksToSearch } from '../entries/entrySearch.ts'
 import { folderSelectionKey, refusalMessage, toggleKey } from '../entries/selection.ts'
 import { bulkActions } from './bulkActions.ts'
 import { namesOfBlocksToTakeAlong } from './folderRules.ts'
+import type { GoingAlong } from './MoveItemDialog.tsx'
 import {
   type FolderAction,
   folderActionLibraryId,
@@ -36,25 +38,34 @@ export function useBulkFolderActions(scopeKey: string) {
   const isSelected = (entry: ArtifactEntry) => selected.has(entryKey(entry))
   const isFolderSelected = (folder: Folder) => selected.has(folderSelectionKey(folder))
 
-  async function handleFolderAction(folderId: string | null, libraryId: string) {
+  async function handleFolderAction(
+    folderId: string | null,
+    libraryId: string,
+    along: GoingAlong = {},
+  ) {
     if (!folderAction) return
     const presentLibraryId = folderActionLibraryId(folderAction)
     // Nobody was offered another library for what spans several.
     const leavesLibrary = presentLibraryId !== null && libraryId !== presentLibraryId
-    const destination = leavesLibrary ? { folderId, libraryId } : { folderId }
-    const { done, failed } = await runFolderAction(folderAction, destination, lists)
+    const destination = leavesLibrary ? { folderId, libraryId, ...along } : { folderId }
+    const chosen =
+      presentLibraryId === null && folderAction.mode === 'move'
+        ? inLibraryOf(folderId, folderAction, lists.folders)
+        : folderAction
+    const { done, failed } = await runFolderAction(chosen, destination, lists)
     // What is done stays done, also when the lists can't be read again now.
     await Promise.all([
       lists.reloadBlocks(),
       lists.reloadPrompts(),
       lists.reloadFolders(),
       lists.reloadArchived(),
+      ...(along.variableIds ? [lists.reloadVariables()] : []),
     ]).catch(() => {})
 
     if (failed.length === 0) return setSelected(NOTHING)
     // The next try is only for the rest.
     setSelected((held) => held.difference(new Set(done.map(keyOf))))
-    const { mode, entries, folders } = folderAction
+    const { mode, entries, folders } = chosen
     const settled = new Set(done)
     const isLeft = (item: ArtifactEntry | Folder) => !settled.has(item)
     setFolderAction({ mode, entries: entries.filter(isLeft), folders: folders.filter(isLeft) })
@@ -98,11 +109,28 @@ export function useBulkFolderActions(scopeKey: string) {
       setFolderAction({ mode, entries, folders: [] }),
     closeFolderAction: () => setFolderAction(null),
     handleFolderAction,
+    planMove: (libraryId: string) =>
+      apiClient.items.planMove((folderAction?.entries ?? []).map(entryRef), libraryId),
     blocksThatMustMove: (libraryId: string) =>
       namesOfBlocksToTakeAlong(
         folderAction?.entries ?? [],
         blocksToSearch(lists.blocks, lists.archivedBlocks),
         libraryId,
       ),
+  }
+}
+
+/** Of a selection from several libraries, only what can go into the folder; at the top, one's own. */
+function inLibraryOf(
+  folderId: string | null,
+  { mode, entries, folders }: FolderAction,
+  allFolders: readonly Folder[],
+): FolderAction {
+  const target = allFolders.find(({ id }) => id === folderId)
+  const libraryId = target?.libraryId ?? PERSONAL_LIBRARY_ID
+  return {
+    mode,
+    entries: entries.filter(({ data }) => data.libraryId === libraryId),
+    folders: folders.filter((folder) => folder.libraryId === libraryId),
   }
 }

@@ -1,3 +1,4 @@
+import { listWords } from '../../../shared/text/listWords.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 
 /**
@@ -16,7 +17,7 @@ export function keptTextsSentence(names: readonly string[]): string {
   if (names.length === 0) return ''
   const shown = names.slice(0, MOST_NAMES).map((name) => `“${name}”`)
   if (names.length > MOST_NAMES) shown.push(`${names.length - MOST_NAMES} more`)
-  const list = new Intl.ListFormat('en').format(shown)
+  const list = listWords(shown)
   return names.length === 1
     ? `Your own prompt ${list} uses blocks from it. It keeps their texts as blocks of its own, on your other computers too.`
     : `Your own prompts ${list} use blocks from it. They keep the texts as blocks of their own, on your other computers too.`

@@ -1,0 +1,83 @@
+/** What goes along with items into another library, and what their texts would miss there. */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { EntityType } from '../../shared/items.ts'
+import type { MovePlan } from '../../shared/schemas/itemChanges.ts'
+import { namesOfBlockText, namesOfPromptText } from '../../shared/text/variableUsage.ts'
+import { IN_JSON_IDS } from '../storage/conditions.ts'
+import { getDb } from '../storage/database.ts'
+import { parseBlockRefs } from '../storage/storedLists.ts'
+import { embeddedBlockIds } from './itemState.ts'
+import { libraryOfItem } from './libraryOfItem.ts'
+import { crossLibraryBlocks } from './prompts/crossLibrary.ts'
+import { usageInputOf } from './variables/usageInput.ts'
+import { getVariablesNamed } from './variables/variables.ts'
+
+type MovedItem = { entityType: EntityType; id: string }
+
+/** The items lie in one library. */
+export function planMove(items: readonly MovedItem[], targetId: string): MovePlan {
+  const db = getDb()
+  const idsOf = (kind: EntityType) =>
+    items.filter(({ entityType }) => entityType === kind).map(({ id }) => id)
+  const promptIds = idsOf('prompt')
+  const blockIds = [
+    ...new Set([
+      ...idsOf('block'),
+      ...embeddedBlockIds(db, promptIds),
+      ...blocksThatFollow(db, promptIds, targetId),
+    ]),
+  ]
+  const remarksIn = (table: string) =>
+    countOf(db, table, 'prompt', promptIds) + countOf(db, table, 'block', blockIds)
+  return {
+    comments: remarksIn('notes'),
+    outputs: remarksIn('expected_outputs'),
+    variables: missingVariables(items, { promptIds, blockIds }, targetId),
+  }
+}
+
+function blocksThatFollow(db: DatabaseSync, promptIds: readonly string[], targetId: string) {
+  const lists = db
+    .prepare(`SELECT block_ids AS refs FROM prompts WHERE id ${IN_JSON_IDS}`)
+    .all(JSON.stringify(promptIds)) as { refs: string | null }[]
+  const refs = lists.flatMap((list) => parseBlockRefs(list.refs) ?? [])
+  return crossLibraryBlocks(db, targetId, refs).map(({ id }) => id)
+}
+
+function countOf(db: DatabaseSync, table: string, kind: EntityType, ids: readonly string[]) {
+  const row = db
+    .prepare(`
+      SELECT count(*) AS remarks FROM ${table} WHERE entity_type = ? AND entity_id ${IN_JSON_IDS}
+        AND workspace_id = (SELECT workspace_id FROM ${kind}s WHERE id = entity_id)`)
+    .get(kind, JSON.stringify(ids))
+  return Number(row?.remarks)
+}
+
+/** Those that fill the texts now, and have no namesake in the other library. */
+function missingVariables(
+  [item]: readonly MovedItem[],
+  { promptIds, blockIds }: { promptIds: string[]; blockIds: string[] },
+  targetId: string,
+): MovePlan['variables'] {
+  const sourceId = item ? libraryOfItem(item.entityType, item.id) : null
+  if (sourceId === null) return []
+  const { blocks, prompts } = usageInputOf(blockIds, promptIds)
+  const names = [
+    ...blocks.flatMap(namesOfBlockText),
+    ...prompts.flatMap((prompt) => [
+      ...namesOfPromptText(prompt),
+      ...(prompt.skillVariableNames ?? []),
+    ]),
+  ]
+  const needed = getVariablesNamed(names, sourceId)
+  const present = new Set(
+    getVariablesNamed(
+      needed.map(({ name }) => name),
+      targetId,
+    ).map(({ name }) => name.toLowerCase()),
+  )
+  return needed
+    .filter(({ name }) => !present.has(name.toLowerCase()))
+    .map(({ id, name }) => ({ id, name }))
+}
