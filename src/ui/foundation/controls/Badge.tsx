@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 
 const VARIANTS = {
-  default: 'bg-tint text-accent',
+  default: 'bg-tint text-accent forced-colors:outline-1 forced-colors:-outline-offset-1',
   secondary: 'bg-press text-text-2',
   outline: 'border border-line-2 px-1.5 text-text-2',
 }

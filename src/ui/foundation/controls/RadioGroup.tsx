@@ -17,7 +17,7 @@ export function Radio({ children, ...props }: ComponentProps<typeof Primitive.It
         className="mt-1.5 flex size-[15px] shrink-0 items-center justify-center rounded-full border border-control bg-surface disabled:cursor-not-allowed disabled:opacity-50 aria-checked:border-fill aria-checked:bg-fill"
         {...props}
       >
-        <Primitive.Indicator className="size-1.5 rounded-full bg-white" />
+        <Primitive.Indicator className="size-1.5 rounded-full bg-white forced-colors:bg-accent" />
       </Primitive.Item>
       <label htmlFor={id} className="min-w-0 flex-1 py-1">
         {children}

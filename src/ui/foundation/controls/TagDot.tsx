@@ -5,7 +5,10 @@ export function TagDot({ tag, className }: { tag: string; className?: string | u
   return (
     <span
       aria-hidden
-      className={cn('inline-block size-2 shrink-0 rounded-full', className)}
+      className={cn(
+        'forced-color-adjust-none inline-block size-2 shrink-0 rounded-full',
+        className,
+      )}
       style={{ backgroundColor: tagColor(tag) }}
     />
   )

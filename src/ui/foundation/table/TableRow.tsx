@@ -57,7 +57,8 @@ export function TableRow({
         onClick &&
           'cursor-pointer hover:[--row:linear-gradient(var(--color-hover)_0_0),var(--color-surface)]',
         isSelected && '[--row:var(--color-tint)] hover:[--row:var(--color-tint)]',
-        paneActive && '[&>td:first-child]:shadow-[inset_3px_0_var(--color-accent)]',
+        paneActive &&
+          '[&>td:first-child]:shadow-[inset_3px_0_var(--color-accent)] forced-colors:after:border-l-6 forced-colors:after:opacity-100 forced-colors:not-focus-visible:after:border-y-0 forced-colors:not-focus-visible:after:border-r-0',
         className,
       )}
       onClick={(event) => isForControl(event) || onClick?.(event)}

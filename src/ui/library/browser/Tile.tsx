@@ -39,7 +39,7 @@ export function Tile({
         'group/entry flex min-w-0 text-text-2',
         onClick && 'cursor-pointer hover:border-control',
         selected && 'border-accent/50 bg-tint',
-        paneActive && 'border-accent ring-[0.5px] ring-accent hover:border-accent',
+        paneActive && 'chosen-outline border-accent ring-[0.5px] ring-accent hover:border-accent',
         className,
       )}
       onClick={(event) => isForControl(event) || onClick?.(event)}

@@ -187,9 +187,9 @@ function ProgressBar({ value, max }: { value: number; max: number }) {
       aria-valuemin={0}
       aria-valuemax={100}
       aria-valuenow={Math.round(percent)}
-      className="h-1.5 overflow-hidden rounded-full bg-line-2"
+      className="h-1.5 overflow-hidden rounded-full bg-line-2 forced-colors:border forced-colors:bg-surface"
     >
-      <div className="h-full bg-fill" style={{ width: `${percent}%` }} />
+      <div className="h-full bg-fill forced-colors:bg-accent" style={{ width: `${percent}%` }} />
     </div>
   )
 }
