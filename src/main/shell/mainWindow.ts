@@ -7,7 +7,9 @@ import type { Desktop } from '../../platform/window/desktop.ts'
 import type { WindowSettings } from '../../platform/window/fillWindow.ts'
 import type { ConsoleMessage } from '../../platform/window/pageConsole.ts'
 import type { Spelling } from '../../platform/window/spelling.ts'
+import { DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { logDiagnosticsEvent } from '../log/log.ts'
+import { getSettings } from '../storage/settings.ts'
 import { setAppFocused } from '../sync/scheduler.ts'
 import { buildWebContextMenu } from '../web/contextMenu.ts'
 import { recordVisits } from '../web/recordVisits.ts'
@@ -43,6 +45,7 @@ export async function createWindow(options: MainWindowOptions) {
       // They would show the page's token, and with it the library, to whoever sits at the computer.
       developerTools: process.env.BRINDLEWICK_DEVTOOLS === '1',
       openLink: (address) => openExternalLink(address),
+      theme: chosenTheme,
       contextMenu: (page, params) => buildContextMenu(page, params, settings.spelling),
       webContextMenu: (page, params) =>
         buildWebContextMenu(page, params, {
@@ -91,6 +94,15 @@ async function showWindow() {
   const window = getMainWindow()
   if (window) await window.focus()
   else if (openedWith && !isOpening) await createWindow(openedWith)
+}
+
+/** Without a library, the page shows why, as the system likes it. */
+function chosenTheme() {
+  try {
+    return getSettings().theme
+  } catch {
+    return DEFAULT_SETTINGS.theme
+  }
 }
 
 function logPageMessage({ level, text, script, line }: ConsoleMessage) {

@@ -117,6 +117,7 @@ async function start(env: NodeJS.ProcessEnv = {}) {
     apiPort: 1,
     secureApiPorts: { calls: port, streams: port },
     bridge,
+    theme: () => 'light',
     openLink: (address) => opened.push(address),
     spelling,
     contextMenu: (page, { misspelledWord, dictionarySuggestions: [word] }) =>

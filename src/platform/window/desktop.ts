@@ -180,6 +180,7 @@ function isolatedDesktop(
     embedsWebTabs: true,
     headless,
     async openWindow(settings) {
+      pages.theme = settings.theme
       const closeTools = keepToolsClosed(connection, settings)
       await connection.browser.send('PWA.launch', { manifestId: MANIFEST_ID })
       const { targetId } = await connection.findTarget(({ type }) => type === 'app')
@@ -215,6 +216,7 @@ function plainDesktop(
     headless,
     async openWindow(settings) {
       await browser?.end()
+      pages.theme = settings.theme
       browser = await startBrowser({ ...options, kind: 'plain', opens: startPage })
       const { connection } = browser
       const closeTools = keepToolsClosed(connection, settings)

@@ -17,6 +17,7 @@ import { type BridgeHost, connectScript, type Push } from './bridgeHost.ts'
 import type { Guest } from './guest.ts'
 import { type ContextMenuParams, ContextMenus, type Menu, type PageContents } from './menus.ts'
 import { type ConsoleMessage, reportConsole } from './pageConsole.ts'
+import type { Theme } from './pageTheme.ts'
 import type { Session } from './protocol.ts'
 import type { Spelling } from './spelling.ts'
 import { WebTabs } from './webTabs.ts'
@@ -41,6 +42,8 @@ export interface WindowSettings {
    * page every address but its own, from web tabs those that are no web pages, such as `mailto:`.
    */
   openLink(address: string): void
+  /** What the person has chosen, as it is when a page is loaded. */
+  theme(): Theme
   spelling?: Spelling
   /** The right-click menus; without them, a right click does nothing. */
   contextMenu?(page: PageContents, params: ContextMenuParams): Menu

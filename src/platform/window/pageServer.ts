@@ -4,10 +4,20 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Pages } from './pages.ts'
+import {
+  DARK,
+  FOLLOW_SYSTEM_THEME,
+  inTheme,
+  LIGHT,
+  SYSTEM_THEME_SCRIPT,
+  type Theme,
+} from './pageTheme.ts'
 
 export interface PageServer {
   /** Without a slash at its end. */
   readonly address: string
+  /** The theme in which the pages begin. */
+  theme(): Theme
   close(): void
 }
 
@@ -15,8 +25,6 @@ export interface PageServer {
 export const START_PAGE = '/start.html'
 
 const ICON_FILE = '/app-icon.svg'
-const LIGHT = '#f5f7f6'
-const DARK = '#101312'
 
 /** Serves the interface on the given port or, for 0, on a free one. */
 export async function servePages(pages: Pages, port: number): Promise<PageServer> {
@@ -27,7 +35,8 @@ export async function servePages(pages: Pages, port: number): Promise<PageServer
       page('application/manifest+json', JSON.stringify(MANIFEST)),
     ],
     [ICON_FILE, page('image/svg+xml', ICON)],
-    [START_PAGE, page('text/html; charset=utf-8', EMPTY_PAGE)],
+    [START_PAGE, page(HTML, EMPTY_PAGE)],
+    [SYSTEM_THEME_SCRIPT, page('text/javascript; charset=utf-8', FOLLOW_SYSTEM_THEME)],
   ])
   const server = createServer(({ url = '/' }, response) => {
     const path = url.replace(/\?.*/s, '')
@@ -40,19 +49,24 @@ export async function servePages(pages: Pages, port: number): Promise<PageServer
       // An isolated app has this rule of its own; an ordinary window gets it here.
       'Content-Security-Policy': "require-trusted-types-for 'script'",
     })
-    response.end(file.content)
+    const isPage = file.type === HTML
+    response.end(isPage ? inTheme(file.content.toString(), pageServer.theme()) : file.content)
   })
   server.listen(port, '127.0.0.1')
   await once(server, 'listening')
   const { port: actualPort } = server.address() as AddressInfo
-  return {
+  const pageServer: PageServer = {
     address: `http://127.0.0.1:${actualPort}`,
+    theme: () => 'system',
     close() {
       server.close()
       server.closeAllConnections()
     },
   }
+  return pageServer
 }
+
+const HTML = 'text/html; charset=utf-8'
 
 function page(type: string, content: string) {
   return { type, content: Buffer.from(content) }
@@ -66,7 +80,7 @@ const MANIFEST = {
   start_url: START_PAGE,
   scope: '/',
   display: 'standalone',
-  background_color: LIGHT,
+  // No background: it would show before the first page does, whatever the theme.
   theme_color: LIGHT,
   icons: [{ src: ICON_FILE, sizes: '256x256', type: 'image/svg+xml', purpose: 'any' }],
   permissions_policy: {
@@ -77,13 +91,13 @@ const MANIFEST = {
 }
 
 const EMPTY_PAGE = `<!doctype html>
+<html lang="en">
 <meta charset="utf-8">
+<meta name="theme-color" content="${LIGHT}">
 <title>Brindlewick</title>
-<meta name="theme-color" content="${LIGHT}" media="(prefers-color-scheme: light)">
-<meta name="theme-color" content="${DARK}" media="(prefers-color-scheme: dark)">
 <style>
   html { background: ${LIGHT} }
-  @media (prefers-color-scheme: dark) { html { background: ${DARK} } }
+  html.dark { background: ${DARK} }
 </style>
 `
 

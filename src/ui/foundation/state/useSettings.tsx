@@ -54,7 +54,7 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   // Reads and saves wait for each other, so that no older answer replaces a newer one.
   const [inTurn] = useState(takeTurns)
   const settings = stored ?? DEFAULT_SETTINGS
-  useColorTheme(settings.theme)
+  useColorTheme(stored?.theme)
 
   function applyRemoteSettings(next: AppSettings) {
     latest.current = next
