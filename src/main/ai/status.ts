@@ -8,6 +8,7 @@ import {
   resolveDefaultAiProvider,
 } from '../../shared/ai/providers.ts'
 import type { AiProviderStatus, AiStatus } from '../../shared/ai/status.ts'
+import { usesModels } from '../../shared/settings/features.ts'
 import { getSettings } from '../storage/settings.ts'
 import { localModel } from './localModel.ts'
 import { getAiBaseUrl, getAiKey, isKeyedProviderSetUp, keyHint } from './providers/keys.ts'
@@ -34,7 +35,9 @@ export function isProviderSetUp(provider: AiProviderId): boolean {
 /** Starts the local model's server early when AI assist would use it anyway. */
 export function startLocalModelIfDefault() {
   try {
-    const provider = resolveDefaultAiProvider(getSettings().ai.defaultProvider, isProviderSetUp)
+    const { ai, features } = getSettings()
+    if (!usesModels(features)) return
+    const provider = resolveDefaultAiProvider(ai.defaultProvider, isProviderSetUp)
     if (provider === LOCAL_AI_PROVIDER) localModel().warmUp()
   } catch (error) {
     console.error('[Brindlewick] Could not start the local model:', error)

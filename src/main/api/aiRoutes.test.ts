@@ -16,6 +16,7 @@ import { listAiRuns } from '../library/aiRuns.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
 import { diagnosticsLog, installDiagnosticsLog } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
+import { getSettings, updateSettings } from '../storage/settings.ts'
 import { stopLiveAnswers } from './liveAnswer.ts'
 import { openTestApi, type TestApi, tokenOf } from './testApi.ts'
 
@@ -321,6 +322,11 @@ test('the local model answers where no other is set up', async (t) => {
   })
   t.after(() => setLocalModel(null))
 
+  const { features } = getSettings()
+  updateSettings({ features: { ...features, aiAssist: false, chat: false } })
+  startLocalModelIfDefault()
+  assert.deepEqual(noted, [], 'nothing can use it')
+  updateSettings({ features })
   startLocalModelIfDefault()
   const block = createBlock({ name: 'Tone', type: 'Format', content: 'Be kind.' })
   const body = { target: 'block', text: 'Hello', model: 'another' }

@@ -21,6 +21,9 @@ export const FEATURE_IDS = [
 export type FeatureId = (typeof FEATURE_IDS)[number]
 export type FeatureSwitches = Record<FeatureId, boolean>
 
+/** Whether anything can ask a model. */
+export const usesModels = ({ aiAssist, chat }: FeatureSwitches) => aiAssist || chat
+
 /** Switches that no longer exist; stored maps may still hold them. */
 const RETIRED_FEATURE_IDS: readonly string[] = ['codeEditor']
 

@@ -8,6 +8,7 @@ import type {
   LocalModelOffer,
   LocalModelStatus,
 } from '../../../shared/ai/localModel.ts'
+import { usesModels } from '../../../shared/settings/features.ts'
 import { dataFolder } from '../../dataFolder.ts'
 import { appFetch, loopbackFetch } from '../../http.ts'
 import {
@@ -97,7 +98,10 @@ export const localModels: LocalModel = {
 
 /** For the start, before the API answers. */
 export async function prepareLocalModel() {
-  onSettingsSaved(() => runtime.idleSettingChanged())
+  onSettingsSaved(({ features }) => {
+    if (usesModels(features)) runtime.idleSettingChanged()
+    else runtime.stopUnused()
+  })
   // A server that can't be ended does no harm to the start.
   await runtime.cleanupStale().catch(() => {})
   try {

@@ -62,12 +62,11 @@ export function findInstalledModel(dataFolder: string): InstalledModel | null {
   }
   if (!found) return null
   const { name, version } = found
-  return {
-    path: join(folder, modelFileName(name, version)),
-    name,
-    version,
-    ...readSettings(join(folder, manifestFileName(name, version))),
-  }
+  const path = join(folder, modelFileName(name, version))
+  const settings = readSettings(join(folder, manifestFileName(name, version)))
+  const isWhole = settings.bytes === undefined || settings.bytes === fileSize(path)
+  const problem = isWhole ? {} : { problem: 'The file has another size than its manifest says.' }
+  return { path, name, version, ...problem, ...settings }
 }
 
 /** Every file of the local model, whatever became of it. */

@@ -41,9 +41,12 @@ export async function processPath(pid: number): Promise<string | null> {
   }
 }
 
-export function killPid(pid: number) {
+export function killPid(
+  pid: number,
+  signal = process.platform === 'darwin' ? 'SIGKILL' : 'SIGTERM',
+) {
   try {
-    process.kill(pid, process.platform === 'darwin' ? 'SIGKILL' : 'SIGTERM')
+    process.kill(pid, signal)
   } catch {} // It has gone.
 }
 

@@ -48,6 +48,7 @@ test('requests share one server, which ends a while after the last', async (t) =
 
 for (const [what, behaviour, message] of [
   ['no memory', 'prints failed to allocate buffer', LOCAL_RUNTIME_MESSAGES.noMemory],
+  ['a damaged file', 'prints error loading model: not whole', LOCAL_RUNTIME_MESSAGES.modelDamaged],
   ['a port that stays taken', "prints couldn't bind to port", LOCAL_RUNTIME_MESSAGES.startFailed],
   ['a server that never answers', 'silent', LOCAL_RUNTIME_MESSAGES.timedOut],
 ] as const) {
@@ -100,8 +101,10 @@ test('what can be known is refused before anything starts', async (t) => {
   await assert.rejects(missing.acquire(), { message: LOCAL_RUNTIME_MESSAGES.runtimeMissing })
   const small = openRuntime(t, 'x', { hardwareRefusal: async () => 'Too small.' })
   await assert.rejects(small.acquire(), { message: 'Too small.' })
-  const damaged = openRuntime(t, 'x', {}, { contextSize: 1 })
-  await assert.rejects(damaged.acquire(), { message: LOCAL_RUNTIME_MESSAGES.modelDamaged })
+  for (const manifest of [{ contextSize: 1 }, { bytes: 2 }]) {
+    const damaged = openRuntime(t, 'x', {}, manifest)
+    await assert.rejects(damaged.acquire(), { message: LOCAL_RUNTIME_MESSAGES.modelDamaged })
+  }
 })
 
 for (const killed of ['server', 'watchdog'] as const) {
@@ -118,26 +121,27 @@ for (const killed of ['server', 'watchdog'] as const) {
   })
 }
 
+test('no server outlives a back end that ends while it starts one', async (t) => {
+  const ending = [0, 50, 100, 150, 200].map(async (ms) => {
+    const { folder, backEnd } = spawnBackEnd(
+      t,
+      `runtime.warmUp()
+       while (runtime.status().running === false && !launched) await new Promise(setImmediate)
+       setTimeout(() => process.exit(), ${ms})`,
+    )
+    await once(backEnd, 'exit')
+    await until(async () => !(await readCommand('ps', ['-eo', 'args'])).includes(folder))
+  })
+  await Promise.all(ending)
+})
+
 test('no server outlives a back end that is killed, and a left one is ended at the next start', async (t) => {
-  const folder = makeModel(t, 'Hello')
-  const script = join(folder, 'backEnd.ts')
-  const runtimeFile = new URL('./LocalRuntime.ts', import.meta.url).href
-  writeFileSync(
-    script,
-    `import { LocalRuntime } from ${JSON.stringify(runtimeFile)}
-     const program = process.execPath
-     await new LocalRuntime({
-       dataFolder: () => ${JSON.stringify(folder)},
-       resolveCommand: () => ({ command: program, args: [${JSON.stringify(SERVER)}], exePath: program }),
-       watchdog: { program, script: ${JSON.stringify(WATCHDOG)} },
-       fetch, threads: async () => 1, hardwareRefusal: async () => null, idleMinutes: () => null,
-     }).acquire()
+  const { folder, backEnd } = spawnBackEnd(
+    t,
+    `await runtime.acquire()
      process.send('up')
      setInterval(() => {}, 1000)`,
   )
-  const backEnd = spawn(process.execPath, [script], {
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-  })
   await once(backEnd, 'message')
   const pid = serverPid({ recordPath: join(folder, 'local-runtime.json') })
   backEnd.kill('SIGKILL')
@@ -159,6 +163,31 @@ test('no server outlives a back end that is killed, and a left one is ended at t
   await once(left, 'exit')
   assert.ok(!existsSync(record))
 })
+
+/** A process of its own that uses the runtime; `launched` is true once a server was asked for. */
+function spawnBackEnd(t: TestContext, work: string) {
+  const folder = makeModel(t, 'Hello')
+  const script = join(folder, 'backEnd.ts')
+  const runtimeFile = new URL('./LocalRuntime.ts', import.meta.url).href
+  writeFileSync(
+    script,
+    `import { LocalRuntime } from ${JSON.stringify(runtimeFile)}
+     const program = process.execPath
+     let launched = false
+     const runtime = new LocalRuntime({
+       dataFolder: () => ${JSON.stringify(folder)},
+       resolveCommand: () => ({ command: program, args: [${JSON.stringify(SERVER)}], exePath: program }),
+       watchdog: { program, script: ${JSON.stringify(WATCHDOG)} },
+       fetch: (...request) => { launched = true; return fetch(...request) },
+       threads: async () => 1, hardwareRefusal: async () => null, idleMinutes: () => null,
+     })
+     ${work}`,
+  )
+  const backEnd = spawn(process.execPath, [script], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  })
+  return { folder, backEnd }
+}
 
 function openRuntime(
   t: TestContext,

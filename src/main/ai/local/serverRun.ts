@@ -12,6 +12,10 @@ const BIND_FAILURE = /couldn'?t bind|failed to bind|address already in use|EADDR
 const MEMORY_FAILURE =
   /out of memory|failed to allocate|unable to allocate|cannot allocate|bad_alloc|not enough memory|insufficient memory/i
 
+const MODEL_FAILURE =
+  /error loading model|failed to load model|corrupted or incomplete|invalid magic/i
+const SERVER_ENDS_WITHIN_MS = 2000
+
 /** The server could not have its port: another one may do. */
 export class PortTaken extends Error {}
 
@@ -56,6 +60,9 @@ export class ServerRun {
     this.#watchdog.on('exit', (code) => {
       if (code === 0 || this.#serverPid === null) return
       this.#killServer()
+      // It would finish its answers first, and ask for nothing twice: it can lock up then.
+      const pid = this.#serverPid
+      setTimeout(() => killPid(pid, 'SIGKILL'), SERVER_ENDS_WITHIN_MS).unref()
       ended()
     })
     // Its output may still be on the way when the process has ended.
@@ -89,6 +96,8 @@ export class ServerRun {
     const output = this.output.join('\n')
     if (BIND_FAILURE.test(output)) return new PortTaken()
     if (MEMORY_FAILURE.test(output)) return new LocalRuntimeError('noMemory')
+    // It says so after a lack of memory, too.
+    if (MODEL_FAILURE.test(output)) return new LocalRuntimeError('modelDamaged')
     const status = (this.#exitCode ?? 0) >>> 0
     if (status === LIBRARY_NOT_FOUND) return new LocalRuntimeError('runtimeMissing')
     return new LocalRuntimeError(status === ACCESS_DENIED ? 'blocked' : 'startFailed')

@@ -41,7 +41,8 @@ function endServer() {
 }
 
 function tell(message: object) {
-  if (process.connected) process.send?.(message)
+  // The back end may have gone since: nobody hears it, and this must go on to end the server.
+  if (process.connected) process.send?.(message, undefined, undefined, () => {})
 }
 
 function leave() {
