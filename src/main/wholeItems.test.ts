@@ -21,6 +21,7 @@ import { getPromptVersions } from './library/prompts/promptVersions.ts'
 import { resolvePromptText } from './library/prompts/resolve.ts'
 import {
   getRecentlyDeleted,
+  purgeDeletedItems,
   purgeExpiredDeletions,
   restoreDeletedItem,
 } from './library/recentlyDeleted.ts'
@@ -142,6 +143,35 @@ for (const libraryId of LIBRARIES) {
     }
   })
 }
+
+test('what is deleted forever goes from the person’s other computers, but for unread texts', async (t) => {
+  const { block, prompt, skill, desk, laptop, tell } = await shareLibrary(t, 'local')
+  const chosen = [
+    { entityType: 'block' as const, id: block.id },
+    { entityType: 'prompt' as const, id: prompt.id },
+    { entityType: 'prompt' as const, id: skill.id },
+  ]
+  laptop()
+  createNote('prompt', prompt.id, { content: 'Written on the way' })
+  desk()
+  const lines: Line[] = []
+  for (const { entityType, id } of chosen) (entityType === 'block' ? deleteBlock : deletePrompt)(id)
+  lines.push(...writeLines('local', 'ana'))
+  purgeDeletedItems(chosen)
+  lines.push(...writeLines('local', 'ana'))
+  laptop()
+  for (const line of lines) takeLine('local', line, 'ana')
+  const left = getRecentlyDeleted().map(({ id }) => id)
+  assert.deepEqual(
+    chosen.map(({ id }) => left.includes(id)),
+    [false, true, false],
+  )
+  restoreDeletedItem('prompt', prompt.id)
+  const whole = everythingIn('local')
+  tell()
+  desk()
+  assert.deepEqual(everythingIn('local'), whole)
+})
 
 test('what somebody takes home can be restored whole in the team', async (t) => {
   const { gone, desk, laptop, tell, before } = await shareLibrary(t, 'team')

@@ -129,7 +129,7 @@ test('what other computers haven’t heard of is not removed yet, chosen or expi
   deleteBlock(chosen)
   getDb().exec('DELETE FROM sync_outbox')
   assert.equal(purgeDeletedItems([{ entityType: 'block', id: chosen }]).purged, 1)
-  assert.equal(rowsLeft('sync_outbox'), 0)
+  assert.equal(rowsLeft('sync_outbox'), 1, 'the person’s other computers delete it too')
 })
 
 test('items are removed for good after 30 days, or when the person says so', (t) => {

@@ -1,6 +1,7 @@
 /**
  * Deleted blocks and prompts: they can be restored for 30 days, and the second start after that
- * removes them for good, so a clock that is wrong once takes nothing. A removal is never shared.
+ * removes them for good, so a clock that is wrong once takes nothing. Such a removal is never shared;
+ * only what a person deletes forever goes from their other computers too.
  * Other computers were told of the deletion and drop their own rows, so an item stays until that
  * message is out.
  */
@@ -23,6 +24,7 @@ import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transa
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { becomeAnother } from './becomeAnother.ts'
 import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
+import { tellOwnComputers } from './deletedForever.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
 import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
@@ -125,8 +127,10 @@ export function purgeDeletedItems(
         gone[entityType].push(id)
       }
     }
-    removeBlocksForGood(db, gone.block)
-    removePromptsForGood(db, gone.prompt)
+    for (const entityType of ['block', 'prompt'] as const) {
+      tellOwnComputers(db, entityType, gone[entityType])
+      removeForGood(db, entityType, gone[entityType])
+    }
     return { purged: gone.block.length + gone.prompt.length, skipped }
   })
 }
@@ -155,6 +159,11 @@ export function purgeExpiredDeletions(now = new Date()): { blocks: number; promp
     removeBlocksForGood(db, blocks)
     return { blocks: embedded + blocks.length, prompts: prompts.length }
   })
+}
+
+export function removeForGood(db: DatabaseSync, entityType: EntityType, ids: readonly string[]) {
+  if (entityType === 'block') removeBlocksForGood(db, ids)
+  else removePromptsForGood(db, ids)
 }
 
 /** Gives how many blocks were embedded in the prompts and went with them. */

@@ -6,6 +6,7 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import { isSafeId } from '../../../shared/schemas/ids.ts'
 import { readAttachment } from '../../library/attachments.ts'
+import { textsSeenOf } from '../../library/deletedForever.ts'
 import { readDevice } from '../../storage/device.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
@@ -57,7 +58,11 @@ function captureKind(
   const row = readItemRow(db, kind, id)
   const { tombstone }: Kind = KINDS[kind]
   if (op === 'delete' && !tombstone) return emptyDelete(kind, id)
-  if (row?.workspace_id !== libraryId) return op === 'delete' ? emptyDelete(kind, id) : null
+  if (row?.workspace_id !== libraryId) {
+    const isItem = kind === 'block' || kind === 'prompt'
+    const textsSeen = !row && isItem ? textsSeenOf(db, libraryId, kind, id) : null
+    return op === 'delete' ? { ...emptyDelete(kind, id), ...(textsSeen && { textsSeen }) } : null
+  }
   if (row.deleted_at && readClock(db, libraryId, 'left', `${id}:${kind}`)) {
     return emptyDelete(kind, id)
   }

@@ -10,6 +10,7 @@ import { UNREADABLE } from '../../storage/encryption.ts'
 import { getLibrary } from '../../storage/libraries.ts'
 import type { Row } from '../../storage/records.ts'
 import { updateRow } from '../../storage/rows.ts'
+import { sendBelongings } from './belongings.ts'
 import { captureItem } from './capture.ts'
 import { heldClock } from './clocks.ts'
 import { storedValue } from './columns.ts'
@@ -48,16 +49,17 @@ export function keepUnsent(
 export function overruleDeletion(
   db: DatabaseSync,
   libraryId: string,
-  { kind, id, op, row, rowAbsent }: ItemPayload,
+  { kind, id, op, row, rowAbsent, textsSeen }: ItemPayload,
   meta: ChangeMeta,
   here: Row,
 ) {
   if (op !== 'delete' || here.deleted_at !== null) return
-  if (rowAbsent) noteMovedEdit(db, libraryId, { kind, id }, meta)
-  else if (kind === 'prompt') {
+  if (rowAbsent && !textsSeen) return noteMovedEdit(db, libraryId, { kind, id }, meta)
+  if (kind === 'prompt' && !rowAbsent) {
     const backAt = heldClock(db, libraryId, kind, id)!.ts
     bringBackOwnBlocks(db, libraryId, id, { deletedAt: String(row.deleted_at), backAt })
   }
+  if (kind === 'block' || kind === 'prompt') sendBelongings(db, libraryId, { kind, id })
 }
 
 /** Somebody else has changed the prompt later than this computer deleted it. */
@@ -82,7 +84,8 @@ export function takeOlder(
   merged: Merged | null,
 ): 'applied' | 'outranked' {
   keepOutranked(db, libraryId, payload, meta, here)
-  if (payload.rowAbsent && here.deleted_at !== null) noteLeft(db, libraryId, payload, meta)
+  if (payload.rowAbsent && !payload.textsSeen && here.deleted_at !== null)
+    noteLeft(db, libraryId, payload, meta)
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   if (!merged?.taken) return 'outranked'
   takeParts(db, libraryId, payload, merged.taken, here)

@@ -21,6 +21,7 @@ import {
   withKept,
 } from './crossing.ts'
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
+import { deleteForever, isForever } from './forever.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { forgetLeft, markLeft, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
@@ -70,7 +71,9 @@ export function applyItem(
   }
   if (fit === 'only the stored') return 'skipped'
 
-  if (payload.rowAbsent) {
+  if (isForever(libraryId, payload, meta)) {
+    if (here) deleteForever(db, payload, meta, here)
+  } else if (payload.rowAbsent) {
     const isRemarked = here?.deleted_at === null && hasNewRemarks(db, libraryId, payload, meta.ts)
     if (isRemarked) noteMovedEdit(db, libraryId, payload, meta)
     else if (here) markLeft(db, libraryId, payload, meta, here)

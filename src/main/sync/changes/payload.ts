@@ -39,6 +39,8 @@ export type ChangePayload = {
   changedFrom?: Record<string, string>
   /** Never sent: a block or prompt left the library, and its text is not ours to see. */
   rowAbsent?: true
+  /** The person has deleted the item forever: by their hashes, the texts that it had then. */
+  textsSeen?: string[]
 }
 
 /** Of all items but Skill files. */

@@ -54,7 +54,9 @@ function readLeaving(decoded: unknown): ChangePayload | null {
   const { kind, op, id, row } = decoded
   if ((kind !== 'block' && kind !== 'prompt') || op !== 'delete' || !isSafeId(id)) return null
   if (!isPlainObject(row) || Object.keys(row).length > 0) return null
-  return { ...emptyDelete(kind, id), rowAbsent: true }
+  const { textsSeen } = decoded
+  const isForever = Array.isArray(textsSeen) && textsSeen.every((text) => typeof text === 'string')
+  return { ...emptyDelete(kind, id), rowAbsent: true, ...(isForever && { textsSeen }) }
 }
 
 /** A delete that says no more than that the item is gone. */
