@@ -152,7 +152,7 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await page.getByRole('heading', { name: 'Once', level: 2 }).waitFor()
 
   // A new block that is saved late doesn't take the place of what is edited by then.
-  const created = await holdAnswers(page, 'POST', '/blocks')
+  const created = await holdAnswers(page, 'POST', '/blocks?*')
   await button(page, 'New block').click()
   await page.keyboard.type('Late')
   await page.getByRole('textbox', { name: 'Text' }).fill('x')

@@ -225,7 +225,7 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   await field(page, 'Markdown').fill('Within 30 days')
 
   // Refused, it goes on at the caret; what came meanwhile isn't taken.
-  const refused = await holdAnswers(page, 'POST', '/prompts')
+  const refused = await holdAnswers(page, 'POST', '/prompts?*')
   await keyboard.press('Control+s')
   await refused.asked
   await keyboard.type('no')
@@ -236,7 +236,7 @@ test('nothing that is written is lost or doubled by a slow save', async (t) => {
   assert.equal(await field(page, 'Markdown').inputValue(), 'Within 30 days.')
 
   // Who goes elsewhere meanwhile stays there, and the document is saved once.
-  const saved = await holdAnswers(page, 'POST', '/prompts')
+  const saved = await holdAnswers(page, 'POST', '/prompts?*')
   const reloaded = await holdAnswers(page, 'GET', '/prompts?news=*')
   await keyboard.press('Control+s')
   await saved.asked

@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react'
 import { ItemForm, type ItemFormFrame } from '../items/form/ItemForm.tsx'
+import type { NewPlace } from '../items/form/useNewPlace.ts'
 import { TextStats } from '../items/text/TextStats.tsx'
 import { BlockProperties } from './BlockProperties.tsx'
 import type { BlockDraft } from './blockDraft.ts'
 
-interface BlockFormProps extends ItemFormFrame {
+/** The place: only of a new one. */
+interface BlockFormProps extends ItemFormFrame, Partial<NewPlace> {
   draft: BlockDraft
   /** Always the same function. */
   onChange: (change: Partial<BlockDraft>) => void
@@ -13,7 +15,7 @@ interface BlockFormProps extends ItemFormFrame {
 }
 
 /** The pane in which a block is written. */
-export function BlockForm({ draft, onChange, dock, ...frame }: BlockFormProps) {
+export function BlockForm({ draft, onChange, place, choosePlace, dock, ...frame }: BlockFormProps) {
   return (
     <ItemForm
       {...frame}
@@ -28,7 +30,8 @@ export function BlockForm({ draft, onChange, dock, ...frame }: BlockFormProps) {
       <BlockProperties
         type={draft.type}
         tags={draft.tags}
-        folderId={draft.folderId}
+        place={place}
+        choosePlace={choosePlace}
         onChange={onChange}
       />
     </ItemForm>

@@ -1,10 +1,7 @@
 import type { BlockFieldsDraft } from '../items/form/blockFields.ts'
 
 /** A block as it stands in a form. */
-export interface BlockDraft extends BlockFieldsDraft {
-  /** Only a new block gets its place here. */
-  folderId?: string | null
-}
+export type BlockDraft = BlockFieldsDraft
 
 export function isReadyToSave({ name, content, type }: BlockDraft): boolean {
   return name.trim() !== '' && content.trim() !== '' && type !== ''

@@ -162,10 +162,11 @@ export function BuildForm({ request }: { request: BuildRequest }) {
               change={change}
               blocks={blocks}
               libraryId={libraryId}
+              newPlace={data.newPlace}
               savedFiles={data.savedFiles}
               steps={steps}
               skillMd={skillMd}
-              held={saving.held}
+              held={data.held}
               hasChanged={data.hasChanged}
             />
           </ResizablePanel>

@@ -6,7 +6,6 @@ import {
   ExpectedOutputSection,
   HeldExpectedOutputSection,
 } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
-import type { HeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { PromptProperties } from '../items/form/PromptProperties.tsx'
 import type { SkillFileDraft } from '../items/skills/files.ts'
 import { SkillActionButtons } from '../items/skills/SkillActionButtons.tsx'
@@ -23,28 +22,29 @@ import type { BuildData } from './useBuild.ts'
 import type { BuiltSkill } from './useBuiltSkill.ts'
 
 interface SidePaneProps
-  extends Pick<BuildData, 'build' | 'change' | 'blocks' | 'libraryId' | 'savedFiles'> {
+  extends Pick<
+    BuildData,
+    'build' | 'change' | 'blocks' | 'libraryId' | 'newPlace' | 'savedFiles' | 'held'
+  > {
   steps: Steps
   /** Null unless a Skill is built. */
   skillMd: BuiltSkill | null
-  held: HeldExpectedOutputs
   hasChanged: boolean
 }
 
 /** What the composition becomes, and what else is known of the item. */
 export function SidePane(props: SidePaneProps) {
-  const { build, change, blocks, libraryId, steps, skillMd, held } = props
+  const { build, change, blocks, libraryId, newPlace, steps, skillMd, held } = props
   const { activePrompt, buildKind, composition } = build
   const { config } = useAppData()
 
   const changeProperties = useCallback<ComponentProps<typeof PromptProperties>['onChange']>(
-    ({ tags, category, folderId, description, maxCharCount }) => {
+    ({ tags, category, description, maxCharCount }) => {
       if (tags) change(setTags(tags))
       else {
         change((held) => ({
           ...held,
           ...(category !== undefined && { categoryPicked: category }),
-          ...(folderId !== undefined && { promptFolderId: folderId }),
           ...(description !== undefined && { description }),
           ...(maxCharCount !== undefined && { maxCharCount }),
         }))
@@ -57,7 +57,7 @@ export function SidePane(props: SidePaneProps) {
       kind={buildKind}
       category={categoryOf(build, config.promptTypes)}
       tags={composition.state.tags}
-      {...(!activePrompt && { folderId: build.promptFolderId })}
+      {...(!activePrompt && newPlace)}
       {...(buildKind !== 'skill' && { description: build.description })}
       {...(buildKind !== 'set' && { maxCharCount: build.maxCharCount })}
       onChange={changeProperties}

@@ -3,15 +3,15 @@ import type { Prompt } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import type { ScreenRequests } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
+import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
+import { useNewPlace } from '../items/form/useNewPlace.ts'
 import { useReadAfresh } from '../items/form/useReadAfresh.ts'
 import { useBlocksById } from '../items/prompts/useBlocksById.ts'
 import { withSavedFiles } from '../items/skills/draft.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
-import { useItemLibrary } from '../items/text/useItemLibrary.ts'
-import { type Build, buildOf, isSet, newBuild } from './composition/build.ts'
+import { type Build, buildOf, isBegun, isSet, newBuild } from './composition/build.ts'
 import { goneBlockIds, referencedIds, withEdits } from './composition/canvasBlocks.ts'
 import { compositionChanged } from './composition/compositionChanged.ts'
 
@@ -22,15 +22,17 @@ export type BuildData = ReturnType<typeof useBuild>
 /** What the Build screen holds, with all that is read for it. */
 export function useBuild(request: BuildRequest) {
   const { prompts, config, loading, reloadPrompts, reloadBlocks } = useAppData()
-  const { activeFolderId } = useAppFilters()
-  const [build, change] = useState(() => openBuild(request, activeFolderId))
+  const [build, change] = useState(() => openBuild(request))
+  const held = useHeldExpectedOutputs('prompt')
   const { activePrompt, buildKind, composition, embeddedEdits, skill } = build
   const { entries } = composition.state
   useReadAfresh(activePrompt && (() => Promise.all([reloadPrompts(), reloadBlocks()])))
 
   /** As the lists have it, which others may have changed. */
   const livePrompt = (activePrompt && prompts.find(({ id }) => id === activePrompt.id)) ?? null
-  const libraryId = useItemLibrary(livePrompt ?? activePrompt, build.promptFolderId)
+  const hasChanged = compositionChanged(build, config.promptTypes)
+  const newPlace = useNewPlace(hasChanged || isBegun(build) || held.entries.length > 0)
+  const { libraryId } = livePrompt ?? activePrompt ?? newPlace.place
 
   // Its own blocks change with it. Once it is deleted, they stay as they were last: to be copied.
   const { shown: lastChange } = useLastShown(livePrompt?.updatedAt ?? null)
@@ -59,10 +61,13 @@ export function useBuild(request: BuildRequest) {
     /** Always the same function: `change(addStep(promptId))`. */
     change,
     isSet: isSet(build),
-    hasChanged: compositionChanged(build, config.promptTypes),
+    hasChanged,
+    /** The results that were added before the item is there. */
+    held,
     livePrompt,
     /** Whose variables and prompts it may use. */
     libraryId,
+    newPlace,
     blocks,
     gone,
     /** Nothing would fall out of the prompt if it were saved now. */
@@ -73,10 +78,10 @@ export function useBuild(request: BuildRequest) {
   }
 }
 
-function openBuild(request: BuildRequest, folderId: string | null): Build {
-  if (!request) return newBuild({ folderId })
+function openBuild(request: BuildRequest): Build {
+  if (!request) return newBuild()
   if ('prompt' in request) return buildOf(request.prompt)
-  return newBuild({ folderId, ...('code' in request ? request : { kind: request.create }) })
+  return newBuild('code' in request ? request : { kind: request.create })
 }
 
 /** As `CanvasBlocks` has them, for a stored prompt; null until they are known. */

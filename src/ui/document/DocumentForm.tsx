@@ -12,7 +12,7 @@ import { useHeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpected
 import { RemadeItem, RemadeNote } from '../items/form/RemadeItem.tsx'
 import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
-import { useItemLibrary } from '../items/text/useItemLibrary.ts'
+import { useNewPlace } from '../items/form/useNewPlace.ts'
 import { DocumentHeader } from './DocumentHeader.tsx'
 import {
   canSave,
@@ -57,6 +57,8 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const lacksTitle = titleToSave(draft) === ''
   const word = skill ? 'Skill' : 'document'
   const hasChanges = item ? hasEdits : isStarted(draft)
+  const newPlace = useNewPlace(hasEdits || held.entries.length > 0)
+  const libraryId = item?.libraryId ?? newPlace.place.libraryId
   const guard = useLeaveGuard(hasChanges || held.entries.length > 0, {
     title: 'Discard your changes?',
     text: `${whatIsLost()} Keep editing to go back and save.`,
@@ -81,7 +83,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
       send: () =>
         item
           ? updateDocument(item.id, { draft, began }, toSave(documentFields))
-          : createDocument(draft),
+          : createDocument(draft, newPlace.place),
       reload: reloadPrompts,
       held,
       word,
@@ -107,8 +109,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   const onSave = useLatestCallback(saveItem)
   const onCancel = useLatestCallback(cancel)
 
-  const panes = { draft, change, item, held }
-  const libraryId = useItemLibrary(item, draft.folderId)
+  const panes = { draft, change, item, held, libraryId, ...(!item && newPlace) }
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   // Others may make a Skill of blocks.
   const isRemade = !saving && item?.saveMode === 'dynamic'

@@ -11,15 +11,19 @@ import {
 } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import type { HeldExpectedOutputs } from '../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { PromptProperties } from '../items/form/PromptProperties.tsx'
+import type { NewPlace } from '../items/form/useNewPlace.ts'
 import { PaneWithNotes } from '../items/PaneWithNotes.tsx'
 import type { DocumentDraft } from './documentDraft.ts'
 
-export interface PanesProps {
+/** The place: only of a new one. */
+export interface PanesProps extends Partial<NewPlace> {
   draft: DocumentDraft
   /** Always the same function. */
   change: (change: Partial<DocumentDraft>) => void
   /** As the library has it now; null for a new one. */
   item: Prompt | null
+  /** Whose variables and documents it may use. */
+  libraryId: string
   held: HeldExpectedOutputs
 }
 
@@ -31,7 +35,16 @@ interface FormPanesProps extends PanesProps {
 }
 
 /** What is written at the left, and at the right what is known of it. */
-export function FormPanes({ draft, change, item, held, main, side }: FormPanesProps) {
+export function FormPanes({
+  draft,
+  change,
+  item,
+  place,
+  choosePlace,
+  held,
+  main,
+  side,
+}: FormPanesProps) {
   return (
     <StackingPanelGroup autoSaveId="document-panes">
       <ResizablePanel id="document-main" defaultSize="62%" minSize="25%">
@@ -52,7 +65,8 @@ export function FormPanes({ draft, change, item, held, main, side }: FormPanesPr
             kind={draft.skill ? 'skill' : 'document'}
             category={draft.category}
             tags={draft.tags}
-            {...(!item && { folderId: draft.folderId })}
+            place={place}
+            choosePlace={choosePlace}
             {...(draft.skill
               ? { maxCharCount: draft.maxCharCount }
               : { description: draft.description })}

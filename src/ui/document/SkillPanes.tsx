@@ -15,7 +15,6 @@ import { SkillMdPane } from '../items/skills/SkillMdPane.tsx'
 import { useLinkableDocuments } from '../items/skills/useLinkableDocuments.ts'
 import { useSavedFiles } from '../items/skills/useSavedFiles.ts'
 import { useSkillActions } from '../items/skills/useSkillActions.tsx'
-import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { AssistedDocEditor } from './AssistedDocEditor.tsx'
 import { FormPanes, type PanesProps } from './FormPanes.tsx'
 import { useSkillBuild } from './useSkillBuild.ts'
@@ -30,11 +29,10 @@ const NO_MESSAGES = groupSkillMessages([], [])
 
 /** A Skill whose instructions are written as one text. */
 export function SkillPanes({ skill, hasChanges, ...panes }: SkillPanesProps) {
-  const { draft, change, item } = panes
+  const { draft, change, item, libraryId } = panes
   const { openPromptForEdit } = useNavigation()
   const guardScreen = useScreenGuard()
   const [mode, setMode] = useState<MarkdownDocMode>('edit')
-  const libraryId = useItemLibrary(item, draft.folderId)
   const build = useSkillBuild(draft, skill, libraryId)
   // Nobody has done anything wrong yet.
   const messages = item || hasChanges ? build.messages : NO_MESSAGES

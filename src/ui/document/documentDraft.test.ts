@@ -23,8 +23,8 @@ const saved = {
   },
   ...{ format: 'standard', category: '', staticText: 'Ask.', skill: { name: 'fitting' } },
 } as unknown as Prompt
-const document = newDraft('document', null)
-const skill = newDraft('skill', null)
+const document = newDraft('document')
+const skill = newDraft('skill')
 const named = { ...skill.skill!, frontMatter: { ...emptyFrontMatter, name: ' fit ' } }
 
 for (const [what, draft, stored, changed] of [

@@ -22,8 +22,6 @@ export interface DocumentDraft {
   /** Empty: none. */
   category: string
   tags: readonly string[]
-  /** Only a new item gets its place here. */
-  folderId: string | null
   /** Of a Skill's description. */
   maxCharCount: number | null
   /** Null: it is a document. */
@@ -32,14 +30,13 @@ export interface DocumentDraft {
   aiRun: AcceptedAiRun | null
 }
 
-export function newDraft(kind: 'document' | 'skill', folderId: string | null): DocumentDraft {
+export function newDraft(kind: 'document' | 'skill'): DocumentDraft {
   return {
     name: '',
     text: '',
     description: '',
     category: '',
     tags: [],
-    folderId,
     maxCharCount: null,
     skill: kind === 'skill' ? newSkillDraft : null,
     aiRun: null,
@@ -53,7 +50,6 @@ export function draftOf(prompt: Prompt): DocumentDraft {
     description: prompt.description,
     category: promptCategory(prompt),
     tags: prompt.tags,
-    folderId: prompt.folderId,
     maxCharCount: prompt.maxCharCount,
     skill: prompt.format === 'markdown' ? null : skillDraftOf(prompt),
     aiRun: null,

@@ -3,18 +3,22 @@ import type { Prompt } from '../../shared/items.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import type { PromptPatch } from '../../shared/schemas/prompts.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
+import type { Place } from '../foundation/state/appFilters.ts'
 import type { Edits } from '../items/form/edits.ts'
 import { skillForSave } from '../items/skills/skillForSave.ts'
 import { beganSkill, type DocumentDraft, titleToSave } from './documentDraft.ts'
 
-export async function createDocument(draft: DocumentDraft): Promise<Prompt> {
-  const { skill, folderId, aiRun } = draft
+export async function createDocument(
+  draft: DocumentDraft,
+  { libraryId, folderId }: Place,
+): Promise<Prompt> {
+  const { skill, aiRun } = draft
   const kind = skill
     ? ({ format: 'standard', kind: 'skill' } as const)
     : ({ format: 'markdown' } as const)
   const { fields = {} } = skill ? await skillForSave(skill, null) : {}
   const input = { ...documentFields(draft), ...fields, ...kind, folderId }
-  return apiClient.prompts.create(input, runToName(aiRun, null))
+  return apiClient.prompts.create(input, libraryId, runToName(aiRun, null))
 }
 
 export async function updateDocument(

@@ -2,14 +2,12 @@ import type { Prompt } from '../../shared/items.ts'
 import { defaultCategory } from '../../shared/text/categories.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
-import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { HeldExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { SavedInPart } from '../items/form/SavedInPart.tsx'
 import { useCreateForm } from '../items/form/useCreateForm.ts'
 import { useDraft } from '../items/form/useDraft.ts'
-import { useItemLibrary } from '../items/text/useItemLibrary.ts'
 import { PromptForm } from './PromptForm.tsx'
-import { isStarted, newPromptDraft } from './promptDraft.ts'
+import { isStarted, newPromptDraft, promptFields } from './promptDraft.ts'
 
 interface PromptCreateFormProps {
   onCreated: (prompt: Prompt) => void
@@ -19,27 +17,16 @@ interface PromptCreateFormProps {
 /** Writes a new static prompt. */
 export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormProps) {
   const { config, reloadPrompts } = useAppData()
-  const { activeFolderId } = useAppFilters()
-  const [typed, change] = useDraft(() => newPromptDraft(activeFolderId))
+  const [typed, change] = useDraft(() => newPromptDraft)
   const category = typed.category ?? defaultCategory('standard', false, config.promptTypes)
   const draft = { ...typed, category }
-  const { name, text, description, tags, ...rest } = draft
-  const libraryId = useItemLibrary(null, draft.folderId)
+  const { name, text } = draft
   const { form, heldOutputs, onAccept, warning } = useCreateForm({
     kind: 'prompt',
     isStarted: isStarted(draft),
     canSave: name.trim() !== '' && text.trim() !== '',
-    send(aiRunId) {
-      const input = {
-        ...rest,
-        name: name.trim(),
-        description: description.trim(),
-        tags: [...tags],
-        saveMode: 'static' as const,
-        staticText: text,
-      }
-      return apiClient.prompts.create(input, aiRunId)
-    },
+    send: ({ libraryId, folderId }, aiRunId) =>
+      apiClient.prompts.create({ ...promptFields(draft), folderId }, libraryId, aiRunId),
     reload: reloadPrompts,
     onCreated,
     onCancelled,
@@ -51,7 +38,6 @@ export function PromptCreateForm({ onCreated, onCancelled }: PromptCreateFormPro
       {...form}
       draft={draft}
       onChange={change}
-      libraryId={libraryId}
       namePlaceholder="New prompt name…"
       focus="name"
       assist={{ target: 'staticPrompt', name, onAccept }}

@@ -1,10 +1,12 @@
 import type { ReactNode } from 'react'
 import { ItemForm, type ItemFormFrame } from '../items/form/ItemForm.tsx'
 import { PromptProperties } from '../items/form/PromptProperties.tsx'
+import type { NewPlace } from '../items/form/useNewPlace.ts'
 import { TypedTextNotes } from '../items/text/TypedTextNotes.tsx'
 import type { PromptDraft } from './promptDraft.ts'
 
-interface PromptFormProps extends ItemFormFrame {
+/** The place: only of a new one. */
+interface PromptFormProps extends ItemFormFrame, Partial<NewPlace> {
   draft: PromptDraft & { category: string }
   /** Always the same function. */
   onChange: (change: Partial<PromptDraft>) => void
@@ -13,7 +15,14 @@ interface PromptFormProps extends ItemFormFrame {
 }
 
 /** The pane in which a static prompt is written. */
-export function PromptForm({ draft, onChange, dock, ...frame }: PromptFormProps) {
+export function PromptForm({
+  draft,
+  onChange,
+  place,
+  choosePlace,
+  dock,
+  ...frame
+}: PromptFormProps) {
   const { name, text, ...properties } = draft
   return (
     <ItemForm
@@ -28,7 +37,13 @@ export function PromptForm({ draft, onChange, dock, ...frame }: PromptFormProps)
       }
     >
       {dock}
-      <PromptProperties kind="prompt" {...properties} onChange={onChange} />
+      <PromptProperties
+        kind="prompt"
+        {...properties}
+        place={place}
+        choosePlace={choosePlace}
+        onChange={onChange}
+      />
     </ItemForm>
   )
 }

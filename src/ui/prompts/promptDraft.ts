@@ -12,20 +12,15 @@ export interface PromptDraft {
   tags: readonly string[]
   /** Null: no limit. */
   maxCharCount: number | null
-  /** Only a new prompt gets its place here. */
-  folderId?: string | null
 }
 
-export function newPromptDraft(folderId: string | null): PromptDraft {
-  return {
-    name: '',
-    text: '',
-    category: null,
-    description: '',
-    tags: [],
-    maxCharCount: null,
-    folderId,
-  }
+export const newPromptDraft: PromptDraft = {
+  name: '',
+  text: '',
+  category: null,
+  description: '',
+  tags: [],
+  maxCharCount: null,
 }
 
 export function promptDraftOf(prompt: Prompt): PromptDraft {
@@ -39,7 +34,7 @@ export function isStarted({ name, text, description, tags }: PromptDraft): boole
   return `${name}${text}${description}`.trim() !== '' || tags.length > 0
 }
 
-/** What a save sends of a stored one. It may have been made of blocks meanwhile: its text takes their place. */
+/** What a save sends. A stored one may have been made of blocks meanwhile: its text takes their place. */
 export function promptFields(draft: PromptDraft) {
   const { name, text, category, description, tags, maxCharCount } = draft
   return {

@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useEffectEvent, useId } from 'react'
-import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { isValidVariableName } from '../../shared/text/variables.ts'
 import { CheckField } from '../foundation/controls/CheckField.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
@@ -8,19 +7,27 @@ import { Label } from '../foundation/controls/Label.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
 import { dateLabel } from '../foundation/dates.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
-import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import type { NewPlace } from '../items/form/useNewPlace.ts'
+import { LocationField } from '../library/folders/LocationField.tsx'
 import { VariableChoicesEditor } from './VariableChoicesEditor.tsx'
 import { asksFromList, switchList, type VariableDraft } from './variableDraft.ts'
 
 interface VariableFieldsProps {
   draft: VariableDraft
   onChange: (change: Partial<VariableDraft>) => void
-  isNew: boolean
+  /** Only of a new one. */
+  newPlace: NewPlace | null
   start: NewVariable | null
   updatedAt: string | undefined
 }
 
-export function VariableFields({ draft, onChange, isNew, start, updatedAt }: VariableFieldsProps) {
+export function VariableFields({
+  draft,
+  onChange,
+  newPlace,
+  start,
+  updatedAt,
+}: VariableFieldsProps) {
   const { description, runtime, hasDefault, hasChoices } = draft
   const id = useId()
   const valueId = `${id}-value`
@@ -30,7 +37,10 @@ export function VariableFields({ draft, onChange, isNew, start, updatedAt }: Var
   }, [])
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-3 scrolls-4 pt-1 pb-4">
-      <NameField draft={draft} onChange={onChange} isNew={isNew} start={start} />
+      <NameField draft={draft} onChange={onChange} hasFocus={newPlace !== null && !start} />
+      {newPlace && (
+        <LocationField place={newPlace.place} onChange={newPlace.choosePlace} withFolders={false} />
+      )}
       <div className="flex flex-col gap-1.5">
         <Label htmlFor={`${id}-description`}>Description</Label>
         <Textarea
@@ -80,21 +90,17 @@ export function VariableFields({ draft, onChange, isNew, start, updatedAt }: Var
 function NameField({
   draft: { name },
   onChange,
-  isNew,
-  start,
-}: Omit<VariableFieldsProps, 'updatedAt'>) {
-  const { libraryName } = useLibraries()
+  hasFocus,
+}: Pick<VariableFieldsProps, 'draft' | 'onChange'> & { hasFocus: boolean }) {
   const id = useId()
   const trimmed = name.trim()
   const isValid = isValidVariableName(name)
-  const otherLibraryId =
-    start && start.libraryId !== PERSONAL_LIBRARY_ID ? start.libraryId : undefined
   return (
     <div className="flex flex-col gap-1.5">
       <Label htmlFor={id}>Name</Label>
       <Input
         id={id}
-        autoFocus={isNew && !start}
+        autoFocus={hasFocus}
         placeholder="e.g. Company Name"
         aria-invalid={trimmed !== '' && !isValid}
         value={name}
@@ -108,7 +114,6 @@ function NameField({
           Use it as <code>{`{{${trimmed}}}`}</code>
         </Help>
       )}
-      {otherLibraryId && <Help>It will be made in the {libraryName(otherLibraryId)} library.</Help>}
     </div>
   )
 }

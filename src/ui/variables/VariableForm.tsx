@@ -15,6 +15,7 @@ import { useStill } from '../foundation/useStill.ts'
 import { type Edits, startEdits } from '../items/form/edits.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { useItemSave } from '../items/form/useItemSave.ts'
+import { useNewPlace } from '../items/form/useNewPlace.ts'
 import { DetailPane } from '../library/DetailPane.tsx'
 import { VariableFields } from './VariableFields.tsx'
 import {
@@ -53,6 +54,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     follow: (edits, stored) => (isUntouched(edits) ? startEdits(stored) : edits),
   })
   const hasEdits = item ? edits.hasEdits : isStarted(draft)
+  const newPlace = useNewPlace(hasEdits, start && { libraryId: start.libraryId, folderId: null })
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this variable. Keep editing to go back and save.",
@@ -68,7 +70,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
       send: () =>
         variable
           ? apiClient.variables.update(variable.id, toSave(variableInput))
-          : apiClient.variables.create(variableInput(draft), start?.libraryId),
+          : apiClient.variables.create(variableInput(draft), newPlace.place.libraryId),
       reload: reloadVariables,
       word: 'variable',
       finish: variable ? (saved) => restart({ ...variable, ...saved }) : onCreated,
@@ -93,7 +95,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
         <VariableFields
           draft={draft}
           onChange={change}
-          isNew={!variable}
+          newPlace={variable ? null : newPlace}
           start={start}
           updatedAt={item?.updatedAt}
         />

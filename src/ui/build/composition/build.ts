@@ -77,8 +77,6 @@ export interface Build {
   /** Null: the usual one; empty: no category. */
   categoryPicked: string | null
   maxCharCount: number | null
-  /** Where a new item goes. */
-  promptFolderId: string | null
   skill: SkillDraft
   /** What the person should read before going on; the next save takes it away. */
   notice: string
@@ -104,13 +102,12 @@ const NOTHING_HELD = {
 } satisfies Partial<Build>
 
 interface NewItem {
-  folderId: string | null
   kind?: BuildKind
   /** Blocks code to begin with. */
   code?: string
 }
 
-export function newBuild({ folderId, kind = 'prompt', code }: NewItem): Build {
+export function newBuild({ kind = 'prompt', code }: NewItem = {}): Build {
   return {
     ...NOTHING_HELD,
     activePrompt: null,
@@ -120,7 +117,6 @@ export function newBuild({ folderId, kind = 'prompt', code }: NewItem): Build {
     description: '',
     categoryPicked: null,
     maxCharCount: null,
-    promptFolderId: folderId,
     skill: newSkillDraft,
     ...(code !== undefined && { codeEditText: code, canvasView: 'code' }),
   }
@@ -136,7 +132,6 @@ export function buildOf(prompt: Prompt): Build {
     description: prompt.description,
     categoryPicked: promptCategory(prompt),
     maxCharCount: prompt.maxCharCount,
-    promptFolderId: prompt.folderId,
     skill: skillDraftOf(prompt),
   }
 }
@@ -176,6 +171,11 @@ export function isSet({
   buildKind,
 }: Pick<Build, 'activePrompt' | 'buildKind'>): boolean {
   return activePrompt ? activePrompt.format === 'set' : buildKind === 'set'
+}
+
+/** Whether a new item holds anything, also what only undo would bring back. */
+export function isBegun({ composition: { past, future }, description }: Build): boolean {
+  return past.length + future.length > 0 || description !== ''
 }
 
 /** `categories`: those that the person has set up. */

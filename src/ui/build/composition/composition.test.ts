@@ -60,8 +60,8 @@ const cards = (build: Build) =>
     return build.newBlockDrafts.get(entry.instanceId)?.content ?? '?'
   })
 
-const newPrompt = () => newBuild({ folderId: null })
-const newSet = () => newBuild({ folderId: null, kind: 'set' })
+const newPrompt = () => newBuild()
+const newSet = () => newBuild({ kind: 'set' })
 const addTone = does.addReference('tone', PLAIN)
 const addDraft = does.addEmbeddedBlock('Role', PLAIN)
 const edit = { name: 'Own', type: 'Task', content: 'New words', tags: [] }
@@ -78,7 +78,7 @@ for (const [what, start, changes, expected] of [
   ['a new prompt with a blank name', newPrompt(), [type({ promptName: '  ' })], false],
   ['a new prompt with a tag', newPrompt(), [does.setTags(['a'])], true],
   ['a new set with a step', newSet(), [does.addStep('read', STEP)], true],
-  ['blocks code from elsewhere', newBuild({ folderId: null, code: '{}' }), [], true],
+  ['blocks code from elsewhere', newBuild({ code: '{}' }), [], true],
   ['a prompt just opened', buildOf(letter), [], false],
   ['a Skill just opened', buildOf(skill), [], false],
   ['a set just opened', buildOf(set), [], false],

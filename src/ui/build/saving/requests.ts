@@ -15,13 +15,12 @@ interface SaveSettings {
 }
 
 export function promptFields(build: Build, saveMode: SaveMode, settings: SaveSettings) {
-  const { buildKind, maxCharCount, activePrompt, promptFolderId } = build
+  const { buildKind, maxCharCount } = build
   return {
     ...sharedFields(build, settings),
     kind: buildKind === 'skill' ? 'skill' : 'prompt',
     saveMode,
     maxCharCount,
-    ...(!activePrompt && { folderId: promptFolderId }),
   } satisfies Partial<PromptFromCodeInput>
 }
 

@@ -101,7 +101,7 @@ test('whatever is done on the canvas, what it shows is what is saved', (t) => {
     const library = ['a', 'b', 'c'].map(
       (name) => createBlock({ type: 'Role', name, content: name }).id,
     )
-    let build = newBuild({ folderId: null })
+    let build = newBuild()
     let saves = 0
     for (let count = 0; count < 150; count++) {
       build = randomAct(random, build, library, count)(build)

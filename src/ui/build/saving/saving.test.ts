@@ -100,7 +100,7 @@ const SETTINGS = { categories: ['User Prompt'], hasTags: true }
 
 test('a step sends only the heading choices that are off', () => {
   const build = after(
-    newBuild({ folderId: 'f', kind: 'set' }),
+    newBuild({ kind: 'set' }),
     does.addStep('read', { includeStep: true, includeName: true }),
     does.addStep('reply', { includeStep: false, includeName: true }),
   )
@@ -110,8 +110,8 @@ test('a step sends only the heading choices that are off', () => {
   ])
 })
 
-test('a new item goes into its folder, a saved one keeps its tags while they are off', () => {
-  const build = { ...newBuild({ folderId: 'f' }), promptName: ' Letter ', description: ' x ' }
+test('a name is saved without spaces around it, and a saved item keeps its tags while they are off', () => {
+  const build = { ...newBuild(), promptName: ' Letter ', description: ' x ' }
   assert.deepEqual(promptFields(build, 'static', SETTINGS), {
     name: 'Letter',
     description: 'x',
@@ -120,11 +120,10 @@ test('a new item goes into its folder, a saved one keeps its tags while they are
     kind: 'prompt',
     saveMode: 'static',
     maxCharCount: null,
-    folderId: 'f',
   })
   const saved = after(buildOf({ ...letter, tags: ['kept'] }), does.setTags(['typed']))
   const fields = promptFields(saved, 'dynamic', { ...SETTINGS, hasTags: false })
-  assert.deepEqual([fields.tags, 'folderId' in fields], [['kept'], false])
+  assert.deepEqual(fields.tags, ['kept'])
 })
 
 const run = (runId: string, target: AcceptedAiRun['target'], itemId: string | null = null) => ({

@@ -8,7 +8,6 @@ import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
-import { useHeldExpectedOutputs } from '../../items/expectedOutputs/useHeldExpectedOutputs.ts'
 import { useItemSave } from '../../items/form/useItemSave.ts'
 import { SKILL_TITLE_MESSAGE } from '../../items/skills/draft.ts'
 import { skillForSave } from '../../items/skills/skillForSave.ts'
@@ -33,6 +32,8 @@ export function useSaveBuild({
   change,
   hasChanged,
   libraryId,
+  newPlace,
+  held,
   blocks,
   areBlocksKnown,
   readBlocksAhead,
@@ -41,7 +42,6 @@ export function useSaveBuild({
   const { openItem } = useNavigation()
   const { readOnlyReason } = useLibraries()
   const settings = { categories: config.promptTypes, hasTags: useFeature('tags') }
-  const held = useHeldExpectedOutputs('prompt')
   const guard = useLeaveGuard(hasChanged || held.entries.length > 0, leaveQuestion(build))
   const { save, saving, justSaved, problem } = useItemSave(guard, 'Failed to save.')
   /** It is saved as a text, so the canvas has nothing more to say about it. */
@@ -64,7 +64,10 @@ export function useSaveBuild({
     const saved = savedEntries(build, blocks)
     const blockRuns = codeEditText === null ? newLibraryBlockRuns(build, saved) : []
     const run = aiRunForSave(build)
-    if (!activePrompt) return apiClient.prompts.createFromCode(input, blockRuns, run)
+    if (!activePrompt) {
+      const { folderId } = newPlace.place
+      return apiClient.prompts.createFromCode({ ...input, folderId }, libraryId, blockRuns, run)
+    }
     const began = { ...beganFrom(activePrompt, build), ...skill.began }
     return apiClient.prompts.updateFromCode(activePrompt.id, { ...input, began }, blockRuns, run)
   }
@@ -75,8 +78,9 @@ export function useSaveBuild({
       const began = beganFrom(activePrompt, build)
       return apiClient.prompts.update(activePrompt.id, { ...fields, began })
     }
-    const { promptFolderId: folderId } = build
-    return apiClient.prompts.create({ ...fields, saveMode: 'dynamic', format: 'set', folderId })
+    const { folderId } = newPlace.place
+    const kind = { saveMode: 'dynamic', format: 'set' } as const
+    return apiClient.prompts.create({ ...fields, ...kind, folderId }, libraryId)
   }
 
   function saveBuild(saveMode: SaveMode, leaves: boolean) {
@@ -106,7 +110,6 @@ export function useSaveBuild({
 
   return {
     guard,
-    held,
     saveBuild,
     canSave: canSaveNow,
     /** Also when it is saved, and the next screen isn't there yet. */

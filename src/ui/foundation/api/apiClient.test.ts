@@ -7,7 +7,6 @@ import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { InvalidPathSegmentError } from '../../../shared/schemas/ids.ts'
-import { setDefaultCreateLibrary } from './defaultLibrary.ts'
 
 let received = ''
 let syncs = 0
@@ -28,7 +27,6 @@ Object.assign(globalThis, { window: { brindleWick: { apiPort: port, rendererToke
 const { apiClient } = await import('./apiClient.ts')
 
 const block = { type: 'Role', name: 'a', content: '' }
-const variable = { name: 'a', value: '' }
 const code = { name: 'a', description: '', code: '{}', tags: [], saveMode: 'static' as const }
 
 for (const [what, call, expected] of [
@@ -42,24 +40,14 @@ for (const [what, call, expected] of [
     'GET /search?query=a+b&tags=x&tags=y&includeArchived=true&offset=0',
   ],
   [
-    'a block in a folder follows the folder',
-    () => apiClient.blocks.create({ ...block, folderId: 'f' }),
-    'POST /blocks {"type":"Role","name":"a","content":"","folderId":"f"}',
-  ],
-  [
-    'a block outside folders goes where the person looks',
-    () => apiClient.blocks.create(block, 'run'),
+    'a block of a team',
+    () => apiClient.blocks.create(block, 'team 1', 'run'),
     'POST /blocks?libraryId=team+1 {"type":"Role","name":"a","content":"","aiRunId":"run"}',
   ],
   [
     'a folder at the top of a library',
     () => apiClient.folders.create({ name: 'a', parentId: null }, 'other'),
     'POST /folders?libraryId=other {"name":"a","parentId":null}',
-  ],
-  [
-    'a variable goes into the personal library',
-    () => apiClient.variables.create(variable),
-    'POST /variables {"name":"a","value":""}',
   ],
   [
     'new blocks of a code name their AI runs',
@@ -75,7 +63,6 @@ for (const [what, call, expected] of [
   ['a Skill without values', () => apiClient.skills.zip('s'), 'POST /skills/s/zip {}'],
 ] as const) {
   test(`apiClient: ${what}`, async () => {
-    setDefaultCreateLibrary('team 1')
     await call()
     assert.equal(received, expected)
   })

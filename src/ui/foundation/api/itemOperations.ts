@@ -5,12 +5,11 @@ import type { NoteInput } from '../../../shared/schemas/notes.ts'
 import { saveBegun } from '../overtakenSaves.ts'
 import { withAiRuns } from './aiRuns.ts'
 import { ask, askForNews } from './ask.ts'
-import { libraryForNew } from './defaultLibrary.ts'
 
 /** What blocks and prompts can both do. */
 export function itemOperations<
   Root extends '/blocks' | '/prompts',
-  Input extends { folderId?: string | null | undefined },
+  Input extends object,
   Patch extends object,
 >(root: Root) {
   return {
@@ -21,10 +20,8 @@ export function itemOperations<
     /** Also one that is archived, or a block that a prompt embeds. */
     get: (id: string) => ask(`GET ${root}/:id`, { id }),
 
-    async create(input: Input, aiRunId?: string) {
-      const libraryId = libraryForNew(input.folderId)
-      return ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId))
-    },
+    create: async (input: Input, libraryId: string, aiRunId?: string) =>
+      ask(`POST ${root}`, { libraryId }, await withAiRuns(input, aiRunId)),
     update: async (id: string, patch: Begun<Patch>, aiRunId?: string) =>
       saveBegun(
         patch,

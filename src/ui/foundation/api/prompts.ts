@@ -9,7 +9,6 @@ import type { SkillSaveInput } from '../../../shared/schemas/skills.ts'
 import { saveBegun } from '../overtakenSaves.ts'
 import { type NewBlockRun, withAiRuns } from './aiRuns.ts'
 import { ask, askForBytes } from './ask.ts'
-import { libraryForNew } from './defaultLibrary.ts'
 import { itemOperations } from './itemOperations.ts'
 
 /** What the person typed for ask-each-time variables, by their names. */
@@ -20,10 +19,10 @@ export const prompts = {
 
   async createFromCode(
     input: PromptFromCodeInput,
+    libraryId: string,
     newBlockRuns: NewBlockRun[] = [],
     aiRunId?: string,
   ) {
-    const libraryId = libraryForNew(input.folderId)
     const body = await withAiRuns(input, aiRunId, newBlockRuns)
     return ask('POST /prompts/from-code', { libraryId }, body)
   },
@@ -75,6 +74,5 @@ const orNull = <Answer>(answer: Promise<Answer>): Promise<Answer | null> => answ
 export const skills = {
   zip: (id: string, values?: RuntimeValues) =>
     askForBytes('POST /skills/:id/zip', { id }, values ? { values } : {}),
-  save: (input: SkillSaveInput) =>
-    ask('POST /skills', { libraryId: libraryForNew(input.folderId) }, input),
+  save: (input: SkillSaveInput, libraryId: string) => ask('POST /skills', { libraryId }, input),
 }

@@ -9,9 +9,7 @@ export const variables = {
   news: (news: string) => askForNews('GET /variables?news', { news }),
   get: (id: string) => ask('GET /variables/:id', { id }),
   unresolvedNews: (news: string) => ask('GET /unresolved-variables?news', { news }),
-  /** Without a library it goes into the personal one, whatever the person is looking at. */
-  create: (input: VariableInput, libraryId?: string) =>
-    ask('POST /variables', { libraryId }, input),
+  create: (input: VariableInput, libraryId: string) => ask('POST /variables', { libraryId }, input),
   update: (id: string, patch: Begun<VariablePatch>) =>
     saveBegun(patch, (patch) => ask('PATCH /variables/:id', { id }, patch)),
   delete: (id: string) => ask('DELETE /variables/:id', { id }),

@@ -1,4 +1,4 @@
-import type { Folder, Library } from '../../../shared/items.ts'
+import { type Folder, type Library, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { readsTheSame } from '../../../shared/text/readingKey.ts'
 
@@ -21,6 +21,23 @@ export const NO_FILTERS: Readonly<AppFilters> = {
   favoriteOnly: false,
   minRating: null,
   unresolvedOnly: false,
+}
+
+/** A library, and a folder in it; null: none. */
+export interface Place {
+  libraryId: string
+  folderId: string | null
+}
+
+/** Where something goes that is begun now. */
+export function openPlace(
+  { activeFolderId, activeLibraryId }: AppFilters,
+  folders: readonly Folder[],
+): Place {
+  const folder = folders.find(({ id }) => id === activeFolderId)
+  return folder
+    ? { libraryId: folder.libraryId, folderId: folder.id }
+    : { libraryId: activeLibraryId ?? PERSONAL_LIBRARY_ID, folderId: null }
 }
 
 /** A folder of another library takes the library filter along, or nothing would be left to see. */

@@ -1,5 +1,4 @@
-import { createContext, type ReactNode, useEffect, useState } from 'react'
-import { setDefaultCreateLibrary } from '../api/defaultLibrary.ts'
+import { createContext, type ReactNode, useState } from 'react'
 import {
   type AppFilters,
   clickTag,
@@ -47,8 +46,6 @@ export function AppFiltersProvider({ children }: { children: ReactNode }) {
     setLastFolders(folders)
   }
   if (kept !== filters) setFilters(kept)
-
-  useEffect(() => setDefaultCreateLibrary(kept.activeLibraryId), [kept.activeLibraryId])
 
   function changeFilters(change: Partial<AppFilters>) {
     setFilters((held) => ({ ...held, ...change }))

@@ -4,24 +4,24 @@ import { SKILL_DESCRIPTION_LIMIT } from '../../../shared/skills/limits.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
-import { FolderSelect } from '../../library/folders/FolderSelect.tsx'
+import { LocationField } from '../../library/folders/LocationField.tsx'
 import { CollapsibleProperties } from '../CollapsibleProperties.tsx'
 import { TagsInput } from '../TagsInput.tsx'
 import { CategorySelect } from './CategorySelect.tsx'
 import { MaxCharsControl } from './MaxCharsControl.tsx'
+import type { NewPlace } from './useNewPlace.ts'
 
 interface Properties {
   category: string
   tags: readonly string[]
   // Each of these only where it is edited here.
-  folderId?: string | null
   description?: string
   maxCharCount?: number | null
 }
 
-interface PromptPropertiesProps extends Properties {
+/** The place: only of a new one. */
+interface PromptPropertiesProps extends Properties, Partial<NewPlace> {
   kind: PromptKind
   /** Always the same function. */
   onChange: (change: Partial<Properties>) => void
@@ -33,12 +33,12 @@ export const PromptProperties = memo(
     kind,
     category,
     tags,
-    folderId,
+    place,
+    choosePlace,
     description,
     maxCharCount,
     onChange,
   }: PromptPropertiesProps) => {
-    const { folders } = useAppData()
     const hasTags = useFeature('tags')
     const id = useId()
     return (
@@ -46,17 +46,7 @@ export const PromptProperties = memo(
         <div className="@container">
           <div className="grid grid-flow-dense grid-cols-1 items-start gap-3 @min-[400px]:grid-cols-2">
             <CategorySelect value={category} onChange={(category) => onChange({ category })} />
-            {folderId !== undefined && (
-              <div className="flex flex-col gap-1.5">
-                <Label htmlFor={`${id}-location`}>Location</Label>
-                <FolderSelect
-                  id={`${id}-location`}
-                  folders={folders}
-                  value={folderId}
-                  onChange={(folderId) => onChange({ folderId })}
-                />
-              </div>
-            )}
+            {place && choosePlace && <LocationField place={place} onChange={choosePlace} />}
             {description !== undefined && (
               <div className="col-span-full flex flex-col gap-1.5">
                 <Label htmlFor={`${id}-description`}>Description</Label>
@@ -71,7 +61,7 @@ export const PromptProperties = memo(
             )}
             {hasTags && (
               // Beside the category, where nothing else is.
-              <div className={cn(folderId !== undefined && 'col-span-full')}>
+              <div className={cn(place && 'col-span-full')}>
                 <TagsInput id={`${id}-tags`} value={tags} onChange={(tags) => onChange({ tags })} />
               </div>
             )}

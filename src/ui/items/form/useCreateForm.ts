@@ -1,16 +1,18 @@
 import { useState } from 'react'
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
+import type { Place } from '../../foundation/state/appFilters.ts'
 import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useHeldExpectedOutputs } from '../expectedOutputs/useHeldExpectedOutputs.ts'
 import { useItemSave } from './useItemSave.ts'
+import { useNewPlace } from './useNewPlace.ts'
 
 interface Creation<Saved extends { id: string }> {
   kind: 'block' | 'prompt'
   /** It holds something that the person would miss. */
   isStarted: boolean
   canSave: boolean
-  send: (aiRunId: string | undefined) => Promise<Saved>
+  send: (place: Place, aiRunId: string | undefined) => Promise<Saved>
   reload: () => Promise<unknown>
   onCreated: (saved: Saved) => void
   onCancelled: () => void
@@ -29,7 +31,9 @@ export function useCreateForm<Saved extends { id: string }>({
   const heldOutputs = useHeldExpectedOutputs(kind)
   /** The item is there, but not all that was to go with it. */
   const [incomplete, setIncomplete] = useState<{ saved: Saved; warning: string } | null>(null)
-  const guard = useLeaveGuard(!incomplete && (isStarted || heldOutputs.entries.length > 0), {
+  const isBegun = isStarted || heldOutputs.entries.length > 0
+  const newPlace = useNewPlace(isBegun)
+  const guard = useLeaveGuard(!incomplete && isBegun, {
     title: `Discard your new ${kind}?`,
     text: "You'll lose the draft you've started. Keep editing to go back and save.",
     discardLabel: 'Discard Draft',
@@ -40,7 +44,7 @@ export function useCreateForm<Saved extends { id: string }>({
   function onSave() {
     if (incomplete || !canSave) return
     save({
-      send: () => send(acceptedRun.forSave()),
+      send: () => send(newPlace.place, acceptedRun.forSave()),
       reload,
       held: heldOutputs,
       word: kind,
@@ -51,7 +55,11 @@ export function useCreateForm<Saved extends { id: string }>({
   useScreenHandle({ save: onSave, cancelEdit: onCancel })
 
   return {
-    form: { canSave, saving, problem, onSave, onCancel, noteFocus: guard.noteFocus },
+    form: {
+      ...{ canSave, saving, problem, onSave, onCancel, noteFocus: guard.noteFocus },
+      ...newPlace,
+      libraryId: newPlace.place.libraryId,
+    },
     heldOutputs,
     onAccept: acceptedRun.remember,
     /** To be read in place of the form; empty while there is none. */

@@ -18,17 +18,13 @@ export function FolderActionDialogs({ actions }: { actions: FolderActions }) {
   switch (question.about) {
     case 'create':
       return (
-        <FolderFormDialog
-          {...dialog}
-          presentName={null}
-          onSubmit={(name) => actions.createFolder(name, question.parentId, question.libraryId)}
-        />
+        <FolderFormDialog {...dialog} folder={question.place} onSubmit={actions.createFolder} />
       )
     case 'rename':
       return (
         <FolderFormDialog
           {...dialog}
-          presentName={question.folder.name}
+          folder={question.folder}
           onSubmit={(name) => actions.renameFolder(question.folder, name)}
         />
       )

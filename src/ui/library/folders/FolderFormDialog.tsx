@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react'
+import type { Folder } from '../../../shared/items.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   Dialog,
@@ -10,7 +11,10 @@ import {
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
+import type { Place } from '../../foundation/state/appFilters.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { LocationField } from './LocationField.tsx'
 import { useStayWhileRunning } from './useStayWhileRunning.ts'
 
 interface FolderFormDialogProps extends FolderFormFieldsProps {
@@ -30,23 +34,27 @@ export function FolderFormDialog({ open, ...fields }: FolderFormDialogProps) {
 }
 
 interface FolderFormFieldsProps {
-  /** Null for a new folder. */
-  presentName: string | null
-  onSubmit: (name: string) => Promise<void>
+  /** The folder that gets another name, or where a new one goes. */
+  folder: Folder | Place
+  onSubmit: (name: string, place: Place) => Promise<void>
   onClose: () => void
 }
 
-function FolderFormFields({ presentName, onSubmit, onClose }: FolderFormFieldsProps) {
-  const [name, setName] = useState(presentName ?? '')
+function FolderFormFields({ folder, onSubmit, onClose }: FolderFormFieldsProps) {
+  const isNew = !('name' in folder)
+  const [name, setName] = useState(isNew ? '' : folder.name)
+  const [place, setPlace] = useState<Place>(
+    isNew ? folder : { ...folder, folderId: folder.parentId },
+  )
+  const { libraries } = useLibraries()
   const { run, running, problem } = useRequest()
-  const isNew = presentName === null
   const trimmedName = name.trim()
 
   function submit(event: FormEvent) {
     event.preventDefault()
     if (trimmedName === '' || running) return
     run(async () => {
-      await onSubmit(trimmedName)
+      await onSubmit(trimmedName, place)
       onClose()
     })
   }
@@ -66,6 +74,7 @@ function FolderFormFields({ presentName, onSubmit, onClose }: FolderFormFieldsPr
         />
         <FieldError>{problem}</FieldError>
       </div>
+      {isNew && libraries.length > 1 && <LocationField place={place} onChange={setPlace} />}
       <DialogFooter>
         <Button type="submit" disabled={trimmedName === ''} busy={running}>
           {isNew ? 'Create' : 'Rename'}

@@ -34,14 +34,15 @@ export function FolderSelect({
       placeholder="This folder was deleted"
       choices={() => [
         { id: null, label: rootLabel },
-        ...sortedChoices(folders).filter((it) => libraryId === null || it.libraryId === libraryId),
+        ...sortedFolders(folders).filter((it) => libraryId === null || it.libraryId === libraryId),
       ]}
       onChange={onChange}
     />
   )
 }
 
-const sortedChoices = cachedPer((folders: readonly Folder[]) =>
+/** By their whole paths. */
+export const sortedFolders = cachedPer((folders: readonly Folder[]) =>
   folders
     .map(({ id, libraryId }) => ({ id, libraryId, label: folderPathLabel(folders, id) }))
     .sort((a, b) => compareText(a.label, b.label)),

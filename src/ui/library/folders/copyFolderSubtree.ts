@@ -31,7 +31,8 @@ export async function copyFolderSubtree(
   // One after another, parents first: each needs the new id of its parent.
   const below = resolveFolderPath(folders, folderDescendantIds(folders, folderId))
   for (const { id, name, parentId } of below) {
-    const copy = await client.folders.create({ name, parentId: copies.get(parentId!)! })
+    const input = { name, parentId: copies.get(parentId!)! }
+    const copy = await client.folders.create(input, source.libraryId)
     copies.set(id, copy.id)
   }
 

@@ -62,7 +62,7 @@ test('a folder is copied with all that is in it, parents first', async () => {
   await runFolderAction(action, { folderId: 'work' }, lists, client)
   assert.deepEqual(calls, [
     'folders.create {"name":"work (copy)","parentId":"work"} "local"',
-    'folders.create {"name":"drafts","parentId":"new 1"}',
+    'folders.create {"name":"drafts","parentId":"new 1"} "local"',
     'blocks.copy "in work" {"name":"in work","folderId":"new 1"}',
     'prompts.copy "in drafts" {"name":"in drafts","folderId":"new 2"}',
   ])
@@ -92,7 +92,7 @@ test('what lies in a chosen folder stays in it, and is copied once', async () =>
       [
         'blocks.copy "outside" {"folderId":"art"}',
         'folders.create {"name":"work (copy)","parentId":"art"} "local"',
-        'folders.create {"name":"drafts","parentId":"new 2"}',
+        'folders.create {"name":"drafts","parentId":"new 2"} "local"',
         'blocks.copy "inside" {"name":"inside","folderId":"new 3"}',
       ],
     ],

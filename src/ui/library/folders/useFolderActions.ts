@@ -2,14 +2,16 @@ import { useState } from 'react'
 import type { Folder } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { openPlace, type Place } from '../../foundation/state/appFilters.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { folderContents } from '../entries/folderTree.ts'
 import { copyFolderSubtree } from './copyFolderSubtree.ts'
 import { moveFolder } from './moveFolder.ts'
 
 /** What the person is asked; `FolderActionDialogs` shows it. */
 type FolderQuestion =
-  | { about: 'create'; parentId: string | null; libraryId: string | undefined }
+  | { about: 'create'; place: Place }
   | { about: 'rename' | 'move' | 'copy'; folder: Folder }
   | { about: 'delete'; folder: Folder; contents: FolderContents }
 
@@ -19,6 +21,7 @@ export type FolderActions = ReturnType<typeof useFolderActions>
 export function useFolderActions() {
   const lists = useAppData()
   const { folders, blocks, prompts } = lists
+  const filters = useAppFilters()
   const [question, setQuestion] = useState<FolderQuestion | null>(null)
   const ask = (about: 'rename' | 'move' | 'copy') => (folder: Folder) =>
     setQuestion({ about, folder })
@@ -36,9 +39,12 @@ export function useFolderActions() {
   return {
     question,
     closeQuestion: () => setQuestion(null),
-    /** `libraryId` counts only at the top; without it, the library filter decides. */
-    openCreateFolder: (parentId: string | null, libraryId?: string) =>
-      setQuestion({ about: 'create', parentId, libraryId }),
+    /** Without `libraryId`, the sidebar says where the top is. */
+    openCreateFolder(parentId: string | null, libraryId?: string) {
+      const open = openPlace({ ...filters, activeFolderId: parentId }, folders)
+      const place = libraryId ? { libraryId, folderId: null } : open
+      setQuestion({ about: 'create', place })
+    },
     openRenameFolder: ask('rename'),
     openMoveFolder: ask('move'),
     openCopyFolder: ask('copy'),
@@ -49,8 +55,8 @@ export function useFolderActions() {
         contents: folderContents(folders, blocks, prompts, folder.id),
       }),
 
-    async createFolder(name: string, parentId: string | null, libraryId?: string) {
-      await apiClient.folders.create({ name, parentId }, libraryId)
+    async createFolder(name: string, { libraryId, folderId }: Place) {
+      await apiClient.folders.create({ name, parentId: folderId }, libraryId)
       await reloadFolders()
     },
     async renameFolder(folder: Folder, name: string) {

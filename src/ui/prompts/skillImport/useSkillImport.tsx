@@ -1,6 +1,9 @@
 import { type ChangeEvent, type ReactNode, useRef, useState } from 'react'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
+import { openPlace } from '../../foundation/state/appFilters.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { readSkillZip } from './readSkillZip.ts'
 import { type ImportReport, SkillImportReport } from './SkillImportReport.tsx'
 
@@ -14,6 +17,8 @@ interface SkillImport {
 
 /** Adds a Skill to the library that was packed as a zip file elsewhere. */
 export function useSkillImport(onImported: (skillId: string) => Promise<unknown>): SkillImport {
+  const { folders } = useAppData()
+  const { libraryId } = openPlace(useAppFilters(), folders)
   const chooser = useRef<HTMLInputElement>(null)
   const [busy, setBusy] = useState(false)
   const [report, setReport] = useState<ImportReport | null>(null)
@@ -24,7 +29,10 @@ export function useSkillImport(onImported: (skillId: string) => Promise<unknown>
       const { skillMd, files, notImported } = await readSkillZip(
         new Uint8Array(await file.arrayBuffer()),
       )
-      const { id, name, fixes, warnings } = await apiClient.skills.save({ skillMd, files })
+      const { id, name, fixes, warnings } = await apiClient.skills.save(
+        { skillMd, files },
+        libraryId,
+      )
       await onImported(id)
       if (fixes.length + warnings.length + notImported.length > 0) {
         setReport({ name, fixes, notImported, warnings })

@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { Block, Folder } from '../../src/shared/items.ts'
+import { openApp } from '../support/app.ts'
+
+/** A person's own library and a team's, with a folder "Work" in each. */
+async function openWithTeam(t: Parameters<typeof openApp>[0]) {
+  let team = ''
+  const app = await openApp(t, {
+    async prepare({ request }) {
+      const { body } = await request<{ id: string }>('renderer', 'POST', '/libraries', {
+        name: 'Sales',
+      })
+      team = body.id
+      for (const libraryId of [team, 'local']) {
+        const folder = { name: 'Work', parentId: null }
+        await request<Folder>('renderer', 'POST', `/folders?libraryId=${libraryId}`, folder)
+      }
+    },
+  })
+  return { ...app, team }
+}
+
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const EVERYONE = 'Everyone in Sales will see it.'
+
+/** Saves what is being written, and gives the library that it goes into. */
+async function save(page: Page) {
+  const answer = page.waitForResponse((answer) => answer.request().method() === 'POST')
+  await page.keyboard.press('Control+s')
+  assert.equal((await answer).status(), 201)
+  return new URL((await answer).url()).searchParams.get('libraryId')
+}
+
+test('what is begun goes where it was begun, wherever the person looks meanwhile', async (t) => {
+  const { page } = await openWithTeam(t)
+  const { keyboard } = page
+  const create = () => keyboard.press('Control+n')
+  const addBlock = () => press(page, 'Embedded Block')
+  const fill = async (...fields: string[]) => {
+    for (const field of fields) await page.getByLabel(field, { exact: true }).first().fill('own')
+  }
+
+  for (const [screen, begin, fields] of [
+    ['Blocks', create, ['Name', 'Text']],
+    ['Prompts', create, ['Name', 'Text']],
+    ['Build', addBlock, ['Prompt name', 'New block name', 'Text']],
+  ] as const) {
+    await press(page, 'Sales')
+    await press(page, screen)
+    if (screen !== 'Build') await begin()
+    await page.getByText(EVERYONE).waitFor()
+    await press(page, 'Personal')
+    await page.getByText(EVERYONE).waitFor({ state: 'detached' })
+    if (screen === 'Build') await begin()
+    await fill(...fields)
+    await press(page, 'Sales')
+    assert.equal(await save(page), 'local', screen)
+  }
+
+  // From these screens, the sidebar leads away; whoever stays has looked elsewhere all the same.
+  for (const [screen, kind, fields] of [
+    ['Variables', null, ['Name', 'Value']],
+    ['Prompts', 'Document', ['Document name', 'Markdown']],
+    ['Prompts', 'Skill', ['Skill title', 'Description']],
+  ] as const) {
+    await press(page, 'Personal')
+    await press(page, screen)
+    if (kind) {
+      await press(page, 'New')
+      await page.getByRole('menuitem', { name: kind, exact: true }).click()
+    } else await create()
+    await fill(...fields)
+    await press(page, 'Sales')
+    await press(page, 'Keep Editing')
+    assert.equal(await save(page), 'local', kind ?? screen)
+  }
+})
+
+test('a new item goes where the person chooses, which is said before others see it', async (t) => {
+  const { page, backEnd, team } = await openWithTeam(t)
+  const choose = async (place: string) => {
+    await page.getByLabel('Location').click()
+    await page.getByRole('option', { name: place, exact: true }).click()
+    await page.getByLabel('Location').filter({ hasText: place }).waitFor()
+  }
+  await press(page, 'Blocks')
+  await page.getByText('No blocks yet').waitFor()
+  await page.keyboard.press('Control+n')
+  await choose('Sales / Work')
+  await page.getByText(EVERYONE).waitFor()
+  // What was chosen counts also before anything is written.
+  await press(page, 'Personal')
+  await page.getByLabel('Name').fill('Offer')
+  await page.getByLabel('Text', { exact: true }).fill('Sell.')
+  assert.equal(await save(page), team)
+  const { body } = await backEnd.request<Block[]>('renderer', 'GET', '/blocks')
+  assert.ok(body[0]?.folderId)
+
+  await press(page, 'Explorer')
+  await press(page, 'New folder')
+  await page.getByLabel('Name').fill('Plans')
+  await choose('Sales / Work')
+  await press(page, 'Create')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const folders = await backEnd.request<Folder[]>('renderer', 'GET', `/folders?libraryId=${team}`)
+  const plans = folders.body.find(({ name }) => name === 'Plans')
+  assert.equal(plans?.parentId, body[0].folderId)
+})
