@@ -66,6 +66,32 @@ test('the graph is narrowed by its search, focused by a click, and opens what is
   await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor()
 })
 
+test('the graph stands as it was when one comes back', async (t) => {
+  const { page } = await openGraph(t, ['Tone', 'Role', 'Format'])
+  const fit = page.getByRole('button', { name: 'Fit to card' })
+  const places = () =>
+    page
+      .locator('[data-node]')
+      .evaluateAll((dots) => dots.map((dot) => `${dot.getAttribute('cx')} ${dot.ariaLabel}`))
+  await fit.waitFor()
+  // It grows until it has come to rest.
+  const last = { places: '' }
+  while (last.places === '' || last.places !== (await places()).join()) {
+    last.places = (await places()).join()
+    await page.evaluate(() => new Promise((done) => setTimeout(done, 100)))
+  }
+
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await fit.waitFor({ state: 'detached' })
+  // Without a worker, nothing could be laid out anew.
+  await page.evaluate(() => {
+    Worker.prototype.postMessage = () => {}
+  })
+  await page.getByRole('button', { name: 'Home', exact: true }).click()
+  await page.locator('[data-node]').first().waitFor()
+  assert.equal((await places()).join(), last.places)
+})
+
 test('the keyboard goes from node to node, and a dragged node isn’t clicked', async (t) => {
   const { page } = await openGraph(t, ['Tone', 'Role'])
   const node = (name: string) => page.getByRole('button', { name, exact: true })

@@ -11,7 +11,7 @@ import { ZoomButtons } from '../../charts/ZoomButtons.tsx'
 import { FitButton } from '../FitButton.tsx'
 import { GraphToolbar } from '../GraphToolbar.tsx'
 import type { GraphViewProps } from '../graphView.ts'
-import { GraphLayout, type Picture } from '../layout/GraphLayout.ts'
+import { GraphLayout, type Picture, stepsBeforeGrowth } from '../layout/GraphLayout.ts'
 import { FlatDrawing } from './FlatDrawing.ts'
 import {
   boundsOf,
@@ -169,8 +169,8 @@ function useFlatLayout(data: GraphViewProps['data']) {
     const made = new GraphLayout({
       dimensions: 2,
       radiusOf: (degree) => 2.5 + 2.3 * Math.sqrt(degree),
-      // All of them: the graph is shown once it has come to rest.
-      hiddenSteps: () => Number.POSITIVE_INFINITY,
+      hiddenSteps: stepsBeforeGrowth,
+      stepsPerPicture: 8,
       onPicture: setPicture,
     })
     layout.current = made

@@ -1,5 +1,6 @@
+import { prefersLessMotion } from '../../../foundation/drawing/lessMotion.ts'
 import { degreeByKey, type GraphData } from '../graphNodes.ts'
-import type { LayoutAnswer, LayoutRequest } from './layoutMessages.ts'
+import { isLargeGraph, type LayoutAnswer, type LayoutRequest } from './layoutMessages.ts'
 
 /** A graph with a place for each of its nodes. Nodes are counted as in `data`. */
 export interface Picture {
@@ -18,11 +19,31 @@ interface LayoutOptions {
   radiusOf: (degree: number) => number
   /** How many steps of a new layout nobody sees. */
   hiddenSteps: (nodes: number) => number
+  /** To draw one may take longer than a step. */
+  stepsPerPicture: number
   onPicture: (picture: Picture) => void
 }
 
 const GENTLE_HEAT = 0.3
 const RESTED_MAX = 4
+
+/** Where the nodes of a layout were. It outlives the layout: whoever comes back finds them there. */
+interface Memory {
+  places: Map<string, Float32Array>
+  /** The last pictures that came to rest: whoever ends a search sees the graph as it was. */
+  rested: readonly Picture[]
+}
+
+const MEMORIES: Record<2 | 3, Memory> = {
+  2: { places: new Map(), rested: [] },
+  3: { places: new Map(), rested: [] },
+}
+
+/** Then the person watches the graph grow, unless they want little to move. */
+export function stepsBeforeGrowth(nodes: number): number {
+  if (prefersLessMotion()) return Number.POSITIVE_INFINITY
+  return isLargeGraph(nodes) ? 10 : 80
+}
 
 /**
  * Finds a place for each node of a graph, in a worker. The last picture stays until the next one
@@ -31,20 +52,21 @@ const RESTED_MAX = 4
 export class GraphLayout {
   readonly #options: LayoutOptions
   readonly #worker = new Worker(new URL('./layout.worker.ts', import.meta.url), { type: 'module' })
-  readonly #knownPlaces = new Map<string, Float32Array>()
+  readonly #memory: Memory
   #round = 0
   /** What the worker is laying out. */
   #next: Picture | null = null
   #shown: Picture | null = null
-  /** The last ones that came to rest: whoever ends a search sees the graph as it was. */
-  #rested: readonly Picture[] = []
 
   constructor(options: LayoutOptions) {
     this.#options = options
+    this.#memory = MEMORIES[options.dimensions]
     this.#worker.addEventListener('message', ({ data }: MessageEvent<LayoutAnswer>) => {
       if (data.round !== this.#round) return
       this.#show(data.positions)
-      if (data.isSettled) this.#rested = [this.#shown!, ...this.#rested].slice(0, RESTED_MAX)
+      if (!data.isSettled) return
+      const { rested } = this.#memory
+      this.#memory.rested = [this.#shown!, ...rested].slice(0, RESTED_MAX)
     })
   }
 
@@ -60,11 +82,14 @@ export class GraphLayout {
     const heat = this.#findPlaces(next)
     this.#next = next
     this.#round++
-    if (data.nodes.length === 0) return this.#show(next.positions)
+    // All of them have a place, so nobody waits for the worker.
+    if (heat < 1) this.#show(next.positions)
+    if (data.nodes.length === 0) return
     const { radii, links, positions } = next
-    const hiddenSteps = this.#options.hiddenSteps(data.nodes.length)
-    const { dimensions } = this.#options
-    this.#send({ round: this.#round, dimensions, radii, links, positions, heat, hiddenSteps })
+    const { dimensions, stepsPerPicture } = this.#options
+    const hiddenSteps = heat < 1 ? 0 : this.#options.hiddenSteps(data.nodes.length)
+    const network = { dimensions, radii, links, positions }
+    this.#send({ round: this.#round, ...network, heat, hiddenSteps, stepsPerPicture })
   }
 
   /** Takes a node of the last picture there, and the others follow; null lets it go. */
@@ -74,6 +99,7 @@ export class GraphLayout {
   }
 
   close() {
+    this.#rememberPlaces()
     this.#worker.terminate()
   }
 
@@ -88,14 +114,14 @@ export class GraphLayout {
 
   /** Puts the nodes where they were last, and gives how far the layout has to go from there. */
   #findPlaces(next: Picture): number {
-    const rested = this.#rested.find((picture) => isSameNetwork(picture, next))
+    const rested = this.#memory.rested.find((picture) => isSameNetwork(picture, next))
     if (rested) {
       next.positions.set(rested.positions)
       return 0
     }
     let heat = GENTLE_HEAT
     for (const [index, { key }] of next.data.nodes.entries()) {
-      const place = this.#knownPlaces.get(key)
+      const place = this.#memory.places.get(key)
       if (place) next.positions.set(place, index * this.#options.dimensions)
       else heat = 1
     }
@@ -107,7 +133,7 @@ export class GraphLayout {
     const { dimensions } = this.#options
     const { data, positions } = this.#shown
     for (const [index, { key }] of data.nodes.entries()) {
-      this.#knownPlaces.set(key, positions.slice(index * dimensions, (index + 1) * dimensions))
+      this.#memory.places.set(key, positions.slice(index * dimensions, (index + 1) * dimensions))
     }
   }
 

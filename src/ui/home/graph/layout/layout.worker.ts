@@ -10,6 +10,7 @@ const PICTURE_MS = 16
 let round = 0
 let simulation: Simulation | null = null
 let hiddenSteps = 0
+let stepsPerPicture = 1
 let isScheduled = false
 
 addEventListener('message', ({ data }: MessageEvent<LayoutRequest>) => {
@@ -19,7 +20,7 @@ addEventListener('message', ({ data }: MessageEvent<LayoutRequest>) => {
   } else {
     round = data.round
     simulation = startSimulation(data)
-    hiddenSteps = data.hiddenSteps
+    ;({ hiddenSteps, stepsPerPicture } = data)
   }
   if (!isScheduled) goOnIn(0)
 })
@@ -35,7 +36,7 @@ function goOn() {
       return goOnIn(0)
     }
   }
-  hiddenSteps = 0
+  hiddenSteps = stepsPerPicture - 1
   simulation.step()
   const isSettled = simulation.isSettled()
   const answer: LayoutAnswer = { round, positions: simulation.positions(), isSettled }

@@ -14,6 +14,7 @@ export interface LayoutStart {
   heat: number
   /** Done before the first answer. */
   hiddenSteps: number
+  stepsPerPicture: number
 }
 
 /** A node is dragged there; null lets it go. */
@@ -29,7 +30,7 @@ export interface LayoutAnswer {
   isSettled: boolean
 }
 
-/** Its layout takes a while, and comes to rest in half the steps. */
+/** Its layout takes a while. */
 export function isLargeGraph(nodes: number): boolean {
   return nodes > 600
 }

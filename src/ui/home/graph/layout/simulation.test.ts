@@ -14,6 +14,7 @@ function startChain(dimensions: 2 | 3, positions?: Float32Array) {
     positions: positions ?? new Float32Array(NODES * dimensions).fill(Number.NaN),
     heat: positions ? 0.3 : 1,
     hiddenSteps: 0,
+    stepsPerPicture: 1,
   })
 }
 

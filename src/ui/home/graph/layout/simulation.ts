@@ -8,7 +8,7 @@ import {
   forceZ,
   type SimulationLinkDatum,
 } from 'd3-force-3d'
-import { isLargeGraph, type LayoutStart } from './layoutMessages.ts'
+import type { LayoutStart } from './layoutMessages.ts'
 
 interface Body {
   x: number
@@ -20,7 +20,10 @@ interface Body {
   fz?: number | null
 }
 
-const STEPS = 300
+const STEPS_MAX = 300
+const STEPS_MIN = 150
+/** Up to so many nodes get all steps; more get fewer, so that no graph waits for a smaller one. */
+const NODES_WITH_ALL_STEPS = 300
 const CENTER_PULL = 0.05
 const HELD_HEAT = 0.3
 
@@ -41,9 +44,9 @@ export function startSimulation({ dimensions, radii, links, positions, heat }: L
     .alpha(heat)
     .force('x', forceX(0).strength(CENTER_PULL))
     .force('y', forceY(0).strength(CENTER_PULL))
-  simulation.alphaDecay(
-    1 - simulation.alphaMin() ** (1 / (isLargeGraph(radii.length) ? STEPS / 2 : STEPS)),
-  )
+  const share = Math.min(1, NODES_WITH_ALL_STEPS / radii.length)
+  const steps = Math.max(STEPS_MIN, STEPS_MAX * share)
+  simulation.alphaDecay(1 - simulation.alphaMin() ** (1 / steps))
 
   const link = forceLink<Body, SimulationLinkDatum<Body>>(springs)
   const charge = forceManyBody()

@@ -5,8 +5,7 @@ import { FitButton } from '../FitButton.tsx'
 import { GraphToolbar } from '../GraphToolbar.tsx'
 import type { GraphData } from '../graphNodes.ts'
 import type { GraphViewProps } from '../graphView.ts'
-import { GraphLayout } from '../layout/GraphLayout.ts'
-import { isLargeGraph } from '../layout/layoutMessages.ts'
+import { GraphLayout, stepsBeforeGrowth } from '../layout/GraphLayout.ts'
 import { SpaceScene } from './SpaceScene.ts'
 import { useThemeColors } from './themeColors.ts'
 
@@ -18,9 +17,6 @@ interface Graph3DViewProps extends GraphViewProps {
 }
 
 const ZOOM_STEP = 1.25
-/** Then the person watches the graph settle. */
-const hiddenSteps = (nodes: number) => (isLargeGraph(nodes) ? 10 : 80)
-
 /** The library as a network in space. */
 export function Graph3DView({
   data,
@@ -47,7 +43,8 @@ export function Graph3DView({
     const layout = new GraphLayout({
       dimensions: 3,
       radiusOf: (degree) => 4 * Math.cbrt(1 + degree),
-      hiddenSteps,
+      hiddenSteps: stepsBeforeGrowth,
+      stepsPerPicture: 1,
       onPicture(picture) {
         scene.setPicture(picture)
         setDrawn(picture.data)
