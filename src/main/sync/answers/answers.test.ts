@@ -113,6 +113,25 @@ test('the bell shows what waits for somebody, of libraries that sync', async (t)
   assert.deepEqual(shown(), [])
 })
 
+test('the bell has one notice for each kind, and one for all folders that are away', async (t) => {
+  const { share } = await openTestFolders(t)
+  const ids = [(await share('A')).id, (await share('B')).id]
+  for (const key of ['1', '2', '3', '4', '5']) {
+    raiseIssue(ids[0], 'words-replaced', key, `words ${key}`)
+    raiseIssue(ids[0], 'pc-left', key, `computer ${key}`)
+    raiseIssue(ids[0], 'join-request', key, `request ${key}`, 'new-member')
+  }
+  for (const id of ids) raiseIssue(id, 'offline', 'folder', 'away')
+  const items = libraryNotifications()
+  const messages = (code: string) =>
+    items.filter((item) => item.code === code).map(({ message }) => message)
+  assert.deepEqual(messages('words-replaced'), ['words 1\nwords 2\nwords 3\nwords 4\nwords 5'])
+  assert.deepEqual(messages('pc-left'), ['computer 1\ncomputer 2\ncomputer 3\nAnd 2 more.'])
+  assert.equal(messages('join-request').length, 5)
+  assert.equal(messages('offline').length, 1)
+  assert.match(messages('offline')[0], /\(A and B\)/)
+})
+
 test('however much of a folder is damaged, the bell tells it once', async (t) => {
   const { danPc, put, root, sync } = await openTestFolder(t)
   const pages = Array.from({ length: 50 }, (_, number) =>

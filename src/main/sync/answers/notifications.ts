@@ -8,7 +8,7 @@ import { thisDeviceId } from '../../storage/device.ts'
 import { getIdentityStatus } from '../../storage/identity.ts'
 import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
 import { listDeletedLibraries } from '../records/deletedLibraries.ts'
-import { issueNotice } from '../texts/issues.ts'
+import { issueNotice, needsOwnAnswer } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { getAuthorDirectory } from './authors.ts'
 import { getSyncStatus, syncedLibraryIds } from './syncStatus.ts'
@@ -24,9 +24,12 @@ export function installLibraryNotifications() {
   registerNotificationSource('deleted-libraries', deletedLibraryNotifications)
 }
 
-/** One for each problem that is open, unless it only shows that a library is still syncing. */
+/**
+ * What is open, unless it only shows that a library is still syncing: one for each kind and library, but for
+ * what needs an answer of its own.
+ */
 export function libraryNotifications(): NotificationItem[] {
-  return syncedLibraryIds()
+  const items = syncedLibraryIds()
     .filter((id) => isLibraryVisible(id))
     .flatMap((libraryId) => {
       const { name: libraryName, kind } = getLibrary(libraryId)!
@@ -47,6 +50,47 @@ export function libraryNotifications(): NotificationItem[] {
         }
       })
     })
+  const groups = Map.groupBy(items, (item) =>
+    needsOwnAnswer(item.code) ? item.id : `${item.libraryId} ${item.code} ${item.title}`,
+  )
+  return asOneAway([...groups.values()].map(asOne))
+}
+
+/** Its id is that of the newest: whoever has seen the others should see that one, too. */
+function asOne(items: readonly NotificationItem[]): NotificationItem {
+  if (items.length === 1) return items[0]
+  const newest = items.reduce((a, b) => (b.createdAt > a.createdAt ? b : a))
+  const messages = [...new Set(items.map(({ message }) => message))]
+  // Elsewhere, the words that lost are nowhere.
+  const most = newest.code === 'words-replaced' ? messages.length : FIRST_MESSAGES
+  const more = messages.length - most
+  const told = [...messages.slice(0, most), ...(more > 0 ? [`And ${more} more.`] : [])]
+  const keys = items.map(({ data }) => data.key)
+  return { ...newest, message: told.join('\n'), data: { ...newest.data, keys } }
+}
+
+const FIRST_MESSAGES = 3
+
+/** A drive that is away takes all its libraries along. */
+function asOneAway(items: readonly NotificationItem[]): NotificationItem[] {
+  const away = items.filter(({ code }) => code === 'offline')
+  if (away.length < 2) return [...items]
+  const names = away.map(({ libraryName }) => libraryName!)
+  const libraryIds = away.map(({ libraryId }) => libraryId)
+  const all: NotificationItem = {
+    ...away[0],
+    id: 'libraries:offline',
+    title: `Can’t reach the folders of ${away.length} libraries`,
+    message: SYNC_MESSAGES.foldersUnreachable({ names }),
+    libraryId: null,
+    libraryName: null,
+    actions: [
+      { intent: 'sync-now', label: 'Try again', primary: true },
+      { intent: 'open-library', label: 'Open library settings' },
+    ],
+    data: { libraryIds },
+  }
+  return [all, ...items.filter((item) => !away.includes(item))]
 }
 
 function recoveryKitNotifications(now = new Date()): NotificationItem[] {
@@ -88,22 +132,28 @@ export function simultaneousEditNotifications(now = new Date()): NotificationIte
   const visible = edits.filter(({ libraryId }) => isLibraryVisible(libraryId))
   if (visible.length === 0) return []
   const { libraries } = getAuthorDirectory()
-  return visible.map(({ entityType, versionId, authorId, createdAt, id, name, libraryId }) => {
+  const authorOf = ({ libraryId, authorId }: Edit) => {
     const { name: person, pc } = libraries[libraryId]?.[authorId] ?? { name: 'Someone', pc: '' }
     // In the personal library it was oneself, at another computer.
-    const author = libraryId === PERSONAL_LIBRARY_ID && pc ? pc : person
+    return libraryId === PERSONAL_LIBRARY_ID && pc ? pc : person
+  }
+  const groups = Map.groupBy(visible, (edit) => `${edit.libraryId} ${authorOf(edit)}`)
+  return [...groups.values()].map((edits) => {
+    const newest = edits.reduce((a, b) => (b.createdAt > a.createdAt ? b : a))
+    const { entityType, versionId, createdAt, id, libraryId } = newest
+    const names = [...new Set([newest, ...edits].map((edit) => edit.name))]
     return {
       id: `edit:${entityType}:${versionId}`,
       kind: 'info',
       source: 'libraries',
       code: 'simultaneous-edit',
       title: 'Edited at the same time',
-      message: `${author} edited ${name} at the same time as you. Both versions are in History.`,
+      message: SYNC_MESSAGES.editedAtOnce({ author: authorOf(newest), names }),
       libraryId,
       libraryName: getLibrary(libraryId)?.name ?? null,
       createdAt,
       guide: null,
-      actions: [{ intent: 'open-item', label: 'Open' }],
+      actions: [{ intent: 'open-item', label: names.length === 1 ? 'Open' : `Open ${names[0]}` }],
       data: { entityType, id },
     }
   })

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -21,6 +22,7 @@ import { decodeChange, parsePage } from '../format/pages.ts'
 import { makeLeaveRequest } from '../format/requests.ts'
 import { attachPc, newPc } from '../members/testTeam.ts'
 import { folderChange, openTestFolder, TEAM } from '../pages/testFolder.ts'
+import { syncLibrary } from '../pass.ts'
 import { listIssues, raiseIssue } from '../store/issues.ts'
 import { loadPersonKeys } from '../store/personKeys.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
@@ -89,6 +91,16 @@ test('what a computer that has left still had to say goes into the new folder, t
     files.map((path) => existsSync(join(place, path))),
     [true, true],
   )
+})
+
+test('a folder that is made anew in its old place leaves nothing to tell', async (t) => {
+  const { share } = await openTestFolders(t)
+  const { id, root } = await share('Team')
+  rmSync(root, { recursive: true })
+  await syncLibrary(id)
+  mkdirSync(root)
+  const { state, issues } = await putInNewFolder(id, root)
+  assert.deepEqual([state, issues], ['synced', []])
 })
 
 test('the folder is found again by what it holds, and its troubles are forgotten', async (t) => {

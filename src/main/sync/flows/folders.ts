@@ -1,5 +1,6 @@
 /** What happens when a library's folder was moved, has gone, or is to be read anew. */
 
+import { resolve } from 'node:path'
 import type { SyncStatus } from '../../../shared/schemas/sharing.ts'
 import { getDb } from '../../storage/database.ts'
 import { setLibraryLocation } from '../../storage/libraries.ts'
@@ -40,6 +41,12 @@ const FOLDER_ISSUES: IssueCode[] = [
   'folder-emptied',
   'folder-mismatch',
   'library-decoy',
+  'two-libraries',
+  'record-missing',
+  'record-own-missing',
+  'record-decoy',
+  'record-invalid',
+  'record-unauthorised',
   'unexpected-files',
   'oversized',
   'waiting-for-cloud',
@@ -74,14 +81,15 @@ export async function putInNewFolder(libraryId: string, location: string): Promi
     if (files.some(({ path }) => !path.startsWith(`${TMP_DIR}/`))) {
       throw new SyncError(409, SYNC_MESSAGES.newFolderNotEmpty, 'FOLDER_NOT_EMPTY')
     }
-    // The old folder may have something new, if it is still there.
-    const notes = await runPass(ctx)
-    if (notes.deletedBy !== null) {
+    // The old folder may have something new, if it is still there and this one hasn't taken its place.
+    const isSamePlace = resolve(location) === resolve(ctx.library.location ?? '')
+    const notes = isSamePlace ? null : await runPass(ctx)
+    if (notes && notes.deletedBy !== null) {
       throw new SyncError(404, SYNC_MESSAGES.libraryDeleted, 'LIBRARY_DELETED')
     }
     assertMayMove(ctx)
     await copyInto(folder, ctx)
-    if (ctx.lib.personal && !notes.offline) {
+    if (ctx.lib.personal && notes && !notes.offline) {
       await takeLeavesAlong(ctx, notes, folder).catch((error) => {
         // The old folder may fail in the end: its owner can still take such a computer off the list.
         if (!(error instanceof LocationError)) throw error

@@ -43,6 +43,8 @@ export type Reading = {
   hasAlteredLine: boolean
   /** A line was written under a version of the member list that hasn't arrived. */
   isRecordMissing: boolean
+  /** Whether the computer’s own clock is a day ahead, by the last of its lines; null where that isn’t known. */
+  isClockAhead: boolean | null
 }
 
 /** The numbers for which another line than the one that was taken stands in the folder. */

@@ -113,9 +113,9 @@ async function readOthers(
 }
 
 function noteUnexpectedFiles({ libraryId }: PassContext, files: readonly ListedFile[]) {
-  const n = files.filter(({ path }) => !isKnownPath(path)).length
-  if (n === 0) return clearIssue(libraryId, 'unexpected-files')
-  raiseIssue(libraryId, 'unexpected-files', 'folder', SYNC_MESSAGES.unexpectedFiles({ n }))
+  const names = files.map(({ path }) => path).filter((path) => !isKnownPath(path))
+  if (names.length === 0) return clearIssue(libraryId, 'unexpected-files')
+  raiseIssue(libraryId, 'unexpected-files', 'folder', SYNC_MESSAGES.unexpectedFiles({ names }))
 }
 
 /** This computer was removed. What it still had to tell stays here. */

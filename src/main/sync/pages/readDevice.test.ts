@@ -266,6 +266,21 @@ test('a change of the far future waits for it, and leaves room for the edits of 
   assert.equal(names(), 'at the end of all times,mine too')
 })
 
+test('a clock is blamed only where it is wrong, and no longer once it is right', async (t) => {
+  const now = new Date('2031-01-09T12:00:00.000Z')
+  const { danPc, sync } = await openTestFolder(t, () => now)
+  const ahead = { ts: '2032-01-09T12:00:00.000Z' }
+  danPc.add(folderChange('a', 'after an edit dated ahead'), ahead)
+  danPc.send('2031-01-09-0001')
+  assert.deepEqual(await sync(), [])
+  danPc.add(folderChange('b', 'a wrong clock'), ahead)
+  danPc.send('2032-01-09-0001', danPc.lines.slice(1))
+  assert.deepEqual(await sync(), ['clock'])
+  danPc.add(folderChange('c', 'put right'))
+  danPc.send('2031-01-09-0002', danPc.lines.slice(2))
+  assert.deepEqual(await sync(), [])
+})
+
 test('a change of an item that is in another library here waits until it isn’t', async (t) => {
   const { danPc, sync } = await openTestFolder(t)
   const { id } = createFolder({ name: 'mine', parentId: null })

@@ -11,6 +11,7 @@ import { isChangeTime } from '../changes/clocks.ts'
 import { resendFor } from '../changes/outbox.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
+import { PAGE_FILE_RE } from '../format/layout.ts'
 import { type ChangeLine, utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
 import { boundaryFor } from '../members/authority.ts'
@@ -69,6 +70,9 @@ export async function readDevice(
   await rejudgeRefused(ctx, view, author, reading.state.lastSeq)
   if (reading.isCaughtUp) clearGap(libraryId, deviceId)
   if (!reading.isRecordMissing) clearIssue(libraryId, 'record-waiting', deviceId)
+  if (reading.isClockAhead) {
+    raiseIssue(libraryId, 'clock', deviceId, SYNC_MESSAGES.clock({ pc: author.pc }))
+  } else if (reading.isClockAhead === false) clearIssue(libraryId, 'clock', deviceId)
   clearIssue(libraryId, 'fork', deviceId)
   if (!reading.hasAlteredLine && !pages.some((page) => page.isAltered)) {
     clearIssuesWithPrefix(libraryId, 'altered', [`${deviceId}#`])
@@ -105,6 +109,7 @@ function beginReading(
     isForked: false,
     hasAlteredLine: false,
     isRecordMissing: false,
+    isClockAhead: null,
   }
 }
 
@@ -171,6 +176,7 @@ function takeLine(reading: Reading, at: IndexedLine, line: ChangeLine): boolean 
     reading.isCaughtUp = false
     return false
   }
+  noteClock(reading, at, ts)
   const began = performance.now()
   const payload = isOffChain ? 'cut off' : saidIn(reading, at, line)
   // To store what was long to read takes as long again: others get their turn before.
@@ -208,17 +214,23 @@ function noteNotAllowed({ ctx, view, author, now }: Reading, at: IndexedLine) {
 }
 
 function applyAllowed(
-  { ctx, view, author, now }: Reading,
+  { ctx, view, author }: Reading,
   at: IndexedLine,
   line: ChangeLine,
   payload: ChangePayload,
 ) {
-  if (Date.parse(line.h.ts) - now.getTime() > DAY_MS) {
-    const message = SYNC_MESSAGES.clock({ pc: author.pc })
-    raiseIssue(ctx.libraryId, 'clock', author.device.deviceId, message)
-  }
   const result = applyLine(ctx, view, author, line, payload)
   noteCollisions(ctx, author, at, payload, line.h.ts, result)
+}
+
+/**
+ * A time that is ahead may only follow from the item's last one, which another computer gave it. The page
+ * has the day that its own computer took it for.
+ */
+function noteClock(reading: Reading, { path }: IndexedLine, ts: string) {
+  const isPageAhead = PAGE_FILE_RE.exec(path)![2].slice(0, 10) > utcDay(reading.now)
+  if (!isPageAhead) reading.isClockAhead = false
+  else if (Date.parse(ts) - reading.now.getTime() > DAY_MS) reading.isClockAhead = true
 }
 
 function laterOf(a: string | null, b: string | null): string | null {

@@ -53,7 +53,6 @@ export function refuseLive(ctx: PassContext, { head }: ListView, author: Author,
 /** Its time is so far ahead that it waits until that is nearer. */
 export function keepForLater(ctx: PassContext, author: Author, at: LinePlace, ts: string) {
   const { deviceId } = author.device
-  raiseIssue(ctx.libraryId, 'clock', deviceId, SYNC_MESSAGES.clock({ pc: author.pc }))
   keepLine(ctx, deviceId, at, `${UNTIL}${ts}`)
 }
 

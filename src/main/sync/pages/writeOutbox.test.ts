@@ -151,7 +151,7 @@ test('a line has the time of its edit, later only than what was known of the ite
   const { danPc, sync, written } = await openTestFolder(t, () => now)
   danPc.add(folderChange('a', 'a'), { ts: '2031-01-09T12:30:00.000Z' })
   danPc.add(folderChange('b', 'b'), { ts: '2031-01-10T18:00:00.000Z' })
-  danPc.send()
+  danPc.send('2031-01-10-0001')
   assert.deepEqual(await sync(), ['clock'])
   const madeAt = (name: string, at: string) => {
     createFolder({ name, parentId: null }, TEAM)

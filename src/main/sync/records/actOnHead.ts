@@ -27,7 +27,12 @@ import { heldPersonId, readPersonPublic, writePersonPublic } from '../store/pers
 import { dropEpochKeysAbove, saveEpochKeys } from '../store/records.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { receiveIdentityHandoff } from './handOff.ts'
-import { noticeIdentityChanges, noticeLeftPcs, noticeRetiredIdentity } from './listNotices.ts'
+import {
+  noticeIdentityChanges,
+  noticeLeftPcs,
+  noticeRetiredIdentity,
+  noticeReturned,
+} from './listNotices.ts'
 
 /** `before` is the newest version that was known until now; null for none. */
 export async function actOnHead(ctx: PassContext, before: MemberListRecord | null) {
@@ -36,6 +41,7 @@ export async function actOnHead(ctx: PassContext, before: MemberListRecord | nul
   const me = myEntry(ctx)
   if (me && deviceIsActive(me.member, me.device)) await beMember(ctx, head, me)
   else if (me) await beRemoved(ctx, me)
+  noticeReturned(ctx, head)
   noticeIdentityChanges(ctx, before)
   await noticeLeftPcs(ctx, before)
 }

@@ -8,8 +8,13 @@ import { type MemberEntry, type MemberListRecord, versionHash } from '../format/
 import { parseRequest } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { decideRequest } from '../members/decideRequest.ts'
-import { displayName } from '../members/privatePart.ts'
-import { approvingDeviceOf, identityRetired, memberById } from '../members/record.ts'
+import { displayName, displayNameOf } from '../members/privatePart.ts'
+import {
+  approvingDeviceOf,
+  identityRetired,
+  memberById,
+  memberIsActive,
+} from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
 import { pcNamer } from '../store/pcNames.ts'
@@ -58,6 +63,20 @@ export function noticeIdentityChanges(ctx: PassContext, before: MemberListRecord
       raiseIssue(ctx.libraryId, 'identity-reset', `${memberId}:${reset.version}`, message)
     }
   }
+}
+
+/** Nobody should be taken out of the folder who is in the library again, if only as somebody new. */
+export function noticeReturned(ctx: PassContext, head: MemberListRecord) {
+  const names = privateOf(ctx, head)
+  const isBack = ({ memberId, removedIn }: MemberEntry) =>
+    head.members.some((other) => {
+      const name = displayNameOf(names, other.memberId)
+      const isLater = removedIn !== null && other.addedIn > removedIn
+      return isLater && memberIsActive(other) && name === displayNameOf(names, memberId) && name
+    })
+  const gone = head.members.filter((member) => !memberIsActive(member) && !isBack(member))
+  const ids = gone.map(({ memberId }) => memberId)
+  clearIssuesExcept(ctx.libraryId, 'removal-share', new Set(ids))
 }
 
 /** A computer that was lost still has the person's keys, and this one could replace them. */

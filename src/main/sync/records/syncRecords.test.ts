@@ -65,24 +65,53 @@ test('a folder whose files were deleted, changed or replaced gets the right ones
       before,
     )
   }
+  const left = await sync()
+  assert.deepEqual(
+    left.filter((code) => code.startsWith('record-')),
+    [],
+    'what was put right is over',
+  )
   for (const path of filesIn(root)) rmSync(path)
   assert.ok((await sync()).includes('folder-emptied'))
   assert.deepEqual(readFileSync(library), before[0])
 })
 
-test('where another library lies now, nothing is written', async (t) => {
-  const { root, sync, dan } = await openTestFolder(t)
-  await sync()
+function fileOfAnother(): Uint8Array {
   const eva = newPerson()
   const { lib } = foundLibrary(eva)
   const other = { format: FORMAT, kind: 'library', createdAt: '', minReader: 1, ...lib }
-  const otherFile = canonicalBytes(signValue(other, eva.keys.signPrivateKey))
+  return canonicalBytes(signValue(other, eva.keys.signPrivateKey))
+}
+
+test('two libraries in one folder take turns less and less often, until one has gone', async (t) => {
+  let now = Date.now()
+  const { root, sync } = await openTestFolder(t, () => new Date(now))
+  await sync()
+  const path = join(root, LIBRARY_FILE)
+  const own = readFileSync(path, 'utf8')
+  let puts = 0
+  for (let minute = 0; minute < 600; minute += 5) {
+    now += 5 * 60 * 1000
+    if (readFileSync(path, 'utf8') === own) writeFileSync(path, fileOfAnother())
+    assert.deepEqual(await sync(), ['two-libraries'])
+    if (readFileSync(path, 'utf8') === own) puts++
+  }
+  assert.ok(puts >= 3 && puts < 15, `${puts}`)
+  writeFileSync(path, own)
+  now += 3 * 24 * 60 * 60 * 1000
+  assert.deepEqual(await sync(), [])
+})
+
+test('where another library lies now, nothing is written', async (t) => {
+  const { root, sync, dan } = await openTestFolder(t)
+  await sync()
+  const otherFile = fileOfAnother()
   // One that was only started in the same folder has to go from there, which its person is told.
   writeFileSync(join(root, LIBRARY_FILE), otherFile)
   await sync()
-  const told = listIssues(TEAM).find(({ code }) => code === 'library-decoy')
+  const told = listIssues(TEAM).find(({ code }) => code === 'two-libraries')
   assert.equal(told?.message, SYNC_MESSAGES.twoLibraries)
-  clearIssue(TEAM, 'library-decoy')
+  clearIssue(TEAM, 'two-libraries')
 
   for (const path of filesIn(root)) rmSync(path)
   writeFileSync(join(root, LIBRARY_FILE), otherFile)

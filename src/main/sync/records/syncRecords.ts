@@ -23,7 +23,7 @@ import type { MemberListOp } from '../members/operations.ts'
 import { decryptPrivate, displayNameOf } from '../members/privatePart.ts'
 import { memberById } from '../members/record.ts'
 import { cachedTags, cacheTag } from '../pages/pageTags.ts'
-import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
+import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/issues.ts'
 import { forgetLostChanges, loadSeenRecords, lostChanges, saveChain } from '../store/records.ts'
 import type { IssueCode } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -82,6 +82,11 @@ export async function syncRecords(ctx: PassContext, notes: PassNotes) {
   await repairLibraryFile(ctx, libraryFile)
   await repairRecords(ctx, advance, oversized)
   noteAdvance(ctx, advance)
+  clearOldNotices(libraryId, advance, {
+    listed: new Set(listed.map(({ path }) => path)),
+    read,
+    oversized,
+  })
   const isNew = advance.appended.length + advance.dropped.length > 0
   withTransaction(getDb(), () => {
     rememberTags(libraryId, read, advance)
@@ -177,6 +182,35 @@ function noteAdvance({ libraryId, library }: PassContext, advance: ChainAdvance)
     const message = SYNC_MESSAGES.stranded({ library: library.name })
     raiseIssue(libraryId, 'stranded', 'this-device', message)
   } else clearIssue(libraryId, 'stranded')
+}
+
+/** A file that is there, as it should be, is no problem any more; nor is a wrong one that has gone. */
+function clearOldNotices(
+  libraryId: string,
+  { notices }: ChainAdvance,
+  {
+    listed,
+    read,
+    oversized,
+  }: {
+    listed: ReadonlySet<string>
+    read: ReadonlyMap<string, string>
+    oversized: readonly MemberListRecord[]
+  },
+) {
+  const keysOf = (code: IssueCode) =>
+    notices.filter((notice) => notice.code === code).map(({ key }) => key)
+  for (const code of ['record-missing', 'record-own-missing'] as const) {
+    clearIssuesExcept(libraryId, code, new Set(keysOf(code)))
+  }
+  const decoys = [...keysOf('record-decoy'), ...oversized.map(recordPath)]
+  clearIssuesExcept(libraryId, 'record-decoy', new Set(decoys))
+  for (const code of ['record-invalid', 'record-unauthorised'] as const) {
+    const known = listIssues(libraryId).filter((issue) => issue.code === code)
+    const unread = known.filter(({ key }) => listed.has(key) && !read.has(key))
+    const keep = [...keysOf(code), ...unread.map(({ key }) => key)]
+    if (known.length > 0) clearIssuesExcept(libraryId, code, new Set(keep))
+  }
 }
 
 /** No pass reads a file again that hasn't changed, but for one that has got its place since. */

@@ -80,6 +80,11 @@ const ISSUES = {
     notice: action('This isn’t the library’s folder', 'sync-problems', [OPEN_LIBRARY]),
   },
 
+  'two-libraries': {
+    attention: true,
+    notice: action('Two libraries are in one folder', 'sync-problems', [OPEN_LIBRARY]),
+  },
+
   removed: { attention: true, notice: removedNotice },
   'new-kit-elsewhere': {
     attention: true,
@@ -148,8 +153,8 @@ const ISSUES = {
     attention: false,
     notice: action('Changed on two computers at once', 'sync-problems', [dismiss('OK')]),
   },
-  clock: { attention: true, notice: info('A computer’s clock looks wrong', 'sync-problems') },
-  'not-allowed': { attention: true, notice: notApplied },
+  clock: { attention: false, notice: info('A computer’s clock looks wrong', 'sync-problems') },
+  'not-allowed': { attention: false, notice: notApplied },
   'id-collision': { attention: false, notice: notApplied },
   'cut-off': { attention: false, notice: cutOffNotice },
   'not-shared': { attention: false, notice: notShared },
@@ -157,18 +162,18 @@ const ISSUES = {
   damaged: { attention: false, notice: notShared },
   'page-limit': { attention: false, notice: info('Paused until tomorrow', 'sync-problems') },
   'unexpected-files': {
-    attention: true,
+    attention: false,
     notice: info('Unexpected files in the library folder', 'sync-problems'),
   },
 
   altered: { attention: true, notice: ignored },
   'unknown-signer': { attention: false, notice: ignored },
-  'record-invalid': { attention: true, notice: ignored },
-  'record-unauthorised': { attention: true, notice: ignored },
+  'record-invalid': { attention: false, notice: ignored },
+  'record-unauthorised': { attention: false, notice: ignored },
   'record-fork': { attention: true, notice: ignored },
-  'record-decoy': { attention: true, notice: ignored },
+  'record-decoy': { attention: false, notice: ignored },
   'record-missing': { attention: false, notice: ignored },
-  'record-own-missing': { attention: true, notice: ignored },
+  'record-own-missing': { attention: false, notice: ignored },
   'record-abandoned': { attention: false, notice: ignored },
   'library-decoy': { attention: false, notice: ignored },
   oversized: { attention: false, notice: ignored },
@@ -218,6 +223,19 @@ export function issueNotice(code: string, about: IssueAbout): IssueNotice | null
 export function needsAttention(code: string): boolean {
   return isIssueCode(code) && ISSUES[code].attention
 }
+
+/** Each has a button of its own, or is about somebody whom the person has to decide on. */
+export function needsOwnAnswer(code: string): boolean {
+  return OWN_ANSWERS.has(code)
+}
+
+const OWN_ANSWERS: ReadonlySet<string> = new Set<IssueCode>([
+  'join-request',
+  'vouch',
+  'removal-share',
+  'gap-overdue',
+  'new-kit-elsewhere',
+])
 
 function isIssueCode(code: string): code is IssueCode {
   return Object.hasOwn(ISSUES, code)

@@ -32,7 +32,8 @@ export const SYNC_MESSAGES = {
   noLocation: 'This library doesn’t sync to a folder.',
   alreadyShared: 'This library already syncs to a folder.',
   folderTaken: 'That folder already holds a library. Join it instead.',
-  folderEmpty: 'That folder doesn’t hold a Brindlewick library.',
+  folderEmpty:
+    'That folder doesn’t hold a Brindlewick library. If you were just invited, your cloud storage may still be bringing it down: try again in a few minutes.',
   waitingForCloudToJoin:
     'That folder is still coming down from your cloud storage. Set it to keep a copy on this computer, then try again in a minute.',
   folderMismatch: 'This folder isn’t the library you joined.',
@@ -97,7 +98,7 @@ export const SYNC_MESSAGES = {
   libraryDecoy:
     'A file in the library folder was posing as the library’s id file; it was replaced with the real one.',
   twoLibraries:
-    'Another library was started in this library’s folder, perhaps on another computer before these files had arrived there. They get in each other’s way: on that computer, stop syncing or put the library in a new folder.',
+    'Another library was started in this library’s folder, perhaps on another computer before these files had arrived there. They get in each other’s way: on one of the two computers, stop syncing or put the library in a new folder.',
   oversized: ({ name }: { name: string }) =>
     `A file in the library folder was too large to be one Brindlewick wrote, and was ignored: ${name}.`,
   tooManyRequests:
@@ -184,13 +185,19 @@ export const SYNC_MESSAGES = {
   }) => `${owner} reset ${name}’s identity onto a new computer, ${pc}, on ${date}.`,
   folderUnreachable:
     'Can’t reach the library folder. It may have been moved, renamed or unshared. If you moved it, choose the folder again.',
+  foldersUnreachable: ({ names }: { names: readonly string[] }) =>
+    `They may be on a drive or in a cloud folder that isn’t there just now${firstNames(names)}. Everything stays on this computer, and is synced once they are back.`,
+  editedAtOnce: ({ author, names }: { author: string; names: readonly string[] }) =>
+    names.length === 1
+      ? `${author} edited ${names[0]} at the same time as you. Both versions are in History.`
+      : `${author} edited ${names.length} items at the same time as you${firstNames(names)}. All versions are in their History.`,
   folderFull:
     'There’s no space left for the library folder. Free some space, then try again. Your changes stay on this computer until then.',
   folderReadOnly: 'The library folder is read-only on this computer.',
-  unexpectedFiles: ({ n }: { n: number }) =>
-    n === 1
-      ? '1 unexpected file in the library folder.'
-      : `${n} unexpected files in the library folder.`,
+  unexpectedFiles: ({ names }: { names: readonly string[] }) =>
+    names.length === 1
+      ? `1 file in the library folder isn’t part of the library: ${names[0]}. It does no harm, and you can delete it.`
+      : `${names.length} files in the library folder aren’t part of the library${firstNames(names)}. They do no harm, and you can delete them.`,
   unknownSigner: 'Files from a device that isn’t a member were ignored.',
   altered: 'A change in the library folder didn’t check out and was ignored.',
   fork: ({ pc }: { pc: string }) =>

@@ -40,7 +40,9 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
         </time>
       </div>
       {item.libraryName && <p className="text-caption text-text-3">{item.libraryName}</p>}
-      <p className="mt-1 text-small text-pretty wrap-anywhere text-text-2">{item.message}</p>
+      <p className="mt-1 text-small text-pretty wrap-anywhere whitespace-pre-line text-text-2">
+        {item.message}
+      </p>
       <FieldError className="mt-2">{problem}</FieldError>
       {(actions.length > 0 || guide) && (
         <div className="mt-2.5 flex flex-wrap items-center gap-2 empty:hidden">

@@ -27,6 +27,13 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {
     const { code, libraryId } = item
     const key = String(item.data.key ?? '')
+    /** Of a notification that stands for several. */
+    const keys = Array.isArray(item.data.keys) ? item.data.keys.map(String) : [key]
+    const libraryIds = Array.isArray(item.data.libraryIds)
+      ? item.data.libraryIds.map(String)
+      : libraryId
+        ? [libraryId]
+        : []
 
     /** For what changes something: the feed then shows what came of it. */
     const change = (send: () => Promise<unknown>) => async () => {
@@ -45,9 +52,11 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
       case 'dismiss-notice':
         return change(() => apiClient.notifications.dismiss(item.id))
       case 'dismiss-issue':
-        return inLibrary((id) => apiClient.libraries.dismissIssue(id, code, key))
+        return inLibrary((id) =>
+          Promise.all(keys.map((one) => apiClient.libraries.dismissIssue(id, code, one))),
+        )
       case 'sync-now':
-        return inLibrary((id) => apiClient.libraries.sync(id))
+        return change(() => Promise.all(libraryIds.map((id) => apiClient.libraries.sync(id))))
       case 'decline-request':
         return inLibrary((id) => apiClient.libraries.decline(id, key))
       case 'resync':
