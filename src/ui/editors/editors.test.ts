@@ -91,6 +91,19 @@ test('variables are offered behind "{{"', async (t) => {
   await page.keyboard.type('p x{{com')
   assert.equal(await offered.count(), 0, 'neither where it was closed nor behind a letter')
   assert.equal(await storedText(page), 'Dear {{customer city}} and {{comp x{{com')
+
+  for (const [text, braces] of [
+    ['宛先は', '{{'],
+    ['اكتب إلى', '{{'],
+    ['（', '｛｛'],
+  ]) {
+    await page.keyboard.press('Control+a')
+    await page.keyboard.insertText(`${text}${braces}`)
+    await page.keyboard.type('city')
+    await offered.waitFor()
+    await page.keyboard.press('Enter')
+    assert.equal(await storedText(page), `${text}{{customer city}}`)
+  }
 })
 
 test('what is typed, formatted and pasted is stored as markdown', async (t) => {

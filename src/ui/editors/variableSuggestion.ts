@@ -4,8 +4,12 @@ import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { readingKey } from '../../shared/text/readingKey.ts'
 
 const MOST_SUGGESTIONS = 8
-/** An open variable at the end of a text; "{{!" begins a comment instead. */
-const OPEN_VARIABLE = /(?:^|\s)(\{\{(?!!)([^{}\n]*))$/
+/**
+ * An open variable at the end of a text; "{{!" begins a comment instead. Many scripts put no space
+ * before it: only right behind a Latin letter, the braces belong to a word. Some input methods write
+ * them wide.
+ */
+const OPEN_VARIABLE = /(?<![\p{Script=Latin}{｛])((?:\{\{|｛｛)(?![!！])([^{}｛｝\n]*))$/u
 
 export interface VariableSuggestionState {
   items: string[]

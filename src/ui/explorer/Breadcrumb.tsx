@@ -48,6 +48,7 @@ interface CrumbProps {
 function Crumb({ label, folderId, isActive, onClick }: CrumbProps) {
   return (
     <button
+      dir="auto"
       type="button"
       title={label}
       aria-current={isActive ? 'location' : undefined}

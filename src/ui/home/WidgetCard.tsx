@@ -62,6 +62,7 @@ export function WidgetCard({ widget, layout, children }: WidgetCardProps) {
       >
         <Grip name={name} onPointerDown={takeCard} />
         <h2
+          dir="auto"
           id={titleId}
           title={title}
           onPointerDown={takeCard}

@@ -113,7 +113,7 @@ function NoteRow({ note, libraryId, onOpen }: NoteRowProps) {
         <CommentAuthor libraryId={libraryId} note={note} /> · {timeLabel(note.createdAt)}
         {note.updatedAt !== note.createdAt && ' (edited)'}
       </span>
-      <span className="line-clamp-2 wrap-anywhere whitespace-pre-wrap">
+      <span dir="auto" className="line-clamp-2 wrap-anywhere whitespace-pre-wrap">
         {note.unreadable ? 'This comment is damaged and can’t be read.' : note.content}
       </span>
     </button>

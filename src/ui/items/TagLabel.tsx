@@ -5,7 +5,9 @@ export function TagLabel({ tag }: { tag: string }) {
   return (
     <>
       <TagDot tag={tag} />
-      <span className="truncate">{tag}</span>
+      <span dir="auto" className="truncate">
+        {tag}
+      </span>
     </>
   )
 }

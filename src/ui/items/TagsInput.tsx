@@ -48,7 +48,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
     if (isComposing(event.nativeEvent)) return
     if (resolveAction(event, customShortcuts, isMac) === 'save') {
       commit(typed) // the form may be gone before the box is left
-    } else if (event.key === 'Enter' || event.key === ',') {
+    } else if (event.key === 'Enter' || /^[,،、，]$/.test(event.key)) {
       event.preventDefault()
       commit(suggestions[current] ?? typed)
     } else if (event.key === 'Escape' && typed !== '') {
@@ -94,6 +94,7 @@ export function TagsInput({ id, value, onChange }: TagsInputProps) {
             </Badge>
           ))}
           <input
+            dir="auto"
             id={id}
             tabIndex={tabIndex}
             role="combobox"

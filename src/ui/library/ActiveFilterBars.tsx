@@ -40,6 +40,7 @@ function ActiveFolderFilterBar() {
         {path.map(({ id, name }) => (
           <Fragment key={id}>
             <button
+              dir="auto"
               type="button"
               title={name}
               onClick={() => selectFolder(id)}
@@ -50,7 +51,7 @@ function ActiveFolderFilterBar() {
             <ChevronRight aria-hidden className="size-3" />
           </Fragment>
         ))}
-        <strong title={active?.name} className="truncate font-strong text-text">
+        <strong dir="auto" title={active?.name} className="truncate font-strong text-text">
           {active?.name}
         </strong>
       </span>
@@ -129,7 +130,9 @@ function FilterChip(props: { label: string; onRemove: () => void; children?: Rea
   return (
     <Badge variant="outline">
       {props.children}
-      <span className="truncate text-text">{props.label}</span>
+      <span dir="auto" className="truncate text-text">
+        {props.label}
+      </span>
       <button
         type="button"
         aria-label={`Remove ${props.label} filter`}

@@ -13,7 +13,9 @@ export function LibraryBadge({ name, className }: { name: string; className?: st
       className={cn('max-w-[min(10rem,100%)]', className)}
     >
       <Users aria-hidden />
-      <span className="truncate">{name}</span>
+      <span dir="auto" className="truncate">
+        {name}
+      </span>
     </Badge>
   )
 }

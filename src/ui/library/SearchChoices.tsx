@@ -124,7 +124,9 @@ function ChoiceRows({ noun, listId, choices, current, onPoint, value, onChoose }
             className={cn('w-full', MENU_ROW, CHECK_SLOT, id === value && 'font-medium')}
           >
             {id === value && <Check aria-hidden className={CHECK_MARK} />}
-            <span className="truncate">{label}</span>
+            <span dir="auto" className="truncate">
+              {label}
+            </span>
           </button>
         )}
       </LineRun>

@@ -45,7 +45,9 @@ export function SearchSelect({
         onKeyDown={openWithArrow}
         className="field flex h-9 w-full min-w-0 items-center justify-between gap-2 px-2.25 text-left"
       >
-        <span className={cn('truncate', !label && 'text-text-3')}>{label || placeholder}</span>
+        <span dir="auto" className={cn('truncate', !label && 'text-text-3')}>
+          {label || placeholder}
+        </span>
         <ChevronDown aria-hidden className="size-3.5 text-text-3" />
       </PopoverTrigger>
       <PopoverContent

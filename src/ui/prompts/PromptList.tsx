@@ -83,7 +83,11 @@ function TileText({ entry: { data, createdAt } }: { entry: ArtifactEntry }) {
   const description = 'description' in data && data.description
   return (
     <div className="text-small text-text-2">
-      {description && <p className="line-clamp-2">{description}</p>}
+      {description && (
+        <p dir="auto" className="line-clamp-2">
+          {description}
+        </p>
+      )}
       <p className="text-caption text-text-3">{dateLabel(createdAt)}</p>
     </div>
   )

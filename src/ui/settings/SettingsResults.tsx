@@ -27,7 +27,7 @@ export function SettingsResults({ query, results, onOpen }: SettingsResultsProps
             onClick={() => onOpen(setting)}
             className="w-full rounded-row px-2.5 py-1.5 text-left -outline-offset-2 hover:bg-hover"
           >
-            <span title={setting.label} className="block truncate font-medium">
+            <span dir="auto" title={setting.label} className="block truncate font-medium">
               {setting.label}
             </span>
             <span className="block text-caption text-text-3">

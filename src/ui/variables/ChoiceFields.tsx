@@ -54,6 +54,7 @@ export function ChoiceFields({
       </span>
       <div className="flex min-w-0 flex-1 flex-col @min-[428px]:flex-row @min-[428px]:gap-2 @max-[428px]:field">
         <input
+          dir="auto"
           id={partId(row, 'label')}
           aria-label={`Label for value ${position}`}
           placeholder="Label"
@@ -64,6 +65,7 @@ export function ChoiceFields({
           className={`${BOX} rounded-b-none border-b border-line font-medium @max-[428px]:pr-20 @min-[428px]:w-(--label-column) @min-[428px]:shrink-0 @min-[428px]:font-normal`}
         />
         <input
+          dir="auto"
           id={partId(row, 'value')}
           aria-label={`List value ${position}`}
           placeholder="Value"

@@ -19,7 +19,7 @@ export function UnresolvedBanner() {
   return (
     <p className="flex h-9 shrink-0 items-center gap-2 border-b px-5">
       <TriangleAlert aria-hidden className="text-ember" />
-      <span className="truncate">
+      <span dir="auto" className="truncate">
         {count === 1
           ? '1 block or prompt uses a variable that doesn’t exist yet.'
           : `${count} blocks and prompts use variables that don’t exist yet.`}

@@ -72,7 +72,13 @@ export function VariableRow({
       >
         <NameCell title={name}>
           <span className="flex items-center gap-2">
-            <button type="button" data-for-row tabIndex={-1} className="min-w-0 truncate">
+            <button
+              dir="auto"
+              type="button"
+              data-for-row
+              tabIndex={-1}
+              className="min-w-0 truncate"
+            >
               <code className="font-normal">{`{{${name}}}`}</code>
             </button>
             {runtime && <AsksEachTime />}
@@ -85,9 +91,13 @@ export function VariableRow({
         <TableCell className="max-w-0">
           <span className="flex items-center gap-2">
             {variable.unreadable ? (
-              <span className="truncate text-danger">Its value is damaged</span>
+              <span dir="auto" className="truncate text-danger">
+                Its value is damaged
+              </span>
             ) : (
-              <span className="truncate">{cutText(shownValue(variable), MOST_SHOWN)}</span>
+              <span dir="auto" className="truncate">
+                {cutText(shownValue(variable), MOST_SHOWN)}
+              </span>
             )}
             {label && <Badge variant="secondary">{label}</Badge>}
           </span>

@@ -17,8 +17,12 @@ export function WebPageRow({ title, line, url, onOpen, children }: WebPageRowPro
     <>
       <Globe aria-hidden className="text-text-3" />
       <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium">{title}</span>
-        <span className="block truncate text-caption text-text-3">{line}</span>
+        <span dir="auto" className="block truncate font-medium">
+          {title}
+        </span>
+        <span dir="auto" className="block truncate text-caption text-text-3">
+          {line}
+        </span>
       </span>
     </>
   )

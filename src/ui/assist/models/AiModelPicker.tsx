@@ -60,7 +60,9 @@ export function AiModelPicker({
         {...props}
       >
         {isLocal && <Lock aria-hidden className="size-3 shrink-0 text-text-3" />}
-        <span className="min-w-0 flex-1 truncate">{text}</span>
+        <span dir="auto" className="min-w-0 flex-1 truncate">
+          {text}
+        </span>
         <ChevronDown aria-hidden className="size-3.5 shrink-0 text-text-3" />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-(--radix-dropdown-menu-trigger-width)">

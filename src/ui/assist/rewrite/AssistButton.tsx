@@ -123,7 +123,9 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
               <span className="w-5 rounded-chip bg-press text-caption text-text-2">
                 {index + 1}
               </span>
-              <span className="truncate">{label}</span>
+              <span dir="auto" className="truncate">
+                {label}
+              </span>
             </Button>
           ))}
         </div>

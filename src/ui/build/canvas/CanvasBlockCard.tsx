@@ -43,7 +43,7 @@ export const CanvasBlockCard = memo(
         removal={{ label: 'Remove block from canvas', hint: 'Remove from prompt' }}
         head={
           <>
-            <h3 title={block.name} className="truncate font-medium">
+            <h3 dir="auto" title={block.name} className="truncate font-medium">
               {block.name}
             </h3>
             <Badge variant="secondary">{block.type}</Badge>

@@ -30,6 +30,7 @@ export const CanvasStepCard = memo(({ entry, step, ...place }: CanvasStepCardPro
       head={
         <>
           <h3
+            dir="auto"
             title={title}
             className={cn('truncate font-medium', isMissing(step) && 'text-text-3')}
           >

@@ -35,11 +35,15 @@ export function PaletteCard({ entry, onAdd }: PaletteCardProps) {
       className="group/entry relative flex cursor-grab gap-1.5 rounded-row px-2 py-2 select-none hover:bg-hover data-dragging:opacity-40"
       {...roving}
     >
-      <GripVertical aria-hidden className="mt-1 -ml-1 size-3.5 text-control" />
+      {/* A finger scrolls the list everywhere else. */}
+      <span className="-my-2 -mr-1 -ml-2 touch-none px-1 py-3">
+        <GripVertical aria-hidden className="size-3.5 text-control" />
+      </span>
       <div className="min-w-0 flex-1">
         <RowControls value={roving.tabIndex}>
           <div className="flex items-center gap-2">
             <button
+              dir="auto"
               type="button"
               data-for-row
               tabIndex={-1}

@@ -43,7 +43,9 @@ export function PaletteTypeFilter({ types, selected, onChange }: PaletteTypeFilt
             selected ? 'fill-current text-accent' : 'text-text-3',
           )}
         />
-        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <span dir="auto" className="min-w-0 flex-1 truncate">
+          {label}
+        </span>
         <ChevronDown aria-hidden className="size-3.5 text-text-3" />
       </PopoverTrigger>
       <PopoverContent align="start" className="w-(--radix-popover-trigger-width) min-w-44 p-[3px]">
@@ -96,7 +98,9 @@ function TypeOption({ checked, onClick, children }: TypeOptionProps) {
       )}
     >
       {checked && <Check aria-hidden className={CHECK_MARK} />}
-      <span className="truncate">{children}</span>
+      <span dir="auto" className="truncate">
+        {children}
+      </span>
     </button>
   )
 }

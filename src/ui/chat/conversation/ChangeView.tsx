@@ -16,7 +16,7 @@ export function ChangeView({ change: { label, before, after } }: { change: Appro
   return (
     <div className={isShort ? 'flex flex-wrap gap-x-2' : undefined}>
       <dt className="text-text-3">{label}</dt>
-      <dd className="min-w-0 wrap-anywhere whitespace-pre-wrap">
+      <dd dir="auto" className="min-w-0 wrap-anywhere whitespace-pre-wrap">
         {isShort ? (
           <>
             {before !== null && <del className="text-text-3">{before}</del>}

@@ -69,7 +69,7 @@ export function ChatHeader(props: ChatHeaderProps) {
   return (
     <header className="shrink-0">
       <div className="@container/chat flex items-center gap-2 px-4 py-2">
-        <h2 title={title} className="min-w-14 flex-1 truncate font-semibold">
+        <h2 dir="auto" title={title} className="min-w-14 flex-1 truncate font-semibold">
           {title}
         </h2>
         <DownloadChatButton chat={chat} />
@@ -151,7 +151,7 @@ function ChatNotice({ chat, onOpenAccessSettings, onGetLocalModel }: ChatNoticeP
         onClick={() => setOpen(!isOpen)}
       >
         <Mark aria-hidden className="mt-0.5 size-3.5 shrink-0" />
-        <span className={cn('min-w-0 flex-1', !isOpen && 'truncate')}>
+        <span dir="auto" className={cn('min-w-0 flex-1', !isOpen && 'truncate')}>
           {chatProviderNotice(provider)}
         </span>
         <span className="sr-only">{isOpen ? 'Show less' : 'Show more'}</span>

@@ -33,7 +33,10 @@ export function EarlierSummaryNote({ text }: { text: string }) {
               each new message in place of them, so some detail may be lost.
             </DialogDescription>
           </DialogHeader>
-          <p className="rounded-card border bg-chrome px-3 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
+          <p
+            dir="auto"
+            className="rounded-card border bg-chrome px-3 py-2.5 text-body wrap-anywhere whitespace-pre-wrap"
+          >
             {text}
           </p>
           <DialogFooter>

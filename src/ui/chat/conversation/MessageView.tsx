@@ -49,11 +49,16 @@ function OwnMessage({ message: { content, promptId }, ranName, onCopy }: Message
       {promptId && (
         <p className="flex max-w-full items-center gap-1.5 text-caption text-text-3">
           <Play aria-hidden className="size-3" />
-          <span className="truncate">Ran {ranName ?? 'a saved prompt'}</span>
+          <span dir="auto" className="truncate">
+            Ran {ranName ?? 'a saved prompt'}
+          </span>
         </p>
       )}
       <div className="flex w-full flex-row-reverse items-end gap-1">
-        <p className="max-w-[85%] rounded-dialog bg-press px-3.5 py-2.5 text-body wrap-anywhere whitespace-pre-wrap">
+        <p
+          dir="auto"
+          className="max-w-[85%] rounded-dialog bg-press px-3.5 py-2.5 text-body wrap-anywhere whitespace-pre-wrap"
+        >
           {content}
         </p>
         <div className="shrink-0 opacity-0 group-hover:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100">

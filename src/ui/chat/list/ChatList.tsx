@@ -136,8 +136,10 @@ function ChatRow(props: ChatRowProps) {
         className="min-w-0 flex-1 cursor-pointer rounded-row px-2 py-1.5 text-left"
         onClick={onSelect}
       >
-        <span className="block truncate font-medium">{title}</span>
-        <span className="block truncate text-caption text-text-3">
+        <span dir="auto" className="block truncate font-medium">
+          {title}
+        </span>
+        <span dir="auto" className="block truncate text-caption text-text-3">
           {lastActive(chat.updatedAt)}
         </span>
       </button>

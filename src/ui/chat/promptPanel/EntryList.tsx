@@ -74,7 +74,9 @@ export function EntryList(props: EntryListProps) {
         <div key={id} role="group" aria-label={name}>
           {hasGroups && (
             <p className="sticky top-0 z-1 flex items-baseline justify-between gap-2 bg-surface px-2 pt-2 pb-1 text-caption font-medium text-text-3">
-              <span className="truncate">{name}</span>
+              <span dir="auto" className="truncate">
+                {name}
+              </span>
               {isReadOnly && <span className="font-normal">Read-only</span>}
             </p>
           )}
@@ -130,11 +132,12 @@ function EntryRow(props: EntryRowProps) {
       <Icon aria-hidden className={cn('shrink-0 text-text-3', showsMarks && 'mt-0.5')} />
       <div className="min-w-0 flex-1">
         <p className="flex items-baseline gap-2">
-          <span title={entry.name} className="min-w-0 flex-1 truncate">
+          <span dir="auto" title={entry.name} className="min-w-0 flex-1 truncate">
             {entry.name}
           </span>
           {libraryName && (
             <span
+              dir="auto"
               title={libraryName}
               className="max-w-18 shrink-0 truncate text-caption text-text-3"
             >

@@ -31,7 +31,9 @@ export function FolderScopeButton({ scope, onChange }: FolderScopeProps) {
         className="flex h-8 min-w-0 cursor-pointer items-center gap-1.5 rounded-row px-2 hover:bg-hover"
       >
         <FolderOpen aria-hidden className="text-text-3" />
-        <span className="truncate">{label}</span>
+        <span dir="auto" className="truncate">
+          {label}
+        </span>
         <ChevronDown aria-hidden className="size-3.5 text-text-3" />
       </PopoverTrigger>
       <PopoverContent align="start" className="w-72 p-1.5">
@@ -100,7 +102,9 @@ function FolderScopePicker({ scope, onChange }: FolderScopeProps) {
             onClick={() => onChange(id)}
           >
             <Folder aria-hidden className="text-text-3" />
-            <span className="truncate">{name}</span>
+            <span dir="auto" className="truncate">
+              {name}
+            </span>
           </button>
           {below(id).length > 0 && (
             <IconButton label={`Open ${name}`} size="icon-row" onClick={() => setViewed(id)}>

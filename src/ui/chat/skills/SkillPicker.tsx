@@ -40,7 +40,7 @@ export function SkillPicker({ skills, value, onChange, disabled, ...props }: Ski
           {state.kind === 'chosen' && (
             <WandSparkles aria-hidden className="size-3.5 shrink-0 text-text-3" />
           )}
-          <span className={cn('truncate', state.kind !== 'chosen' && 'text-text-3')}>
+          <span dir="auto" className={cn('truncate', state.kind !== 'chosen' && 'text-text-3')}>
             {labelOf(state)}
           </span>
           <ChevronDown aria-hidden className="size-3.5 shrink-0 text-text-3" />

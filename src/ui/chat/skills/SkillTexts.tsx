@@ -6,10 +6,16 @@ export function SkillTexts({ skill }: { skill: SkillChoice }) {
   return (
     <span className="flex min-w-0 flex-col">
       <span className="flex items-baseline gap-2">
-        <span className="truncate font-medium">{name}</span>
+        <span dir="auto" className="truncate font-medium">
+          {name}
+        </span>
         {kindLabel && <span className="shrink-0 text-caption text-text-3">{kindLabel}</span>}
       </span>
-      {description && <span className="line-clamp-2 text-caption text-text-3">{description}</span>}
+      {description && (
+        <span dir="auto" className="line-clamp-2 text-caption text-text-3">
+          {description}
+        </span>
+      )}
       {hasFiles && (
         <span className="text-caption text-text-3">Chat can't read this Skill's files.</span>
       )}

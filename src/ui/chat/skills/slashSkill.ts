@@ -3,9 +3,9 @@
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import type { SkillChoice } from './skillChoices.ts'
 
-/** What stands behind a "/" at the very start; null without one. */
+/** What stands behind a "/" at the very start, also a wide one of an input method; null without one. */
 export function slashQuery(draft: string): string | null {
-  return /^\/(\S*)/.exec(draft)?.[1] ?? null
+  return /^[/／](\S*)/.exec(draft)?.[1] ?? null
 }
 
 /** Names that begin with what was typed come before those that only hold it. */
@@ -28,7 +28,7 @@ export function skillTokenLength(draft: string, skill: SkillChoice | null): numb
 }
 
 export function draftWithPickedSkill(draft: string, skill: SkillChoice): string {
-  return `${tokenOf(skill)} ${draft.replace(/^\/\S*\s*/, '')}`
+  return `${tokenOf(skill)} ${draft.replace(/^[/／]\S*\s*/, '')}`
 }
 
 /** For a skill that was changed elsewhere than in the draft. */

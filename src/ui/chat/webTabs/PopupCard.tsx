@@ -40,7 +40,9 @@ export function PopupCard({ popup, onOpenTab, onPopup, onClose }: PopupCardProps
       className="absolute inset-0 m-auto flex max-h-[calc(100%-1.5rem)] max-w-[calc(100%-1.5rem)] flex-col overflow-hidden rounded-dialog border border-line-2 bg-raised shadow-dialog"
     >
       <header className="flex h-10 shrink-0 items-center gap-2 border-b pr-1.5 pl-3.5">
-        <h2 className="min-w-0 truncate font-semibold">{title || site || 'New window'}</h2>
+        <h2 dir="auto" className="min-w-0 truncate font-semibold">
+          {title || site || 'New window'}
+        </h2>
         {/* Whoever types a password here must see where it goes. */}
         {title && <span className="min-w-0 shrink-0 text-text-3">{site}</span>}
         <IconButton label="Close window" size="icon-row" className="ml-auto" onClick={onClose}>

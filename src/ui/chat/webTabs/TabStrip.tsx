@@ -115,7 +115,9 @@ function TabButton({ id, label, icon, isActive, onSelect, onClose }: TabButtonPr
         onAuxClick={(event) => event.button === 1 && onClose?.()}
       >
         {icon}
-        <span className="max-w-30 truncate">{label}</span>
+        <span dir="auto" className="max-w-30 truncate">
+          {label}
+        </span>
       </button>
       {onClose && (
         <IconButton

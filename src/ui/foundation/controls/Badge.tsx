@@ -23,7 +23,13 @@ export function Badge({
       )}
       {...props}
     >
-      {typeof children === 'string' ? <span className="truncate">{children}</span> : children}
+      {typeof children === 'string' ? (
+        <span dir="auto" className="truncate">
+          {children}
+        </span>
+      ) : (
+        children
+      )}
     </span>
   )
 }

@@ -7,6 +7,7 @@ export function Input({ className, type = 'text', ...props }: ComponentProps<'in
   return (
     <input
       type={type}
+      dir="auto"
       tabIndex={useRowTabIndex()}
       className={cn('field h-9 w-full min-w-0 px-2.25 text-ellipsis', className)}
       {...props}

@@ -23,7 +23,11 @@ export function ScreenHeader({ title, line, middle, children, className }: Scree
       )}
     >
       <h1 className="shrink-0 text-title font-semibold">{title}</h1>
-      {line && <p className="min-w-0 truncate text-text-3">{line}</p>}
+      {line && (
+        <p dir="auto" className="min-w-0 truncate text-text-3">
+          {line}
+        </p>
+      )}
       {middle && (
         <div className="flex min-w-0 flex-1 justify-center px-5 max-[700px]:order-1 max-[700px]:basis-full max-[700px]:px-0">
           {middle}

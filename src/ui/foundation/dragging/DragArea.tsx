@@ -139,7 +139,9 @@ function DragPreview({ at, name, icon: Icon }: DragPreviewProps) {
       className="pointer-events-none fixed z-50 flex max-w-60 items-center gap-2 rounded-row border border-line-2 bg-raised px-2.5 py-1.5 shadow-menu"
     >
       {Icon && <Icon aria-hidden className="text-text-2" />}
-      <span className="truncate font-medium">{name}</span>
+      <span dir="auto" className="truncate font-medium">
+        {name}
+      </span>
     </div>
   )
 }

@@ -17,7 +17,9 @@ export function CheckRow({ checked, onToggle, children, mark }: CheckRowProps) {
     // biome-ignore lint/a11y/noLabelWithoutControl: the check box in it is the control
     <label className="flex h-7 items-center gap-2 rounded-row px-2 hover:bg-press">
       <Checkbox checked={checked} onCheckedChange={onToggle} />
-      <span className="truncate">{children}</span>
+      <span dir="auto" className="truncate">
+        {children}
+      </span>
       {mark && <span className="ml-auto">{mark}</span>}
     </label>
   )

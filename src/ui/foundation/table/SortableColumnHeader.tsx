@@ -37,7 +37,9 @@ export function SortableColumnHeader({
           onClick={onSort}
           className="flex min-w-0 items-center gap-1 rounded-chip hover:text-text"
         >
-          <span className="truncate">{label}</span>
+          <span dir="auto" className="truncate">
+            {label}
+          </span>
           {sorted && <Arrow aria-hidden className="size-3" />}
         </button>
         {children}

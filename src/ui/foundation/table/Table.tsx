@@ -110,13 +110,14 @@ function keepWidest(cell: HTMLTableCellElement) {
 
 /** A text that is too long for its column is cut. */
 export function TableCell({ className, ...props }: ComponentProps<'td'>) {
-  return <td className={cn('max-w-56 truncate px-3', className)} {...props} />
+  return <td dir="auto" className={cn('max-w-56 truncate px-3', className)} {...props} />
 }
 
 /** The cell that names the row. It asks for no room of its own. */
 export function NameCell({ className, ...props }: ComponentProps<'td'>) {
   return (
     <td
+      dir="auto"
       className={cn(
         'left-(--name-left) max-w-0 truncate px-3 font-medium text-text first:pl-5',
         STAYS,

@@ -92,7 +92,7 @@ function Runs({ period, summary }: { period: ActivityPeriod; summary: AiActivity
             <span aria-hidden className="block text-title font-semibold tabular-nums">
               {value}
             </span>
-            <span aria-hidden className="block truncate text-caption text-text-2">
+            <span dir="auto" aria-hidden className="block truncate text-caption text-text-2">
               {label}
             </span>
           </li>
@@ -150,7 +150,9 @@ function RecentRun({ run }: { run: RecentAiRun }) {
   return (
     <p className="flex items-start gap-2.5 px-2 py-1.75 text-text-3">
       <Sparkles aria-hidden className="my-0.5" />
-      <span className="min-w-0 flex-1 truncate">{missingItemLabel(run)}</span>
+      <span dir="auto" className="min-w-0 flex-1 truncate">
+        {missingItemLabel(run)}
+      </span>
       {day}
     </p>
   )

@@ -92,7 +92,7 @@ export function ArtifactSearch({ items, picked, onPick }: ArtifactSearchProps) {
               onClick={() => pick(item)}
               className={cn(MENU_ROW, 'aria-selected:bg-press')}
             >
-              <span title={item.name} className="min-w-0 flex-1 truncate">
+              <span dir="auto" title={item.name} className="min-w-0 flex-1 truncate">
                 {item.name}
               </span>
               <span className="shrink-0 text-caption text-text-3">{item.typeLabel}</span>

@@ -13,7 +13,9 @@ export function FocusChip({ name, onClear }: { name: string; onClear: () => void
       className="max-w-56 min-w-0 shrink"
     >
       <X aria-hidden className="size-3.5" />
-      <span className="truncate">Focused on {name}</span>
+      <span dir="auto" className="truncate">
+        Focused on {name}
+      </span>
     </Button>
   )
 }

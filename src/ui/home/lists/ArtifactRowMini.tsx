@@ -44,7 +44,9 @@ export function ArtifactRowMini({
       <span className="min-w-0 flex-1">
         {/* What finds no room beside the name goes to the next line, which nobody sees. */}
         <span className="flex h-5 flex-wrap gap-x-3 overflow-hidden">
-          <span className="max-w-full grow truncate">{name}</span>
+          <span dir="auto" className="max-w-full grow truncate">
+            {name}
+          </span>
           {showsKind && (
             <span className="text-text-3 @max-[18rem]/widget:hidden">{kindLabel(entry)}</span>
           )}

@@ -75,7 +75,9 @@ export function QuickLaunchCustomize({ widgetId }: { widgetId: string }) {
                     onCheckedChange={(next) => edit((latest) => withTileShown(latest, id, next))}
                   />
                   <Icon aria-hidden className="text-text-2" />
-                  <span className="truncate">{label}</span>
+                  <span dir="auto" className="truncate">
+                    {label}
+                  </span>
                 </label>
                 <span className="flex">
                   <IconButton

@@ -41,7 +41,9 @@ export function QuickLaunchWidget({ widget }: WidgetProps) {
               aria-hidden
               className={cn('text-accent @max-[16rem]/widget:size-4', !isDense && 'size-5')}
             />
-            <span className="@max-[16rem]/widget:truncate">{label}</span>
+            <span dir="auto" className="@max-[16rem]/widget:truncate">
+              {label}
+            </span>
           </button>
         )
       })}

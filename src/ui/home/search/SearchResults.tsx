@@ -161,13 +161,14 @@ function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
       </span>
       <span className="min-w-0 flex-1">
         <span
+          dir="auto"
           title={title}
           className={cn('block truncate font-medium', hit.kind === 'variable' && 'font-mono')}
         >
           {hit.kind === 'variable' ? `{{${title}}}` : title}
         </span>
         {detail && (
-          <span title={detail} className="block truncate text-caption text-text-3">
+          <span dir="auto" title={detail} className="block truncate text-caption text-text-3">
             {detail}
           </span>
         )}

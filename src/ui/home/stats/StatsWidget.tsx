@@ -26,6 +26,7 @@ export function StatsWidget({ widget }: WidgetProps) {
           <Tooltip delayDuration={EXPLAIN_AFTER_MS} disableHoverableContent>
             <TooltipTrigger asChild>
               <span
+                dir="auto"
                 aria-hidden
                 className="truncate text-text-2 underline decoration-line-2 decoration-dotted underline-offset-4"
               >

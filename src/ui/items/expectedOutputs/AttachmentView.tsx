@@ -61,7 +61,9 @@ export function AttachmentView({ address, attachment }: AttachmentViewProps) {
         className="flex min-w-0 items-center gap-1.5 text-accent hover:underline"
       >
         <Paperclip aria-hidden className="size-3.5" />
-        <span className="truncate">{filename}</span>
+        <span dir="auto" className="truncate">
+          {filename}
+        </span>
         <span className="shrink-0">({formatAttachmentSize(size)})</span>
       </a>
     )
@@ -75,7 +77,9 @@ export function AttachmentView({ address, attachment }: AttachmentViewProps) {
         <img src={address} alt="" className="max-h-64 max-w-full rounded-row border" />
       </DialogTrigger>
       <DialogContent aria-describedby={undefined} className="w-fit max-w-[90vw]">
-        <DialogTitle className="truncate">{filename}</DialogTitle>
+        <DialogTitle dir="auto" className="truncate">
+          {filename}
+        </DialogTitle>
         <img src={address} alt={filename} className="max-h-[80dvh] max-w-full object-contain" />
       </DialogContent>
     </Dialog>

@@ -93,7 +93,10 @@ export function ExpectedOutputDock({
               <p className="text-text-3">This text is damaged and can’t be read.</p>
             )}
             {entry.content && (
-              <p className="rounded-field border bg-chrome px-3 py-2 text-body wrap-anywhere whitespace-pre-wrap">
+              <p
+                dir="auto"
+                className="rounded-field border bg-chrome px-3 py-2 text-body wrap-anywhere whitespace-pre-wrap"
+              >
                 {entry.content}
               </p>
             )}

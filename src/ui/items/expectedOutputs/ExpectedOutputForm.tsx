@@ -129,7 +129,7 @@ function AttachmentChooser({ file, onChange }: AttachmentChooserProps) {
       </Button>
       {file && (
         <span className="flex min-w-0 items-center gap-1 text-caption text-text-2">
-          <span title={file.name} className="truncate">
+          <span dir="auto" title={file.name} className="truncate">
             {file.name}
           </span>
           <span className="shrink-0">({formatAttachmentSize(file.size)})</span>

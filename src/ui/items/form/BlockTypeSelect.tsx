@@ -42,7 +42,9 @@ export function BareBlockTypeSelect({ value, onChange, ...trigger }: BareBlockTy
         <SelectValue>
           <span className="flex items-center gap-2">
             <Icon aria-hidden className="size-3.5 text-text-2" />
-            <span className="truncate">{value}</span>
+            <span dir="auto" className="truncate">
+              {value}
+            </span>
           </span>
         </SelectValue>
       </SelectTrigger>

@@ -47,7 +47,7 @@ export function ItemHeader({
   return (
     <>
       <div className="sticky top-0 z-1 flex shrink-0 items-center gap-0.5 bg-surface px-4 pt-3 low-pane:pr-2">
-        <h2 title={name} className="mr-auto truncate text-title font-semibold">
+        <h2 dir="auto" title={name} className="mr-auto truncate text-title font-semibold">
           {name}
         </h2>
         {edit && (

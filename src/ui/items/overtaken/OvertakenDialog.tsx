@@ -135,7 +135,7 @@ function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
               {view === 'changes' ? (
                 <Differences {...text} />
               ) : (
-                <p className="px-1.5 text-body wrap-anywhere whitespace-pre-wrap">
+                <p dir="auto" className="px-1.5 text-body wrap-anywhere whitespace-pre-wrap">
                   {text[view] || <span className="text-text-3">Nothing</span>}
                 </p>
               )}

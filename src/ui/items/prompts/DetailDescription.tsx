@@ -19,7 +19,9 @@ export function DetailDescription({ text }: { text: string }) {
       {...scrolls}
       className="max-h-24 shrink-0 overflow-y-auto text-caption wrap-anywhere text-text-3"
     >
-      <p className="whitespace-pre-wrap">{text}</p>
+      <p dir="auto" className="whitespace-pre-wrap">
+        {text}
+      </p>
     </div>
   )
 }

@@ -40,6 +40,7 @@ function StepName({
   if (isUsable && onOpen && name !== null) {
     return (
       <button
+        dir="auto"
         type="button"
         title={`Open ${name}`}
         onClick={() => onOpen(step)}
@@ -51,6 +52,7 @@ function StepName({
   }
   return (
     <span
+      dir="auto"
       title={name ?? undefined}
       className={cn('truncate', isUsable ? 'font-medium' : 'text-text-3')}
     >

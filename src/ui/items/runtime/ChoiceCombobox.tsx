@@ -83,6 +83,7 @@ export function ChoiceCombobox({
     >
       <div ref={field} className="field flex h-9 items-center gap-2 pr-1 pl-2.25">
         <input
+          dir="auto"
           ref={boxRef as Ref<HTMLInputElement>}
           id={id}
           role="combobox"
@@ -97,7 +98,11 @@ export function ChoiceCombobox({
           className="min-w-0 flex-1 outline-none"
         />
         {chosen?.label && (
-          <span title={chosen.label} className="max-w-[40%] truncate text-caption text-text-3">
+          <span
+            dir="auto"
+            title={chosen.label}
+            className="max-w-[40%] truncate text-caption text-text-3"
+          >
             {chosen.label}
           </span>
         )}

@@ -89,6 +89,7 @@ export function RuntimeValueField({
           {offered.map((it) => (
             <li key={it} className="max-w-full">
               <button
+                dir="auto"
                 type="button"
                 title={it}
                 onClick={() => {

@@ -36,7 +36,9 @@ function Notice({ names, libraryId }: UnresolvedVariablesNoticeProps) {
             className="max-w-full"
           >
             <Plus aria-hidden />
-            <span className="truncate">Create variable “{name}”</span>
+            <span dir="auto" className="truncate">
+              Create variable “{name}”
+            </span>
           </Button>
         ))
       }

@@ -72,7 +72,11 @@ function useContentLines({ format }: Prompt, versions: readonly PromptVersion[] 
       format === 'set'
         ? stepsLine(version, promptNames)
         : version.saveMode === 'dynamic' && blocksLine(version, lookup)
-    return line ? <p className="line-clamp-3">{line}</p> : null
+    return line ? (
+      <p dir="auto" className="line-clamp-3">
+        {line}
+      </p>
+    ) : null
   }
 }
 
@@ -98,7 +102,9 @@ const BEGINNING_LENGTH = 500
 function StaticText({ version, asWritten }: { version: PromptVersion; asWritten: boolean }) {
   const text = cutText(version.staticText ?? '', BEGINNING_LENGTH)
   return asWritten ? (
-    <p className="line-clamp-3 whitespace-pre-wrap">{text}</p>
+    <p dir="auto" className="line-clamp-3 whitespace-pre-wrap">
+      {text}
+    </p>
   ) : (
     <MarkdownView compact text={text} className="line-clamp-3" />
   )

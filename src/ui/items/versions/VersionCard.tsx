@@ -56,7 +56,7 @@ export function VersionCard({
             {isCurrent && <Badge variant="outline">Current</Badge>}
             {version.aiAssist && <AiAssistVersionTag marker={version.aiAssist} />}
           </p>
-          <p className="truncate text-caption text-text-2">
+          <p dir="auto" className="truncate text-caption text-text-2">
             {version.name} · {label}
           </p>
           <VersionAuthor libraryId={libraryId} version={version} />

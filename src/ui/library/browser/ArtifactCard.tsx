@@ -111,8 +111,8 @@ function EntryMarks({ entry, showRating, showTags }: EntryMarksProps) {
       )}
       <p className="line-clamp-2">
         {tags.map((tag) => (
-          <span key={tag} className="mr-3 inline-block max-w-full truncate align-top">
-            <TagDot tag={tag} className="mr-1" />
+          <span dir="auto" key={tag} className="mr-3 inline-block max-w-full truncate align-top">
+            <TagDot tag={tag} className="me-1" />
             {tag}
           </span>
         ))}

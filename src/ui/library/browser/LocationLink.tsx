@@ -18,9 +18,15 @@ export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
   const acts = useLatestActs()
   const tabIndex = useRowTabIndex()
   const label = entryLocationLabel(entry, folders, true)
-  if (isHere) return <span className={cn('max-w-full truncate', className)}>{label}</span>
+  if (isHere)
+    return (
+      <span dir="auto" className={cn('max-w-full truncate', className)}>
+        {label}
+      </span>
+    )
   return (
     <button
+      dir="auto"
       type="button"
       tabIndex={tabIndex}
       onClick={() => acts.current.onLocationClick(entry.folderId)}

@@ -13,11 +13,19 @@ interface RowNameProps {
 /** The name on a row or tile. A click on it is one on the row, and Enter on the row one on it. */
 export function RowName({ icon: Icon, name, opens = true, damaged }: RowNameProps) {
   const label = opens ? (
-    <button type="button" data-for-row tabIndex={-1} className="min-w-0 truncate text-left">
+    <button
+      dir="auto"
+      type="button"
+      data-for-row
+      tabIndex={-1}
+      className="min-w-0 truncate text-left"
+    >
       {name}
     </button>
   ) : (
-    <span className="truncate">{name}</span>
+    <span dir="auto" className="truncate">
+      {name}
+    </span>
   )
   const text = damaged ? (
     <span title="Its text is damaged" className="flex min-w-0 items-center gap-1.5">

@@ -68,7 +68,7 @@ function UsedByDialog({
         {users.map((prompt) => (
           <li key={prompt.id}>
             <UserButton name={prompt.name} onOpen={() => open(prompt)}>
-              <span className="block truncate text-caption text-text-3">
+              <span dir="auto" className="block truncate text-caption text-text-3">
                 {folderPathLabel(folders, prompt.folderId)}
               </span>
             </UserButton>

@@ -54,7 +54,7 @@ export function UserButton({ name, badges, children, onOpen }: UserButtonProps) 
     >
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-2">
-          <span title={name} className="truncate font-medium">
+          <span dir="auto" title={name} className="truncate font-medium">
             {name}
           </span>
           {badges}

@@ -45,7 +45,9 @@ export function KitInputFields({ brought, onChange, disabled }: KitInputFieldsPr
           >
             Choose File
           </FileButton>
-          <span className="min-w-0 truncate text-text-2">{file?.name ?? 'No file chosen'}</span>
+          <span dir="auto" className="min-w-0 truncate text-text-2">
+            {file?.name ?? 'No file chosen'}
+          </span>
         </div>
       </div>
       <div className="flex flex-col gap-1.5">

@@ -6,6 +6,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
+import { plainNumber } from '../../foundation/typedNumber.ts'
 import { Section } from './Section.tsx'
 import type { ManagedLibrary } from './useManagedLibrary.ts'
 
@@ -44,7 +45,7 @@ export function SettingsSection({ managed }: { managed: ManagedLibrary }) {
 
   const newName = name.trim()
   const canRename = newName !== '' && newName !== library.name
-  const limit = Math.floor(Number(perHour.trim() || Number.NaN))
+  const limit = Math.floor(Number(plainNumber(perHour) || Number.NaN))
   const canSaveLimit = limit >= 1
   function rename(event: FormEvent) {
     event.preventDefault()

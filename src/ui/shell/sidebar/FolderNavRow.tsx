@@ -116,7 +116,9 @@ function NavRow({
           data-for-row
         >
           {icon}
-          <span className="truncate">{name}</span>
+          <span dir="auto" className="truncate">
+            {name}
+          </span>
         </button>
         {children}
       </div>

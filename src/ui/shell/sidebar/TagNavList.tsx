@@ -80,7 +80,9 @@ function TagRow({ tag, isActive, onClick, onDelete }: TagRowProps) {
         className="flex h-full min-w-0 flex-1 items-center gap-2.5 px-2.5"
       >
         <TagDot tag={tag} />
-        <span className="truncate">{tag}</span>
+        <span dir="auto" className="truncate">
+          {tag}
+        </span>
       </button>
       <IconButton
         label={`Delete tag ${tag}`}

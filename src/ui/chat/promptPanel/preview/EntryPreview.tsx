@@ -133,7 +133,11 @@ function EntryHeading({ entry, onOpen }: EntryHeadingProps) {
   return (
     <div className="flex flex-col gap-1.5">
       <div className="flex items-center gap-2">
-        <h2 title={entry.name} className="min-w-0 flex-1 truncate text-title font-semibold">
+        <h2
+          dir="auto"
+          title={entry.name}
+          className="min-w-0 flex-1 truncate text-title font-semibold"
+        >
           {entry.name}
         </h2>
         <IconButton label="Open in Brindlewick" size="icon-row" onClick={() => onOpen(entry)}>
@@ -147,7 +151,7 @@ function EntryHeading({ entry, onOpen }: EntryHeadingProps) {
           <Badge variant="secondary">{entry.type}</Badge>
         )}
         {libraries.length > 1 && library && (
-          <span className="min-w-0 truncate">
+          <span dir="auto" className="min-w-0 truncate">
             {library.name}
             {library.role === 'reader' && ' · Read-only'}
           </span>

@@ -62,7 +62,9 @@ export function TypeListEditor({
         ))}
         {own.map((name) => (
           <Badge key={name} variant="outline" className="h-6 pr-1 text-small">
-            <span className="truncate">{name}</span>
+            <span dir="auto" className="truncate">
+              {name}
+            </span>
             <button
               type="button"
               aria-label={`Remove ${name}`}

@@ -1,4 +1,5 @@
 /** The numbers that stand beside the instructions. */
+
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import {
   BRIEF_THRESHOLD_MAX,
@@ -18,6 +19,7 @@ import {
   OWN_EXAMPLES_MAX_CHARS_MAX,
   OWN_EXAMPLES_MAX_CHARS_MIN,
 } from '../../../../../shared/ai/instructions/ranges.ts'
+import { plainNumber } from '../../../../foundation/typedNumber.ts'
 
 export interface NumberSetting {
   id: string
@@ -127,7 +129,8 @@ type Bounds = Pick<NumberSetting, 'min' | 'max' | 'decimals'>
 
 /** Null unless it is a number that may be stored as it was typed. */
 export function readNumber(text: string, { min, max, decimals }: Bounds): number | null {
-  const typed = text.trim()
+  // Much of the world writes a comma before the decimals.
+  const typed = decimals ? plainNumber(text).replace(/[,\u066b]/, '.') : plainNumber(text)
   if (!(decimals ? /^\d+(\.\d{1,2})?$/ : /^\d+$/).test(typed)) return null
   const value = Number(typed)
   return value >= min && value <= max ? value : null
