@@ -49,6 +49,16 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
   await page.getByRole('button', { name: 'Send', exact: true }).click()
   const card = page.getByRole('region', { name: 'AI assist suggestion' })
   await card.getByText('First line, better.').waitFor()
+  await card.getByRole('button', { name: 'Accept' }).and(page.locator(':enabled')).waitFor()
+  const isInSight = (element: Element) =>
+    document.elementFromPoint(0, 0) !== null &&
+    element.contains(
+      document.elementFromPoint(
+        element.getBoundingClientRect().x + 20,
+        element.getBoundingClientRect().y + 12,
+      ),
+    )
+  assert.ok(await text.evaluate(isInSight), 'the text it is about can be read beside it')
   await card.getByRole('button', { name: 'Show changes' }).click()
   await card.getByText('Removed: First line.').waitFor()
   await card.getByRole('button', { name: 'Accept' }).click()
@@ -61,6 +71,7 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
   // The shortcut asks for a general improvement, and the person may say no.
   await page.keyboard.press('Control+Shift+a')
   await card.getByText('This suggestion leaves out {{tone}}.').waitFor()
+  assert.equal(await page.evaluate(() => String(getSelection())), '', 'nothing is marked')
   await card.getByRole('button', { name: 'Discard' }).click()
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByRole('button', { name: 'Edit block' }).waitFor()
@@ -77,6 +88,31 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
     '/ai/activity',
   )
   assert.partialDeepStrictEqual(activity, { outcomes: { accepted: 1, discarded: 1 } })
+})
+
+test('a version is marked only while it holds something of the suggestion', async (t) => {
+  const { page, server, backEnd, blockId } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const text = page.getByRole('textbox', { name: 'Text' })
+  const versions = async () =>
+    (await backEnd.request<BlockVersion[]>('renderer', 'GET', `/blocks/${blockId}/versions`)).body
+  for (const isRedone of [false, true]) {
+    await button('Edit block').click()
+    server.play(`Another, ${isRedone}.`)
+    await button('AI assist').click()
+    await button('Run').click()
+    await button('Send').click()
+    await button('Accept').and(page.locator(':enabled')).click()
+    await text.getByText(`Another, ${isRedone}.`).waitFor()
+    await page.keyboard.press('Control+z')
+    await text.getByText('First line.').waitFor()
+    if (isRedone) await page.keyboard.press('Control+Shift+z')
+    await page.keyboard.press('Control+End')
+    await page.keyboard.type(' My own.')
+    await button('Save').click()
+    await button('Edit block').waitFor()
+    assert.equal((await versions())[0].aiAssist?.model, isRedone ? 'test' : undefined)
+  }
 })
 
 test('a key in the menu of models sends nothing, and after each step the text has the keyboard', async (t) => {

@@ -165,6 +165,17 @@ const UndoHistory = Extension.create({
   },
 })
 
+/**
+ * The editor's keys with Shift are those of the application, such as that of AI assist. The key
+ * tables would take them for the same without Shift, and mark the whole text for "Mod-a".
+ */
+const ShiftedKeys = Extension.create({
+  name: 'shiftedKeys',
+  priority: 1000,
+  addKeyboardShortcuts: () =>
+    Object.fromEntries(['a', 'b', 'i', 'y'].map((key) => [`Mod-Shift-${key}`, () => true])),
+})
+
 /** Keeps how a text was laid out. */
 const Layouts = Extension.create({
   name: 'layouts',
@@ -195,6 +206,7 @@ export const richTextExtensions = [
   OrderedList,
   ListItem,
   UndoHistory,
+  ShiftedKeys,
   Layouts,
   LineKeys,
   Pasting,

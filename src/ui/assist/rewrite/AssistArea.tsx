@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { ASSIST_ATTRIBUTE, ASSIST_EVENT } from '../../foundation/assistShortcut.ts'
+import { cn } from '../../foundation/controls/cn.ts'
 import { firstModelOf } from '../models/modelChoice.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
 import type { Rewrite } from './useRewrite.ts'
@@ -26,7 +27,13 @@ export function AssistArea({ rewrite, className, children }: AssistAreaProps) {
     return () => element.removeEventListener(ASSIST_EVENT, listener)
   }, [enabled])
   return (
-    <div ref={area} {...(enabled && { [ASSIST_ATTRIBUTE]: '' })} className={className}>
+    <div
+      ref={area}
+      {...(enabled && { [ASSIST_ATTRIBUTE]: '' })}
+      data-suggested={rewrite.suggestion ? '' : undefined}
+      // A short text and what is suggested for it are in sight together.
+      className={cn('data-suggested:[&_.text-editor]:min-h-0', className)}
+    >
       {children}
     </div>
   )

@@ -6,7 +6,7 @@ import type { EntityType } from '../../../shared/items.ts'
 export function useAcceptedRun(owner: EntityType, itemId: string | null) {
   const accepted = useRef<AcceptedAiRun | null>(null)
   return {
-    remember(run: AcceptedAiRun) {
+    remember(run: AcceptedAiRun | null) {
       accepted.current = run
     },
     forSave(): string | undefined {

@@ -9,6 +9,7 @@ import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
 import type { PartialAnswer } from '../partialAnswer.ts'
 import { useAiAssist } from '../useAiAssist.tsx'
+import { useAcceptedSteps } from './useAcceptedSteps.ts'
 
 /** The text that AI assist can rewrite, and what a model should know of it. */
 export interface RewriteTarget {
@@ -19,8 +20,8 @@ export interface RewriteTarget {
   name?: string | undefined
   /** Of a document, braces are mere text; in a Skill, what they name is filled in. */
   isSkill?: boolean
-  /** The next save may say that AI had a part in it. */
-  onAccept: (run: AcceptedAiRun) => void
+  /** The next save may say that AI had a part in it. Null: what was accepted was undone. */
+  onAccept: (run: AcceptedAiRun | null) => void
 }
 
 export interface Suggestion {
@@ -67,6 +68,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   const [suggestion, setSuggestion] = useState<Suggestion | null>(null)
   const current = useRef<AbortController | null>(null)
   useEffect(() => () => current.current?.abort(), [])
+  const noteAccepted = useAcceptedSteps(text, (run) => target?.onAccept(run))
 
   async function run({ instruction, provider, model }: RewriteRequest) {
     if (!assist || !target) return
@@ -157,7 +159,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
     if (suggestion.partial === 'failed') return setSuggestion(null)
     if (outcome === 'accepted') editor.current?.replaceText(suggestion.text)
     assist?.reportOutcome(suggestion.run.runId, outcome)
-    if (outcome === 'accepted') target?.onAccept(suggestion.run)
+    if (outcome === 'accepted') noteAccepted(suggestion.run)
     setSuggestion(null)
   }
 

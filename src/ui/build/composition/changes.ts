@@ -209,9 +209,21 @@ export function startCodeEdit(code: string): BuildChange {
   return (build) => ({ ...build, codeEditText: code, codeEditSnapshot: code })
 }
 
-/** An accepted rewrite of a text on the canvas; `key`: its instance or embedded block. */
-export function rememberAiRun(key: string, run: AcceptedAiRun): BuildChange {
+/**
+ * An accepted rewrite of a text on the canvas; null once it is undone. `key`: its instance or embedded
+ * block.
+ */
+export function rememberAiRun(key: string, run: AcceptedAiRun | null): BuildChange {
   return (build) => {
+    if (!run) {
+      const without = (runs: ReadonlyMap<string, AcceptedAiRun>) =>
+        new Map([...runs].filter(([of]) => of !== key))
+      return {
+        ...build,
+        acceptedLibraryBlockRuns: without(build.acceptedLibraryBlockRuns),
+        acceptedAiRuns: without(build.acceptedAiRuns),
+      }
+    }
     if (run.target === 'block') {
       const runs = new Map(build.acceptedLibraryBlockRuns).set(key, run)
       return { ...build, acceptedLibraryBlockRuns: runs }

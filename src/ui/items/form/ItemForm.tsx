@@ -108,7 +108,7 @@ export function ItemForm({
             variableNames={variableNames}
             assist={assist}
             followsText={followsText}
-            className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)]"
+            className="grid min-h-60 flex-1 basis-0 grid-cols-[minmax(0,1fr)] grid-rows-[minmax(0,1fr)] data-suggested:max-h-60 data-suggested:min-h-0 data-suggested:flex-none data-suggested:basis-auto"
           />
           {notice}
           {notes}
