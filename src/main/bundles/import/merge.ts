@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
+import { BULK_ROWS, writeInBulk } from '../../storage/bulkWrites.ts'
 import { getDb } from '../../storage/database.ts'
 import { updateSettings } from '../../storage/settings.ts'
 import { withTransaction } from '../../storage/transactions.ts'
@@ -37,7 +38,9 @@ export function importBundleMergeMapped(
   reuse: Reuse = {},
 ): MergeResult {
   const db = getDb()
-  return withTransaction(db, () => {
+  const rows = BUNDLE_LISTS.reduce((sum, list) => sum + bundle[list].length, 0)
+  const write = rows < BULK_ROWS ? withTransaction : writeInBulk
+  return write(db, () => {
     const library = requireImportTarget(db, libraryId, bundle)
     assertCanWrite(db, libraryId)
     const ids = new ImportedIds()

@@ -11,6 +11,7 @@ import { deleteAllChats } from '../../chat/chats.ts'
 import { clearAiRuns } from '../../library/aiRuns.ts'
 import { deleteExpectedOutputsOfLibrary } from '../../library/expectedOutputs.ts'
 import { markDeleted } from '../../library/itemState.ts'
+import { writeInBulk } from '../../storage/bulkWrites.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { updateConfig } from '../../storage/config.ts'
 import { getDb } from '../../storage/database.ts'
@@ -20,7 +21,7 @@ import {
   settingsChangedInBackground,
   updateSettings,
 } from '../../storage/settings.ts'
-import { onCommit, withTransaction } from '../../storage/transactions.ts'
+import { onCommit } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { deleteAllWebHistory } from '../../web/webHistory.ts'
 import type { Bundle, BundleList, Entry } from '../bundle.ts'
@@ -41,7 +42,7 @@ export async function importBundleReplace(
 /** The same for a sealed bundle, inside whatever else has to happen with it. */
 export function replaceInTransaction(bundle: Bundle, libraryId: string): ImportSummary {
   const db = getDb()
-  return withTransaction(db, () => {
+  return writeInBulk(db, () => {
     const library = requireImportTarget(db, libraryId, bundle)
     assertCanWrite(db, libraryId)
     // Other computers learn of a deletion only from an item that is still there.
