@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
 import { changeItems } from './api/changeItems.ts'
-import { fillLibrary } from './bundles/testBundles.ts'
+import { importBundleMerge } from './bundles/import/merge.ts'
+import { parseBundle } from './bundles/read/readBundle.ts'
+import { exportText, fillLibrary } from './bundles/testBundles.ts'
 import {
   createBlock,
   deleteBlock,
@@ -10,12 +12,14 @@ import {
   getEmbeddedBlocks,
 } from './library/blocks/blocks.ts'
 import { getExpectedOutputAttachment, getExpectedOutputs } from './library/expectedOutputs.ts'
-import { createNote, getNotes } from './library/notes.ts'
+import { getFolders } from './library/folders.ts'
+import { createNote, getAllNotes, getNotes } from './library/notes.ts'
 import {
   createPrompt,
   deletePrompt,
   getPromptFilesWithText,
   getPrompts,
+  updatePrompt,
 } from './library/prompts/prompts.ts'
 import { getPromptVersions } from './library/prompts/promptVersions.ts'
 import { resolvePromptText } from './library/prompts/resolve.ts'
@@ -26,7 +30,12 @@ import {
   restoreDeletedItem,
 } from './library/recentlyDeleted.ts'
 import { removeLibraryFromThisPc } from './library/removeLibrary.ts'
+import { getVariables } from './library/variables/variables.ts'
 import { type Line, openTestPc, takeLine, writeLines } from './sync/changes/testPcs.ts'
+import { connectLibrary } from './sync/flows/connect.ts'
+import { restoreFromRecoveryKit } from './sync/flows/restore.ts'
+import { openTestFolders } from './sync/flows/testLibraries.ts'
+import { takePendingKit } from './sync/store/pendingKit.ts'
 
 const LIBRARIES = ['local', 'team']
 
@@ -217,4 +226,41 @@ test('one’s own prompts keep the texts of a library that leaves, once on all c
     assert.equal(resolvePromptText(id)?.text, 'Calm')
     assert.equal(getEmbeddedBlocks().length, 1)
   }
+})
+
+test('who first carried the library over in a file has everything once after joining', async (t) => {
+  const { newFolder } = await openTestFolders(t)
+  const { prompt } = fillLibrary()
+  const text = await exportText()
+  const root = newFolder('own')
+  await connectLibrary('local', root)
+  const { file, code } = takePendingKit()!
+  const here = () => ({
+    blocks: getBlocks()
+      .map(({ id }) => id)
+      .sort(),
+    prompts: getPrompts()
+      .map(({ id }) => id)
+      .sort(),
+    folders: getFolders()
+      .map(({ id }) => id)
+      .sort(),
+    variables: getVariables().map(({ id }) => id),
+    comments: getAllNotes('block').map(({ content }) => content),
+  })
+  const before = here()
+
+  await openTestFolders(t)
+  await importBundleMerge(parseBundle(text))
+  const copy = getPrompts().find(({ name }) => name === 'Old' || name === 'Doc')!
+  updatePrompt(copy.id, { staticText: 'Changed here' })
+  const used = getBlocks().find(({ name }) => name === 'Greet')!
+  createNote('block', used.id, { content: 'Written here' })
+  await restoreFromRecoveryKit({ location: root, kit: { file, code } })
+  assert.deepEqual(here(), {
+    ...before,
+    prompts: [...before.prompts, copy.id].sort(),
+    comments: ['A comment', 'Written here'],
+  })
+  assert.ok(before.prompts.includes(prompt.id))
 })

@@ -132,6 +132,14 @@ export function deleteExpectedOutputsForEntities(
   deleteFiles(rows as StoredFile[])
 }
 
+/** Inside the caller's transaction. */
+export function deleteExpectedOutputs(ids: readonly string[]) {
+  const rows = getDb()
+    .prepare(`DELETE FROM expected_outputs WHERE id ${IN_JSON_IDS} RETURNING attachment_path`)
+    .all(JSON.stringify(ids))
+  deleteFiles(rows as StoredFile[])
+}
+
 /** For the removal of a library, inside its transaction. */
 export function deleteExpectedOutputsOfLibrary(libraryId: string) {
   const rows = getDb()

@@ -7,6 +7,7 @@ import { getDb } from '../../storage/database.ts'
 import { updateSettings } from '../../storage/settings.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
+import { rememberCopies } from '../../sync/changes/importedCopies.ts'
 import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
 import { ImportedIds } from '../kinds/importedIds.ts'
 import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
@@ -19,6 +20,8 @@ export type MergeResult = {
   summary: ImportSummary
   /** From the bundle's ids to the stored ones; of variables only those that were created. */
   idMap: Record<'folders' | 'blocks' | 'prompts' | 'variables', Record<string, string>>
+  /** The same by table, of all that can be known again later. */
+  made: Parameters<typeof rememberCopies>[1]
 }
 
 /** Adds all that a bundle holds beside what the library has. */
@@ -28,7 +31,12 @@ export async function importBundleMerge(
 ): Promise<ImportSummary> {
   requireImportTarget(getDb(), libraryId, bundle)
   await sealTexts(bundle)
-  return importBundleMergeMapped(bundle, libraryId).summary
+  const db = getDb()
+  return withTransaction(db, () => {
+    const { summary, made } = importBundleMergeMapped(bundle, libraryId)
+    if (libraryId === PERSONAL_LIBRARY_ID) rememberCopies(db, made)
+    return summary
+  })
 }
 
 /** The same for a sealed bundle, inside whatever else has to happen with it. */
@@ -64,14 +72,13 @@ export function importBundleMergeMapped(
 
     const stored = db.prepare('SELECT 1 FROM variables WHERE id = ?')
     const variables = Object.entries(ids.all('variables')).filter(([, id]) => stored.get(id))
-    return {
-      summary,
-      idMap: {
-        folders: ids.all('folders'),
-        blocks: ids.all('blocks'),
-        prompts: ids.all('prompts'),
-        variables: Object.fromEntries(variables),
-      },
+    const idMap = {
+      folders: ids.all('folders'),
+      blocks: ids.all('blocks'),
+      prompts: ids.all('prompts'),
+      variables: Object.fromEntries(variables),
     }
+    const remarks = { notes: ids.all('notes'), expected_outputs: ids.all('expectedOutputs') }
+    return { summary, idMap, made: { ...idMap, ...remarks } }
   })
 }

@@ -15,31 +15,18 @@ import {
   type PackRecord,
   readPackRecord,
 } from '../../../shared/packs.ts'
-import { deleteBlockCascade } from '../../library/blocks/blocks.ts'
-import { removeFolderRows } from '../../library/folders.ts'
-import { deletePromptCascade } from '../../library/prompts/prompts.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { getSettings, updateSettings } from '../../storage/settings.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
-import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
+import { withTransaction } from '../../storage/transactions.ts'
 import { same } from '../format/canonical.ts'
 import { readClock } from './clocks.ts'
-import { fileEarlyArrivals } from './folders.ts'
-import { enqueue, enqueueNew, type ItemKey } from './outbox.ts'
+import { giveWay, hasMarks, isHere, KIND_OF, remove, type Table } from './givingWay.ts'
 import { payloadHash } from './payloadHash.ts'
 
 /** What settings said that don't count here, until their items are settled. */
 const REPLACED = 'internal:replacedPackItems'
-
-/** Of each list of a pack's record, which is named like the table of its items. */
-const KIND_OF = {
-  prompts: 'prompt',
-  blocks: 'block',
-  folders: 'folder',
-  variables: 'variable',
-} as const
-type Table = keyof typeof KIND_OF
 
 /** For a record of the packs that another one takes the place of. */
 export function keepReplacedPackItems(record: unknown) {
@@ -87,13 +74,7 @@ function mergeItems(db: DatabaseSync, copies: PackRecord, items: PackRecord) {
     return new Map([...settled].filter(([id]) => isSpare(id)))
   }
   const spare = { prompts: pairs('prompts'), blocks: pairs('blocks'), folders: pairs('folders') }
-  for (const table of ['prompts', 'blocks'] as const) {
-    for (const [copy, item] of spare[table]) moveMarks(db, table, copy, item)
-  }
-  pointTo(db, new Map([...spare.prompts, ...spare.blocks, ...spare.folders]))
-  for (const table of ['prompts', 'blocks', 'folders'] as const) {
-    remove(db, table, [...spare[table].keys()])
-  }
+  giveWay(db, spare)
   Object.assign(items.variables, { ...copies.variables, ...items.variables })
 }
 
@@ -104,12 +85,6 @@ function isFirst(db: DatabaseSync, table: Table, id: string, other: string): boo
     if (isSo !== has(db, table, other)) return isSo
   }
   return id < other
-}
-
-function isHere(db: DatabaseSync, table: Table, id: string): boolean {
-  const isLive = hasMarks(table) ? 'deleted_at IS NULL' : 'TRUE'
-  const row = db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND workspace_id = ? AND ${isLive}`)
-  return row.get(id, PERSONAL_LIBRARY_ID) !== undefined
 }
 
 function isSent(db: DatabaseSync, table: Table, id: string): boolean {
@@ -146,84 +121,6 @@ function isBuiltOfChanged(db: DatabaseSync, promptId: string): boolean {
   return changed.get(JSON.stringify(refs.map(({ blockId }) => blockId))) !== undefined
 }
 
-function hasMarks(table: Table): boolean {
-  return table === 'prompts' || table === 'blocks'
-}
-
-function moveMarks(db: DatabaseSync, table: 'prompts' | 'blocks', copy: string, item: string) {
-  db.prepare(`
-    UPDATE ${table} SET rating = coalesce(${table}.rating, copy.rating),
-      favorite = max(${table}.favorite, copy.favorite)
-    FROM ${table} AS copy
-    WHERE ${table}.id = ? AND copy.id = ? AND (copy.rating IS NOT NULL OR copy.favorite <> 0)`).run(
-    item,
-    copy,
-  )
-  // Where the copy is among the deleted items, its marks would be moved again.
-  withoutSyncCapture(db, () =>
-    db.prepare(`UPDATE ${table} SET rating = NULL, favorite = 0 WHERE id = ?`).run(copy),
-  )
-}
-
-/** Where ids of items stand, alone or in a list; and what is sent when they change. */
-const REFERENCES = [
-  ['prompts', 'block_ids', 'prompt'],
-  ['prompts', 'prompt_ids', 'prompt'],
-  ['prompts', 'folder_id', 'prompt'],
-  ['prompt_versions', 'block_ids', null],
-  ['prompt_versions', 'prompt_ids', null],
-  ['prompt_files', 'linked_prompt_id', 'skillFile'],
-  ['blocks', 'folder_id', 'block'],
-  ['folders', 'parent_id', 'folder'],
-  ['notes', 'entity_id', 'note'],
-  ['expected_outputs', 'entity_id', 'expectedOutput'],
-  ['chat_conversations', 'skill_id', null],
-  ['chat_messages', 'prompt_id', null],
-] as const
-const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
-
-/**
- * Whatever names the copies names the items now, and so does the history of prompts. That is nobody's edit:
- * what others have written in it meanwhile counts.
- */
-function pointTo(db: DatabaseSync, items: ReadonlyMap<string, string>) {
-  if (items.size === 0) return
-  const changed: ItemKey[] = []
-  withoutSyncCapture(db, () => {
-    for (const [copy, item] of items) changed.push(...fileAgain(db, copy, item))
-    for (const [table, column, kind] of REFERENCES) {
-      const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE id = ?`)
-      const rows = db
-        .prepare(`SELECT id, ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
-        .all()
-      for (const { id, text } of rows) {
-        const next = String(text).replace(ID_RE, (named) => items.get(named) ?? named)
-        if (next === text) continue
-        update.run(next, id)
-        if (kind) changed.push({ kind, id: String(id) })
-      }
-    }
-  })
-  // The copies themselves are only on their way out.
-  const staying = changed.filter(({ id }) => !items.has(id))
-  enqueueNew(
-    db,
-    PERSONAL_LIBRARY_ID,
-    staying.map((key) => ({ ...key, op: 'resend' })),
-  )
-}
-
-/** What lay in a folder that has gone already. */
-function fileAgain(db: DatabaseSync, copy: string, item: string): ItemKey[] {
-  const waiting = db
-    .prepare(`
-      UPDATE sync_early_folders SET folder_id = ? WHERE library_id = ? AND folder_id = ?
-      RETURNING kind, item_id AS id`)
-    .all(item, PERSONAL_LIBRARY_ID, copy) as ItemKey[]
-  if (waiting.length > 0) fileEarlyArrivals(db, PERSONAL_LIBRARY_ID, item)
-  return waiting
-}
-
 /** Another one of the same name fills the same texts, with the value that somebody gave it. */
 function removeSpareVariables(db: DatabaseSync, records: readonly PackItems[]) {
   const ofPacks = new Set(
@@ -245,22 +142,4 @@ function removeSpareVariables(db: DatabaseSync, records: readonly PackItems[]) {
     const isSpare = others.all(id, PERSONAL_LIBRARY_ID).some((row) => staysFor(String(row.id)))
     if (isSpare) remove(db, 'variables', [id])
   }
-}
-
-/** Whatever anybody has written in them meanwhile, elsewhere, is newer than this and brings them back. */
-function remove(db: DatabaseSync, table: Table, ids: readonly string[]) {
-  const kind = KIND_OF[table]
-  const here = ids.filter((id) => isHere(db, table, id))
-  withoutSyncCapture(db, () => removeRows(db, table, here))
-  for (const id of here) {
-    const isKnown = readClock(db, PERSONAL_LIBRARY_ID, kind, id) !== null
-    if (isKnown) enqueue(db, PERSONAL_LIBRARY_ID, kind, id, 'resend-delete')
-  }
-}
-
-function removeRows(db: DatabaseSync, table: Table, ids: readonly string[]) {
-  if (table === 'prompts') deletePromptCascade(db, ids)
-  else if (table === 'blocks') deleteBlockCascade(db, ids)
-  else if (table === 'folders') removeFolderRows(db, ids)
-  else db.prepare(`DELETE FROM variables WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
 }

@@ -2,6 +2,7 @@
 
 import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
+import { mergeImportedCopies } from '../changes/importedCopies.ts'
 import { partMovedEdits } from '../changes/movedEdits.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
@@ -64,7 +65,10 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   }
   await readOthers(ctx, view, files, tags, notes)
-  if (isPersonal && notes.notAvailable.size === 0) mergePackCopies(getDb())
+  if (isPersonal && notes.notAvailable.size === 0) {
+    mergePackCopies(getDb())
+    mergeImportedCopies(getDb())
+  }
   finishPreferences()
   if (canWrite) {
     partMovedEdits(getDb(), ctx.libraryId)

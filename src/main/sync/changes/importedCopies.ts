@@ -1,0 +1,139 @@
+/**
+ * Who carries a library to a new computer in a file, and joins it later, would have everything twice:
+ * what is imported has new ids. So an import remembers what each copy was made from, and once that has
+ * arrived, the copies that nobody has changed give way.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { deleteExpectedOutputs } from '../../library/expectedOutputs.ts'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
+import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
+import { giveWay, isHere, remove } from './givingWay.ts'
+
+const COPIES = 'internal:importedCopies'
+
+/** What tells that a row was changed since. */
+const STATES = {
+  prompts: "updated_at || ifnull(archived_at, '')",
+  blocks: "updated_at || ifnull(archived_at, '')",
+  folders: 'updated_at',
+  variables: 'updated_at',
+  notes: 'updated_at',
+  expected_outputs: 'created_at',
+} as const
+type CopiedTable = keyof typeof STATES
+
+/** Of each copy, by its id: what it was made from, and how it was then. */
+type Copies = Record<CopiedTable, Record<string, [original: string, state: string]>>
+
+/** `made`: from the ids in the file to the new ones. Inside the transaction of the import. */
+export function rememberCopies(
+  db: DatabaseSync,
+  made: Record<CopiedTable, Readonly<Record<string, string>>>,
+) {
+  const personal = db.prepare('SELECT location FROM libraries WHERE id = ?')
+  // Who imports into a library that has joined already wants a second copy.
+  if (personal.get(PERSONAL_LIBRARY_ID)?.location !== null) return
+  const copies = readCopies()
+  for (const table of Object.keys(STATES) as CopiedTable[]) {
+    const states = statesOf(db, table, Object.values(made[table]))
+    for (const [original, copy] of Object.entries(made[table])) {
+      const state = states.get(copy)
+      if (state !== undefined) copies[table][copy] = [original, state]
+    }
+  }
+  writeSetting(COPIES, copies)
+}
+
+/** Once everything that the others have sent is here. */
+export function mergeImportedCopies(db: DatabaseSync) {
+  if (readSetting(COPIES) === null) return
+  withTransaction(db, () => {
+    const copies = readCopies()
+    deleteSetting(COPIES)
+    const untouched = (table: CopiedTable) => {
+      const states = statesOf(db, table, Object.keys(copies[table]))
+      return new Map(
+        Object.entries(copies[table]).flatMap(([copy, [original, state]]) =>
+          states.get(copy) === state ? [[copy, original]] : [],
+        ),
+      )
+    }
+    const spareIn = (table: 'prompts' | 'blocks' | 'folders' | 'variables') =>
+      new Map(
+        [...untouched(table)].filter(
+          ([copy, original]) => isHere(db, table, copy) && isHere(db, table, original),
+        ),
+      )
+    const blocks = spareIn('blocks')
+    const parts = partsOfPrompts(db)
+    const isChanged = (blockId: string) => blockId in copies.blocks && !blocks.has(blockId)
+    const prompts = new Map(
+      [...spareIn('prompts')].filter(([copy]) => !parts.named.get(copy)?.some(isChanged)),
+    )
+    // A prompt that stays keeps its own blocks.
+    for (const [blockId, promptId] of parts.owners)
+      if (!prompts.has(promptId)) blocks.delete(blockId)
+
+    removeRemarks(db, [...prompts.keys(), ...blocks.keys()], {
+      notes: [...untouched('notes').keys()],
+      expected_outputs: [...untouched('expected_outputs').keys()],
+    })
+    giveWay(db, { prompts, blocks, folders: spareIn('folders') })
+    remove(db, 'variables', [...spareIn('variables').keys()])
+  })
+}
+
+function readCopies(): Copies {
+  const stored = readSetting(COPIES)
+  const record = isPlainObject(stored) ? stored : {}
+  const tables = Object.keys(STATES).map((table) => [table, record[table] ?? {}])
+  return Object.fromEntries(tables) as Copies
+}
+
+function statesOf(db: DatabaseSync, table: CopiedTable, ids: readonly string[]) {
+  const rows = db
+    .prepare(`
+      SELECT id, ${STATES[table]} AS state FROM ${table} WHERE workspace_id = ? AND id ${IN_JSON_IDS}`)
+    .all(PERSONAL_LIBRARY_ID, JSON.stringify(ids))
+  return new Map(rows.map(({ id, state }) => [String(id), String(state)]))
+}
+
+/** The blocks that each prompt names, and the prompt of each embedded block. */
+function partsOfPrompts(db: DatabaseSync) {
+  const prompts = db
+    .prepare('SELECT id, block_ids AS refs FROM prompts WHERE workspace_id = ?')
+    .all(PERSONAL_LIBRARY_ID) as { id: string; refs: string | null }[]
+  const owned = db
+    .prepare(`
+      SELECT id, scoped_to_prompt_id AS promptId FROM blocks
+      WHERE workspace_id = ? AND scoped_to_prompt_id IS NOT NULL`)
+    .all(PERSONAL_LIBRARY_ID)
+  return {
+    named: new Map(
+      prompts.map(({ id, refs }) => [id, (parseBlockRefs(refs) ?? []).map((ref) => ref.blockId)]),
+    ),
+    owners: owned.map(({ id, promptId }) => [String(id), String(promptId)] as const),
+  }
+}
+
+/** Those that came with the copies: the items have them already. Later ones go on with the items. */
+function removeRemarks(
+  db: DatabaseSync,
+  itemIds: readonly string[],
+  ids: Record<'notes' | 'expected_outputs', readonly string[]>,
+) {
+  const ofItems = (table: keyof typeof ids) =>
+    db
+      .prepare(`SELECT id FROM ${table} WHERE id ${IN_JSON_IDS} AND entity_id ${IN_JSON_IDS}`)
+      .all(JSON.stringify(ids[table]), JSON.stringify(itemIds))
+      .map((row) => String(row.id))
+  withoutSyncCapture(db, () => {
+    db.prepare(`DELETE FROM notes WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ofItems('notes')))
+    deleteExpectedOutputs(ofItems('expected_outputs'))
+  })
+}
