@@ -33,12 +33,29 @@ import { getDb } from '../../storage/database.ts'
 import { readText } from '../../storage/encryption.ts'
 import { attachmentsDir } from '../../storage/files.ts'
 import { withTransaction } from '../../storage/transactions.ts'
+import { simultaneousEditNotifications } from '../answers/notifications.ts'
+import { bindDeviceId } from '../store/deviceId.ts'
 import { resendEverything } from './outbox.ts'
 import { byDan, inHours, openTestPc, take, write } from './testPcs.ts'
 
 const labels = { description: '', tags: [] }
 const text = { ...labels, saveMode: 'static', staticText: 'x' } as const
 const skill = { ...text, name: 's', kind: 'skill', skill: { name: 's' } } as const
+
+test('who joins a team again knows their own edits, and finds them in the history once', async (t) => {
+  await openTestPc(t)
+  bindDeviceId(getDb(), { deviceId: 'a'.repeat(32) })
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'one' }, 'team')
+  const first = write('team', inHours(-2))
+  updateBlock(id, { content: 'two' }, 'team')
+  const lines = [...first, ...write('team', inHours(-1))]
+  const before = getBlockVersions(id, 'team').length
+  bindDeviceId(getDb(), { deviceId: 'e'.repeat(32) })
+  getDb().exec('DELETE FROM sync_item_clock')
+  take('team', lines)
+  assert.equal(getBlockVersions(id, 'team').length, before)
+  assert.deepEqual(simultaneousEditNotifications(), [])
+})
 
 test('what arrives before that to which it belongs finds its place', async (t) => {
   await openTestPc(t)

@@ -12,6 +12,7 @@ import { parseJson } from '../../../shared/json/parseJson.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { insertRow } from '../../storage/rows.ts'
+import { isOwnDeviceId } from '../store/deviceId.ts'
 import { readClock } from './clocks.ts'
 import { plainRow, plainValue, readItemRow, storedRow, storedValue } from './columns.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
@@ -43,6 +44,8 @@ export function captureVersion(db: DatabaseSync, payload: ChangePayload, meta: C
   const { kind, id: itemId, aiAssist, via } = payload
   if (kind !== 'block' && kind !== 'prompt') return
   if (hasVersionOf(db, kind, itemId, meta)) return
+  // Its own words, from before it joined again under new keys.
+  if (isOwnDeviceId(meta.deviceId) && historyHas(db, payload)) return
   insertVersion(db, kind, {
     id: randomUUID(),
     itemId,

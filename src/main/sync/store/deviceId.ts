@@ -1,4 +1,6 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { textsOf } from '../../../shared/json/textsOf.ts'
+import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { runInTransaction } from '../../storage/transactions.ts'
 import type { DeviceKeys } from '../format/ids.ts'
 
@@ -19,8 +21,21 @@ const STAMP_COLUMNS = [
   ['libraries', 'created_by'],
 ] as const
 
+/** Every id that this computer has had by its keys: what it wrote under former ones may come back to it. */
+const OWN_IDS = 'internal:ownDeviceIds'
+
+export function isOwnDeviceId(deviceId: string): boolean {
+  return textsOf(readSetting(OWN_IDS)).includes(deviceId)
+}
+
+function noteOwnId(deviceId: string) {
+  if (isOwnDeviceId(deviceId)) return
+  writeSetting(OWN_IDS, [...textsOf(readSetting(OWN_IDS)), deviceId])
+}
+
 /** A new data folder has a random id until there are keys; theirs then takes its place everywhere. */
 export function bindDeviceId(db: DatabaseSync, { deviceId }: Pick<DeviceKeys, 'deviceId'>) {
+  noteOwnId(deviceId)
   const row = db.prepare('SELECT device_id FROM this_device WHERE singleton = 1').get()
   if (!row || row.device_id === deviceId) return
   runInTransaction(db, () => {
