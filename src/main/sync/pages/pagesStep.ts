@@ -24,6 +24,7 @@ import { readDevice } from './readDevice.ts'
 import { appliedState } from './readState.ts'
 import { reemitOffBranch } from './reemitOffBranch.ts'
 import { requeueRefused } from './requeueRefused.ts'
+import { noteSameNames } from './sameNames.ts'
 import { selfCheck } from './selfCheck.ts'
 import { sendForDeparted } from './sendForDeparted.ts'
 import { takeBackLines } from './takeBackLines.ts'
@@ -77,6 +78,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     // What was changed here while the others were read.
     await writeOutbox(ctx, me, notes)
   }
+  noteSameNames(ctx)
   noteVersionStanding(ctx, view)
   noteKeyPickup(ctx, view)
 }

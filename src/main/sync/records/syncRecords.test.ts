@@ -5,7 +5,7 @@ import { test } from 'node:test'
 import { createFolder } from '../../library/folders.ts'
 import { getLibrary } from '../../storage/libraries.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
-import { setMemberRole, updateRecord } from '../flows/memberActions.ts'
+import { removeMember, setMemberRole, updateRecord } from '../flows/memberActions.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { hashHex, signValue } from '../format/crypto.ts'
@@ -82,6 +82,15 @@ function fileOfAnother(): Uint8Array {
   const other = { format: FORMAT, kind: 'library', createdAt: '', minReader: 1, ...lib }
   return canonicalBytes(signValue(other, eva.keys.signPrivateKey))
 }
+
+test('nobody is told to put somebody out of the folder who is in the team again', async (t) => {
+  const { lib, dan, sign, sync } = await openTestFolder(t)
+  await sync()
+  await removeMember(TEAM, dan.memberId)
+  assert.ok((await sync()).includes('removal-share'))
+  sign([addMember(lib, newPerson(), 'reader')])
+  assert.ok(!(await sync()).includes('removal-share'))
+})
 
 test('two libraries in one folder take turns less and less often, until one has gone', async (t) => {
   let now = Date.now()

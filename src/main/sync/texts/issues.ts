@@ -153,6 +153,12 @@ const ISSUES = {
     attention: false,
     notice: action('Changed on two computers at once', 'sync-problems', [dismiss('OK')]),
   },
+  'same-name': {
+    attention: false,
+    notice: action('Two variables have one name', 'variables', [
+      primary('open-variables', 'Open variables'),
+    ]),
+  },
   clock: { attention: false, notice: info('A computer’s clock looks wrong', 'sync-problems') },
   'not-allowed': { attention: false, notice: notApplied },
   'id-collision': { attention: false, notice: notApplied },

@@ -236,6 +236,8 @@ export const SYNC_MESSAGES = {
     `The ${what} of “${item}” was changed on two computers at the same time, and the newer one counts. Yours was: ${words}`,
   choiceReplaced: ({ what, words }: { what: string; words: string }) =>
     `Your ${what} on this computer gave way to what you chose on another one. It was: ${words}`,
+  sameName: ({ name }: { name: string }) =>
+    `Two variables are called “${name}”: they were made on two computers, and only the value of one fills your prompts. Delete or rename the other.`,
   pageLimit:
     'This computer has written as much as it can to this library today. It will continue tomorrow (UTC).',
 } as const

@@ -19,7 +19,7 @@ type CarryOut = () => Promise<'close' | undefined>
  */
 export function useNotificationActions(ask: (question: Question) => Promise<boolean>) {
   const { refresh } = useLibraries()
-  const { openSearchTarget, openSettings } = useNavigation()
+  const { handleNavigate, openSearchTarget, openSettings } = useNavigation()
   const { open } = useLibraryDialogs()
   const { reloadAll } = useAppData()
   const help = useHelp()
@@ -137,6 +137,8 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
         })
       case 'join-personal':
         return leadTo(() => open({ kind: 'personal-add' }))
+      case 'open-variables':
+        return leadTo(() => handleNavigate('variables'))
       case 'open-library':
         return leadTo(() => {
           openSettings({ pane: 'libraries', section: 'libraries' })
