@@ -323,6 +323,7 @@ test('a prompt loses none of its blocks unseen', async (t) => {
   await button(page, 'Cancel').click()
   await openInBuild(page, 'Letter')
   await deleted.waitFor()
+  assert.deepEqual(await cards(page), ['[Block removed: First]', 'Second'])
   await button(page, 'Take it out').click()
   await page.getByText('A block in this prompt was deleted').waitFor({ state: 'detached' })
   assert.deepEqual(await cards(page), ['Second'])

@@ -30,6 +30,16 @@ type ComposeOptions = {
 export type ComposeBlock = Pick<Block, 'type' | 'name' | 'content'> &
   Pick<BlockRef, 'includeName' | 'includeType'>
 
+/**
+ * What stands in the place of a block that can't be used. Its last name is empty where nobody knows
+ * it any more, and null where the block isn't deleted but out of reach.
+ */
+export function missingBlock(lastName: string | null): ComposeBlock {
+  const removed = lastName ? `[Block removed: ${lastName}]` : '[Block removed]'
+  const content = lastName === null ? '[Block unavailable]' : removed
+  return { content, type: '', name: '', includeName: false, includeType: false }
+}
+
 /** Why a marker can't be used at all, or null. */
 export function headerMarkerProblem(value: unknown): string | null {
   const marker = typeof value === 'string' ? value.trim() : ''

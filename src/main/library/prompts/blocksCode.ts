@@ -15,7 +15,6 @@ import { rowToBlock } from '../../storage/records.ts'
 import { stampRow } from '../../storage/transactions.ts'
 import { addBlock, withText, wordsChanged } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock, updateEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
-import { isBlockElsewhere } from '../blocks/missingBlocks.ts'
 import { assertReadable } from '../unreadable.ts'
 import { canUseBlocksOf, embeddedElsewhere } from './crossLibrary.ts'
 import type { StoredPrompt } from './promptRows.ts'
@@ -60,7 +59,7 @@ export function applyBlocksCode(
   }
   for (const [position, entry] of entries.entries()) {
     const { includeName = false, includeType = false } = entry
-    if (entry.kind === 'reference' && isElsewhere(db, entry.id, save)) {
+    if (entry.kind === 'reference' && keepsPlace(db, entry.id, save)) {
       applied.blockRefs.push({ blockId: entry.id, includeName, includeType })
       continue
     }
@@ -85,7 +84,7 @@ export function withOwnBlocks(
 ): BlocksCodeEntry[] {
   return entries.map((entry) => {
     const words = entry.kind === 'reference' && wordsOfReference(entry)
-    if (!words || isElsewhere(db, entry.id, { prompt, knownIds })) return entry
+    if (!words || keepsPlace(db, entry.id, { prompt, knownIds })) return entry
     const block = findUsableBlock(db, entry.id, prompt.libraryId)
     if (block && (block.scopedToPromptId ?? prompt.id) === prompt.id) return entry
     const { includeName = false, includeType = false } = entry
@@ -114,7 +113,14 @@ function applyReference(
   { prompt, now }: CodeSave,
 ): AppliedEntry {
   const stored = findUsableBlock(db, entry.id, prompt.libraryId)
-  if (!stored) throw new BlocksCodeError(`No block found with id "${entry.id}".`)
+  if (!stored) {
+    const deleted = findUsableBlock(db, entry.id, prompt.libraryId, 'deleted')
+    throw new BlocksCodeError(
+      deleted
+        ? `The block "${deleted.name}" was deleted. Take it out, or restore it from Recently deleted.`
+        : `No block found with id "${entry.id}".`,
+    )
+  }
   // A static prompt takes the text over; a dynamic one may name a damaged block.
   if (prompt.saveMode === 'static') assertReadable(stored)
   if (stored.scopedToPromptId === null) {
@@ -145,20 +151,24 @@ function applyReference(
   return { block, wroteBlock, embeddedContentChanged }
 }
 
-/** The prompt keeps a block that this computer doesn't have. */
-function isElsewhere(
+/** What a prompt named before stays in it, also when it is deleted or only another computer has it. */
+function keepsPlace(
   db: DatabaseSync,
   id: string,
   { prompt, knownIds }: Pick<CodeSave, 'prompt' | 'knownIds'>,
 ): boolean {
   if (prompt.saveMode !== 'dynamic' || !knownIds.has(id)) return false
-  const isHere = db.prepare('SELECT 1 FROM blocks WHERE id = ?').get(id) !== undefined
-  return !isHere || isBlockElsewhere(db, id)
+  return !db.prepare('SELECT 1 FROM blocks WHERE id = ? AND deleted_at IS NULL').get(id)
 }
 
-function findUsableBlock(db: DatabaseSync, id: string, libraryId: string): Block | null {
-  const row = db.prepare('SELECT * FROM blocks WHERE id = ? AND deleted_at IS NULL').get(id)
-  const block = row && rowToBlock(row)
+function findUsableBlock(
+  db: DatabaseSync,
+  id: string,
+  libraryId: string,
+  state: 'live' | 'deleted' = 'live',
+): Block | null {
+  const row = db.prepare('SELECT * FROM blocks WHERE id = ?').get(id)
+  const block = row && (row.deleted_at === null) === (state === 'live') && rowToBlock(row)
   const isUsable =
     block && canUseBlocksOf(libraryId, block.libraryId) && isLibraryVisible(block.libraryId, db)
   return isUsable ? block : null

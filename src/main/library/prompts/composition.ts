@@ -7,7 +7,7 @@ import type { Prompt } from '../../../shared/items.ts'
 import type { PromptSetStepInfo } from '../../../shared/schemas/prompts.ts'
 import type { SkillBuildInput } from '../../../shared/skills/skillBuild.ts'
 import { skillBlockNotes } from '../../../shared/skills/writeSkill.ts'
-import type { ComposeBlock } from '../../../shared/text/blocks.ts'
+import { type ComposeBlock, missingBlock } from '../../../shared/text/blocks.ts'
 import { promptKindLabelId } from '../../../shared/text/categories.ts'
 import {
   type PromptSetSection,
@@ -53,21 +53,21 @@ export function composeDynamicBlocks(
     const isDeleted = !row || row.deleted_at !== null
     if (isDeleted && isBlockElsewhere(getDb(), id)) {
       unavailable.set(id, { id, libraryId: null })
-      blocks.push(placeholder('[Block unavailable]'))
+      blocks.push(missingBlock(null))
     } else if (!row) {
       removed.set(id, { id, name: null })
-      blocks.push(placeholder('[Block removed]'))
+      blocks.push(missingBlock(''))
     } else if (!readable.has(row.workspace_id) || !canUseBlocksOf(libraryId, row.workspace_id)) {
       unavailable.set(id, { id, libraryId: row.workspace_id })
-      blocks.push(placeholder('[Block unavailable]'))
+      blocks.push(missingBlock(null))
     } else if (row.deleted_at !== null) {
       removed.set(id, { id, name: row.name })
-      blocks.push(placeholder(`[Block removed: ${row.name}]`))
+      blocks.push(missingBlock(row.name))
     } else {
       const content = decryptOnce(texts, `block:${id}`, row.content)
       if (content === UNREADABLE) {
         unavailable.set(id, { id, libraryId: row.workspace_id })
-        blocks.push(placeholder('[Block unavailable]'))
+        blocks.push(missingBlock(null))
         continue
       }
       if (row.archived_at !== null) archived.push(row)
@@ -160,9 +160,4 @@ function blockRowsById(ids: readonly string[]): Map<string, StoredBlock> {
 function readableLibraries(): Set<string> {
   const libraries = listLibraries().filter((library) => aiAppAccessFor(library) !== 'off')
   return new Set(libraries.map((library) => library.id))
-}
-
-/** Never under a header of its own. */
-function placeholder(content: string): ComposeBlock {
-  return { content, type: '', name: '', includeName: false, includeType: false }
 }

@@ -6,9 +6,15 @@ import { createLibrary, updateLibrary } from '../../storage/libraries.ts'
 import { runAsClient } from '../../storage/requestContext.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { recordAiRun } from '../aiRuns.ts'
-import { createBlock, getBlock, getBlocks, getBlockVersions } from '../blocks/blocks.ts'
+import {
+  createBlock,
+  deleteBlock,
+  getBlock,
+  getBlocks,
+  getBlockVersions,
+} from '../blocks/blocks.ts'
 import { createFolder } from '../folders.ts'
-import { createPrompt, getPrompts } from './prompts.ts'
+import { createPrompt, getPrompt, getPrompts } from './prompts.ts'
 import { getPromptVersions } from './promptVersions.ts'
 import { createPromptFromCode, updatePromptFromCode } from './saveFromCode.ts'
 
@@ -173,6 +179,27 @@ test('a prompt keeps a block of a library that only another computer has', (t) =
   const another = () => updatePromptFromCode(id, input([{ id: 'unheard-of' }]))
   assert.throws(another, { message: 'No block found with id "unheard-of".' })
   assert.deepEqual(updatePromptFromCode(id, input([]))?.blockRefs, [])
+})
+
+test('a deleted block keeps its place until somebody takes it out', (t) => {
+  openTestLibrary(t)
+  const tone = createBlock({ ...task, name: 'Tone' }).id
+  const { id, blockRefs } = createPromptFromCode(input([{ id: tone }, task]))
+  const names = () => getPrompt(id)?.blockRefs?.map((ref) => ref.blockId)
+  deleteBlock(tone)
+
+  // Whoever had read the whole code before sends the words of the block, too.
+  for (const entry of [{ id: tone }, { id: tone, ...task, name: 'Tone' }]) {
+    updatePromptFromCode(id, input([entry, { id: blockRefs![1]!.blockId }], { name: 'Renamed' }))
+    assert.deepEqual(names(), [tone, blockRefs![1]!.blockId])
+  }
+  const message = /^The block "Tone" was deleted. Take it out, or restore it/
+  assert.throws(() => createPromptFromCode(input([{ id: tone }])), { message })
+  assert.throws(() => updatePromptFromCode(id, input([{ id: tone }], { saveMode: 'static' })), {
+    message,
+  })
+  updatePromptFromCode(id, input([]))
+  assert.deepEqual(names(), [])
 })
 
 test('documents and sets have no composition', (t) => {

@@ -3,8 +3,9 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryVariables } from '../../items/text/useLibraryVariables.ts'
 import type { Build, BuildChange } from '../composition/build.ts'
-import { type CanvasBlocks, isOwnBlock } from '../composition/canvasBlocks.ts'
+import { type CanvasBlocks, isOwnBlock, lastName } from '../composition/canvasBlocks.ts'
 import { CanvasBlockCard } from './CanvasBlockCard.tsx'
+import { MissingBlockCard } from './MissingBlockCard.tsx'
 import { NewBlockCard } from './NewBlockCard.tsx'
 
 /** More than a window shows: when a long prompt is opened, these come first. */
@@ -31,7 +32,7 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
 
   return entries.slice(0, showsAll ? undefined : FIRST_CARDS).map((entry, index) => {
     const { instanceId } = entry
-    const place = { instanceId, index, isLast: index === entries.length - 1, change, isSkill }
+    const place = { instanceId, index, isLast: index === entries.length - 1, change }
     if (entry.kind === 'new') {
       const draft = newBlockDrafts.get(instanceId)
       return (
@@ -39,6 +40,7 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
           <NewBlockCard
             key={instanceId}
             {...place}
+            isSkill={isSkill}
             draft={draft}
             promptId={activePrompt?.id ?? null}
             variableNames={variableNames}
@@ -46,14 +48,19 @@ export function BlockCards({ build, change, blocks, libraryId, onEdit }: BlockCa
         )
       )
     }
-    const found = entry.kind === 'reference' && blocks.lookup.get(entry.blockId)
-    if (!found) return null
+    const found = entry.kind === 'reference' ? blocks.lookup.get(entry.blockId) : undefined
+    if (found === undefined || entry.kind === 'step') return null
+    if (found === null) {
+      const name = lastName(blocks.removedNames, entry.blockId)
+      return <MissingBlockCard key={instanceId} {...place} lastName={name} />
+    }
     const { libraryId: itsLibrary } = found.block
     const isElsewhere = hasTeamLibraries && itsLibrary !== PERSONAL_LIBRARY_ID
     return (
       <CanvasBlockCard
         key={instanceId}
         {...place}
+        isSkill={isSkill}
         entry={entry}
         found={found}
         isEmbedded={isOwnBlock(build, found.block)}

@@ -31,7 +31,7 @@ interface CanvasCardProps extends CardPlace {
   /** Before the button that removes the card. */
   actions?: ReactNode
   className?: string
-  children: ReactNode
+  children?: ReactNode
 }
 
 /** A card of the canvas, with all that moves it or takes it away. */

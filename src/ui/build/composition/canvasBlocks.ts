@@ -1,6 +1,6 @@
 /** What the cards stand for, as preview, Code view and save see it. */
 import type { Block } from '../../../shared/items.ts'
-import type { ComposeBlock } from '../../../shared/text/blocks.ts'
+import { type ComposeBlock, missingBlock } from '../../../shared/text/blocks.ts'
 import type { BlockLookup } from '../../items/prompts/useBlocksById.ts'
 import type { SkillCanvasEntry } from '../../items/skills/buildCanvasSkill.ts'
 import type { Build, CanvasEntry } from './build.ts'
@@ -43,12 +43,16 @@ export function goneBlockIds(entries: readonly CanvasEntry[], lookup: BlockLooku
   return referencedIds(entries).filter((id) => lookup.get(id) === null)
 }
 
-/** Those that can be shown, in the order of the cards. */
-export function orderedBlocks(build: Build, { lookup }: CanvasBlocks): ComposeBlock[] {
+/** In the order of the cards, but for those that aren't read yet. */
+export function orderedBlocks(
+  build: Build,
+  { lookup, removedNames }: CanvasBlocks,
+): ComposeBlock[] {
   return build.composition.state.entries.flatMap((entry) => {
     if (entry.kind === 'new') return build.newBlockDrafts.get(entry.instanceId) ?? []
-    const found = entry.kind === 'reference' && lookup.get(entry.blockId)
-    if (!found) return []
+    const found = entry.kind === 'reference' ? lookup.get(entry.blockId) : undefined
+    if (found === undefined || entry.kind === 'step') return []
+    if (found === null) return missingBlock(lastName(removedNames, entry.blockId))
     const { content, type, name } = found.block
     return { content, type, name, includeName: entry.includeName, includeType: entry.includeType }
   })

@@ -1,5 +1,5 @@
 /** Writes a composition as blocks code: to be saved, and to be read in the Code view. */
-import type { Block } from '../../../shared/items.ts'
+import type { Block, SaveMode } from '../../../shared/items.ts'
 import {
   BLOCKS_CODE_FORMAT,
   type BlocksCodeEntry,
@@ -9,26 +9,32 @@ import {
 import { stripComments } from '../../../shared/text/comments.ts'
 import { extractVariableNames } from '../../../shared/text/variables.ts'
 import type { BlockIncludes, Build, CanvasEntry, NewBlockDraft } from '../composition/build.ts'
-import type { CanvasBlocks } from '../composition/canvasBlocks.ts'
+import { type CanvasBlocks, lastName } from '../composition/canvasBlocks.ts'
 
 type CodeEntry = Record<string, unknown>
 
 /**
- * What a save sends, in order: no deleted blocks. One that this computer never knew is kept: it may
- * lie in a library that only the person's other computers have.
+ * What a save sends, in order. A deleted block keeps its place, where it is again once it is
+ * restored; only a prompt that becomes a text goes without it.
  */
-export function savedEntries(build: Build, { lookup, removedNames }: CanvasBlocks): CanvasEntry[] {
+export function savedEntries(
+  build: Build,
+  { lookup, removedNames }: CanvasBlocks,
+  saveMode: SaveMode,
+): CanvasEntry[] {
   return build.composition.state.entries.filter((entry) => {
     if (entry.kind === 'new') return build.newBlockDrafts.has(entry.instanceId)
     if (entry.kind === 'step') return false
-    return Boolean(lookup.get(entry.blockId)) || removedNames.get(entry.blockId) === null
+    const isDeleted =
+      lookup.get(entry.blockId) === null && lastName(removedNames, entry.blockId) !== null
+    return saveMode === 'dynamic' || !isDeleted
   })
 }
 
-export function codeToSave(build: Build, blocks: CanvasBlocks): string {
+export function codeToSave(build: Build, blocks: CanvasBlocks, saveMode: SaveMode): string {
   return JSON.stringify(
     codeDocument(
-      savedEntries(build, blocks).map((entry) => {
+      savedEntries(build, blocks, saveMode).map((entry) => {
         if (entry.kind === 'new') return newBlockEntry(build.newBlockDrafts.get(entry.instanceId)!)
         if (entry.kind === 'step') return {}
         return {
@@ -44,7 +50,7 @@ export function codeToSave(build: Build, blocks: CanvasBlocks): string {
 /** For people: with the words of every block. */
 export function codeToShow(build: Build, blocks: CanvasBlocks): string {
   return prettyCode(
-    savedEntries(build, blocks).map((entry) => {
+    savedEntries(build, blocks, 'dynamic').map((entry) => {
       if (entry.kind === 'new') {
         return newDraftToDisplayEntry(build.newBlockDrafts.get(entry.instanceId)!)
       }

@@ -40,7 +40,7 @@ function readBlocks(build: Build): CanvasBlocks {
   })
   return {
     lookup: withEdits(new Map(entries), build.embeddedEdits),
-    removedNames: new Map(ids.filter((id) => !found.has(id)).map((id) => [id, 'Deleted'])),
+    removedNames: new Map(ids.filter((id) => !found.has(id)).map((id) => [id, 'b'])),
   }
 }
 
@@ -50,7 +50,7 @@ function save(build: Build): Build {
   const input = {
     ...promptFields(build, 'dynamic', SETTINGS),
     name: 'Played',
-    code: codeToSave(build, readBlocks(build)),
+    code: codeToSave(build, readBlocks(build), 'dynamic'),
   }
   const { activePrompt } = build
   const prompt = activePrompt
@@ -106,7 +106,6 @@ test('whatever is done on the canvas, what it shows is what is saved', (t) => {
     for (let count = 0; count < 150; count++) {
       build = randomAct(random, build, library, count)(build)
       if (count === 50) setBlockArchived(library[0]!, true)
-      if (count === 100) deleteBlock(library[1]!)
       if (!canSave(build) || random.chance(0.9)) continue
 
       const text = shownText(build)
@@ -116,6 +115,8 @@ test('whatever is done on the canvas, what it shows is what is saved', (t) => {
       assert.equal(shownText(build), text, where)
       assert.equal(resolvePromptText(build.activePrompt!.id)?.text, text, where)
       assert.equal(compositionChanged(build, SETTINGS.categories), false, where)
+      // Deleted, it keeps its place; but nobody can add it any more.
+      if (count > 100 && library.length > 2) deleteBlock(library.splice(1, 1)[0]!)
     }
     assert.ok(saves > 3)
   }

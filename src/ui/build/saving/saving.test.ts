@@ -40,9 +40,13 @@ const edited = after(
   (build) => does.changeNewBlock(draftOf(build), { name: 'New', content: 'Hi' })(build),
 )
 
-test('a save names library blocks, and writes out what is the prompt’s own', () => {
+test('a save names library blocks and places of deleted ones, and writes out what is the prompt’s own', () => {
+  const [deleted, ...others] = JSON.parse(codeToSave(edited, blocks, 'dynamic')).blocks
+  assert.deepEqual(deleted, { id: 'deleted', ...PLAIN })
+  const asText = codeToSave(edited, blocks, 'static')
+  assert.deepEqual(JSON.parse(asText).blocks, others)
   assert.equal(
-    codeToSave(edited, blocks),
+    asText,
     '{"brindlewickFormat":"blocks/v1","blocks":[' +
       '{"id":"tone","includeName":false,"includeType":false},' +
       '{"id":"elsewhere","includeName":false,"includeType":false},' +
@@ -55,7 +59,8 @@ test('the Code view shows the words of every block, with the edits that are held
   const shown = { ...blocks, lookup: withEdits(lookup, edited.embeddedEdits) }
   const code = codeToShow(edited, shown)
   assert.ok(code.startsWith('{\n  "brindlewickFormat": "blocks/v1",\n  "blocks": [\n    {\n'))
-  const [first, , third, last] = JSON.parse(code).blocks
+  const [deleted, first, , third, last] = JSON.parse(code).blocks
+  assert.deepEqual(deleted, { id: 'deleted', ...PLAIN })
   assert.deepEqual(Object.entries(first), [
     ['id', 'tone'],
     ['name', 'tone'],
@@ -159,9 +164,9 @@ test('the rewrite of a new library block is named by its place in the saved code
     does.rememberAiRun(id, run('new', 'block')),
   )
   // Of five cards, the first is of a deleted block.
-  assert.deepEqual(newLibraryBlockRuns(accepted, savedEntries(accepted, blocks)), [
+  assert.deepEqual(newLibraryBlockRuns(accepted, savedEntries(accepted, blocks, 'static')), [
     { index: 3, runId: 'new' },
   ])
   const embedded = after(accepted, does.changeNewBlock(id, { saveToLibrary: false }))
-  assert.deepEqual(newLibraryBlockRuns(embedded, savedEntries(embedded, blocks)), [])
+  assert.deepEqual(newLibraryBlockRuns(embedded, savedEntries(embedded, blocks, 'dynamic')), [])
 })

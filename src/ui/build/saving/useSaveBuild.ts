@@ -59,9 +59,9 @@ export function useSaveBuild({
     const input = {
       ...promptFields(build, saveMode, settings),
       ...skill.fields,
-      code: codeEditText ?? codeToSave(build, blocks),
+      code: codeEditText ?? codeToSave(build, blocks, saveMode),
     }
-    const saved = savedEntries(build, blocks)
+    const saved = savedEntries(build, blocks, saveMode)
     const blockRuns = codeEditText === null ? newLibraryBlockRuns(build, saved) : []
     const run = aiRunForSave(build)
     if (!activePrompt) {
@@ -92,7 +92,11 @@ export function useSaveBuild({
     save({
       async send() {
         if (isSet(build)) return sendSet()
-        const prompt = await sendPrompt(saveMode)
+        const prompt = await sendPrompt(saveMode).catch(async (error) => {
+          // A block may be gone: then its card says so, and what can be done.
+          await reloadBlocks().catch(() => {})
+          throw error
+        })
         blockIds = prompt.blockRefs?.map(({ blockId }) => blockId) ?? []
         return prompt
       },

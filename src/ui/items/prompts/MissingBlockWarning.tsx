@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
+import { missingBlock } from '../../../shared/text/blocks.ts'
 import { Message } from '../../foundation/controls/Message.tsx'
 
 interface MissingBlockWarningProps {
@@ -47,8 +48,7 @@ export function MissingBlockWarning({
 function RemovedBlocks({ blocks }: { blocks: NonNullable<ResolvedPrompt['removed']> }) {
   const names = blocks.flatMap(({ name }) => name || [])
   const named = names.length > 0 ? `: ${names.join(', ')}` : ''
-  const first = blocks[0].name
-  const placeholder = <code>{first ? `[Block removed: ${first}]` : '[Block removed]'}</code>
+  const placeholder = <code>{missingBlock(blocks[0].name ?? '').content}</code>
   return blocks.length === 1 ? (
     <p>
       A block in this prompt was deleted{named}. It shows as {placeholder} until you take it out of

@@ -2,6 +2,7 @@
 import type { SkillFields } from '../../../shared/items.ts'
 import type { SkillBuild, SkillBuildInput, SkillFill } from '../../../shared/skills/skillBuild.ts'
 import { buildSkillMd, skillBlockNotes } from '../../../shared/skills/writeSkill.ts'
+import { missingBlock } from '../../../shared/text/blocks.ts'
 import { FilledTextTooLongError } from '../../../shared/text/variables.ts'
 
 /** What stands at one place of the canvas. */
@@ -49,7 +50,7 @@ export function skillBuildBlocks(entries: readonly SkillCanvasEntry[]) {
   for (const entry of entries) if (entry.kind === 'missing') missing.set(entry.id, entry.name)
   const names = [...missing.values()]
   return {
-    blocks: entries.map((entry) => (entry.kind === 'block' ? entry : placeholder(entry))),
+    blocks: entries.map((entry) => (entry.kind === 'block' ? entry : missingBlock(entry.name))),
     notes: skillBlockNotes({
       archivedNames: entries.flatMap((entry) =>
         entry.kind === 'block' ? (entry.archivedName ?? []) : [],
@@ -58,10 +59,4 @@ export function skillBuildBlocks(entries: readonly SkillCanvasEntry[]) {
       unavailable: names.filter((name) => name === null),
     }),
   }
-}
-
-function placeholder({ name }: { name: string | null }) {
-  const removed = name ? `[Block removed: ${name}]` : '[Block removed]'
-  const content = name === null ? '[Block unavailable]' : removed
-  return { name: '', content, includeName: false }
 }
