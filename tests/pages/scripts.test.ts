@@ -19,3 +19,35 @@ test('a high-contrast theme shows what is chosen, and every switch', async (t) =
   )
   assert.ok(on !== thumb && on !== ground, `${on}, ${thumb} on ${ground}`)
 })
+
+test('a finger drags a block from the palette, and a search tells what it found', async (t) => {
+  const { page } = await openApp(t, {
+    page: { hasTouch: true },
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/blocks', { name: 'Begrüßung', type: 'Task', content: 'Hallo' }),
+  })
+  await page.getByRole('button', { name: 'Build', exact: true }).click()
+  const search = page.getByRole('textbox', { name: 'Search' })
+  const isSaid = (hasText: string) => page.getByRole('status').filter({ hasText }).waitFor()
+  await search.fill('zzz')
+  await isSaid('Nothing matches “zzz”.')
+  await search.fill('BEGRÜSSUNG')
+  await isSaid('1 result')
+
+  const grip = page.getByRole('group', { name: 'Begrüßung' }).locator('.lucide-grip-vertical')
+  const from = (await grip.boundingBox())!
+  const to = (await page.getByText('Drag blocks here to build your prompt').boundingBox())!
+  const finger = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', x = 0, y = 0) =>
+    finger.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: type === 'touchEnd' ? [] : [{ x, y }],
+    })
+  await touch('touchStart', from.x + 5, from.y + 5)
+  for (let step = 1; step <= 10; step++) {
+    const at = (a: number, b: number) => a + ((b - a) * step) / 10
+    await touch('touchMove', at(from.x + 5, to.x + 20), at(from.y + 5, to.y + 5))
+  }
+  await touch('touchEnd')
+  await page.getByRole('heading', { name: 'Begrüßung' }).waitFor()
+})

@@ -10,7 +10,8 @@ const DEFAULT_READ_ZIP_LIMITS: ZipReadLimits = {
 }
 
 type ZipContents = {
-  files: ZipEntry[]
+  /** Their names also as they stand in the zip: not all packers write UTF-8. */
+  files: (ZipEntry & { nameBytes: Uint8Array })[]
   /** The paths of entries that are too big to read. */
   skipped: string[]
 }
@@ -36,7 +37,7 @@ export async function readZip(
   limits: ZipReadLimits = DEFAULT_READ_ZIP_LIMITS,
 ): Promise<ZipContents> {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  const files: ZipEntry[] = []
+  const files: ZipContents['files'] = []
   const skipped: string[] = []
   let totalBytes = 0
   for (const header of readDirectory(bytes, view, limits)) {
@@ -53,13 +54,14 @@ export async function readZip(
     if (data.length !== header.size || crc32(data) !== header.crc) throw new ZipReadError(NOT_A_ZIP)
     totalBytes += data.length
     if (totalBytes > limits.totalMaxBytes) throw new ZipReadError('This .zip is too big to import.')
-    files.push({ path, data })
+    files.push({ path, data, nameBytes: header.nameBytes })
   }
   return { files, skipped }
 }
 
 type Header = {
   path: string
+  nameBytes: Uint8Array
   encrypted: boolean
   method: number
   crc: number
@@ -87,9 +89,10 @@ function* readDirectory(
   for (let index = 0; index < count; index += 1) {
     requireRecord(view, at, HEADER_SIZE, DIRECTORY_HEADER)
     const nameEnd = at + HEADER_SIZE + view.getUint16(at + 28, true)
-    const name = new TextDecoder().decode(bytes.subarray(at + HEADER_SIZE, nameEnd))
+    const nameBytes = bytes.subarray(at + HEADER_SIZE, nameEnd)
     yield {
-      path: name.replaceAll('\\', '/'),
+      path: zipPath(new TextDecoder().decode(nameBytes)),
+      nameBytes,
       encrypted: (view.getUint16(at + 8, true) & 1) === 1,
       method: view.getUint16(at + 10, true),
       crc: view.getUint32(at + 16, true),
@@ -99,6 +102,11 @@ function* readDirectory(
     }
     at = nameEnd + view.getUint16(at + 30, true) + view.getUint16(at + 32, true)
   }
+}
+
+/** With "/" between folders, and accents as most keyboards write them, not as a Mac's files do. */
+export function zipPath(name: string): string {
+  return name.replaceAll('\\', '/').normalize('NFC')
 }
 
 /** The end record stands last, but for a comment of any length that fits 16 bits. */

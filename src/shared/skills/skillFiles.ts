@@ -1,3 +1,4 @@
+import { readingKey } from '../text/readingKey.ts'
 import { charCount } from './counts.ts'
 import {
   DEFAULT_FILE_LIMITS,
@@ -47,7 +48,7 @@ function pathFault(path: string): string | null {
 export function checkSkillFiles(files: readonly SkillFileEntry[]): SkillMessage[] {
   const { fileMaxBytes, filesMax, totalMaxBytes } = DEFAULT_FILE_LIMITS
   const problems: SkillMessage[] = []
-  const paths = new Set(files.map((file) => file.path.toLowerCase()))
+  const paths = new Set(files.map((file) => readingKey(file.path)))
   const seen = new Set<string>()
   const clashes = new Set<string>()
   let totalBytes = 0
@@ -59,7 +60,7 @@ export function checkSkillFiles(files: readonly SkillFileEntry[]): SkillMessage[
       problems.push(problem)
       continue
     }
-    const path = file.path.toLowerCase()
+    const path = readingKey(file.path)
     if (seen.has(path)) {
       problems.push(fileProblem('file-duplicate', `‘${file.path}’ is used more than once.`))
     }
@@ -92,5 +93,15 @@ function foldersOf(path: string): string[] {
 
 /** The files that the SKILL.md text mentions. */
 export function skillLinkedPaths(skillMd: string, paths: readonly string[]): Set<string> {
-  return new Set(paths.filter((path) => path !== '' && skillMd.includes(path)))
+  // A link may write an accent as a sign of its own, and any sign as its bytes.
+  const text = (skillMd + skillMd.replace(/(?:%[0-9a-f]{2})+/gi, fromBytes)).normalize('NFC')
+  return new Set(paths.filter((path) => path !== '' && text.includes(path.normalize('NFC'))))
+}
+
+function fromBytes(escaped: string): string {
+  try {
+    return decodeURIComponent(escaped)
+  } catch {
+    return escaped
+  }
 }

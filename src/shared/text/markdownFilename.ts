@@ -1,3 +1,5 @@
+import { cutFileName } from './fileNames.ts'
+
 const MAX_NAME_LENGTH = 100
 const FALLBACK_NAME = 'document'
 const FORBIDDEN = /[\\/:*?"<>|\0-\x1f\x7f-\x9f]/g
@@ -8,7 +10,8 @@ const DEVICE_NAME = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
 export function markdownFilename(name: string): string {
   const cleaned = cleanEnd(name.replace(FORBIDDEN, '').trim())
   // Counted in whole characters, so that none is cut in two.
-  const base = cleanEnd(Array.from(cleaned).slice(0, MAX_NAME_LENGTH).join('')) || FALLBACK_NAME
+  const short = Array.from(cleaned).slice(0, MAX_NAME_LENGTH).join('')
+  const base = cleanEnd(cutFileName(short)) || FALLBACK_NAME
   return `${base}${DEVICE_NAME.test(base) ? '_' : ''}.md`
 }
 

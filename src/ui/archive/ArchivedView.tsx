@@ -117,6 +117,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
         <TabFrame
           {...search}
           placeholder="Search archived…"
+          found={shownEntries.length}
           emptyButton={{
             label: 'Empty archive',
             disabled: work.isBulkRunning || entries.length === 0,

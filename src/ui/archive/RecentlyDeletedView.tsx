@@ -71,6 +71,7 @@ export function RecentlyDeletedView({ filter, onFilterChange }: RecentlyDeletedV
         filter={filter}
         onFilterChange={onFilterChange}
         placeholder="Search recently deleted…"
+        found={shownItems.length}
         emptyButton={
           items.length > 0
             ? {

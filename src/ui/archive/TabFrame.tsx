@@ -4,6 +4,7 @@ import { cn } from '../foundation/controls/cn.ts'
 import { Message } from '../foundation/controls/Message.tsx'
 import { SearchInput } from '../foundation/controls/SearchInput.tsx'
 import { FOCUS_SEARCH_INPUT_ID } from '../foundation/state/screens.ts'
+import { FoundCount } from '../foundation/table/FoundCount.tsx'
 import { goToFirstRow, RovingRows } from '../foundation/table/RovingRows.tsx'
 import { TABLE_SCROLLER } from '../foundation/table/Table.tsx'
 import type { Notice } from './archiveTexts.ts'
@@ -12,6 +13,8 @@ interface TabFrameProps {
   filter: string
   onFilterChange: (filter: string) => void
   placeholder: string
+  /** How many rows the search leaves. */
+  found: number
   /** Deletes all that the tab holds. */
   emptyButton?: { label: string; disabled: boolean; onClick: () => void } | undefined
   /** Stands under the search field. */
@@ -28,6 +31,7 @@ export function TabFrame({
   filter,
   onFilterChange,
   placeholder,
+  found,
   emptyButton,
   line,
   notice,
@@ -51,6 +55,7 @@ export function TabFrame({
             containerClassName="w-65"
             className="h-8"
           />
+          <FoundCount query={filter} count={found} />
           {emptyButton && (
             <Button
               variant="outline"

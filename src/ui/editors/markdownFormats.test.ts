@@ -57,7 +57,8 @@ for (const [name, file] of [
   ['x.md .MD..', 'x.md'],
   [`x${'. .md'.repeat(100_000)}/y`, `x${'. .md'.repeat(20).slice(0, 99)}.md`],
   ['', 'document.md'],
-  ['👍'.repeat(150), `${'👍'.repeat(100)}.md`],
+  ['a👍'.repeat(80), `${'a👍'.repeat(40)}.md`], // 200 bytes
+  ['a'.repeat(150), `${'a'.repeat(100)}.md`],
 ]) {
   test(`file name of ${JSON.stringify(name.slice(0, 12))}`, () =>
     assert.equal(markdownFilename(name), file))

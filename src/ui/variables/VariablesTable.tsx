@@ -36,7 +36,12 @@ export function VariablesTable({ variables, useCounts, openId, ...acts }: Variab
   return (
     <div ref={root} className="@container flex h-full min-h-0 flex-col">
       <div className="px-5 pt-3 pb-2">
-        <ListSearch {...table} placeholder="Search variables…" className="max-w-55" />
+        <ListSearch
+          {...table}
+          found={table.sortedRows.length}
+          placeholder="Search variables…"
+          className="max-w-55"
+        />
       </div>
       <RovingRows className="min-h-0 flex-1">
         {table.sortedRows.length === 0 ? (

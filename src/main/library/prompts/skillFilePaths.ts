@@ -8,6 +8,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { SKILL_PATH_MAX } from '../../../shared/skills/limits.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 
 type FileRow = {
@@ -59,8 +60,8 @@ type SettledFile = { file: FileRow; intended: string; path: string }
 
 function settlePaths(files: readonly FileRow[]): SettledFile[] {
   const wishes = files.map((file) => ({ file, intended: intendedPath(file) }))
-  const taken = new Set(wishes.map(({ intended }) => intended.toLowerCase()))
-  const rivals = Map.groupBy(wishes, ({ intended }) => intended.toLowerCase())
+  const taken = new Set(wishes.map(({ intended }) => readingKey(intended)))
+  const rivals = Map.groupBy(wishes, ({ intended }) => readingKey(intended))
   return [...rivals.keys()].sort().flatMap((key) =>
     rivals
       .get(key)!
@@ -93,8 +94,8 @@ const NOT_SENT_YET = '\uffff'
 function freePath(intended: string, taken: Set<string>): string {
   for (let number = 2; ; number++) {
     const path = withSuffix(intended, number)
-    if (taken.has(path.toLowerCase())) continue
-    taken.add(path.toLowerCase())
+    if (taken.has(readingKey(path))) continue
+    taken.add(readingKey(path))
     return path
   }
 }

@@ -7,6 +7,7 @@ import type { PromptFormat, SkillFileKind, SkillFileSnapshot } from '../../../sh
 import { MARKDOWN_FILES_MESSAGE } from '../../../shared/schemas/prompts.ts'
 import type { SkillFileInput } from '../../../shared/schemas/skills.ts'
 import { checkSkillFiles } from '../../../shared/skills/skillFiles.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { readNullable, readText, UNREADABLE } from '../../storage/encryption.ts'
 
 export class SkillFileError extends AppError {
@@ -121,9 +122,9 @@ function matchFiles(
   for (const file of files) {
     if (file.id !== undefined) match(file, free.get(file.id))
   }
-  const byPath = new Map([...free.values()].map((file) => [file.path.toLowerCase(), file]))
+  const byPath = new Map([...free.values()].map((file) => [readingKey(file.path), file]))
   for (const file of files) {
-    if (!matches.has(file)) match(file, byPath.get(file.path.toLowerCase()))
+    if (!matches.has(file)) match(file, byPath.get(readingKey(file.path)))
   }
   return matches
 }

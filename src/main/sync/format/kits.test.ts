@@ -77,8 +77,9 @@ test('no secret of a kit is left in memory, whether it opens or not', (t) => {
 })
 
 test('a kit file is named after its person, as far as every disk takes it', () => {
+  assert.equal(kitFileName('田中 さん'), 'Brindlewick-recovery-kit-田中 さん.json')
   assert.equal(kitFileName('Team: Ops/QA'), 'Brindlewick-recovery-kit-Team OpsQA.json')
-  for (const name of ['  ', 'Жанна', '']) {
+  for (const name of ['  ', '?!', '']) {
     assert.equal(kitFileName(name), 'Brindlewick-recovery-kit-me.json')
   }
 })

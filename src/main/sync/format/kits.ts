@@ -8,6 +8,7 @@ import { AppError } from '../../../shared/errors.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
 import type { RecoveryKitFile } from '../../../shared/schemas/kits.ts'
+import { fileNamePart } from '../../../shared/text/fileNames.ts'
 import { canonicalBytes } from './canonical.ts'
 import {
   b64,
@@ -74,8 +75,7 @@ export function openKit({ file, code }: SuppliedKit): PersonKeys {
 }
 
 export function kitFileName(displayName: string): string {
-  const name = displayName.replace(/[^A-Za-z0-9 _-]/g, '').trim()
-  return `Brindlewick-recovery-kit-${name || 'me'}.json`
+  return `Brindlewick-recovery-kit-${fileNamePart(displayName) || 'me'}.json`
 }
 
 /** Null for a text that can't be a code, however it is cut into groups; input methods write "ＡＢ１". */

@@ -60,7 +60,7 @@ function PaletteList({ isSet, libraryId, onAdd }: PaletteProps) {
     <>
       <div className="flex flex-col gap-2 px-4 pb-2">
         <div className="flex gap-1">
-          <ListSearch {...palette} className="min-w-0 flex-1" />
+          <ListSearch {...palette} found={palette.sortedRows.length} className="min-w-0 flex-1" />
           {isSet && sorting}
         </div>
         {!isSet && (

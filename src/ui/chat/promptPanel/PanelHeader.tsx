@@ -14,16 +14,22 @@ import type { PanelChoices } from './usePanelChoices.ts'
 interface PanelHeaderProps {
   query: string
   onSearch: (query: string) => void
+  found: number
   choices: PanelChoices
 }
 
-export function PanelHeader({ query, onSearch, choices }: PanelHeaderProps) {
+export function PanelHeader({ query, onSearch, found, choices }: PanelHeaderProps) {
   const { sort, direction, turnDirection } = choices
   const isAscending = direction === 'asc'
   const label = PANEL_SORTS.find(({ value }) => value === sort)?.label
   return (
     <div className="flex shrink-0 flex-col gap-1 px-3 pt-2.5 pb-1.5">
-      <ListSearch query={query} setQuery={onSearch} placeholder="Search prompts and blocks" />
+      <ListSearch
+        query={query}
+        setQuery={onSearch}
+        found={found}
+        placeholder="Search prompts and blocks"
+      />
       <div className="flex items-center">
         <FolderScopeButton scope={choices.scope} onChange={choices.changeScope} />
         <div className="ml-auto flex">

@@ -56,7 +56,7 @@ function LoadedPanel({ action }: PromptPanelProps) {
   }
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      <PanelHeader query={query} onSearch={setQuery} choices={choices} />
+      <PanelHeader query={query} onSearch={setQuery} found={listed.length} choices={choices} />
       <div className="min-h-0 flex-2">
         <EntryList
           entries={listed}

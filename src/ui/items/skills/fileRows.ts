@@ -5,6 +5,7 @@ import {
   checkSkillFiles,
   skillLinkedPaths,
 } from '../../../shared/skills/skillFiles.ts'
+import { readingKey, readsTheSame } from '../../../shared/text/readingKey.ts'
 import { formatBytes, linkedDocumentName, type SkillFileDraft } from './files.ts'
 
 export interface SkillFileRow {
@@ -56,8 +57,8 @@ export function checkDraftFiles(drafts: readonly SkillFileDraft[]) {
     drafts.map(({ path, bytes }) => ({ path, bytes })),
   )) {
     // Two files whose paths differ in letter case alone own their problem together.
-    const words = message.toLowerCase()
-    const owners = drafts.filter(({ path }) => words.includes(`‘${path.toLowerCase()}’`))
+    const words = readingKey(message)
+    const owners = drafts.filter(({ path }) => words.includes(readingKey(`‘${path}’`)))
     if (code === 'files-limits' || owners.length === 0) general.push(message)
     else for (const { key } of owners) byKey.set(key, [...(byKey.get(key) ?? []), message])
   }
@@ -74,8 +75,6 @@ export function pathProblemMessage(
   if (path === '') return null
   const problem = checkSkillFilePath(path)
   if (problem) return problem.message
-  const isTaken = drafts.some(
-    (draft) => draft.key !== ownKey && draft.path.toLowerCase() === path.toLowerCase(),
-  )
+  const isTaken = drafts.some((draft) => draft.key !== ownKey && readsTheSame(draft.path, path))
   return isTaken ? `‘${path}’ is used more than once.` : null
 }

@@ -6,6 +6,7 @@ import type {
   SkillFileSummary,
   SkillFileWithText,
 } from '../../../shared/schemas/skills.ts'
+import { readingKey } from '../../../shared/text/readingKey.ts'
 
 export interface SkillFileDraft {
   /** Names it on screen; never saved. */
@@ -158,11 +159,11 @@ export function withNewsOfFiles(
     return !isLost && isEdited(draft, lastById.get(draft.id ?? ''))
   })
   const ownIds = new Set(edited.map(({ id }) => id))
-  const ownPaths = new Set(edited.map(({ path }) => path.toLowerCase()))
+  const ownPaths = new Set(edited.map(({ path }) => readingKey(path)))
   const keys = new Map(drafts.map(({ id, key }) => [id, key]))
   const others = now.filter(({ id, path }) => {
     const isRemovedHere = lastById.has(id) && !keys.has(id)
-    return !isRemovedHere && !ownIds.has(id) && !ownPaths.has(path.toLowerCase())
+    return !isRemovedHere && !ownIds.has(id) && !ownPaths.has(readingKey(path))
   })
   // One of them may be open in its dialog, which finds it by its key.
   const taken = draftsFromSummaries(others).map((file) => ({

@@ -7,7 +7,8 @@ for (const [text, expected] of [
   ['   ', '0 lines · 0 words · 3 characters · ~1 tokens (estimated)'],
   ['a\n\nb', '2 lines · 2 words · 4 characters · ~1 tokens (estimated)'],
   ['a\n  \nb', '3 lines · 2 words · 6 characters · ~2 tokens (estimated)'],
-  ['😀', '1 line · 1 word · 2 characters · ~1 tokens (estimated)'],
+  ['お客様に返信する。\nOK 😀', '2 lines · 6 words · 15 characters · ~12 tokens (estimated)'],
+  ['😀', '1 line · 1 word · 2 characters · ~2 tokens (estimated)'],
 ] as const) {
   test(`the line under ${JSON.stringify(text)}`, () => assert.equal(textStatsLine(text), expected))
 }

@@ -128,7 +128,11 @@ export function ArtifactBrowser({
     >
       <div className="px-5 pt-3 pb-2">
         {aboveToolbarSlot}
-        <ListToolbar list={list} extraContent={toolbarExtraContent} />
+        <ListToolbar
+          list={list}
+          count={list.sortedRows.length + (leadingItems?.count ?? 0)}
+          extraContent={toolbarExtraContent}
+        />
       </div>
       <RovingRows onSelectAll={selection.onSelectAll} className="relative min-h-0 flex-1">
         {isSelecting && (

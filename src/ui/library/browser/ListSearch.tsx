@@ -1,11 +1,14 @@
 import { startTransition, useOptimistic } from 'react'
 import { SearchInput } from '../../foundation/controls/SearchInput.tsx'
 import { FOCUS_SEARCH_INPUT_ID } from '../../foundation/state/screens.ts'
+import { FoundCount } from '../../foundation/table/FoundCount.tsx'
 import { goToFirstRow } from '../../foundation/table/RovingRows.tsx'
 
 interface ListSearchProps {
   query: string
   setQuery: (query: string) => void
+  /** How many rows it leaves. */
+  found: number
   placeholder?: string
   className?: string
 }
@@ -14,6 +17,7 @@ interface ListSearchProps {
 export function ListSearch({
   query,
   setQuery,
+  found,
   placeholder = 'Search…',
   className,
 }: ListSearchProps) {
@@ -26,15 +30,18 @@ export function ListSearch({
     })
   }
   return (
-    <SearchInput
-      id={FOCUS_SEARCH_INPUT_ID}
-      placeholder={placeholder}
-      aria-label="Search"
-      value={text}
-      onChange={search}
-      onKeyDown={goToFirstRow}
-      containerClassName={className}
-      className="h-8"
-    />
+    <>
+      <SearchInput
+        id={FOCUS_SEARCH_INPUT_ID}
+        placeholder={placeholder}
+        aria-label="Search"
+        value={text}
+        onChange={search}
+        onKeyDown={goToFirstRow}
+        containerClassName={className}
+        className="h-8"
+      />
+      <FoundCount query={query} count={found} />
+    </>
   )
 }

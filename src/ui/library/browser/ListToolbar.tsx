@@ -18,15 +18,17 @@ const VIEW_SEGMENTS = [
 
 interface ListToolbarProps {
   list: ArtifactListState
+  /** Everything listed, on every page. */
+  count: number
   /** Stands after the column chooser. */
   extraContent?: ReactNode
 }
 
-export function ListToolbar({ list, extraContent }: ListToolbarProps) {
+export function ListToolbar({ list, count, extraContent }: ListToolbarProps) {
   return (
     // Search and sorting give up room before a second line is begun.
     <div className="flex flex-wrap items-center gap-2">
-      <ListSearch {...list} className="max-w-55 grow basis-32" />
+      <ListSearch {...list} found={count} className="max-w-55 grow basis-32" />
       <Segments
         label="View"
         segments={VIEW_SEGMENTS}

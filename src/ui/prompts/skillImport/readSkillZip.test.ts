@@ -46,6 +46,43 @@ test('a Skill in a folder comes without what its packer has put beside it', asyn
   })
 })
 
+/** Puts names in another encoding, of the same length, in the place of those in UTF-8. */
+function renamed(zip: Uint8Array<ArrayBuffer>, names: Record<string, string>) {
+  let text = Buffer.from(zip).toString('latin1')
+  for (const [from, to] of Object.entries(names)) text = text.replaceAll(from, to)
+  return new Uint8Array(Buffer.from(text, 'latin1'))
+}
+
+for (const [what, names, skillMd, expected] of [
+  [
+    'Japanese Windows',
+    { 'aaaa.md': '\x8e\x91\x97\xbf.md', 'bbbb.md': '\x8e\xe8\x8f\x87.md' },
+    'まず [資料](資料.md) を読む。手順も。',
+    ['資料.md', '手順.md'],
+  ],
+  ['German Windows', { 'aaaa.md': '\x9aber.md' }, 'Siehe [hier](%C3%9Cber.md).', ['Über.md']],
+  ['a German script', { 'aaaa.md': '\xdcber.md' }, 'Siehe Über.md', ['Über.md']],
+  ['an unknown place', { 'aaaa.md': '\xdcber.md' }, 'Nothing to go by', ['\ufffdber.md']],
+] as const) {
+  test(`file names packed by ${what}`, async () => {
+    const files = Object.keys(names).map((name) => [name, 'text'])
+    const zip = renamed(zipOf({ 'SKILL.md': skillMd, ...Object.fromEntries(files) }), names)
+    const read = await readSkillZip(zip)
+    assert.deepEqual(
+      read.files.map(({ path }) => path),
+      expected,
+    )
+    assert.equal(read.notImported.length, expected[0].startsWith('\ufffd') ? 1 : 0)
+  })
+}
+
+test('a file name from a Mac is found under its link', async () => {
+  const { files } = await readSkillZip(
+    zipOf({ 'SKILL.md': '자료.md', ['자료.md'.normalize('NFD')]: '' }),
+  )
+  assert.deepEqual(files, [{ path: '자료.md', text: '' }])
+})
+
 test('a SKILL.md at the top makes the whole zip one Skill', async () => {
   const zip = zipOf({ 'a/SKILL.md': 'inner', 'SKILL.md': 'outer', 'b/SKILL.md': 'other' })
   assert.deepEqual(await readSkillZip(zip), {

@@ -1,7 +1,8 @@
 /** Finds the Skill in a zip file, however its packer has laid it out. */
 import { AppError } from '../../../shared/errors.ts'
 import { SKILL_FILE_NAME } from '../../../shared/skills/limits.ts'
-import { readZip, ZipReadError } from '../../../shared/skills/readZip.ts'
+import { readZip, ZipReadError, zipPath } from '../../../shared/skills/readZip.ts'
+import { findNameReader } from './fileNames.ts'
 
 interface SkillZip {
   skillMd: string
@@ -18,6 +19,8 @@ export class SkillImportError extends AppError {
   }
 }
 
+/** Stands for bytes that are no UTF-8. */
+const UNREADABLE_SIGN = '\ufffd'
 const NOT_TEXT = "isn't a text file"
 const TOO_BIG = 'is over 1 MB'
 
@@ -41,7 +44,12 @@ export async function readSkillZip(bytes: Uint8Array<ArrayBuffer>): Promise<Skil
       if (text === null) throw new SkillImportError(`The SKILL.md in this .zip ${NOT_TEXT}.`)
       skillMd = text
     } else if (text === null) notImported.push(`‘${inFolder}’ ${NOT_TEXT}`)
-    else files.push({ path: inFolder, text })
+    else {
+      files.push({ path: inFolder, text })
+      if (inFolder.includes(UNREADABLE_SIGN)) {
+        notImported.push(`The name of ‘${inFolder}’ can't be read: give the file its name again`)
+      }
+    }
   }
   for (const path of tooBig.filter((path) => path.startsWith(folder))) {
     const inFolder = path.slice(folder.length)
@@ -55,10 +63,27 @@ export async function readSkillZip(bytes: Uint8Array<ArrayBuffer>): Promise<Skil
 
 async function unpack(bytes: Uint8Array<ArrayBuffer>) {
   try {
-    return await readZip(bytes)
+    const { files, skipped } = await readZip(bytes)
+    return { files: withReadableNames(files), skipped }
   } catch (error) {
     throw error instanceof ZipReadError ? new SkillImportError(error.message) : error
   }
+}
+
+type Unpacked = Awaited<ReturnType<typeof readZip>>['files']
+
+function withReadableNames(files: Unpacked): Unpacked {
+  const isOdd = ({ path }: Unpacked[number]) => path.includes(UNREADABLE_SIGN)
+  const odd = files.filter(isOdd)
+  if (odd.length === 0) return files
+  const skillFile = files.find(({ path }) => path.split('/').at(-1) === SKILL_FILE_NAME)
+  const skillMd = skillFile ? textOf(skillFile.data) : null
+  const names = odd.map(({ nameBytes }) => nameBytes)
+  const reader = findNameReader(names, skillMd ?? '')
+  if (!reader) return files
+  return files.map((file) =>
+    isOdd(file) ? { ...file, path: zipPath(reader(file.nameBytes)) } : file,
+  )
 }
 
 /** What systems put beside a person's files. */

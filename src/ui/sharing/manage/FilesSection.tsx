@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { AppError } from '../../../shared/errors.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
+import { fileNamePart } from '../../../shared/text/fileNames.ts'
 import { inspectWorkspaceFile, WorkspaceImportError } from '../../bundles/inspectWorkspaceFile.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -20,7 +21,7 @@ export function FilesSection({ managed }: { managed: ManagedLibrary }) {
 
   async function exportIt() {
     const today = new Date().toISOString().slice(0, 10)
-    const fileName = `brindlewick-${name.replace(/[^\w -]/g, '')}-${today}.json`
+    const fileName = `brindlewick-${fileNamePart(name)}-${today}.json`
     await window.brindleWick!.exportLibrary(fileName, id)
   }
   async function inspect(chosen: File) {
