@@ -19,6 +19,7 @@ import type {
   Block,
   BlockVersion,
   ExpectedOutput,
+  FirstItems,
   Folder,
   IdentityStatus,
   Library,
@@ -73,6 +74,7 @@ export interface ApiAnswers {
   'GET /blocks': ListedBlock[]
   'GET /blocks?since': ListDelta<ListedBlock>
   'GET /blocks?news': ListNews<ListedBlock>
+  'GET /blocks?first': FirstItems<ListedBlock>
   'POST /blocks': SavedBlock
   'GET /blocks/:id': ListedBlock
   'PATCH /blocks/:id': SavedBlock

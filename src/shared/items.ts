@@ -262,6 +262,20 @@ export type ListNews<Item> =
   | { cursor: string; full: true; items: Item[] }
   | { cursor: string; full: false; items: Item[]; after: (string | null)[]; gone: string[] }
 
+export const FIRST_ITEMS_BY = ['name', 'createdAt', 'updatedAt'] as const
+
+/** How the window sorts a list of which it shows the beginning before it has all. */
+export type FirstItemsOrder = {
+  by: (typeof FIRST_ITEMS_BY)[number]
+  descending: boolean
+  count: number
+}
+export type FirstItems<Item> = {
+  items: Item[]
+  /** How many the whole list has. */
+  total: number
+}
+
 export type VersionCountsDelta = {
   cursor: string
   full: boolean

@@ -359,3 +359,28 @@ test('a block whose text is damaged says so, and gets it back from its history',
   await button(page, 'Edit block').waitFor()
   await page.getByText('Hi.').first().waitFor()
 })
+
+test('the first blocks show before all have been read; what needs them all waits', async (t) => {
+  const { page } = await openApp(t, {
+    async prepare({ request }) {
+      for (const name of ['Zebra', 'émigré', 'Apple', 'banana']) {
+        await request('renderer', 'POST', '/blocks', { name, type: 'Role', content: `${name}!` })
+      }
+    },
+  })
+  const reading = await holdAnswers(page, 'GET', '/blocks?news=')
+  await page.reload()
+  await reading.asked
+  await button(page, 'Blocks').click()
+  const shown = page.locator('main [role=group][data-row]')
+  await shown.getByText('Apple!').waitFor()
+  const names = () => shown.evaluateAll((tiles) => tiles.map((tile) => tile.ariaLabel))
+  assert.deepEqual(await names(), ['Apple', 'banana', 'émigré', 'Zebra'])
+  const search = page.getByPlaceholder('Search').last()
+  assert.equal(await search.evaluate((field) => field.closest('[inert]') !== null), true)
+
+  reading.end('answer')
+  await search.fill('ze')
+  await shown.getByText('Apple!').waitFor({ state: 'detached' })
+  assert.deepEqual(await names(), ['Zebra'])
+})

@@ -1,4 +1,9 @@
-import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import {
+  type EntityType,
+  FIRST_ITEMS_BY,
+  type FirstItemsOrder,
+  PERSONAL_LIBRARY_ID,
+} from '../../shared/items.ts'
 import { MAX_READ_AT_ONCE } from '../../shared/libraries.ts'
 import { type ItemKind, libraryOfItem } from '../library/libraryOfItem.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, visibleScope } from '../storage/libraries.ts'
@@ -54,6 +59,17 @@ export function idsParam({ query: { ids } }: Asked): string[] | null {
     throw new HttpError(400, `ids: up to ${MAX_READ_AT_ONCE} at once`)
   }
   return wanted
+}
+
+/** By which order the window asks for the beginning of a list; null when it asks for all. */
+export function firstParam({ query }: Asked): FirstItemsOrder | null {
+  if (query.first === undefined || currentClient() !== 'renderer') return null
+  const count = Number(query.first)
+  const by = FIRST_ITEMS_BY.find((column) => column === query.by)
+  if (by && Number.isInteger(count) && count > 0 && count <= MAX_READ_AT_ONCE) {
+    return { by, descending: query.descending === 'true', count }
+  }
+  throw new HttpError(400, `first: up to ${MAX_READ_AT_ONCE}, by ${FIRST_ITEMS_BY.join(' or ')}`)
 }
 
 /** Where a new item goes: the requested library, else its folder's, else the personal one. */

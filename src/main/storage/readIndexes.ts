@@ -9,6 +9,8 @@ const READ_INDEXES = {
     WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
   read_recent_blocks: `blocks (workspace_id, updated_at, type)
     WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
+  read_block_names: `blocks (workspace_id, name)
+    WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
   read_archived_blocks: 'blocks (archived_at) WHERE archived_at IS NOT NULL',
   read_deleted_blocks: 'blocks (deleted_at) WHERE deleted_at IS NOT NULL',
   read_embedded_blocks: 'blocks (scoped_to_prompt_id) WHERE scoped_to_prompt_id IS NOT NULL',

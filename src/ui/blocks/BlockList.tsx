@@ -1,33 +1,23 @@
-import type { ListedBlock } from '../../shared/items.ts'
+import { useMemo } from 'react'
+import type { FirstItems, ListedBlock } from '../../shared/items.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
 import { AllFoldersButton } from '../library/AllFoldersButton.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
-import type { ColumnKey } from '../library/browser/columns.ts'
 import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
 import type { TileGroup } from '../library/contracts.ts'
-import type { ArtifactEntry } from '../library/entries/entries.ts'
+import { type ArtifactEntry, toEntries } from '../library/entries/entries.ts'
 import { useFolderEntries } from '../library/entries/useFolderEntries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
 import { MarkdownBeginning } from '../markdown/MarkdownBeginning.tsx'
-
-const SORT_KEYS: readonly ColumnKey[] = [
-  'name',
-  'type',
-  'location',
-  'library',
-  'favorite',
-  'rating',
-  'createdAt',
-  'updatedAt',
-  'versionCount',
-  'usedByCount',
-]
+import { BLOCKS_TABLE } from './blocksTable.ts'
 
 interface BlockListProps {
+  /** What there is to see until all blocks have been read. */
+  first: FirstItems<ListedBlock> | null
   /** The block in the pane. */
   openId: string | null
   onOpen: (id: string, byKeyboard: boolean) => void
@@ -35,15 +25,15 @@ interface BlockListProps {
   onRemove: (entries: readonly ArtifactEntry[], onRemoved?: () => void) => void
 }
 
-export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) {
+export function BlockList({ first, openId, onOpen, onEdit, onRemove }: BlockListProps) {
   const { config } = useAppData()
   const { activeFolderId, activeLibraryId, selectFolder } = useAppFilters()
+  const folderEntries = useFolderEntries(activeFolderId, 'block')
+  const firstEntries = useMemo(() => first && toEntries(first.items, []), [first])
   const list = useArtifactListState({
-    storageKey: 'blocks',
-    entries: useFolderEntries(activeFolderId, 'block'),
-    sortKeys: SORT_KEYS,
+    ...BLOCKS_TABLE,
+    entries: firstEntries ?? folderEntries,
     neverShown: ['kind', 'category', 'typeCategory'],
-    defaults: { view: 'tile', sortKey: 'name', sortDir: 'asc' },
   })
   const bulk = useBulkFolderActions(`${activeLibraryId} ${activeFolderId}`)
   const { contextMenuActions, usedByButton, dialogs } = useEntryActions({
@@ -56,6 +46,7 @@ export function BlockList({ openId, onOpen, onEdit, onRemove }: BlockListProps) 
     <>
       <ArtifactBrowser
         list={list}
+        awaitedCount={first?.total}
         selection={bulk.listSelection(list.sortedRows, onRemove)}
         contextMenuActions={contextMenuActions}
         rowActions={[usedByButton]}

@@ -11,10 +11,12 @@ import { useRemoveInScreen } from '../library/removing/useRemoveInScreen.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { BlockDetailPane } from './BlockDetailPane.tsx'
 import { BlockList } from './BlockList.tsx'
+import { useFirstBlocks } from './useFirstBlocks.ts'
 
 /** The blocks of the library beside the one that is open. */
 export function BlocksScreen() {
   const { blocks, loading } = useAppData()
+  const first = useFirstBlocks(loading)
   const pane = useDetailPaneState(useScreenRequest('blocks'))
   const blockOf = (blockId: string | null) => blocks.find(({ id }) => id === blockId)
   // Filters may hide it from the list; it stays open.
@@ -26,8 +28,8 @@ export function BlocksScreen() {
   useScreenHandle({ createNew: pane.startCreate })
 
   function list() {
-    if (loading) return <p className="px-5 pt-3 text-text-3">Loading blocks…</p>
-    if (blocks.length === 0) {
+    if (loading && !first) return <p className="px-5 pt-3 text-text-3">Loading blocks…</p>
+    if (!first && blocks.length === 0) {
       return (
         <EmptyState
           icon={<Boxes aria-hidden />}
@@ -45,6 +47,7 @@ export function BlocksScreen() {
     }
     return (
       <BlockList
+        first={first}
         openId={pane.selectedId}
         onOpen={pane.select}
         onEdit={pane.openForEdit}

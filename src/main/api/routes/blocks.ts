@@ -11,10 +11,12 @@ import {
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
+import { firstBlocks } from '../../library/lists/firstBlocks.ts'
 import { versionCountNews } from '../../library/lists/listNews.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
 import { answerList, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import {
+  firstParam,
   idsParam,
   listScope,
   NOT_FOUND,
@@ -36,6 +38,8 @@ export const blockRoutes = [
     const archived = query.archived === 'true'
     const ids = idsParam(call)
     if (ids !== null) return withBlockLibraryFields(getBlocksById(ids))
+    const first = firstParam(call)
+    if (first !== null) return firstBlocks(first)
     if (query.embedded === 'true' && !archived) {
       const scope = listScope(call)
       // They are always answered whole; a cursor that is none is still refused.

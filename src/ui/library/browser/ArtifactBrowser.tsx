@@ -25,6 +25,11 @@ import type { ArtifactListState } from './useArtifactListState.ts'
 
 interface ArtifactBrowserProps {
   list: ArtifactListState
+  /**
+   * How long the list will be of which only the beginning is known so far. It can be seen; all that
+   * needs the rest, such as search and filters, waits for it.
+   */
+  awaitedCount?: number | undefined
   selection: ListSelection
   /** The right-click menu of an entry. */
   contextMenuActions: (entry: ArtifactEntry) => MenuAction[]
@@ -55,6 +60,7 @@ interface ArtifactBrowserProps {
 /** The list view of blocks and prompts, as a table or as tiles. */
 export function ArtifactBrowser({
   list,
+  awaitedCount,
   selection,
   contextMenuActions,
   rowActions = [],
@@ -123,6 +129,8 @@ export function ArtifactBrowser({
   return (
     <div
       ref={root}
+      inert={awaitedCount !== undefined}
+      aria-busy={awaitedCount !== undefined}
       data-selecting={isSelecting || undefined}
       className="@container flex h-full min-h-0 flex-col"
     >
@@ -159,7 +167,7 @@ export function ArtifactBrowser({
       <Pagination
         page={list.page}
         pageSize={list.pageSize}
-        totalItems={list.sortedRows.length}
+        totalItems={awaitedCount ?? list.sortedRows.length}
         onPageChange={list.setPage}
         onPageSizeChange={list.handlePageSizeChange}
       />
