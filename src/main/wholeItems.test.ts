@@ -102,17 +102,21 @@ async function shareLibrary(t: TestContext, libraryId: string) {
   createNote('block', own!.id, { content: 'Own comment' }, libraryId)
   const before = everythingIn(libraryId)
   const laptop = await openTestPc(t)
-  const tell = () => {
+  const tell = (libraries = [libraryId]) => {
     for (const [from, to] of [
       [desk, laptop],
       [laptop, desk],
       [desk, laptop],
       [laptop, desk],
-    ]) {
-      from!()
-      const lines = [...writeLines(libraryId, 'ana'), ...writeLines(libraryId, 'ana')]
-      to!()
-      for (const line of lines) takeLine(libraryId, line, 'ana')
+    ] as const) {
+      from()
+      const write = (id: string) => [...writeLines(id, 'ana'), ...writeLines(id, 'ana')]
+      const told = libraries.map((id) => [id, write(id)] as const)
+      to()
+      // What had to wait for an item to leave the other library is read again.
+      for (const [id, lines] of [...told, ...told]) {
+        for (const line of lines) takeLine(id, line, 'ana')
+      }
     }
   }
   tell()
@@ -200,6 +204,34 @@ test('what somebody takes home can be restored whole in the team', async (t) => 
     assert.deepEqual(everythingIn('team'), before)
   }
   assert.deepEqual(withoutOwnHistory(everythingIn('local')), withoutOwnHistory(before))
+})
+
+test('what goes to a team and comes home is whole on both computers', async (t) => {
+  const { desk, laptop, tell, before } = await shareLibrary(t, 'local')
+  const itemsIn = (libraryId: string) => [
+    ...getPrompts(libraryId).map(({ id }) => ({ entityType: 'prompt' as const, id })),
+    ...getBlocks(libraryId).map(({ id }) => ({ entityType: 'block' as const, id })),
+  ]
+  const moveAll = async (from: string, to: string, withoutRemarks: boolean) => {
+    const change = { type: 'move', libraryId: to, folderId: null, withoutRemarks } as const
+    assert.deepEqual(await changeItems({ items: itemsIn(from), change }), { failed: [] })
+    tell(LIBRARIES)
+  }
+  for (const withoutRemarks of [false, true]) {
+    desk()
+    await moveAll('local', 'team', withoutRemarks)
+    const { blocks, prompts } = everythingIn('team')
+    const comments = [...blocks, ...prompts].flatMap((item) => item.comments)
+    assert.equal(comments.length > 0, !withoutRemarks)
+    assert.deepEqual([itemsIn('local'), itemsIn('team').length > 0], [[], true])
+    laptop()
+    await moveAll('team', 'local', false)
+    for (const turn of [laptop, desk]) {
+      turn()
+      assert.deepEqual(withoutOwnHistory(everythingIn('local')), withoutOwnHistory(before))
+      assert.deepEqual(itemsIn('team'), [])
+    }
+  }
 })
 
 test('one’s own prompts keep the texts of a library that leaves, once on all computers', async (t) => {

@@ -23,7 +23,7 @@ import {
 import { deleteFolderRow, fileEarlyArrivals, placeInFolder } from './folders.ts'
 import { deleteForever, isForever } from './forever.ts'
 import { KINDS, type Kind } from './kinds.ts'
-import { forgetLeft, markLeft, wentAlong } from './leaving.ts'
+import { markLeft, takeBack, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
@@ -88,7 +88,7 @@ export function applyItem(
     if (kind === 'prompt' && here && op !== 'delete')
       undoDeletion(db, libraryId, payload, meta, here)
   }
-  forgetLeft(db, libraryId, payload)
+  takeBack(db, libraryId, payload)
   noteApplied(db, libraryId, payload, meta, merged ?? {})
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)

@@ -75,18 +75,25 @@ export function wentAlong(
   return readClock(db, libraryId, 'left', `${ownerId}:${kind}`)?.deviceId === deviceId
 }
 
-/** For an item that is there, whatever was heard of it before. */
+/** For an item that somebody else has here, whatever was heard of it before. */
+export function takeBack(db: DatabaseSync, libraryId: string, payload: ChangePayload) {
+  const { kind, id } = payload
+  const wasAway = forgetLeft(db, libraryId, payload)
+  if (wasAway && (kind === 'block' || kind === 'prompt')) dropGone(db, libraryId, kind, id)
+}
+
+/** Gives whether the item had left. */
 export function forgetLeft(
   db: DatabaseSync,
   libraryId: string,
   { kind, id, op }: Pick<ChangePayload, 'kind' | 'id' | 'op'>,
-) {
-  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return
+): boolean {
+  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
   const had = db
     .prepare(`
       DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
     .run(libraryId, `${id}:${kind}`)
-  if (had.changes > 0) dropGone(db, libraryId, kind, id)
+  return had.changes > 0
 }
 
 /** The item was brought back, and so is what still hangs on it: by lines that follow. */
