@@ -5,7 +5,7 @@ import { deleteBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { deleteFolder } from '../library/deleteFolder.ts'
 import { getFolders } from '../library/folders.ts'
 import { setArchived } from '../library/itemState.ts'
-import { getPrompts, updatePrompt } from '../library/prompts/prompts.ts'
+import { createPrompt, getPrompts, updatePrompt } from '../library/prompts/prompts.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 import { createVariable, deleteVariable, getVariables } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
@@ -91,6 +91,15 @@ test('a pack from the time when only its id was kept is found by its names', asy
   assert.deepEqual((await addPack('sales')).added, NONE)
   const { version, ...found } = getSettings().packItems.sales!
   assert.deepEqual([version, found.blocks, found.prompts], [1, blocks, prompts])
+})
+
+test('what the person has named like an item of a pack is their own', async (t) => {
+  openTestLibrary(t)
+  const prompt = { name: 'Answer a customer', promptType: 'User Prompt', description: '', tags: [] }
+  createPrompt({ ...prompt, saveMode: 'static', staticText: 'Mine.' })
+  const listed = listPacks().find(({ id }) => id === 'support')!
+  assert.equal(listed.state, 'none')
+  assert.equal((await addPack('support')).added.prompts, listed.prompts)
 })
 
 test('a pack that fails half-way leaves nothing behind', async (t) => {

@@ -75,7 +75,7 @@ export function planPack(
   library: LibraryView,
   stored: PackRecord | undefined,
 ): PackPlan {
-  const record = adoptByName(bundle, library, stored ?? readPackRecord({}))
+  const record = stored ? adoptByName(bundle, library, stored) : readPackRecord({})
   const plan = (
     entries: readonly Entry[],
     ids: PackIdMap,
@@ -102,7 +102,10 @@ function libraryBlocks(bundle: Bundle): Entry[] {
   return bundle.blocks.filter((block) => !block.scopedToPromptId)
 }
 
-/** Packs from the time when only their ids were kept are found again by the names of their items. */
+/**
+ * Packs from the time when only their ids were kept are found again by the names of their items.
+ * Without a record, what has such a name is the person's own.
+ */
 function adoptByName(bundle: Bundle, library: LibraryView, record: PackRecord): PackRecord {
   const isKnown = [record.blocks, record.prompts].some((ids) => Object.keys(ids).length > 0)
   if (record.version !== 0 || isKnown) return record

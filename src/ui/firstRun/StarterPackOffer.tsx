@@ -1,9 +1,11 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { keepFocusInScreen } from '../foundation/controls/keepFocus.ts'
+import { SHOWN_VARIABLES, useShowVariables } from '../foundation/settings/showVariables.ts'
 import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
+import { hasForm, onUnsavedForms } from '../foundation/state/unsavedForms.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
@@ -19,15 +21,17 @@ export function StarterPackOffer() {
   const { featureSetupComplete, packsOfferDismissed } = useSettings().settings
   const { screen } = useNavigation()
   const isEmpty = !loading && blocks.length === 0 && prompts.length === 0
-  // Settings have the same packs, and what lies under the offer there.
+  // It would lie on the fields of a form. Settings have the same packs, and what lies under it there.
+  const hasRoom = !useSyncExternalStore(onUnsavedForms, () => hasForm(screen))
   const isDue = isEmpty && featureSetupComplete && !packsOfferDismissed && screen !== 'settings'
-  return isDue && <Offer />
+  return isDue && hasRoom && <Offer />
 }
 
 function Offer() {
   const { answer: packs } = useAnswer(apiClient.packs.list, [])
   const pack = packs?.find(({ id }) => id === STARTER_PACK_ID)
   const { addBuiltIn } = useAddPack()
+  const showVariables = useShowVariables()
   const change = useSettingChange()
   const [isAdding, setAdding] = useState(false)
   const [hasFailed, setFailed] = useState(false)
@@ -56,7 +60,8 @@ function Offer() {
       <p className="mt-1 text-pretty text-text-2">
         The Starter pack adds {pack.blocks} blocks, {pack.prompts} prompts and {pack.variables}{' '}
         sample variables for everyday work, such as summarizing a document, replying to a message
-        and turning notes into actions. Change or delete any of them.
+        and turning notes into actions. Change or delete any of them.{' '}
+        {showVariables.isDue && SHOWN_VARIABLES}
       </p>
       <p className="mt-2 text-caption text-pretty text-text-3">
         Packs for finance, legal, marketing, sales, HR and customer support are in Settings, under

@@ -4,6 +4,7 @@ import {
   closeForm,
   guardForms,
   type LeaveQuestion,
+  openForm,
   settleForm,
   type UnsavedForm,
 } from './state/unsavedForms.ts'
@@ -36,6 +37,7 @@ export function useLeaveGuard(
   useLayoutEffect(() => {
     Object.assign(form, { screen, question, close })
   })
+  useLayoutEffect(() => openForm(form), [form])
   useLayoutEffect(() => {
     if (!hasEdits) return
     addUnsavedForm(form)

@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { NOT_A_PACK, readPackMeta } from '../../shared/packs.ts'
-import type { AddedPack, ListedPack } from '../../shared/schemas/packs.ts'
+import type { ListedPack } from '../../shared/schemas/packs.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
@@ -13,7 +13,6 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useAnswer } from '../foundation/useAnswer.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
-import { describeAddPack } from './describeAddPack.ts'
 import { MorePacksLink } from './MorePacksLink.tsx'
 import { useAddPack } from './useAddPack.ts'
 
@@ -27,11 +26,11 @@ export function BlockPacksRow() {
   const [adding, setAdding] = useState<string | null>(null)
   const [message, setMessage] = useState<RowMessage | null>(null)
 
-  async function add(id: string, name: string, request: () => Promise<AddedPack>) {
+  async function add(id: string, name: string, request: () => Promise<string>) {
     setAdding(id)
     setMessage(null)
     try {
-      setMessage({ kind: 'ok', text: describeAddPack(await request()) })
+      setMessage({ kind: 'ok', text: await request() })
     } catch (error) {
       const reason = problemSentence(error, '')
       const text = `${name} couldn’t be added${reason ? `: ${reason}` : '.'} Your library is unchanged.`

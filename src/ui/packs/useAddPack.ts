@@ -1,25 +1,22 @@
 import type { AddedPack } from '../../shared/schemas/packs.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
-import { useSettingChange } from '../foundation/settings/useSettingChange.ts'
+import { useShowVariables } from '../foundation/settings/showVariables.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
+import { describeAddPack } from './describeAddPack.ts'
 
-/** Adds packs to the personal library, and shows what they brought. */
+/** Adds packs to the personal library, shows what they brought, and gives what to tell of it. */
 export function useAddPack() {
   const { reloadAll } = useAppData()
   const { reloadSettings } = useSettings()
-  const change = useSettingChange()
+  const { show } = useShowVariables()
 
-  async function add(request: Promise<AddedPack>): Promise<AddedPack> {
+  async function add(request: Promise<AddedPack>): Promise<string> {
     const added = await request
     // It is in the library now: what can’t be read just catches up later.
     await reloadAll().catch(() => {})
     await reloadSettings().catch(() => {}) // they remember what was added
-    // Who started simple would copy texts signed with a sample name, and find no place to change it.
-    if (added.added.variables > 0) {
-      await change(({ features }) => ({ features: { ...features, variables: true } }))
-    }
-    return added
+    return `${describeAddPack(added)} ${await show(added.added.variables)}`.trim()
   }
   return {
     addBuiltIn: (id: string) => add(apiClient.packs.add(id)),

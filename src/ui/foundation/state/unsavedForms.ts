@@ -28,10 +28,27 @@ interface Leave {
   proceed: () => void
 }
 
+/** Also those in which nothing is written yet. */
+const open = new Set<UnsavedForm>()
 const unsaved = new Set<UnsavedForm>()
 const listeners = new Set<() => void>()
 let leave: Leave | null = null
 let asked: UnsavedForm | null = null
+
+/** Gives the function for when it closes. */
+export function openForm(form: UnsavedForm): () => void {
+  open.add(form)
+  tellListeners()
+  return () => {
+    open.delete(form)
+    tellListeners()
+  }
+}
+
+/** Whether a form stands in a screen, be it an empty one. */
+export function hasForm(screen: ScreenId): boolean {
+  return [...open].some((form) => form.screen === screen)
+}
 
 export function addUnsavedForm(form: UnsavedForm) {
   unsaved.add(form)
@@ -77,7 +94,7 @@ export function askedForm(): UnsavedForm | null {
   return asked
 }
 
-/** Calls back when the answers of `askedForm` and `hasUnsavedForm` may have changed. */
+/** Calls back when the answers of `askedForm`, `hasForm` and `hasUnsavedForm` may have changed. */
 export function onUnsavedForms(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)

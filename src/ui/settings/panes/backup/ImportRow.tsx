@@ -10,6 +10,7 @@ import { FileButton } from '../../../foundation/controls/FileButton.tsx'
 import { QuestionDialog } from '../../../foundation/controls/QuestionDialog.tsx'
 import { type RowMessage, RowStatus } from '../../../foundation/settings/RowStatus.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
+import { useShowVariables } from '../../../foundation/settings/showVariables.ts'
 import { useAppData } from '../../../foundation/state/useAppData.tsx'
 import { tellLibraryReplaced } from '../../../foundation/state/windowEvents.ts'
 import { useLastShown } from '../../../foundation/useLastShown.ts'
@@ -45,6 +46,7 @@ interface ImportRowProps {
 /** Brings a library back from its file, beside what is there or in its place. */
 export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: ImportRowProps) {
   const { reloadAll } = useAppData()
+  const { show } = useShowVariables()
   const [message, setMessage] = useState<RowMessage | null>(null)
   const [pending, setPending] = useState<PendingBundle | null>(null)
   const [isAskedAgain, setAskedAgain] = useState(false)
@@ -85,7 +87,8 @@ export function ImportRow({ id, mode, buttonLabel, importing, onImporting }: Imp
         const summary = await apiClient.workspace.import(file, mode)
         await reloadAll().catch(() => {}) // the data is there, and the lists catch up
         if (mode === 'replace') tellLibraryReplaced()
-        setMessage({ kind: 'ok', text: summarizeBundleImport(summary) })
+        const shown = await show(summary.variables)
+        setMessage({ kind: 'ok', text: `${summarizeBundleImport(summary)} ${shown}`.trim() })
       } catch (error) {
         const text = `Import failed: ${failureReason(error)}. Your current data is unchanged.`
         setMessage({ kind: 'error', text })

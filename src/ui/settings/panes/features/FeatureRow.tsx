@@ -4,6 +4,7 @@ import { useAiAssist } from '../../../assist/useAiAssist.tsx'
 import { featureSetting } from '../../../foundation/settings/rows/features.ts'
 import { SettingOptions } from '../../../foundation/settings/SettingOptions.tsx'
 import { SettingSwitch, SwitchRow } from '../../../foundation/settings/SwitchRow.tsx'
+import { noteVariablesSwitch } from '../../../foundation/settings/showVariables.ts'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
 import { useNavigation } from '../../../foundation/state/useNavigation.tsx'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
@@ -38,9 +39,10 @@ export function FeatureRow({ feature }: { feature: FeatureId }) {
     <SwitchRow
       id={featureSetting(feature)}
       checked={features[feature]}
-      onChange={(isOn) =>
+      onChange={(isOn) => {
+        if (feature === 'variables') noteVariablesSwitch(isOn)
         change(({ features }) => ({ features: { ...features, [feature]: isOn } }))
-      }
+      }}
     >
       {features[feature] && OPTIONS[feature]}
     </SwitchRow>

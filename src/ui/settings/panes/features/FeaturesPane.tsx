@@ -2,6 +2,7 @@ import { FEATURE_PRESETS, type FeatureId, presetFor } from '../../../../shared/s
 import { Segments } from '../../../foundation/controls/Segments.tsx'
 import { SettingRow } from '../../../foundation/settings/SettingRow.tsx'
 import { SettingsCard } from '../../../foundation/settings/SettingsCard.tsx'
+import { noteVariablesSwitch } from '../../../foundation/settings/showVariables.ts'
 import { useSettingChange } from '../../../foundation/settings/useSettingChange.ts'
 import { useSettings } from '../../../foundation/state/useSettings.tsx'
 import { FeatureRow } from './FeatureRow.tsx'
@@ -51,7 +52,10 @@ function PresetRow() {
           segments={preset === 'custom' ? [...PRESET_OPTIONS, custom] : PRESET_OPTIONS}
           value={preset}
           onChange={(preset) => {
-            if (preset !== 'custom') change({ features: FEATURE_PRESETS[preset] })
+            if (preset === 'custom') return
+            // Neither says anything about variables alone.
+            noteVariablesSwitch(true)
+            change({ features: FEATURE_PRESETS[preset] })
           }}
         />
       }
