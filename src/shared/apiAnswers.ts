@@ -183,6 +183,8 @@ export interface ApiAnswers {
   'GET /ai/activity': AiActivitySummary
   'DELETE /ai/runs': { deleted: number }
 
+  'GET /chat-draft': { text: string }
+  'PUT /chat-draft': undefined
   'GET /chats': ChatSummary[]
   'POST /chats': ChatSummary
   'DELETE /chats': { deleted: number }

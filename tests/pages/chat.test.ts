@@ -155,6 +155,20 @@ test('a reply is stopped, tried again, and a refused message comes back', async 
   assert.equal(await messageBox(page).inputValue(), 'Once more')
 })
 
+test('a message that is being written outlasts the window', async (t) => {
+  const { page, backEnd } = await openChat(t)
+  const kept = async () =>
+    (await backEnd.request<{ text: string }>('renderer', 'GET', '/chat-draft')).body.text
+  await messageBox(page).fill('A long thought')
+  while ((await kept()) !== 'A long thought') await page.waitForTimeout(50)
+  await page.reload()
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  await messageBox(page).and(page.getByText('A long thought')).waitFor()
+  await messageBox(page).press('Enter')
+  await page.getByText('OK', { exact: true }).waitFor()
+  assert.equal(await kept(), '')
+})
+
 test('a skill is picked by its name after a slash', async (t) => {
   const { page } = await openChat(t)
   await messageBox(page).fill('/build')

@@ -8,6 +8,7 @@ import { proveEditor } from './editor.ts'
 import { proveHostile } from './hostile.ts'
 import { proveHostileFolder } from './hostileFolder.ts'
 import { proveKills } from './kill.ts'
+import { proveKilledAnswers } from './killedAnswers.ts'
 import { proveLists } from './lists.ts'
 import { proveMemberLists } from './memberLists.ts'
 import { proveFolders } from './sync/folders.ts'
@@ -24,6 +25,8 @@ console.log(`passed  ${proveDocuments(1000)} real documents, edited, copied and 
 console.log(`passed  ${proveWrittenTexts(5000)} texts, written by people and AIs, read by AIs`)
 await proveKills(1000)
 console.log('passed  1,000 kills of a library at work')
+await proveKilledAnswers(30)
+console.log('passed  30 kills in the middle of an answer')
 await proveHostile(100_000)
 console.log('passed  100,000 hostile requests')
 const wait = await proveHostileFolder(500)

@@ -37,6 +37,8 @@ const WINDOW_ONLY = [
   'POST /ai/runs/:id/outcome',
   'GET /ai/activity',
   'DELETE /ai/runs',
+  'GET /chat-draft',
+  'PUT /chat-draft',
   'GET /chats',
   'POST /chats',
   'DELETE /chats',

@@ -31,6 +31,7 @@ export class ReplyWriter {
   readonly calls: ChatToolCall[] = []
   /** Told of each call that has ended, before the person is. */
   onCall = () => {}
+  onText = () => {}
   readonly #listener: Listener<ChatStreamEvent>
   readonly #api: ApiRequest
   readonly #hold = new TimeoutHold()
@@ -137,6 +138,7 @@ export class ReplyWriter {
       if (done) return value
       this.firstTextAt ??= performance.now()
       this.text += value
+      this.onText()
       this.#listener.send({ type: 'delta', text: value })
     }
   }

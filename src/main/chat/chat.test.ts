@@ -431,6 +431,30 @@ test('the local model folds the beginning of a long chat into a summary, and goe
   assert.equal((await open(stage)).earlierSummary, null)
 })
 
+test('a reply is kept while it is written, and its end as soon as the disk has room', async (t) => {
+  const stage = await openChat(t)
+  const rest = Promise.withResolvers<void>()
+  stage.server.play({ says: ['Half', { wait: rest.promise }, ' of it.'.repeat(20_000)] })
+  const db = getDb()
+  const answer = send(stage, 'Hello', async (event) => {
+    if (event.type !== 'delta' || event.text !== 'Half') return
+    const { messages } = await open(stage)
+    assert.partialDeepStrictEqual(messages.at(-1), { content: 'Half', status: 'stopped' })
+    const pages = db.prepare('PRAGMA page_count').get()?.page_count
+    db.exec(`PRAGMA max_page_count = ${pages}`)
+    rest.resolve()
+  })
+  assert.deepEqual((await answer).at(-1), {
+    type: 'error',
+    status: 507,
+    message: 'The disk is full. Make some room on it, then try again.',
+  })
+  db.exec('PRAGMA max_page_count = 1000000')
+  const { messages } = await open(stage)
+  assert.equal(messages.at(-1)?.status, 'complete')
+  assert.match(messages.at(-1)?.content ?? '', /^Half of it.* of it\.$/)
+})
+
 test('messages stay in their order when the clock is put back', async (t) => {
   const stage = await openChat(t)
   await send(stage, 'One')

@@ -14,7 +14,7 @@ import { withTransaction } from '../storage/transactions.ts'
 
 const DERIVED_TITLE_LENGTH = 60
 
-type FinishedReply = Pick<ChatMessage, 'content' | 'status' | 'error' | 'toolCalls'>
+export type FinishedReply = Pick<ChatMessage, 'content' | 'status' | 'error' | 'toolCalls'>
 
 export function listMessages(chatId: string): ChatMessage[] {
   return getDb()
@@ -43,7 +43,7 @@ export function addUserMessage(
   })
 }
 
-/** Has no text and is "stopped" until the reply has ended: that is also what a crash leaves. */
+/** It is "stopped" until the reply has ended: that is also what a crash leaves. */
 export function addAssistantMessage(
   chatId: string,
   provider: AiProviderId,
@@ -75,6 +75,11 @@ export function restartAssistantMessage(
 /** While the reply is still being written: a crash must not hide what it has changed. */
 export function keepToolCalls(id: string, calls: readonly ChatToolCall[]) {
   changeReply(id, { tool_calls: storedToolCalls(calls) })
+}
+
+/** So far: until its end, the reply counts as stopped. */
+export function keepReplyText(id: string, content: string) {
+  changeReply(id, { content: encryptString(content) })
 }
 
 /** Null when the reply was deleted while it was written. */

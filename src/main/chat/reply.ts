@@ -16,10 +16,10 @@ import { AiProviderError } from '../ai/providers/providerError.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import { finishAiRun, NO_COUNTS, recordAiRun } from '../library/aiRuns.ts'
 import { getChatSummary } from './chats.ts'
+import { KeptReply } from './keptReply.ts'
 import {
   addAssistantMessage,
   addUserMessage,
-  finishAssistantMessage,
   keepToolCalls,
   listMessages,
   restartAssistantMessage,
@@ -111,6 +111,8 @@ async function sendChatReply(
   const { userMessage, reply } = begin(answering)
   const toolCalls = () => [...reply.toolCalls, ...writer.calls]
   writer.onCall = () => keepToolCalls(reply.id, toolCalls())
+  const kept = new KeptReply(reply.id, () => writer.text)
+  writer.onText = kept.note
   const run = recordAiRun({
     ...answering,
     ...NO_COUNTS,
@@ -128,12 +130,19 @@ async function sendChatReply(
   const { stopped, usage, failure } = await outcomeOf(writer)
   const durationMs = Math.round(performance.now() - startedAt)
   const errorMessage = failure?.message ?? null
-  const message = finishAssistantMessage(reply.id, {
-    content: writer.text,
-    status: failure ? 'failed' : stopped ? 'stopped' : 'complete',
-    error: errorMessage,
-    toolCalls: toolCalls(),
-  })
+  let message: ChatMessage | null
+  try {
+    message = kept.finish({
+      content: writer.text,
+      status: failure ? 'failed' : stopped ? 'stopped' : 'complete',
+      error: errorMessage,
+      toolCalls: toolCalls(),
+    })
+  } catch (error) {
+    if (!(error instanceof AppError && listener.streamed)) throw error
+    listener.send({ type: 'error', status: error.status, message: error.message })
+    return null
+  }
   const counts = writer.countsWith(usage) ?? NO_COUNTS
   const ended = failure ? { failed: true, errorMessage } : { answered: true }
   finishAiRun(run.id, { ...counts, ...ended, durationMs })

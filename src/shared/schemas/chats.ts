@@ -38,6 +38,9 @@ export const ChatSendSchema = z.strictObject({
 })
 export type ChatSendInput = z.infer<typeof ChatSendSchema>
 
+/** It may be longer than what can be sent: that is said when it is. */
+export const ChatDraftSchema = z.strictObject({ text: z.string() })
+
 export const ChatApprovalSchema = z.strictObject({
   decision: z.enum(APPROVAL_DECISIONS),
 })

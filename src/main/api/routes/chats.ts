@@ -3,6 +3,7 @@ import type { ChatStreamEvent } from '../../../shared/chat/events.ts'
 import {
   ChatApprovalSchema,
   ChatCreateSchema,
+  ChatDraftSchema,
   ChatPatchSchema,
   ChatRetrySchema,
   ChatSendSchema,
@@ -26,6 +27,8 @@ import {
   listChats,
   updateChat,
 } from '../../chat/chats.ts'
+import { keepChatDraft, readChatDraft } from '../../chat/draft.ts'
+import { storeLeftReplies } from '../../chat/keptReply.ts'
 import { answerMessage, requireChat, retryReply } from '../../chat/reply.ts'
 import { stoppedReplyStored } from '../../chat/running.ts'
 import { assertChatSkill } from '../../chat/skills.ts'
@@ -39,6 +42,10 @@ import { route } from '../route.ts'
 const NO_CHAT = 'Chat not found'
 
 export const chatRoutes = [
+  route('GET', '/chat-draft', {}, () => ({ text: readChatDraft() })),
+  route('PUT', '/chat-draft', { body: ChatDraftSchema, status: 204 }, ({ body }) =>
+    keepChatDraft(body.text),
+  ),
   route('GET', '/chats', {}, () => listChats()),
   route('POST', '/chats', { body: ChatCreateSchema, status: 201 }, ({ body }) => {
     const { model, skillId = null } = body
@@ -53,6 +60,7 @@ export const chatRoutes = [
   }),
   route('GET', '/chats/:id', {}, async ({ id }) => {
     await stoppedReplyStored(id)
+    storeLeftReplies()
     const chat = getChat(id) ?? notFound(NO_CHAT)
     return { ...chat, libraryAccess: readExternalAccess() }
   }),

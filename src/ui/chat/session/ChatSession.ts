@@ -11,6 +11,7 @@ import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
 import { ChatReplies } from './ChatReplies.ts'
 import { ChatStore, NOTHING_PENDING } from './ChatStore.ts'
+import { keepDraft } from './keptDraft.ts'
 
 const ACTIVE_CHAT_KEY = 'brindlewick.chat.activeChat'
 const WAIT_FOR_REPLY = 'Wait for the reply to finish, or stop it.'
@@ -27,6 +28,7 @@ export class ChatSession {
   readonly replies: ChatReplies
   readonly #newChatProvider: ChatHost['newChatProvider']
   #isCreating = false
+  #draftKept: Promise<void> | null = null
 
   constructor({ newChatProvider, onLibraryUsed }: ChatHost) {
     this.#newChatProvider = newChatProvider
@@ -39,6 +41,7 @@ export class ChatSession {
   /** Reads the chats, and opens the one that was open last. */
   async start() {
     this.store.isClosed = false
+    this.#draftKept ??= keepDraft(this.store)
     await this.#readList()
     const last = readStoredText(ACTIVE_CHAT_KEY)
     const { activeId, live, chats } = this.store.state

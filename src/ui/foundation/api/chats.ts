@@ -11,6 +11,9 @@ export const chats = {
   create: (input: ChatInput = {}) => ask('POST /chats', {}, input),
   update: (id: string, patch: ChatPatch) => ask('PATCH /chats/:id', { id }, patch),
   remove: (id: string) => ask('DELETE /chats/:id', { id }),
+  /** The message that is being written. */
+  draft: () => ask('GET /chat-draft'),
+  keepDraft: (text: string) => ask('PUT /chat-draft', {}, { text }),
   removeAll: () => ask('DELETE /chats'),
 
   sendStream: async (id: string, message: ChatSendInput, options: StreamOptions<ChatStreamEvent>) =>
