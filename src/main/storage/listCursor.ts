@@ -22,6 +22,7 @@ export type ListName =
   | 'version-counts'
   | 'unresolved-variables'
   | 'searched-texts'
+  | 'simultaneous-edits'
 
 export type ChangeKind =
   'block' | 'block-usage' | 'block-rating' | 'prompt' | 'folder' | 'variable' | 'vars'

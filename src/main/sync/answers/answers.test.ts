@@ -173,6 +173,13 @@ test('somebody else’s save just after one’s own is told for two weeks', asyn
   assert.deepEqual([told(3, after), told(6, after)], [[message], []])
   assert.deepEqual(told(3, Number(own.rowid) - 1), [])
   assert.deepEqual(told(3, after, new Date(saved + 15 * DAY_MS)), [])
+
+  // In a busy team, most of what was saved is by others.
+  for (const name of ['A', 'B', 'C']) createBlock({ type: 'Task', name, content: '' }, TEAM)
+  db.prepare("UPDATE block_versions SET author_id = ? WHERE name <> 'Greeting'").run(
+    danPc.keys.deviceId,
+  )
+  assert.deepEqual(told(3, after + 3), [message])
 })
 
 test('a library that was deleted for everyone is told of for 30 days', async (t) => {

@@ -3,19 +3,14 @@
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { registerNotificationSource } from '../../notices/notifications.ts'
-import { getDb } from '../../storage/database.ts'
-import { thisDeviceId } from '../../storage/device.ts'
 import { getIdentityStatus } from '../../storage/identity.ts'
 import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
 import { listDeletedLibraries } from '../records/deletedLibraries.ts'
 import { issueNotice, needsOwnAnswer } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { getAuthorDirectory } from './authors.ts'
+import { type Edit, simultaneousEdits } from './simultaneousEdits.ts'
 import { getSyncStatus, syncedLibraryIds } from './syncStatus.ts'
-
-const DAY_MS = 24 * 60 * 60 * 1000
-const SIMULTANEOUS_WINDOW_DAYS = 14
-const SIMULTANEOUS_SECONDS = 5
 
 export function installLibraryNotifications() {
   registerNotificationSource('libraries', libraryNotifications)
@@ -115,21 +110,9 @@ function recoveryKitNotifications(now = new Date()): NotificationItem[] {
   ]
 }
 
-type Edit = {
-  versionId: string
-  authorId: string
-  createdAt: string
-  id: string
-  name: string
-  libraryId: string
-}
-
 /** Somebody else saved an item while this person was at it. */
 export function simultaneousEditNotifications(now = new Date()): NotificationItem[] {
-  const edits = (['block', 'prompt'] as const).flatMap((entityType) =>
-    simultaneousEdits(entityType, now).map((edit) => ({ ...edit, entityType })),
-  )
-  const visible = edits.filter(({ libraryId }) => isLibraryVisible(libraryId))
+  const visible = simultaneousEdits(now).filter(({ libraryId }) => isLibraryVisible(libraryId))
   if (visible.length === 0) return []
   const { libraries } = getAuthorDirectory()
   const authorOf = ({ libraryId, authorId }: Edit) => {
@@ -178,31 +161,4 @@ export function deletedLibraryNotifications(now = new Date()): NotificationItem[
       data: { libraryId },
     }),
   )
-}
-
-/**
- * Versions by others of which this computer had stored one of its own before, that isn't more than some
- * seconds older. The order of storing decides: clocks are apart.
- */
-function simultaneousEdits(entityType: 'block' | 'prompt', now: Date): Edit[] {
-  const firstMs = now.getTime() - SIMULTANEOUS_WINDOW_DAYS * DAY_MS
-  const since = new Date(firstMs).toISOString()
-  const ownSince = new Date(firstMs - SIMULTANEOUS_SECONDS * 1000).toISOString()
-  return getDb()
-    .prepare(`
-      SELECT theirs.id AS versionId, theirs.author_id AS authorId, theirs.created_at AS createdAt,
-        item.id, item.name, item.workspace_id AS libraryId
-      FROM ${entityType}_versions AS theirs JOIN ${entityType}s AS item ON item.id = theirs.${entityType}_id
-      WHERE theirs.author_id IS NOT NULL AND theirs.author_id <> :own AND theirs.created_at >= :since
-        AND item.deleted_at IS NULL
-        -- Few items of a large team are this person's: only those are looked at closely.
-        AND item.id IN (
-          SELECT ${entityType}_id FROM ${entityType}_versions
-          WHERE created_at >= :ownSince AND author_id = :own)
-        AND EXISTS (
-          SELECT 1 FROM ${entityType}_versions AS mine
-          WHERE mine.${entityType}_id = item.id AND mine.author_id = :own
-            AND mine.rowid < theirs.rowid
-            AND julianday(mine.created_at) >= julianday(theirs.created_at) - :seconds / 86400.0)`)
-    .all({ own: thisDeviceId(getDb()), since, ownSince, seconds: SIMULTANEOUS_SECONDS }) as Edit[]
 }
