@@ -3,6 +3,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import type { EntityType } from '../../shared/items.ts'
 import type { MovePlan } from '../../shared/schemas/itemChanges.ts'
+import { readingKey } from '../../shared/text/readingKey.ts'
 import { namesOfBlockText, namesOfPromptText } from '../../shared/text/variableUsage.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
@@ -75,9 +76,9 @@ function missingVariables(
     getVariablesNamed(
       needed.map(({ name }) => name),
       targetId,
-    ).map(({ name }) => name.toLowerCase()),
+    ).map(({ name }) => readingKey(name)),
   )
   return needed
-    .filter(({ name }) => !present.has(name.toLowerCase()))
+    .filter(({ name }) => !present.has(readingKey(name)))
     .map(({ id, name }) => ({ id, name }))
 }

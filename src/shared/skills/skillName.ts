@@ -9,6 +9,11 @@ function isValidSkillName(name: string): boolean {
   return name.length <= SKILL_NAME_MAX && /^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)
 }
 
+/** Letters that are no others with a mark. */
+const LATIN = new Map(
+  Object.entries({ ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ð: 'd', þ: 'th', ı: 'i' }),
+)
+
 /** A valid Skill name made from any text; null when it has no letter or digit to use. */
 export function fixSkillName(text: string): string | null {
   const words = text
@@ -17,6 +22,7 @@ export function fixSkillName(text: string): string | null {
     .normalize('NFKD')
     .replace(/\p{M}/gu, '')
     .toLowerCase()
+    .replace(/[ßæœøłđðþı]/g, (letter) => LATIN.get(letter) ?? '')
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-/, '')
   return cutText(words, SKILL_NAME_MAX).replace(/-$/, '') || null

@@ -12,6 +12,8 @@ for (const [typed, expected] of [
   ['[::1]:80/x', 'https://[::1]:80/x'],
   ['http://intranet', 'http://intranet/'],
   ['https://bücher.example/', 'https://xn--bcher-kva.example/'],
+  ['bücher.example/a', 'https://xn--bcher-kva.example/a'],
+  ['例え.テスト', 'https://xn--r8jz45g.xn--zckzah/'],
   ['', NO_ADDRESS],
   ['bicycle', NO_ADDRESS],
   ['best bikes.com', NO_ADDRESS],

@@ -5,15 +5,17 @@ type Address = { url: string; problem?: undefined } | { url?: undefined; problem
 const NO_ADDRESS = 'Type a web address, like example.com.'
 const NOT_ON_THE_WEB = 'Only web addresses that start with http:// or https:// open here.'
 
-const LABEL = '[a-z0-9](?:[a-z0-9-]*[a-z0-9])?'
+/** Names in the web are written in every script. */
+const LETTER = '[\\p{L}\\p{M}\\p{N}]'
+const LABEL = `${LETTER}(?:[\\p{L}\\p{M}\\p{N}-]*${LETTER})?`
 const HOSTS = [
   'localhost',
-  `(?:${LABEL}\\.)+[a-z](?:[a-z0-9-]*[a-z0-9])?`,
+  `(?:${LABEL}\\.)+(?=\\p{L})${LABEL}`,
   '\\d{1,3}(?:\\.\\d{1,3}){3}',
   '\\[[0-9a-f:.]+\\]',
 ]
 /** An address as people type it, without a scheme: a host, a port and a path. */
-const BARE_HOST = new RegExp(`^(?:${HOSTS.join('|')})(?::\\d{1,5})?(?:[/?#]\\S*)?$`, 'i')
+const BARE_HOST = new RegExp(`^(?:${HOSTS.join('|')})(?::\\d{1,5})?(?:[/?#]\\S*)?$`, 'iu')
 const SCHEME = /^[a-z][a-z0-9+.-]*:/i
 
 /** Reads what was typed as an address. Words never become a search. */

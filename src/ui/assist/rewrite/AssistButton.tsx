@@ -100,7 +100,9 @@ function AssistFields({ runButton, onRun }: AssistFieldsProps) {
     const isElsewhere = !currentTarget.contains(target as Node)
     if (isTyping || isElsewhere || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey)
       return
-    const suggestion = /^[1-3]$/.test(event.key) && suggestions[Number(event.key) - 1]
+    // On French and Arabic keyboards, among others, that key alone writes something else.
+    const digit = /^[1-3]$/.exec(event.key)?.[0] ?? /^Digit([1-3])$/.exec(event.code)?.[1]
+    const suggestion = digit && suggestions[Number(digit) - 1]
     if (!suggestion) return
     event.preventDefault()
     run(suggestion.instruction)

@@ -55,8 +55,9 @@ export function chosenSkill(
 
 function slugOfTitle(title: string): string {
   const slug = title
+    .normalize('NFC')
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '')
   return slug || 'skill'
 }

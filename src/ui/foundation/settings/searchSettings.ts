@@ -1,3 +1,4 @@
+import { readingKey } from '../../../shared/text/readingKey.ts'
 import { SETTINGS, type Setting, settingPlace } from './settingsIndex.ts'
 
 /** The texts of a setting, made alike for comparing. */
@@ -45,9 +46,8 @@ function allTexts({ label, synonyms, place, description }: SearchedSetting): str
 
 /** Letters and digits alone, so that "Don’t" is found by "dont". */
 function normalize(text: string): string {
-  return text
-    .toLowerCase()
-    .replace(/['’]/g, '')
+  return readingKey(text)
+    .replace(/'/g, '')
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 }
