@@ -140,3 +140,29 @@ test('the second computer takes out the lost first one, which had let it in', as
   await press(first.page, /^Notifications/)
   await first.page.getByText(/^This computer was removed from Personal/).waitFor()
 })
+
+test('a library that goes leaves its texts in one’s own prompts, and says in which', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const add = async (path: string, body: object) =>
+        (await request<{ id: string }>('renderer', 'POST', path, body)).body.id
+      const sales = await add('/libraries', { name: 'Sales' })
+      const tone = { type: 'Role', name: 'Tone', content: 'Calm', tags: [] }
+      const blockId = await add(`/blocks?libraryId=${sales}`, tone)
+      const blockRefs = [{ blockId, includeName: false, includeType: false }]
+      const letter = { name: 'Letter', description: '', tags: [], saveMode: 'dynamic', blockRefs }
+      await add('/prompts', letter)
+    },
+  })
+  await openSharing(page)
+  await press(page, 'Manage Sales')
+  await press(page, 'Delete Sales')
+  const question = page.getByRole('alertdialog').or(page.getByRole('dialog')).last()
+  await question.getByText('Your own prompt “Letter” uses blocks from it.').waitFor()
+  await question.getByRole('button', { name: 'Delete Sales' }).click()
+  await question.waitFor({ state: 'detached' })
+  const { body: prompts } = await backEnd.request<{ id: string }[]>('renderer', 'GET', '/prompts')
+  const path = `/prompts/${prompts[0]!.id}/resolve`
+  const { body } = await backEnd.request<{ text: string }>('renderer', 'GET', path)
+  assert.equal(body.text, 'Calm')
+})

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { downloadMarkdown } from '../editors/markdownFile.ts'
 import { tellRefusal } from '../foundation/refusal.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import type { MenuAction, RowAction } from '../library/contracts.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
@@ -34,6 +35,7 @@ interface EntryActionsOptions {
 /** What can be done with one item of a list; the list places `dialogs` among its views. */
 export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: EntryActionsOptions) {
   const { prompts } = useAppData()
+  const { readOnlyReason } = useLibraries()
   const { toggleFavorite, setRating, setKind } = useMarkEntry()
   const hasRatings = useFeature('favoritesRatings')
   const hasVersions = useFeature('versionHistory')
@@ -42,6 +44,7 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
   const [inHistory, setInHistory] = useState<ArtifactEntry | null>(null)
   const [inUse, setInUse] = useState<ArtifactEntry | null>(null)
 
+  const canWrite = ({ data }: ArtifactEntry) => readOnlyReason(data.libraryId) === ''
   const usersOf = (entry: ArtifactEntry) =>
     entry.kind === 'block'
       ? entry.usedByCount
@@ -59,11 +62,14 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
     label: 'Copy',
     icon: Copy,
     onSelect: (entry) => bulk.openFolderAction('copy', [entry]),
+    // A copy stays in the same library.
+    isVisible: canWrite,
   }
   const move: RowAction = {
     label: 'Move',
     icon: ArrowRight,
     onSelect: (entry) => bulk.openFolderAction('move', [entry]),
+    isVisible: canWrite,
   }
   const history: RowAction = {
     label: 'History',

@@ -29,8 +29,11 @@ export function describeLibraries(entries: readonly LibraryOverviewEntry[]) {
     readOnlyReason(id: string): string {
       const entry = entries.find(({ library }) => library.id === id)
       if (entry?.library.role !== 'reader') return ''
-      return entry.sync?.waitingForApproval
-        ? 'You can write in this library as soon as this computer is approved.'
+      if (entry.sync?.waitingForApproval) {
+        return 'You can write in this library as soon as this computer is approved.'
+      }
+      return entry.sync?.member === false
+        ? 'You can view this copy but not change it: this computer isn’t in the library any more.'
         : READER_CANNOT_EDIT
     },
 
