@@ -51,3 +51,46 @@ test('a finger drags a block from the palette, and a search tells what it found'
   await touch('touchEnd')
   await page.getByRole('heading', { name: 'Begrüßung' }).waitFor()
 })
+
+test('a block is written, found and copied with an input method', async (t) => {
+  const { page } = await openApp(t, {
+    page: { locale: 'ja', permissions: ['clipboard-read', 'clipboard-write'] },
+    prepare: ({ request }) =>
+      request('renderer', 'POST', '/variables', { name: '会社名', value: '青空商店' }),
+  })
+  const { keyboard } = page
+  const method = await page.context().newCDPSession(page)
+  /** Each stage takes the place of the one before, and Enter is the input method's own. */
+  async function compose(...stages: string[]) {
+    for (const text of stages) {
+      const [selectionStart, selectionEnd] = [text.length, text.length]
+      await method.send('Input.imeSetComposition', { text, selectionStart, selectionEnd })
+    }
+    const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+    await method.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
+    await method.send('Input.insertText', { text: stages.at(-1)! })
+    await method.send('Input.dispatchKeyEvent', { type: 'keyUp', ...enter })
+  }
+
+  await page.getByRole('button', { name: 'Blocks', exact: true }).click()
+  await page.getByRole('button', { name: 'New block' }).first().click()
+  await page.getByRole('textbox', { name: /name/i }).first().click()
+  await compose('あ', 'あいさつ', '挨拶')
+  await page.getByRole('textbox', { name: 'Text' }).click()
+  await compose('あてさき', '宛先は')
+  await compose('｛｛')
+  await page.getByRole('button', { name: '{{会社名}}' }).waitFor()
+  await keyboard.press('Enter')
+  await page.getByRole('combobox', { name: 'Tags' }).click()
+  await compose('へ', 'へんしん', '返信')
+  await keyboard.press('Enter')
+  await keyboard.press('Control+s')
+  await page.getByRole('button', { name: 'Edit block' }).waitFor()
+
+  await page.getByRole('textbox', { name: 'Search' }).click()
+  await compose('へ', 'へんしん', '返信')
+  await page.getByRole('status').filter({ hasText: '1 result' }).waitFor()
+  await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
+  await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), '宛先は青空商店')
+})

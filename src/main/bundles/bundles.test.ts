@@ -19,7 +19,7 @@ import { getFolders } from '../library/folders.ts'
 import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
 import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
-import { getVariables } from '../library/variables/variables.ts'
+import { createVariable, getVariables } from '../library/variables/variables.ts'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, setLibraryLocation, updateLibrary } from '../storage/libraries.ts'
@@ -61,6 +61,19 @@ test('a library that is exported, replaced by its file and exported again is the
   const { attachments, expectedOutputs } = JSON.parse(await exportText())
   const [{ attachment, attachmentRef }] = expectedOutputs
   assert.deepEqual([attachments, attachment.filename, attachmentRef], [[], 'a.bin', null])
+})
+
+test('variables that only read the same come back both, and join no others that do', async (t) => {
+  openTestLibrary(t)
+  const names = ['khách hàng'.normalize('NFC'), 'khách hàng'.normalize('NFD')]
+  const ids = ['a', 'b'].map((name) => createVariable({ name, value: name }).id)
+  const rename = getDb().prepare('UPDATE variables SET name = ? WHERE id = ?')
+  for (const [index, id] of ids.entries()) rename.run(names[index]!, id) // as two keyboards wrote them
+  const text = await exportText()
+  await importBundleReplace(await read(t, text))
+  assert.deepEqual(new Set(getVariables().map(({ name }) => name)), new Set(names))
+  const summary = await importBundleMerge(await read(t, text))
+  assert.deepEqual([summary.variables, summary.variablesSkipped], [0, 2])
 })
 
 test('a merge adds everything under new ids, and skips variables that are there', async (t) => {

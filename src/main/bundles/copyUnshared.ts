@@ -99,7 +99,7 @@ async function readEntries(
 /** The blocks and steps of prompts, the variables in texts, and the folders around them all. */
 function addNeeds({ blocks, prompts, variables, folders }: Lists, wanted: Set<string>) {
   const byId = new Map([...blocks, ...prompts, ...variables, ...folders].map((it) => [it.id, it]))
-  const variableIds = new Map(variables.map(({ name, id }) => [readingKey(String(name)), id]))
+  const variablesOf = Map.groupBy(variables, ({ name }) => readingKey(String(name)))
   const owned = Map.groupBy(blocks, ({ scopedToPromptId }) => scopedToPromptId)
   // A Set's loop also visits what is added to it meanwhile.
   for (const id of wanted) {
@@ -111,7 +111,10 @@ function addNeeds({ blocks, prompts, variables, folders }: Lists, wanted: Set<st
       ...((blockRefs ?? []) as { blockId: string }[]).map(({ blockId }) => blockId),
       ...((promptIds ?? []) as string[]),
       ...(owned.get(id) ?? []).map((block) => block.id),
-      ...texts.flatMap(extractVariableNames).map((name) => variableIds.get(readingKey(name))),
+      ...texts
+        .flatMap(extractVariableNames)
+        .flatMap((name) => variablesOf.get(readingKey(name)) ?? [])
+        .map(({ id }) => id),
       folderId,
       parentId,
     ]

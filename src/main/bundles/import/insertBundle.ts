@@ -46,7 +46,7 @@ type Target = {
   bundle: Bundle
   ids: ImportedIds
   mode: ImportSummary['mode']
-  /** The names of the library's variables, in lower case. */
+  /** The keys of the names of the library's variables. */
   variableNames?: readonly string[]
 }
 

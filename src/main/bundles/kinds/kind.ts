@@ -44,8 +44,8 @@ export type ImportTarget = {
   bundle: Bundle
   ids: ImportedIds
   summary: ImportSummary
-  /** In lower case. */
-  variableNames: Set<string>
+  /** Of the variables that the library has already, by the key of what reads the same. */
+  variableNames: ReadonlySet<string>
 }
 
 export function readStored(stored: unknown, { damaged }: ExportTarget): string {

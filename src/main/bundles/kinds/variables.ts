@@ -38,13 +38,15 @@ export const variables: BundleKind = {
   },
   texts: [],
   insert({ db, library, bundle, ids, summary, variableNames }) {
+    // Of two that only read the same, each fills the texts that spell it so: both come back.
+    const own = new Set<string>()
     for (const variable of bundle.variables) {
       const name = String(variable.name)
-      if (variableNames.has(readingKey(name))) {
+      if (variableNames.has(readingKey(name)) || own.has(name.toLowerCase())) {
         summary.variablesSkipped++
         continue
       }
-      variableNames.add(readingKey(name))
+      own.add(name.toLowerCase())
       const settled = settleVariableChoices({
         value: String(variable.value),
         runtime: variable.runtime === true,
