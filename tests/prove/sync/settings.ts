@@ -58,10 +58,11 @@ async function proveHistory(pcs: readonly Computer<typeof import('./tasks.ts')>[
   }
 
   const settle = async (some: readonly number[]) => {
-    for (let round = 0, said = 1; said > 0; round++) {
-      assert.ok(round < 10, `They never end: ${log.join('\n')}`)
-      said = 0
-      for (const pc of some) said += await write(pc)
+    // What is read may give something to write, so one quiet round isn't enough.
+    for (let round = 0, quiet = 0; quiet < 2; round++) {
+      assert.ok(round < 12, `They never end: ${log.join('\n')}`)
+      quiet++
+      for (const pc of some) if ((await write(pc)) > 0) quiet = 0
       for (const pc of some) await read(pc, true)
     }
   }

@@ -133,14 +133,22 @@ export function heldClock(
 export function wins(
   db: DatabaseSync,
   libraryId: string,
-  { kind, id }: ChangePayload,
+  payload: ChangePayload,
   meta: ChangeMeta,
   seed = 0,
 ): boolean {
+  const { kind, id } = payload
   const change = { ts: meta.ts, deviceId: meta.deviceId, seed }
   const clockKey = clockId(kind, id, meta.memberId)
   const clock = readClock(db, libraryId, kind, clockKey)
-  if (!newer(change, clock)) return false
+  if (!newer(change, clock)) {
+    // This very change, from before the computer joined again: the others have it after all.
+    const isKnown = clock?.rowHash === null && !newer(clock, change)
+    if (isKnown) {
+      writeClock(db, libraryId, kind, clockKey, { ...clock, rowHash: payloadHash(payload) })
+    }
+    return false
+  }
   const isOthers = clockKey !== id && !meta.ownMember
   const waiting = isOthers ? null : waitingStamp(db, libraryId, kind, id, clock)
   if (newer(change, waiting)) return true

@@ -57,7 +57,9 @@ export function heldTimes(
 
 function wholeTime(db: DatabaseSync, libraryId: string, kind: PartedKind, id: string): PartTime {
   const { ts, deviceId } = heldClock(db, libraryId, kind, id) ?? { ts: '', deviceId: '' }
-  return { ts, deviceId, from: null, isNew: waitingRow(db, libraryId, kind, id) !== null }
+  // What is only sent again is no news.
+  const op = waitingRow(db, libraryId, kind, id)?.op ?? 'resend'
+  return { ts, deviceId, from: null, isNew: op !== 'resend' && op !== 'resend-delete' }
 }
 
 /** As a line tells them. */
