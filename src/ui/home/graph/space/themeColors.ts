@@ -24,15 +24,23 @@ export function useThemeColors(): ThemeColors {
 function watchTheme(onChange: () => void): () => void {
   const observer = new MutationObserver(onChange)
   observer.observe(document.documentElement, { attributeFilter: ['class'] })
-  return () => observer.disconnect()
+  const contrast = matchMedia('(forced-colors: active)')
+  contrast.addEventListener('change', onChange)
+  return () => {
+    observer.disconnect()
+    contrast.removeEventListener('change', onChange)
+  }
 }
+
+const painter = new OffscreenCanvas(1, 1).getContext('2d')!
 
 /** As text, which is the same while the colours are. */
 function readThemeColors(): string {
   const style = getComputedStyle(document.documentElement)
-  const colors = Object.entries(PROPERTIES).map(([name, property]) => [
-    name,
-    style.getPropertyValue(property).trim(),
-  ])
+  const colors = Object.entries(PROPERTIES).map(([name, property]) => {
+    // Only the browser knows the colours that a high-contrast theme names.
+    painter.fillStyle = style.getPropertyValue(property).trim()
+    return [name, painter.fillStyle]
+  })
   return JSON.stringify(Object.fromEntries(colors))
 }
