@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,7 +9,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { type TestContext, test } from 'node:test'
 import { buildInterface } from '../scripts/build.js'
 import { isDataFolderInUse } from '../src/platform/singleInstance.ts'
-import { API_BASE_PATH } from '../src/shared/apiAddress.ts'
+import { API_BASE_PATH, START_AGAIN_PATH } from '../src/shared/apiAddress.ts'
 import { startBackEnd } from './support/backEnd.ts'
 import { startModelServer } from './support/modelServer.ts'
 import { PATIENCE_MS } from './support/patience.ts'
@@ -40,6 +40,21 @@ test('the back end starts and quits in its order', async (t) => {
   assert.equal(told.length, order.length)
   for (const [index, line] of order.entries()) assert.match(told[index], line)
   assert.ok(!existsSync(join(dataFolder, 'brindlewick.db-wal')), 'the database was closed')
+})
+
+test('a library that couldn’t be opened is, once that can be', async (t) => {
+  const dataFolder = newFolder(t)
+  const library = join(dataFolder, 'brindlewick.db')
+  writeFileSync(library, 'damaged'.repeat(1000))
+  const backEnd = await startBackEnd({ dataFolder })
+  t.after(() => backEnd.stop())
+  const settings = () =>
+    backEnd.request<{ error?: { message: string } }>('renderer', 'GET', '/settings')
+  assert.equal((await backEnd.request('renderer', 'POST', START_AGAIN_PATH)).status, 204)
+  assert.match((await settings()).body.error!.message, /brindlewick\.db is damaged/)
+  rmSync(library)
+  await backEnd.request('renderer', 'POST', START_AGAIN_PATH)
+  assert.equal((await settings()).status, 200)
 })
 
 test('quitting ends an answer of a model, and stores how far it came', async (t) => {

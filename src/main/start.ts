@@ -81,6 +81,7 @@ const running: {
   api?: ApiServer
   desktop?: Desktop
   updates?: Updates
+  hasSync?: true
 } = {}
 let isQuitting = false
 
@@ -164,35 +165,46 @@ function startUpdates(bridge: BridgeHost): Updates {
 }
 
 /** Opens the library and serves it; when it can't be opened, the answer to everything is why. */
-async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer> {
-  let api: ApiServer | null = null
+async function serveLibrary(
+  port: number,
+  spelling: Spelling,
+  /** It has told until now why the library couldn't be opened. */
+  api: ApiServer | null = null,
+): Promise<ApiServer> {
+  let isOpen = false
   try {
     initApiToken()
     const keystore = openKeystore()
     initContentKey(keystore)
     await initSodium()
     await unlessQuitting()
-    installSync({
-      keystore,
-      takesPreReleases: (version) => updatesIncludePrereleases(dataFolder(), version),
-    })
+    if (!running.hasSync) {
+      installSync({
+        keystore,
+        takesPreReleases: (version) => updatesIncludePrereleases(dataFolder(), version),
+      })
+      running.hasSync = true
+    }
     getDb()
     ensureConfig()
+    noteAppStart(APP_VERSION, getSettings().featureSetupComplete)
     purgeExpiredDeletions()
     removeWaitingAttachments()
+    isOpen = true
     void removeExportDrafts()
     setLocalModel(localModels)
     await prepareLocalModel()
     startWebHistoryHousekeeping(() => getSettings().webHistoryDays)
     noteApiServer(port, { kind: 'starting' })
-    api = await startApiServer(port)
+    if (api) api.answerAll()
+    else api = await startApiServer(port)
     running.api = api
     await assertOwnApiServer(port)
     await unlessQuitting()
     noteApiServer(port, { kind: 'listening' })
+    noteStartupProblem(null)
     startLocalModelIfDefault()
     followSpellingSetting(spelling)
-    noteAppStart(APP_VERSION, getSettings().featureSetupComplete)
     startLocalModelChecks(() => readModelsOnOffer(CATALOG_WAIT_MS))
     onSettingsSynced(() => getMainWindow()?.push(SETTINGS_SYNCED_IPC_CHANNEL))
     startSyncScheduler()
@@ -211,11 +223,26 @@ async function serveLibrary(port: number, spelling: Spelling): Promise<ApiServer
         ? (diskProblem(error) ?? error).message
         : 'Brindlewick failed to start. See the logs for details.'
     noteStartupProblem(message)
-    api?.answerProblem(message)
-    api ??= await startDegradedApiServer(message, port)
+    // What comes after the library is open can't be begun twice.
+    const tryAgain = isOpen
+      ? undefined
+      : onceAtATime(async () => void (await serveLibrary(port, spelling, running.api ?? null)))
+    api?.answerProblem(message, tryAgain)
+    api ??= await startDegradedApiServer(message, port, tryAgain)
     running.api = api
     noteApiServer(port, { kind: 'startup-error' })
     return api
+  }
+}
+
+/** Whoever asks meanwhile gets the same answer. */
+function onceAtATime(work: () => Promise<void>): () => Promise<void> {
+  let current: Promise<void> | null = null
+  return () => {
+    current ??= work().finally(() => {
+      current = null
+    })
+    return current
   }
 }
 

@@ -1,6 +1,8 @@
 /** Where the local API answers, unless the person chose another port. */
 export const DEFAULT_API_PORT = 31820
 export const API_BASE_PATH = '/api/v1'
+/** Has a back end whose start has failed try once more; any other doesn't know it. */
+export const START_AGAIN_PATH = '/start'
 
 /** In the data folder: what an AI app has to show. */
 export const API_TOKEN_FILE = 'api-token.txt'

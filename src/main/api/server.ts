@@ -3,7 +3,7 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import { createServer as createSecureServer, type ServerOptions } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import express from 'express'
-import { API_BASE_PATH, DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
+import { API_BASE_PATH, DEFAULT_API_PORT, START_AGAIN_PATH } from '../../shared/apiAddress.ts'
 import { noteApiPort } from '../apiPort.ts'
 import { checkHost, corsRules, createApp } from './app.ts'
 import { answerError } from './errors.ts'
@@ -35,8 +35,13 @@ export class ApiPortConflictError extends Error {
 export type ApiServer = {
   server: Server
   handler: RequestListener
-  answerProblem(message: string): void
+  /** `tryAgain`: for the person who asks for it; it rejects while the problem stays. */
+  answerProblem(message: string, tryAgain?: TryAgain): void
+  /** The problem is gone. */
+  answerAll(): void
 }
+
+type TryAgain = () => Promise<void>
 
 export async function startApiServer(port: number = DEFAULT_API_PORT): Promise<ApiServer> {
   return serve(createApp(), port)
@@ -46,8 +51,9 @@ export async function startApiServer(port: number = DEFAULT_API_PORT): Promise<A
 export async function startDegradedApiServer(
   message: string,
   port: number = DEFAULT_API_PORT,
+  tryAgain?: TryAgain,
 ): Promise<ApiServer> {
-  return serve(problemApp(message), port)
+  return serve(problemApp(message, tryAgain), port)
 }
 
 async function serve(first: RequestListener, port: number): Promise<ApiServer> {
@@ -58,8 +64,11 @@ async function serve(first: RequestListener, port: number): Promise<ApiServer> {
   return {
     server,
     handler,
-    answerProblem(message) {
-      current = problemApp(message)
+    answerProblem(message, tryAgain) {
+      current = problemApp(message, tryAgain)
+    },
+    answerAll() {
+      current = createApp()
     },
   }
 }
@@ -97,10 +106,16 @@ async function listen(server: Server, port: number): Promise<number> {
   return (server.address() as AddressInfo).port
 }
 
-function problemApp(message: string): RequestListener {
+function problemApp(message: string, tryAgain?: TryAgain): RequestListener {
   const app = express()
   app.disable('x-powered-by')
   app.use(checkHost, corsRules({ asksForToken: false }))
+  if (tryAgain) {
+    app.post(`${API_BASE_PATH}${START_AGAIN_PATH}`, async (_request, response) => {
+      await tryAgain().catch(() => {}) // the next answer says why
+      response.status(204).end()
+    })
+  }
   app.use((_request, response) => answerError(response, 500, message))
   return app
 }

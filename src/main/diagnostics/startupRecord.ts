@@ -18,7 +18,8 @@ export function noteApiServer(port: number, state: ApiServerState) {
   Object.assign(record, { port, state })
 }
 
-export function noteStartupProblem(problem: string) {
+/** Null: another try has gone well. */
+export function noteStartupProblem(problem: string | null) {
   record.problem = problem
 }
 

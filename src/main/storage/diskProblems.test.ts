@@ -26,6 +26,10 @@ test('a full disk and a damaged database say what to do; a bug stays a bug', (t)
     throw Object.assign(new Error('write'), { code: 'ENOSPC' })
   }
   assert.match(sentenceFor(attach)!, /^The disk is full\./)
+  const open = () => {
+    throw Object.assign(new Error('disk I/O error'), { errcode: 4874 })
+  }
+  assert.match(sentenceFor(open)!, /^The disk is full\./)
   assert.equal(
     sentenceFor(() => db.exec('no SQL')),
     undefined,

@@ -4,6 +4,8 @@ import { dbFilePath } from './files.ts'
 const SQLITE_READONLY = 8
 const SQLITE_CORRUPT = 11
 const SQLITE_FULL = 13
+/** The file that connections share beside the library can't grow. */
+const SQLITE_IOERR_SHMSIZE = 4874
 const SQLITE_NOTADB = 26
 
 /** The sentence for a failure that lies in the disk; null for any other, which is a bug. */
@@ -12,7 +14,8 @@ export function diskProblem(error: unknown): AppError | null {
   const { code, errcode = 0 } = error as NodeJS.ErrnoException & { errcode?: number }
   // The higher bits say more than anybody here wants to know.
   const result = errcode & 0xff
-  if (result === SQLITE_FULL || code === 'ENOSPC' || code === 'EDQUOT') {
+  const isFull = result === SQLITE_FULL || errcode === SQLITE_IOERR_SHMSIZE
+  if (isFull || code === 'ENOSPC' || code === 'EDQUOT') {
     return new AppError(507, 'The disk is full. Make some room on it, then try again.')
   }
   if (result === SQLITE_READONLY) {

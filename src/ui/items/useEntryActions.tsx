@@ -23,6 +23,7 @@ import { useSkillActions } from './skills/useSkillActions.tsx'
 import { readFinished } from './text/finishedEntry.ts'
 import { BlockVersionHistoryDialog } from './versions/BlockVersionHistoryDialog.tsx'
 import { PromptVersionHistoryDialog } from './versions/PromptVersionHistoryDialog.tsx'
+import { useOffersHistory } from './versions/useOffersHistory.ts'
 
 interface EntryActionsOptions {
   bulk: BulkFolderActions
@@ -38,7 +39,7 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
   const { readOnlyReason } = useLibraries()
   const { toggleFavorite, setRating, setKind } = useMarkEntry()
   const hasRatings = useFeature('favoritesRatings')
-  const hasVersions = useFeature('versionHistory')
+  const offersHistory = useOffersHistory()
   const hasMarkdownEditor = useFeature('markdownEditor')
   const skills = useSkillActions()
   const [inHistory, setInHistory] = useState<ArtifactEntry | null>(null)
@@ -75,7 +76,7 @@ export function useEntryActions({ bulk, onEdit, onRemove, withSets = false }: En
     label: 'History',
     icon: History,
     onSelect: setInHistory,
-    isVisible: () => hasVersions,
+    isVisible: ({ data }) => offersHistory(data),
   }
   const usedBy: RowAction = {
     label: 'Used by',

@@ -1,3 +1,4 @@
+import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { ProblemCard } from './ProblemCard.tsx'
@@ -6,7 +7,9 @@ export function LoadFailure({ message }: { message: string }) {
   const { retryBootstrap } = useAppData()
   const { reloadSettings } = useSettings()
 
-  function retry() {
+  async function retry() {
+    // A back end that has started doesn't know it: then only the answers have to come.
+    await apiClient.startAgain().catch(() => {})
     reloadSettings()
     retryBootstrap()
   }

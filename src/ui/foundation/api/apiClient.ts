@@ -1,3 +1,4 @@
+import { START_AGAIN_PATH } from '../../../shared/apiAddress.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { ItemsChangeInput } from '../../../shared/schemas/itemChanges.ts'
 import type { NotePatch } from '../../../shared/schemas/notes.ts'
@@ -18,12 +19,16 @@ import {
   recentlyDeleted,
 } from './libraries.ts'
 import { prompts, skills } from './prompts.ts'
+import { request } from './request.ts'
 import { apiToken, appLock, config, extensionToken, mcpClients, settings } from './settings.ts'
 import { rememberedValues, variables } from './variables.ts'
 import { webHistory } from './webHistory.ts'
 import { backup, packs, workspace } from './workspace.ts'
 
 const health = { get: () => ask('GET /health') }
+
+/** For a back end that could only tell why it hasn't started. */
+const startAgain = () => request<void>(START_AGAIN_PATH, { method: 'POST' })
 
 interface SearchFields {
   query?: string
@@ -98,6 +103,7 @@ const sync = {
 /** Every call of the interface to the back end, in groups named after what they act on. */
 export const apiClient = {
   health,
+  startAgain,
   config,
   blocks,
   prompts,

@@ -9,6 +9,7 @@ import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { LibraryBadge } from '../../library/LibraryBadge.tsx'
 import { ItemAuthors } from '../AuthorNames.tsx'
 import { TagLabel } from '../TagLabel.tsx'
+import { useOffersHistory } from '../versions/useOffersHistory.ts'
 import { ItemMarks } from './ItemMarks.tsx'
 
 interface ItemHeaderProps {
@@ -40,7 +41,7 @@ export function ItemHeader({
   links,
   children,
 }: ItemHeaderProps) {
-  const hasVersions = useFeature('versionHistory')
+  const offersHistory = useOffersHistory()
   const hasTags = useFeature('tags')
   const { libraryName } = useLibraries()
   const { name, tags, data } = entry
@@ -55,7 +56,7 @@ export function ItemHeader({
             <Pencil aria-hidden />
           </IconButton>
         )}
-        {hasVersions && (
+        {offersHistory(data) && (
           <IconButton label="Version history" hint="History" onClick={onShowHistory}>
             <History aria-hidden />
           </IconButton>

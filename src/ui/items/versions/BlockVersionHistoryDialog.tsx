@@ -1,7 +1,6 @@
 import type { Block } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { MarkdownBeginning } from '../../markdown/MarkdownBeginning.tsx'
 import { useVersionHistory } from './useVersionHistory.ts'
 import { VersionHistoryDialog } from './VersionHistoryDialog.tsx'
 import { VersionList } from './VersionList.tsx'
@@ -41,7 +40,7 @@ function BlockVersions({ block }: { block: Block }) {
       kind="block"
       item={block}
       labelOf={({ type }) => type}
-      contentOf={(version) => <MarkdownBeginning item={version} className="line-clamp-3" />}
+      textOf={({ content }) => ({ text: content, asWritten: false })}
     />
   )
 }

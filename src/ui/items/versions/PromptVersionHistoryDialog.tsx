@@ -1,14 +1,12 @@
 import { useMemo } from 'react'
-import { cutText } from '../../../shared/cutText.ts'
 import type { Prompt, PromptVersion } from '../../../shared/items.ts'
 import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
-import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import { useBlocksById } from '../prompts/useBlocksById.ts'
 import {
-  blocksLine,
+  compositionText,
   namedBlockIds,
   restoreNotice,
   stepsLine,
@@ -17,6 +15,7 @@ import {
 import { useVersionHistory } from './useVersionHistory.ts'
 import { VersionHistoryDialog } from './VersionHistoryDialog.tsx'
 import { VersionList } from './VersionList.tsx'
+import type { TextOfVersion } from './VersionText.tsx'
 
 interface PromptVersionHistoryDialogProps {
   /** Null while the dialog is closed. */
@@ -47,36 +46,28 @@ function PromptVersions({ prompt }: { prompt: Prompt }) {
       return restoreNotice(result, await deletedAmong(result.skippedEmbeddedBlocks))
     },
   )
-  const linesOf = useContentLines(prompt, history.versions)
+  const textOf = useVersionTexts(prompt, history.versions)
   return (
     <VersionList
       history={history}
       kind="prompt"
       item={prompt}
       labelOf={(version) => versionKindLabel(version, prompt)}
-      contentOf={(version) =>
-        linesOf(version) ?? (
-          <StaticText version={version} asWritten={prompt.format === 'markdown'} />
-        )
-      }
+      textOf={textOf}
     />
   )
 }
 
-/** Gives the blocks or steps of a version; null for one with a text. */
-function useContentLines({ format }: Prompt, versions: readonly PromptVersion[] = []) {
+/** Gives the text of a version, or its steps, or its blocks with the words of its own. */
+function useVersionTexts({ format }: Prompt, versions: readonly PromptVersion[] = []) {
   const { lookup } = useBlocksById(useMemo(() => namedBlockIds(versions), [versions]))
   const promptNames = usePromptNames(format === 'set')
-  return (version: PromptVersion) => {
-    const line =
-      format === 'set'
-        ? stepsLine(version, promptNames)
-        : version.saveMode === 'dynamic' && blocksLine(version, lookup)
-    return line ? (
-      <p dir="auto" className="line-clamp-3">
-        {line}
-      </p>
-    ) : null
+  return (version: PromptVersion): TextOfVersion => {
+    if (format === 'set') return { text: stepsLine(version, promptNames), asWritten: true }
+    if (version.saveMode === 'dynamic') {
+      return { text: compositionText(version, lookup), asWritten: true }
+    }
+    return { text: version.staticText ?? '', asWritten: format === 'markdown' }
   }
 }
 
@@ -93,20 +84,6 @@ function usePromptNames(areNeeded: boolean): ReadonlyMap<string, string> | null 
         ? null
         : new Map([...prompts, ...archivedPrompts].map(({ id, name }) => [id, name])),
     [prompts, archivedPrompts, loading, problem],
-  )
-}
-
-/** More than three lines show. */
-const BEGINNING_LENGTH = 500
-
-function StaticText({ version, asWritten }: { version: PromptVersion; asWritten: boolean }) {
-  const text = cutText(version.staticText ?? '', BEGINNING_LENGTH)
-  return asWritten ? (
-    <p dir="auto" className="line-clamp-3 whitespace-pre-wrap">
-      {text}
-    </p>
-  ) : (
-    <MarkdownView compact text={text} className="line-clamp-3" />
   )
 }
 

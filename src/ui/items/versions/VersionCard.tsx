@@ -21,7 +21,7 @@ interface VersionCardProps {
   isRestoring: boolean
   canRestore: boolean
   onRestore: () => void
-  /** Its text, in a few lines. */
+  /** Its text. */
   children: ReactNode
 }
 

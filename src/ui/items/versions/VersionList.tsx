@@ -1,7 +1,7 @@
-import type { ReactNode } from 'react'
 import { Message } from '../../foundation/controls/Message.tsx'
 import type { useVersionHistory } from './useVersionHistory.ts'
 import { type AnyVersion, VersionCard } from './VersionCard.tsx'
+import { type TextOfVersion, VersionText } from './VersionText.tsx'
 
 interface VersionListProps<Version extends AnyVersion> {
   history: ReturnType<typeof useVersionHistory<Version>>
@@ -10,7 +10,7 @@ interface VersionListProps<Version extends AnyVersion> {
   item: { libraryId: string; unreadable?: true }
   /** After the version's name. */
   labelOf: (version: Version) => string
-  contentOf: (version: Version) => ReactNode
+  textOf: (version: Version) => TextOfVersion
 }
 
 /** All versions of an item, each to be restored with one click. */
@@ -19,11 +19,15 @@ export function VersionList<Version extends AnyVersion>({
   kind,
   item,
   labelOf,
-  contentOf,
+  textOf,
 }: VersionListProps<Version>) {
   if (problem) return <Message kind="problem">{problem}</Message>
   if (!versions) return <p className="text-text-3">Loading…</p>
   if (versions.length === 0) return <p className="text-text-3">No versions captured yet.</p>
+  function drawText(version: Version, index: number) {
+    const older = versions?.slice(index + 1).find(({ unreadable }) => !unreadable)
+    return <VersionText {...textOf(version)} before={older ? textOf(older).text : null} />
+  }
   return (
     <div className="flex flex-col gap-2.5">
       {notice && <Message kind="info">{notice}</Message>}
@@ -44,7 +48,7 @@ export function VersionList<Version extends AnyVersion>({
           canRestore={restoring === null}
           onRestore={() => restore(version)}
         >
-          {contentOf(version)}
+          {drawText(version, index)}
         </VersionCard>
       ))}
     </div>

@@ -1,5 +1,6 @@
 /** How a prompt's versions are told apart, and what a restore has left out. */
 import type { Prompt, PromptVersion } from '../../../shared/items.ts'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
 import { promptCategory, promptKindLabelId } from '../../../shared/text/categories.ts'
 import { counted } from '../../../shared/text/counted.ts'
@@ -20,6 +21,13 @@ export function namedBlockIds(versions: readonly PromptVersion[]): string[] {
     refsOf(version).filter((id) => ownBlockName(version, id) === undefined),
   )
   return [...new Set(ids)]
+}
+
+/** The names of its blocks, and the words of those that only this prompt has. */
+export function compositionText(version: PromptVersion, lookup: BlockLookup): string {
+  const own = (version.embeddedBlocks ?? []).filter(({ id }) => refsOf(version).includes(id))
+  const words = own.map(({ name, content }) => `${name}:\n${writtenText(content)}`)
+  return [blocksLine(version, lookup), ...words].join('\n\n')
 }
 
 export function blocksLine(version: PromptVersion, lookup: BlockLookup): string {
