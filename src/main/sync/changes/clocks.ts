@@ -58,11 +58,12 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
 
 /**
  * "column": of a column that the item's last change left out. "left": of an
- * item that went to another library, "moved" if that was while it was edited here, and
+ * item that went to another library, "overruled" if somebody has edited it here since,
+ * "moved" if that was this computer, and
  * "twin" if somebody else has moved it too. `partTimes.ts`
  * has more, as "part".
  */
-type ClockKind = PayloadKind | 'column' | 'left' | 'moved' | 'twin'
+type ClockKind = PayloadKind | 'column' | 'left' | 'overruled' | 'moved' | 'twin'
 
 export function readClock(
   db: DatabaseSync,

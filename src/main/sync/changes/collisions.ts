@@ -49,7 +49,9 @@ export function otherLibraryOf(
  */
 export function hasLeft(db: DatabaseSync, kind: SyncedKind, row: Row): boolean {
   if (kind === 'block' || kind === 'prompt') {
-    return readClock(db, String(row.workspace_id), 'left', `${row.id}:${kind}`) !== null
+    const has = (what: 'left' | 'overruled') =>
+      readClock(db, String(row.workspace_id), what, `${row.id}:${kind}`) !== null
+    return has('left') || (row.deleted_at !== null && has('overruled'))
   }
   const ownerId = row.entity_id ?? row.prompt_id
   if (!ownerId) return false

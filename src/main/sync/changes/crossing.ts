@@ -16,7 +16,7 @@ import { heldClock } from './clocks.ts'
 import { storedValue } from './columns.ts'
 import { placeInFolder, settleFolders } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
-import { noteLeft } from './leaving.ts'
+import { noteLeft, noteOverruled } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { laterSave, type Merged } from './mergeParts.ts'
 import { noteMovedEdit } from './movedEdits.ts'
@@ -84,8 +84,10 @@ export function takeOlder(
   merged: Merged | null,
 ): 'applied' | 'outranked' {
   keepOutranked(db, libraryId, payload, meta, here)
-  if (payload.rowAbsent && !payload.textsSeen && here.deleted_at !== null)
-    noteLeft(db, libraryId, payload, meta)
+  if (payload.rowAbsent && !payload.textsSeen) {
+    if (here.deleted_at !== null) noteLeft(db, libraryId, payload, meta)
+    else noteOverruled(db, libraryId, payload, meta)
+  }
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   if (!merged?.taken) return 'outranked'
   takeParts(db, libraryId, payload, merged.taken, here)

@@ -88,7 +88,7 @@ export function applyItem(
     if (kind === 'prompt' && here && op !== 'delete')
       undoDeletion(db, libraryId, payload, meta, here)
   }
-  takeBack(db, libraryId, payload)
+  takeBack(db, libraryId, payload, isElsewhere)
   noteApplied(db, libraryId, payload, meta, merged ?? {})
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)

@@ -60,6 +60,19 @@ export function noteLeft(
 }
 
 /**
+ * It went to another library, but was edited here later, and so is here again until whoever edited it
+ * parts the two. If it is deleted before that, it is only in the other library.
+ */
+export function noteOverruled(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
+) {
+  writeClock(db, libraryId, 'overruled', `${id}:${kind}`, { ts, deviceId, seed: 0, rowHash: null })
+}
+
+/**
  * What hung on an item that somebody took away is told to be gone, each by a line of its own. Here it
  * stays with the deleted item, and comes back with it.
  */
@@ -75,14 +88,25 @@ export function wentAlong(
   return readClock(db, libraryId, 'left', `${ownerId}:${kind}`)?.deviceId === deviceId
 }
 
-/** For an item that somebody else has here, whatever was heard of it before. */
-export function takeBack(db: DatabaseSync, libraryId: string, payload: ChangePayload) {
+/**
+ * For an item that somebody else has here, whatever was heard of it before. `isFromElsewhere`: it lay in
+ * the other library until now, so it was moved back, and not edited by somebody who hadn't heard.
+ */
+export function takeBack(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  isFromElsewhere: boolean,
+) {
   const { kind, id } = payload
-  const wasAway = forgetLeft(db, libraryId, payload)
-  if (wasAway && (kind === 'block' || kind === 'prompt')) dropGone(db, libraryId, kind, id)
+  if (kind !== 'block' && kind !== 'prompt') return
+  const left = readClock(db, libraryId, 'left', `${id}:${kind}`)
+  if (!forgetLeft(db, libraryId, payload) || !left) return
+  if (!isFromElsewhere) noteOverruled(db, libraryId, payload, left)
+  dropGone(db, libraryId, kind, id)
 }
 
-/** Gives whether the item had left. */
+/** Gives whether there was anything to forget. */
 export function forgetLeft(
   db: DatabaseSync,
   libraryId: string,
@@ -91,7 +115,8 @@ export function forgetLeft(
   if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
   const had = db
     .prepare(`
-      DELETE FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
+      DELETE FROM sync_item_clock
+      WHERE library_id = ? AND kind IN ('left', 'overruled') AND item_id = ?`)
     .run(libraryId, `${id}:${kind}`)
   return had.changes > 0
 }

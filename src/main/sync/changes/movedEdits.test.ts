@@ -11,7 +11,7 @@ import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes } from '../../library/notes.ts'
 import { getPrompts, updatePrompt } from '../../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
-import { getRecentlyDeleted } from '../../library/recentlyDeleted.ts'
+import { getRecentlyDeleted, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
 import { partMovedEdits } from './movedEdits.ts'
 import { openTestPc, take, writeLines } from './testPcs.ts'
@@ -41,6 +41,24 @@ test('what moved away stays away, in whatever order the libraries arrive', async
     const places = getRecentlyDeleted(LIBRARIES).map(({ libraryId }) => libraryId)
     assert.deepEqual(places, [to])
   }
+})
+
+test('what was taken home and deleted there is left alone by the team', async (t) => {
+  const desk = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'theirs' }, 'team')
+  const made = writeLines('team', 'ana')
+  moveBlock(id, 'local')
+  updateBlock(id, { content: 'private' })
+  writeAll()
+  deleteBlock(id)
+  await openTestPc(t)
+  take('team', made)
+  updateBlock(id, { content: 'edited by somebody who hadn’t heard' }, 'team')
+  const edit = writeLines('team', 'ana')
+  desk()
+  take('team', edit)
+  assert.equal(restoreDeletedItem('block', id)?.id, id)
+  assert.deepEqual(contents('local'), [['b', 'private']])
 })
 
 test('an edit of what was moved meanwhile stays where it was, as a copy', async (t) => {
