@@ -63,6 +63,7 @@ for (const [body, problem] of [
   ['[x](nowhere)', /links to nothing at "nowhere"/],
   ['[x](#missing)', /links to nothing at "#missing"/],
   ['![x](shot:missing)', /shows the picture "missing"/],
+  ['![](shot:build)', /needs words for who can't see "build"/],
   ['## Links', /heading that is only "links"/],
   ['## A\n\n## A', /heading "a" twice/],
   ['# Title', /level 1/],

@@ -3,7 +3,7 @@ import { Marked } from 'marked'
 import { guideWebUrl } from '../../src/shared/help/addresses.ts'
 import type { HelpBundle, HelpGuide } from '../../src/shared/help/bundle.ts'
 import { GUIDE_SECTIONS, WHATS_NEW_SLUG } from '../../src/shared/help/sections.ts'
-import { type Guide, headingId, targetOf } from './readGuides.ts'
+import { type Guide, headingId, SHOT_THEMES, shotFile, targetOf } from './readGuides.ts'
 
 const HOME = {
   title: 'Brindlewick guides',
@@ -88,13 +88,11 @@ function pageOf({ slug: from, markdown }: Guide, guides: readonly Guide[]): stri
         return `<a href="${guideWebUrl(slug, anchor)}" ${marks}>${text}</a>`
       },
       image({ href, text }) {
-        const { shot } = targetOf(href, from)
-        return ['light', 'dark']
-          .map(
-            (theme) =>
-              `<img src="help/images/docs/${shot}-${theme}.webp" alt="${text}" data-shot="${theme}" data-screenshot="" loading="lazy">`,
-          )
-          .join('')
+        const { shot = '' } = targetOf(href, from)
+        return SHOT_THEMES.map(
+          (theme) =>
+            `<img src="help/images/docs/${shotFile(shot, theme)}" alt="${text}" data-shot="${theme}" data-screenshot="" loading="lazy">`,
+        ).join('')
       },
     },
   })

@@ -46,6 +46,13 @@ export function readGuides(folder: string): Guide[] {
   return guides
 }
 
+/** Each picture shows the same in both. */
+export const SHOT_THEMES = ['light', 'dark'] as const
+
+export function shotFile(shot: string, theme: (typeof SHOT_THEMES)[number]): string {
+  return `${shot}-${theme}.webp`
+}
+
 /** `guide#section`, `#section`, `shot:name`, or an address elsewhere. */
 export function targetOf(href: string, from: GuideSlug) {
   const shot = /^shot:(.+)$/.exec(href)?.[1]
@@ -82,7 +89,8 @@ function checkLinks(guides: readonly Guide[], shots: string) {
     marked.walkTokens(tokens, (token) => {
       if (token.type !== 'link' && token.type !== 'image') return
       const { shot, slug: other, anchor = '' } = targetOf(token.href, slug)
-      if (shot && !existsSync(join(shots, `${shot}-light.webp`))) {
+      if (shot && !token.text) refuse(slug, `needs words for who can't see "${shot}"`)
+      if (shot && !SHOT_THEMES.every((theme) => existsSync(join(shots, shotFile(shot, theme))))) {
         refuse(slug, `shows the picture "${shot}", which isn't there`)
       }
       if (other === undefined) return

@@ -20,6 +20,22 @@ test('a question finds its guide, and Back leads the way that one came', async (
   await page.getByRole('article').locator('..').getByRole('button', { name: 'Back' }).click()
   await title(page, 'Variables').waitFor()
 
+  // The picture of the theme, and no other.
+  const pictures = page.locator('.guide-text img')
+  for (const theme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme: theme })
+    await pictures
+      .and(page.locator(`[data-shot=${theme}]:visible`))
+      .first()
+      .scrollIntoViewIfNeeded()
+    const shown = pictures.and(page.locator(':visible'))
+    await page.waitForFunction(
+      (theme) => document.querySelector<HTMLImageElement>(`[data-shot=${theme}]`)!.naturalWidth > 0,
+      theme,
+    )
+    assert.equal(await shown.count(), (await pictures.count()) / 2)
+  }
+
   // Ctrl+A takes the text that was clicked, and not every word of the window.
   const text = page.locator('.guide-text')
   await text.locator('p').first().click()
