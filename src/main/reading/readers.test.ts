@@ -5,6 +5,7 @@ import { Worker } from 'node:worker_threads'
 import type { ListedBlock } from '../../shared/items.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
 import { listBlocks } from '../library/lists/listReads.ts'
+import { createNote } from '../library/notes.ts'
 import { getDb } from '../storage/database.ts'
 import { shareContentKey } from '../storage/encryption.ts'
 import { createLibrary, updateLibrary, visibleScope } from '../storage/libraries.ts'
@@ -42,9 +43,15 @@ test('a thread reads what is there at that moment, in one library after the othe
         await read('blocks', ['local'], false),
         [...listBlocks(['local'], false)].flat(),
       )
-      createBlock({ type: 'Task', name, content: 'needle' })
-      const [found] = (await read('search', { query: 'needle' }, ['local'])).results
-      assert.equal(found.name, name)
+      const search = async (query: string) => {
+        const { results } = await read('search', { query }, ['local'])
+        return results.map((found: ListedBlock) => found.name)
+      }
+      assert.deepEqual(await search('needle'), [])
+      const { id } = createBlock({ type: 'Task', name, content: 'needle' })
+      assert.deepEqual([await search('needle'), await search('thread')], [[name], []])
+      createNote('block', id, { content: 'thread' })
+      assert.deepEqual(await search('thread'), [name])
     })
   }
 })

@@ -12,11 +12,10 @@ import {
   computeUnresolvedVariables,
   computeVariableUsage,
   type UnresolvedVariables,
-  type VariableUsageInput,
 } from '../../../shared/text/variableUsage.ts'
 import { type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
-import type { Unreadable } from '../../storage/encryption.ts'
+import { readNullable, type Unreadable } from '../../storage/encryption.ts'
 import { visibleScope } from '../../storage/libraries.ts'
 import {
   BLOCK_ITEM_COLUMNS,
@@ -31,9 +30,9 @@ import {
 import { parseTags } from '../../storage/storedLists.ts'
 import { buildUsedByMap, getPromptRefsForUsedBy } from '../blocks/usedBy.ts'
 import { ARCHIVED_LAST } from '../itemState.ts'
-import { type PlainTexts, readTexts, searchedTexts } from '../plainTexts.ts'
 import { usageInput } from '../variables/usageInput.ts'
 import { getVariables } from '../variables/variables.ts'
+import { type KeptForSearches, keptForSearches } from './keptForSearches.ts'
 import { blockMatcher, promptMatcher, type TextSearch, variableMatcher } from './searchMatches.ts'
 
 /** A folder of null is the top of the library. */
@@ -58,10 +57,11 @@ export function searchLibrary(
 type Searching = {
   search: LibrarySearch
   libraries: readonly string[]
-  texts: PlainTexts
+  kept: KeptForSearches
   /** Null: no words are searched, and every item that passes the filters is found. */
   textSearch: TextSearch | null
-  usage: () => VariableUsageInput
+  /** Which items use each variable. */
+  usage: () => ReturnType<typeof computeVariableUsage>
   /** Only when the search asks for it. */
   unresolved: UnresolvedVariables | null
 }
@@ -71,16 +71,19 @@ type Hit = () => SearchResult
 
 function startSearch(search: LibrarySearch, libraries: readonly string[]): Searching {
   const { query = '', unresolvedVariables } = search
-  const texts = searchedTexts(getDb())
+  const kept = keptForSearches(getDb())
   // Of all visible libraries: a prompt may be built from blocks of another one.
-  const usage = once(() => usageInput(visibleScope(), texts))
+  const input = () => kept.once('usage input', () => usageInput(visibleScope()))
   return {
     search,
     libraries,
-    texts,
-    textSearch: query.trim() === '' ? null : { query, libraries, texts },
-    usage,
-    unresolved: unresolvedVariables === undefined ? null : computeUnresolvedVariables(usage()),
+    kept,
+    textSearch: query.trim() === '' ? null : { query, libraries, kept },
+    usage: () => kept.once('usage', () => computeVariableUsage(input())),
+    unresolved:
+      unresolvedVariables === undefined
+        ? null
+        : kept.once('unresolved', () => computeUnresolvedVariables(input())),
   }
 }
 
@@ -115,17 +118,18 @@ function kindFilter({ kind = [], promptType }: LibrarySearch) {
 }
 
 function findBlocks(searching: Searching): Hit[] {
-  const { search, libraries, textSearch } = searching
+  const { search, libraries, kept, textSearch } = searching
   const rows = itemRows<BlockRow>(searching, 'block').filter(
     (row) => search.type === undefined || row.type === search.type,
   )
   const matches = textSearch ? blockMatcher(textSearch, rows) : () => []
-  const usedBy = once(() => buildUsedByMap(getPromptRefsForUsedBy(libraries)))
+  const usedBy = () =>
+    kept.once(`used by ${libraries}`, () => buildUsedByMap(getPromptRefsForUsedBy(libraries)))
   return rows.flatMap((row): Hit | [] => {
     const matchedIn = matches(row)
     if (textSearch && matchedIn.length === 0) return []
     return () => ({
-      ...blockFromRow(row, plainText(searching, 'block', row.id) ?? ''),
+      ...blockFromRow(row, plainText('block', row.id) ?? ''),
       entityType: 'block',
       matchedIn,
       usedBy: usedBy().get(row.id) ?? [],
@@ -149,7 +153,7 @@ function findPrompts(searching: Searching): Hit[] {
     const matchedIn = matches(row)
     if (textSearch && matchedIn.length === 0) return []
     return () => ({
-      ...promptFromRow(row, plainText(searching, 'prompt', row.id)),
+      ...promptFromRow(row, plainText('prompt', row.id)),
       entityType: 'prompt',
       matchedIn,
       ...unresolvedField(searching, 'prompt', row.id),
@@ -157,17 +161,17 @@ function findPrompts(searching: Searching): Hit[] {
   })
 }
 
-function findVariables({ libraries, textSearch, usage }: Searching): Hit[] {
+function findVariables({ libraries, kept, textSearch, usage }: Searching): Hit[] {
   const matches = textSearch ? variableMatcher(textSearch) : () => []
-  const usedBy = once(() => computeVariableUsage(usage()))
-  return getVariables(libraries).flatMap((variable): Hit | [] => {
+  const variables = kept.once(`variables ${libraries}`, () => getVariables(libraries))
+  return variables.flatMap((variable): Hit | [] => {
     const matchedIn = matches(variable)
     if (textSearch && matchedIn.length === 0) return []
     return () => ({
       ...variable,
       entityType: 'variable',
       matchedIn,
-      usedBy: usedBy().get(variable.id) ?? [],
+      usedBy: usage().get(variable.id) ?? [],
     })
   })
 }
@@ -181,13 +185,18 @@ type ItemRow = BlockRow | PromptRow
 
 /** The rows that pass the filters of all items, without their texts. */
 function itemRows<Item extends ItemRow>(searching: Searching, kind: EntityType): Item[] {
-  const { search, libraries } = searching
+  const { search, libraries, kept } = searching
   const scope = scopeSql(libraries)
   const archived = search.includeArchived ? '' : 'AND archived_at IS NULL'
-  const rows = getDb()
-    .prepare(`
-      SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ORDER BY ${ARCHIVED_LAST}`)
-    .all(...scope.params) as Item[]
+  const sql = `
+    SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ORDER BY ${ARCHIVED_LAST}`
+  const rows = kept.once(
+    `${sql} ${libraries}`,
+    () =>
+      getDb()
+        .prepare(sql)
+        .all(...scope.params) as Item[],
+  )
   return rows.filter((row) => passesFilters(searching, kind, row))
 }
 
@@ -206,16 +215,11 @@ function unresolvedField({ unresolved }: Searching, kind: EntityType, id: string
   return unresolved && { unresolvedVariables: unresolved[`${kind}s`][id] ?? [] }
 }
 
-/** Read only now if the search had no need of it. */
-function plainText({ texts }: Searching, kind: EntityType, id: string): string | Unreadable | null {
-  readTexts(getDb(), texts, kind, [id])
-  return texts.get(`${kind}:${id}`) ?? null
+const TEXTS = {
+  block: 'SELECT content AS text FROM blocks WHERE id = ?',
+  prompt: 'SELECT static_text AS text FROM prompts WHERE id = ?',
 }
 
-function once<Value>(make: () => Value): () => Value {
-  let made: { value: Value } | null = null
-  return () => {
-    made ??= { value: make() }
-    return made.value
-  }
+function plainText(kind: EntityType, id: string): string | Unreadable | null {
+  return readNullable((getDb().prepare(TEXTS[kind]).get(id)?.text ?? null) as string | null)
 }

@@ -2,120 +2,177 @@
 
 import type { EntityType, Variable } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
-import { matchesSearch } from '../../../shared/text/search.ts'
-import { IN_JSON_IDS, scopeSql } from '../../storage/conditions.ts'
+import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
+import { scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
-import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import { visibleScope } from '../../storage/libraries.ts'
 import { type BlockRow, type PromptRow, rowFormat } from '../../storage/records.ts'
 import { parseBlockRefs, parseTags } from '../../storage/storedLists.ts'
 import { getAllExpectedOutputs } from '../expectedOutputs.ts'
 import { getAllNotes } from '../notes.ts'
-import { type PlainTexts, readTexts } from '../plainTexts.ts'
 import { filePathsByPrompt } from '../prompts/skillFileStore.ts'
+import type { KeptForSearches } from './keptForSearches.ts'
 
 export type TextSearch = {
   query: string
   libraries: readonly string[]
-  texts: PlainTexts
+  kept: KeptForSearches
 }
 
 type Places<Kind> = Extract<SearchResult, { entityType: Kind }>['matchedIn']
 
 /** Gives the places in their order; none when the item doesn't match. */
-export function blockMatcher({ query, libraries, texts }: TextSearch, blocks: readonly BlockRow[]) {
-  const attached = attachedTexts('block', libraries)
-  readTexts(getDb(), texts, 'block', idsOf(blocks))
-  return (row: BlockRow): Places<'block'> =>
-    placesOf(query, {
-      name: [row.name],
-      content: textsIn(texts.get(`block:${row.id}`)),
-      tags: [parseTags(row.tags).join(' ')],
-      ...attached(row.id),
-    })
+export function blockMatcher(search: TextSearch, blocks: readonly BlockRow[]) {
+  const wanted = normalizeQuery(search.query)
+  const attached = attachedTexts(search, 'block')
+  const textOf = search.kept.textsOf('block', idsOf(blocks))
+  const labelsOf = labelsReader<BlockRow>(search, 'block', ({ name, tags }) => ({
+    name,
+    tags: parseTags(tags).join(' '),
+  }))
+  return (row: BlockRow): Places<'block'> => {
+    const { name, tags } = labelsOf(row)
+    const content = textOf(row.id)
+    return placesOf(wanted, { name, content, tags, ...attached(row.id) })
+  }
 }
 
 export function promptMatcher(search: TextSearch, prompts: readonly PromptRow[]) {
-  const { query, libraries } = search
-  const attached = attachedTexts('prompt', libraries)
-  const filePaths = filePathsByPrompt(getDb(), libraries)
+  const { query, libraries, kept } = search
+  const wanted = normalizeQuery(query)
+  const attached = attachedTexts(search, 'prompt')
+  const filePaths = kept.once(`file paths ${libraries}`, () =>
+    keysByItem(filePathsByPrompt(getDb(), libraries)),
+  )
   const contentOf = contentReader(search, prompts)
-  return (row: PromptRow): Places<'prompt'> =>
-    placesOf(query, {
-      name: [row.name],
-      description: [row.description],
-      tags: [parseTags(row.tags).join(' ')],
+  const labelsOf = labelsReader<PromptRow>(search, 'prompt', ({ name, description, tags }) => ({
+    name,
+    description,
+    tags: parseTags(tags).join(' '),
+  }))
+  return (row: PromptRow): Places<'prompt'> => {
+    const { name, description, tags } = labelsOf(row)
+    return placesOf(wanted, {
+      name,
+      description,
+      tags,
       content: contentOf(row),
       ...attached(row.id),
       file: filePaths.get(row.id) ?? [],
     })
+  }
 }
 
 export function variableMatcher({ query }: TextSearch) {
   return ({ name, description, value }: Variable): Places<'variable'> =>
-    placesOf(query, { name: [name], description: [description], value: [value] })
+    Object.entries({ name, description, value }).flatMap(([place, text]) =>
+      matchesSearch(query, text) ? [place as Places<'variable'>[number]] : [],
+    )
 }
 
+/** All texts are given as searches compare them, or whether the words stand there. */
 function placesOf<Place extends string>(
-  query: string,
-  texts: Record<Place, readonly string[]>,
+  wanted: string,
+  texts: Record<Place, string | readonly string[] | boolean>,
 ): Place[] {
   const places = Object.keys(texts) as Place[]
-  return places.filter((place) => texts[place].some((text) => matchesSearch(query, text)))
+  return places.filter((place) => {
+    const text: string | readonly string[] | boolean = texts[place]
+    if (typeof text === 'object') return text.some((each) => each.includes(wanted))
+    return typeof text === 'string' ? text.includes(wanted) : text
+  })
 }
 
-/** The comments and expected outputs of all items of the kind, read once, by item. */
-function attachedTexts(kind: EntityType, libraries: readonly string[]) {
-  const notes = contentsByItem(getAllNotes(kind, libraries))
-  const outputs = contentsByItem(getAllExpectedOutputs(kind, libraries))
+/** An item's short texts, which are made ready once. */
+function labelsReader<Row extends { id: string }>(
+  { kept }: TextSearch,
+  kind: EntityType,
+  textsOf: (row: Row) => Record<string, string>,
+) {
+  const known = kept.once(`labels of ${kind}s`, () => new Map<string, Record<string, string>>())
+  return (row: Row) => {
+    let labels = known.get(row.id)
+    if (!labels) {
+      const texts = Object.entries(textsOf(row))
+      labels = Object.fromEntries(texts.map(([field, text]) => [field, joinFields([text])]))
+      known.set(row.id, labels)
+    }
+    return labels
+  }
+}
+
+/** The comments and expected outputs of all items of the kind, by item. */
+function attachedTexts({ libraries, kept }: TextSearch, kind: EntityType) {
+  const { notes, outputs } = kept.once(`attached to ${kind}s ${libraries}`, () => ({
+    notes: contentsByItem(getAllNotes(kind, libraries)),
+    outputs: contentsByItem(getAllExpectedOutputs(kind, libraries)),
+  }))
   return (id: string) => ({ note: notes.get(id) ?? [], expected_output: outputs.get(id) ?? [] })
 }
 
 function contentsByItem(items: readonly { entityId: string; content: string }[]) {
-  const contents = new Map<string, string[]>()
-  for (const { entityId, content } of items) {
-    const list = contents.get(entityId)
-    if (list) list.push(content)
-    else contents.set(entityId, [content])
-  }
-  return contents
+  const byItem = Map.groupBy(items, ({ entityId }) => entityId)
+  return keysByItem(new Map([...byItem].map(([id, own]) => [id, own.map((item) => item.content)])))
+}
+
+function keysByItem(texts: ReadonlyMap<string, readonly string[]>): Map<string, string[]> {
+  return new Map([...texts].map(([id, own]) => [id, own.map((text) => joinFields([text]))]))
 }
 
 /** The text of a prompt, which for one that is built from blocks is theirs. A set has none. */
-function contentReader({ texts }: TextSearch, prompts: readonly PromptRow[]) {
-  const blockIds = new Map(
-    prompts
-      .filter((row) => row.save_mode === 'dynamic' && rowFormat(row) !== 'set')
-      .map((row) => [row.id, parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? []]),
-  )
-  const textOfBlock = textsOfBlocks(new Set([...blockIds.values()].flat()), texts)
-  const withOwnText = prompts.filter((row) => !blockIds.has(row.id))
-  readTexts(getDb(), texts, 'prompt', idsOf(withOwnText))
-  return ({ id }: PromptRow): string[] => {
+function contentReader({ query, kept }: TextSearch, prompts: readonly PromptRow[]) {
+  const blockIds = kept.once('blocks of prompts', () => new Map<string, readonly string[]>())
+  const isBuilt = (row: PromptRow) => row.save_mode === 'dynamic' && rowFormat(row) !== 'set'
+  for (const row of prompts) {
+    if (!isBuilt(row) || blockIds.has(row.id)) continue
+    blockIds.set(row.id, parseBlockRefs(row.block_ids)?.map((ref) => ref.blockId) ?? [])
+  }
+  const used = prompts.flatMap(({ id }) => blockIds.get(id) ?? [])
+  const isInBlocks = joinedMatcher(normalizeQuery(query), textsOfBlocks(new Set(used), kept))
+  const textOf = kept.textsOf('prompt', idsOf(prompts.filter((row) => !blockIds.has(row.id))))
+  return ({ id }: PromptRow): string | boolean => {
     const ids = blockIds.get(id)
-    return ids ? [ids.map(textOfBlock).join(' ')] : textsIn(texts.get(`prompt:${id}`))
+    return ids ? isInBlocks(ids) : textOf(id)
   }
 }
 
+/**
+ * Whether the words stand in the joined texts of some blocks, also where one goes over into the next.
+ * Many prompts share their blocks: each text is looked through once.
+ */
+function joinedMatcher(wanted: string, textOf: (id: string) => string) {
+  const known = new Map<string, boolean>()
+  const isIn = (id: string) => {
+    const found = known.get(id) ?? textOf(id).includes(wanted)
+    known.set(id, found)
+    return found
+  }
+  const edgesOf = (text: string) =>
+    text.length > 2 * wanted.length
+      ? `${text.slice(0, wanted.length)}\0${text.slice(-wanted.length)}`
+      : text
+  return (ids: readonly string[]) =>
+    ids.some(isIn) ||
+    (wanted.includes(' ') &&
+      ids
+        .map((id) => edgesOf(textOf(id)))
+        .join(' ')
+        .includes(wanted))
+}
+
 /** Of every library that the request may see; deleted blocks have none. */
-function textsOfBlocks(ids: ReadonlySet<string>, texts: PlainTexts) {
-  const db = getDb()
-  const scope = scopeSql(visibleScope())
-  const live = db
-    .prepare(
-      `SELECT id FROM blocks WHERE id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`,
-    )
-    .all(JSON.stringify([...ids]), ...scope.params) as { id: string }[]
-  readTexts(db, texts, 'block', idsOf(live))
-  const liveIds = new Set(idsOf(live))
-  return (id: string) => (liveIds.has(id) ? textsIn(texts.get(`block:${id}`)).join() : '')
+function textsOfBlocks(ids: ReadonlySet<string>, kept: KeptForSearches) {
+  const live = kept.once('live blocks', () => {
+    const scope = scopeSql(visibleScope())
+    const rows = getDb()
+      .prepare(`SELECT id FROM blocks WHERE ${scope.sql} AND deleted_at IS NULL`)
+      .all(...scope.params) as { id: string }[]
+    return new Set(idsOf(rows))
+  })
+  const textOf = kept.textsOf('block', [...ids.intersection(live)])
+  return (id: string) => (live.has(id) ? textOf(id) : '')
 }
 
 function idsOf(rows: readonly { id: string }[]): string[] {
   return rows.map(({ id }) => id)
-}
-
-/** In a damaged text nothing is found. */
-function textsIn(text: string | Unreadable | undefined): string[] {
-  return text === undefined || text === UNREADABLE ? [] : [text]
 }

@@ -28,7 +28,6 @@ import {
 } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { ARCHIVED_LAST } from '../itemState.ts'
-import { decryptOnce, type PlainTexts } from '../plainTexts.ts'
 import { canUseBlocksOf } from '../prompts/crossLibrary.ts'
 import {
   bindVariableNamesCache,
@@ -40,13 +39,9 @@ import {
 import { getVariablesNamed, rowToLibraryVariable } from './variables.ts'
 
 /**
- * All items that aren't deleted, archived ones last, with the names in their texts. `texts` is
- * for a caller that reads the texts themselves, too.
+ * All items that aren't deleted, archived ones last, with the names in their texts.
  */
-export function usageInput(
-  libraryIds: readonly string[],
-  texts: PlainTexts | null = null,
-): VariableUsageInput {
+export function usageInput(libraryIds: readonly string[]): VariableUsageInput {
   const db = getDb()
   bindVariableNamesCache(db)
   const scope = scopeSql(libraryIds)
@@ -57,7 +52,7 @@ export function usageInput(
     .prepare(`SELECT * FROM variables WHERE ${scope.sql} ORDER BY name, rowid`)
     .all(...scope.params)
     .map(rowToLibraryVariable)
-  const input = toUsageInput(db, blocks, prompts, texts)
+  const input = toUsageInput(db, blocks, prompts)
   if (listLibraries(db).every(({ id }) => libraryIds.includes(id))) {
     const textKeys = [...blocks, ...prompts].flatMap(({ textKey }) => textKey ?? [])
     keepOnlyVariableNames(new Set(textKeys.map(String)))
@@ -81,7 +76,7 @@ export function usageInputOf(
   const blocks = db
     .prepare(`${SELECT_BLOCKS} WHERE ${live}`)
     .all(JSON.stringify([...new Set([...blockIds, ...composed])]), ...scope.params)
-  const input = toUsageInput(db, blocks, prompts, null)
+  const input = toUsageInput(db, blocks, prompts)
   const names = [...input.blocks.map(namesOfBlockText), ...input.prompts.map(namesOfPromptText)]
   return { ...input, variables: getVariablesNamed(names.flat(), visibleScope()) }
 }
@@ -96,13 +91,12 @@ function toUsageInput(
   db: DatabaseSync,
   blockRows: Row[],
   promptRows: Row[],
-  texts: PlainTexts | null,
 ): Omit<VariableUsageInput, 'variables'> {
   const blocks = blockRows as (BlockRow & Keyed)[]
   const prompts = promptRows as (PromptRow & Keyed)[]
   const staticPrompts = prompts.filter((prompt) => prompt.save_mode === 'static')
-  const blockNames = namesInTexts(db, BLOCK_TEXTS, blocks, texts)
-  const promptNames = namesInTexts(db, PROMPT_TEXTS, staticPrompts, texts)
+  const blockNames = namesInTexts(db, BLOCK_TEXTS, blocks)
+  const promptNames = namesInTexts(db, PROMPT_TEXTS, staticPrompts)
   return {
     blocks: blocks.map((row) => usageBlock(row, blockNames)),
     prompts: prompts.map((row) => usagePrompt(row, promptNames)),
@@ -114,20 +108,17 @@ type Keyed = { textKey: string | null }
 type NamesById = ReadonlyMap<string, readonly string[]>
 
 type TextSource<Row> = {
-  kind: 'block' | 'prompt'
   table: string
   column: string
   namesIn: (text: string, row: Row) => string[]
 }
 
 const BLOCK_TEXTS: TextSource<BlockRow> = {
-  kind: 'block',
   table: 'blocks',
   column: 'content',
   namesIn: blockVariableNames,
 }
 const PROMPT_TEXTS: TextSource<PromptRow> = {
-  kind: 'prompt',
   table: 'prompts',
   column: 'static_text',
   namesIn: (text, row) => promptVariableNames(text, rowFormat(row)),
@@ -135,9 +126,8 @@ const PROMPT_TEXTS: TextSource<PromptRow> = {
 
 function namesInTexts<Row extends { id: string }>(
   db: DatabaseSync,
-  { kind, table, column, namesIn }: TextSource<Row>,
+  { table, column, namesIn }: TextSource<Row>,
   rows: readonly (Row & Keyed)[],
-  texts: PlainTexts | null,
 ): NamesById {
   const names = new Map<string, readonly string[]>()
   const learnNames = (row: Row & Keyed, text: string | Unreadable) => {
@@ -149,9 +139,7 @@ function namesInTexts<Row extends { id: string }>(
   const unread = new Map<string, Row & Keyed>()
   for (const row of rows) {
     const known = row.textKey === null ? undefined : cachedVariableNames(row.textKey)
-    const text = texts?.get(`${kind}:${row.id}`)
     if (known) names.set(row.id, known)
-    else if (text !== undefined) learnNames(row, text)
     else unread.set(row.id, row)
   }
   if (unread.size === 0) return names
@@ -159,9 +147,7 @@ function namesInTexts<Row extends { id: string }>(
   const stored = db.prepare(`
     SELECT id, ${column} AS text FROM ${table} WHERE id ${IN_JSON_IDS} AND ${column} IS NOT NULL`)
   for (const row of stored.all(JSON.stringify([...unread.keys()]))) {
-    const [id, text] = [String(row.id), String(row.text)]
-    const plain = texts ? decryptOnce(texts, `${kind}:${id}`, text) : readText(text)
-    learnNames(unread.get(id)!, plain)
+    learnNames(unread.get(String(row.id))!, readText(String(row.text)))
   }
   return names
 }

@@ -1,0 +1,103 @@
+/**
+ * Searches come in a row, letter by letter, and look at every text of the library. What one of them
+ * has read serves the next ones.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import type { EntityType } from '../../../shared/items.ts'
+import { joinFields } from '../../../shared/text/search.ts'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { contentKeyGeneration, readText, UNREADABLE } from '../../storage/encryption.ts'
+import { visibleScope } from '../../storage/libraries.ts'
+import { changedIds, startNewsRead } from '../../storage/listCursor.ts'
+import { rowSlices } from '../../storage/rowSlices.ts'
+
+const KEPT_MS = 60_000
+
+type Kept = {
+  db: DatabaseSync
+  /** Who sees other libraries must not find what somebody else has read in them. */
+  readFor: string
+  cursor: string
+  /** The items' texts as searches compare them, by the items' ids. */
+  texts: Record<EntityType, Map<string, string>>
+  moment: string
+  worked: Map<string, unknown>
+}
+
+let kept: Kept | null = null
+let forgetting: NodeJS.Timeout | undefined
+
+export type KeptForSearches = ReturnType<typeof keptForSearches>
+
+export function keptForSearches(db: DatabaseSync) {
+  const { texts, worked } = upToDate(db)
+  clearTimeout(forgetting)
+  forgetting = setTimeout(() => {
+    kept = null
+  }, KEPT_MS).unref()
+
+  return {
+    /** Works something out for this search and the next ones, until anything at all is written. */
+    once<Value>(what: string, make: () => Value): Value {
+      if (!worked.has(what)) worked.set(what, make())
+      return worked.get(what) as Value
+    },
+    /** The texts of these items, by their ids. One without a text, or with a damaged one, has none. */
+    textsOf(kind: EntityType, ids: readonly string[]) {
+      const known = texts[kind]
+      readTexts(db, known, kind, ids)
+      return (id: string) => known.get(id) ?? ''
+    },
+  }
+}
+
+/** Of the texts, only those that have changed are read again. */
+function upToDate(db: DatabaseSync): Kept {
+  const readFor = JSON.stringify([contentKeyGeneration(), visibleScope(db)])
+  const last = kept?.db === db && kept.readFor === readFor ? kept : null
+  const moment = momentOf(db)
+  const { cursor, after } = startNewsRead(db, 'searched-texts', last?.cursor ?? '')
+  const texts: Kept['texts'] =
+    last && after !== null ? last.texts : { block: new Map(), prompt: new Map() }
+  for (const id of after === null ? [] : changedIds(db, after, ['block', 'prompt'])) {
+    texts.block.delete(id)
+    texts.prompt.delete(id)
+  }
+  const worked: Kept['worked'] = last?.moment === moment ? last.worked : new Map()
+  kept = { db, readFor, cursor, texts, moment, worked }
+  return kept
+}
+
+/** Another one after each write, by this connection or any other. */
+function momentOf(db: DatabaseSync): string {
+  const version = db.prepare('PRAGMA data_version').get()
+  const own = db.prepare('SELECT total_changes() AS changes').get()
+  return `${version?.data_version} ${own?.changes}`
+}
+
+const TEXTS = { block: ['blocks', 'content'], prompt: ['prompts', 'static_text'] } as const
+
+function readTexts(
+  db: DatabaseSync,
+  texts: Map<string, string>,
+  kind: EntityType,
+  ids: readonly string[],
+) {
+  const unread = ids.filter((id) => !texts.has(id))
+  if (unread.length === 0) return
+  const [table, column] = TEXTS[kind]
+  const slices = rowSlices(db, {
+    table,
+    columns: `id, ${column} AS text`,
+    where: `id ${IN_JSON_IDS} AND ${column} IS NOT NULL`,
+    params: [JSON.stringify(unread)],
+    order: 'rowid',
+  })
+  for (const rows of slices) {
+    for (const row of rows) {
+      const text = readText(String(row.text))
+      texts.set(String(row.id), text === UNREADABLE ? '' : joinFields([text]))
+    }
+  }
+}
