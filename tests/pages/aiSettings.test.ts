@@ -56,11 +56,17 @@ test('instructions are edited, previewed as they are sent, and put back', async 
 
   await page.getByRole('button', { name: 'Role block' }).click()
   await page.getByRole('textbox', { name: 'Role block text' }).fill('Our own words on roles.')
-  await page
-    .getByRole('button', { name: 'Save', exact: true })
-    .and(page.locator(':enabled'))
-    .click()
+  const save = page.getByRole('button', { name: 'Save', exact: true }).and(page.locator(':enabled'))
+  await save.scrollIntoViewIfNeeded()
+  const place = await save.boundingBox()
+  await save.click()
   await page.getByRole('button', { name: 'Role block Modified' }).waitFor()
+  await page.getByText('Saved.').waitFor()
+  assert.equal(
+    (await page.locator(':focus').boundingBox())?.y,
+    place?.y,
+    'the page stays where it is',
+  )
 
   await page.getByRole('button', { name: "Preview what's sent" }).click()
   const preview = page.getByRole('dialog')

@@ -197,6 +197,41 @@ test('a prompt built with AI says so in its version, and a new library block in 
   assert.deepEqual(await markers(`/blocks/${library}`), ['test'])
 })
 
+test('a failure in a dialog is read and answered there, and a click beside it costs no text', async (t) => {
+  const { page, server } = await openBlock(t)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await button('Build').click()
+  await page.getByRole('group', { name: 'Editor', exact: true }).dblclick()
+  await page
+    .getByRole('listitem', { name: 'Editor', exact: true })
+    .getByRole('button', { name: 'Edit block' })
+    .click()
+  const dialog = page.getByRole('dialog')
+  const text = dialog.getByRole('textbox', { name: 'Text' })
+  await text.click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' My own.')
+  const failure = page.getByRole('alert').filter({ hasText: "AI assist didn't work" })
+  for (const name of ['Dismiss', 'Open Settings → AI & connected apps']) {
+    server.play({ status: 401, message: 'Invalid key' })
+    await dialog.getByRole('button', { name: 'AI assist' }).click()
+    await button('Run').click()
+    await button('Send').click()
+    await failure.getByText('Invalid key').waitFor()
+    await failure.getByRole('button', { name }).click()
+    if (name !== 'Dismiss') continue
+    await failure.waitFor({ state: 'detached' })
+    await page.mouse.click(5, 400)
+    await text.getByText('My own.').waitFor()
+  }
+  const question = page.getByRole('alertdialog')
+  for (const about of ["the edits you've made to this block", 'the blocks and tags']) {
+    await question.getByText(about).waitFor()
+    await button('Discard Changes').click()
+  }
+  await page.getByRole('heading', { name: 'AI & connected apps', exact: true }).first().waitFor()
+})
+
 test('a document is improved, undone and saved like a block, and a Skill keeps its variables', async (t) => {
   const { page, server, backEnd } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })

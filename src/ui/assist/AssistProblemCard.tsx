@@ -1,7 +1,9 @@
 import { CircleAlert, X } from 'lucide-react'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from '../foundation/controls/Button.tsx'
+import { cn } from '../foundation/controls/cn.ts'
+import { topDialog } from '../foundation/controls/Dialog.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 
 const SHOWN_MS = 15_000
@@ -16,6 +18,9 @@ interface AssistProblemCardProps {
 /** Tells of the last failure of AI, wherever in the window it was asked. */
 export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: AssistProblemCardProps) {
   const dismiss = useEffectEvent(onDismiss)
+  // Beside a dialog, nothing can be clicked.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: for each new failure
+  const dialog = useMemo(topDialog, [problem])
   useEffect(() => {
     if (!problem) return
     const timer = setTimeout(() => dismiss(), SHOWN_MS)
@@ -25,7 +30,11 @@ export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: Assist
   return createPortal(
     <section
       role="alert"
-      className="fixed right-4 bottom-4 z-60 w-90 max-w-[calc(100%-2rem)] animate-menu-in rounded-card border bg-raised p-3 shadow-menu"
+      className={cn(
+        'fixed bottom-4 z-60 w-90 max-w-[calc(100%-2rem)] animate-menu-in rounded-card border bg-raised p-3 shadow-menu',
+        // Its buttons are at the right.
+        dialog ? 'left-4' : 'right-4',
+      )}
     >
       <div className="flex items-start gap-2">
         <CircleAlert aria-hidden className="mt-0.5 text-danger" />
@@ -41,6 +50,6 @@ export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: Assist
         </IconButton>
       </div>
     </section>,
-    document.body,
+    dialog ?? document.body,
   )
 }

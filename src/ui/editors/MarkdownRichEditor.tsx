@@ -100,13 +100,16 @@ export function MarkdownRichEditor({
     ref,
     () => ({
       focus: () => editor.view.focus(),
-      replaceText: (text) =>
-        void editor
+      replaceText(text) {
+        editor
           .chain()
           .command(({ tr }) => Boolean(closeHistory(tr)))
           .setContent(readText(text), { emitUpdate: true })
           .focus()
-          .run(),
+          .run()
+        // For a dialog around it, the text counts as typed.
+        editor.view.dom.dispatchEvent(new InputEvent('input', { bubbles: true }))
+      },
       showText(text) {
         const { doc: last, plugins, schema, selection } = editor.state
         const doc = schema.nodeFromJSON(readText(text))

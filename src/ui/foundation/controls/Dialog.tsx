@@ -64,12 +64,15 @@ export function DialogContent({
   place = 'center',
   className,
   children,
+  onInteractOutside,
   ...props
 }: ComponentProps<typeof Primitive.Content> & { place?: keyof typeof PLACES | undefined }) {
   const waits = use(Waits)
   const opening = use(CurrentOpening)
   const content = useFocusGivenBack(opening)
   const { body, noteFocus } = useFocusAfterWaiting(waits)
+  /** The opening in which something was typed. */
+  const typedIn = useRef(0)
 
   return (
     // Opened again while it still fades out, it starts anew: the old one would take it along.
@@ -82,7 +85,17 @@ export function DialogContent({
       <Primitive.Content
         ref={content}
         hidden={waits}
+        data-dialog=""
         onFocusCapture={noteFocus}
+        onInputCapture={({ target }) => {
+          if (target instanceof Element && target.matches(TEXTS)) typedIn.current = opening.round
+        }}
+        onInteractOutside={(event) => {
+          // A click beside the dialog is easily one too many: it never drops a text.
+          const isWithin = content.current?.contains(event.target as Node)
+          if (isWithin || typedIn.current === opening.round) event.preventDefault()
+          onInteractOutside?.(event)
+        }}
         onCloseAutoFocus={(event) => event.preventDefault()}
         className={cn(
           'fixed z-50 flex flex-col border-line bg-raised shadow-dialog outline-none data-[state=closed]:pointer-events-none!',
@@ -101,6 +114,14 @@ export function DialogContent({
       </Primitive.Content>
     </Primitive.Portal>
   )
+}
+
+const TEXTS =
+  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="search"])'
+
+/** What is above everything else: a message within it can be read and clicked. */
+export function topDialog(): Element | null {
+  return [...document.querySelectorAll('[data-dialog][data-state="open"]')].at(-1) ?? null
 }
 
 /** Stays in sight while a long dialog is scrolled. */

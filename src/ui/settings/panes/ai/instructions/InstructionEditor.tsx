@@ -3,24 +3,26 @@ import {
   hasNewerDefault,
   resetAiInstruction,
 } from '../../../../../shared/ai/instructions/instructionSet.ts'
+import { AI_INSTRUCTION_TEXT_LIMIT } from '../../../../../shared/ai/instructions/ranges.ts'
 import {
   type AiInstructionEntry,
   aiInstructionDefaultFor,
   aiInstructionsDefaultVersionFor,
 } from '../../../../../shared/ai/instructions/shippedSets.ts'
+import { AppError } from '../../../../../shared/errors.ts'
 import { DiffText } from '../../../../assist/rewrite/DiffText.tsx'
 import { diffLines } from '../../../../assist/rewrite/lineDiff.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { Textarea } from '../../../../foundation/controls/Textarea.tsx'
 import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
-import { useRequest } from '../../../../foundation/useRequest.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
 import { UNSAVED_INSTRUCTION } from './unsavedInstruction.ts'
+import { useTextSave } from './useInstructions.ts'
 
 interface InstructionEditorProps {
   entry: AiInstructionEntry
-  onSave: (entry: AiInstructionEntry, done: string) => Promise<unknown>
+  onSave: (entry: AiInstructionEntry) => Promise<void>
 }
 
 /** The text of one instruction. */
@@ -28,14 +30,21 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   const id = useId()
   const [edited, setEdited] = useState({ text: entry.text, from: entry.text })
   const [showsChanges, setShowsChanges] = useState(false)
-  const { run, running: isBusy } = useRequest()
+  const { save, isBusy, message, forget } = useTextSave()
   if (edited.from !== entry.text) setEdited({ text: entry.text, from: entry.text })
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
-  const setText = (text: string) => setEdited({ text, from: entry.text })
+  function setText(text: string) {
+    setEdited({ text, from: entry.text })
+    forget()
+  }
   const { noteFocus } = useLeaveGuard(edited.text !== entry.text, UNSAVED_INSTRUCTION)
 
   const store = (next: AiInstructionEntry, done: string) =>
-    run(async () => void (await onSave(next, done)))
+    save(async () => {
+      const { length } = next.text
+      if (length > AI_INSTRUCTION_TEXT_LIMIT) throw new AppError(400, tooLongSentence(length))
+      await onSave(next)
+    }, done)
 
   return (
     <section aria-labelledby={id} onFocusCapture={noteFocus} className="flex min-w-0 flex-col">
@@ -92,6 +101,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
         isDirty={edited.text !== entry.text}
         isModified={entry.userModified}
         isBusy={isBusy}
+        message={message}
         saveLook="default"
         onSave={() => store({ ...entry, text: edited.text }, 'Saved.')}
         onCancel={() => setText(entry.text)}
@@ -100,4 +110,9 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
       />
     </section>
   )
+}
+
+function tooLongSentence(length: number): string {
+  const [most, has] = [AI_INSTRUCTION_TEXT_LIMIT, length].map((count) => count.toLocaleString())
+  return `An instruction may have ${most} characters, and this one has ${has}. Shorten it, then save.`
 }

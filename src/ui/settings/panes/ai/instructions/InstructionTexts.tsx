@@ -8,17 +8,17 @@ import { InstructionEditor } from './InstructionEditor.tsx'
 import { Markers } from './Markers.tsx'
 import { GROUP_LABELS, scopeLabel } from './scopes.ts'
 import type { InstructionPlace } from './useInstructionPlace.ts'
-import type { SaveInstructions } from './useInstructions.ts'
+import type { StoreInstructions } from './useInstructions.ts'
 
 /** In a narrower window the list stands above the editor. */
 const SIDE_BY_SIDE = '(width >= 1024px)'
 
 interface InstructionTextsProps {
   place: InstructionPlace
-  save: SaveInstructions
+  store: StoreInstructions
 }
 
-export function InstructionTexts({ place, save }: InstructionTextsProps) {
+export function InstructionTexts({ place, store }: InstructionTextsProps) {
   const { scope, entries, entry } = place
   const editor = useRef<HTMLDivElement>(null)
 
@@ -60,7 +60,7 @@ export function InstructionTexts({ place, save }: InstructionTextsProps) {
         <InstructionEditor
           key={`${scope} ${entry.id}`}
           entry={entry}
-          onSave={(next, done) => save((set) => withAiInstruction(set, next), done)}
+          onSave={(next) => store((set) => withAiInstruction(set, next))}
         />
       </div>
     </div>

@@ -30,7 +30,7 @@ export function InstructionsTab() {
 }
 
 function Instructions({ status }: { status: AiStatus }) {
-  const { set, save, message, setMessage } = useInstructions()
+  const { set, store, save, message, setMessage } = useInstructions()
   const place = useInstructionPlace(set)
   const { scope } = place
   const [isPreviewing, setPreviewing] = useState(false)
@@ -58,10 +58,10 @@ function Instructions({ status }: { status: AiStatus }) {
           <NumberFields key={scope} settings={numbers} set={set} save={save} />
         </div>
       )}
-      <InstructionTexts place={place} save={save} />
+      <InstructionTexts place={place} store={store} />
       <OwnExamples set={set} save={save} />
       {scope === 'default' ? (
-        <Suggestions set={set} save={save} />
+        <Suggestions set={set} store={store} />
       ) : (
         <p className="px-4 py-3 text-text-3">
           The three suggestions in the AI assist window are the same for every provider. Choose

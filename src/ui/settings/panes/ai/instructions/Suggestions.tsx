@@ -13,20 +13,19 @@ import {
 import { Input } from '../../../../foundation/controls/Input.tsx'
 import { Label } from '../../../../foundation/controls/Label.tsx'
 import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
-import { useRequest } from '../../../../foundation/useRequest.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { Markers } from './Markers.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
 import { UNSAVED_INSTRUCTION } from './unsavedInstruction.ts'
-import type { SaveInstructions } from './useInstructions.ts'
+import { type StoreInstructions, useTextSave } from './useInstructions.ts'
 
 interface SuggestionsProps {
   set: AiInstructionSet
-  save: SaveInstructions
+  store: StoreInstructions
 }
 
 /** The quick instructions of the AI assist window. */
-export function Suggestions({ set, save }: SuggestionsProps) {
+export function Suggestions({ set, store }: SuggestionsProps) {
   return (
     <div className="px-4 py-3">
       <h4 className="font-medium">Suggestions</h4>
@@ -37,11 +36,10 @@ export function Suggestions({ set, save }: SuggestionsProps) {
       </p>
       {set.suggestions.map((suggestion, index) => (
         <SuggestionEditor
-          // A stored change replaces what was typed.
-          key={`${suggestion.id}\n${suggestion.label}\n${suggestion.instruction}`}
+          key={suggestion.id}
           suggestion={suggestion}
           position={index + 1}
-          onSave={(next, done) => save((latest) => withAiSuggestion(latest, next), done)}
+          onSave={(next) => store((latest) => withAiSuggestion(latest, next))}
         />
       ))}
     </div>
@@ -51,26 +49,30 @@ export function Suggestions({ set, save }: SuggestionsProps) {
 interface SuggestionEditorProps {
   suggestion: AiSuggestion
   position: number
-  onSave: (suggestion: AiSuggestion, done: string) => Promise<unknown>
+  onSave: (suggestion: AiSuggestion) => Promise<void>
 }
 
 function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProps) {
   const id = useId()
-  const [label, setLabel] = useState(suggestion.label)
-  const [instruction, setInstruction] = useState(suggestion.instruction)
-  const { run, running: isBusy } = useRequest()
+  const stored = { label: suggestion.label, instruction: suggestion.instruction }
+  const [edited, setEdited] = useState({ ...stored, from: stored })
+  const { save, isBusy, message, forget } = useTextSave()
+  const { from, label, instruction } = edited
+  // A stored change replaces what was typed.
+  if (from.label !== stored.label || from.instruction !== stored.instruction) {
+    setEdited({ ...stored, from: stored })
+  }
+  function change(part: Partial<typeof stored>) {
+    setEdited({ ...edited, ...part })
+    forget()
+  }
   const builtIn = aiSuggestionDefault(suggestion.id)
   const isNewer = hasNewerSuggestionDefault(suggestion)
   const isDirty = label !== suggestion.label || instruction !== suggestion.instruction
   const { noteFocus } = useLeaveGuard(isDirty, UNSAVED_INSTRUCTION)
   const isHidden = label.trim() === '' || instruction.trim() === ''
 
-  const store = (next: AiSuggestion, done: string) =>
-    run(async () => void (await onSave(next, done)))
-  function takeBack() {
-    setLabel(suggestion.label)
-    setInstruction(suggestion.instruction)
-  }
+  const store = (next: AiSuggestion, done: string) => save(() => onSave(next), done)
   function note() {
     if (isHidden) {
       return 'This slot is hidden in the AI assist window until it has a name and an instruction.'
@@ -107,7 +109,7 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
             autoComplete="off"
             maxLength={AI_SUGGESTION_LABEL_MAX}
             value={label}
-            onChange={(event) => setLabel(event.target.value)}
+            onChange={(event) => change({ label: event.target.value })}
           />
         </div>
         <div className="flex min-w-0 flex-1 basis-70 flex-col gap-1.5">
@@ -117,7 +119,7 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
             autoComplete="off"
             maxLength={AI_SUGGESTION_INSTRUCTION_MAX}
             value={instruction}
-            onChange={(event) => setInstruction(event.target.value)}
+            onChange={(event) => change({ instruction: event.target.value })}
           />
         </div>
       </div>
@@ -127,8 +129,9 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
           isDirty={isDirty}
           isModified={suggestion.userModified}
           isBusy={isBusy}
+          message={message}
           onSave={() => store({ ...suggestion, label, instruction }, 'Saved.')}
-          onCancel={takeBack}
+          onCancel={() => change(stored)}
           onReset={() => store(resetAiSuggestion(suggestion), 'Reset to the built-in suggestion.')}
         />
       </div>

@@ -1,8 +1,9 @@
 import { useState } from 'react'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
-import type { RowMessage } from '../../../../foundation/settings/RowStatus.tsx'
+import { type RowMessage, rowMessage } from '../../../../foundation/settings/RowStatus.tsx'
 import { useSettings } from '../../../../foundation/state/useSettings.tsx'
+import { useRequest } from '../../../../foundation/useRequest.ts'
 
 /** Stores the set with one thing changed, and says so; false when that failed. */
 export type SaveInstructions = (
@@ -10,22 +11,51 @@ export type SaveInstructions = (
   done?: string,
 ) => Promise<boolean>
 
+/** The same for one that says itself what came of it: it fails like the request. */
+export type StoreInstructions = (
+  change: (set: AiInstructionSet) => AiInstructionSet,
+) => Promise<void>
+
+const NOT_SAVED = 'Could not save the instructions.'
+
 /** The person's instructions as they are stored, and the one way to change them. */
 export function useInstructions() {
   const { settings, updateSettings } = useSettings()
   const [message, setMessage] = useState<RowMessage | null>(null)
 
+  const store: StoreInstructions = async (change) => {
+    await updateSettings((latest) => ({ aiInstructions: change(latest.aiInstructions) }))
+  }
   const save: SaveInstructions = async (change, done) => {
     setMessage(null)
     try {
-      await updateSettings((latest) => ({ aiInstructions: change(latest.aiInstructions) }))
+      await store(change)
       if (done) setMessage({ kind: 'ok', text: done })
       return true
     } catch (error) {
-      const text = problemSentence(error, 'Could not save the instructions.')
+      const text = problemSentence(error, NOT_SAVED)
       setMessage({ kind: 'error', text })
       return false
     }
   }
-  return { set: settings.aiInstructions, save, message, setMessage }
+  return { set: settings.aiInstructions, store, save, message, setMessage }
+}
+
+/** For a text with buttons of its own: what came of them is said beside it. */
+export function useTextSave() {
+  const { run, running, problem } = useRequest(NOT_SAVED)
+  const [done, setDone] = useState('')
+  return {
+    isBusy: running,
+    message: rowMessage(done, problem),
+    save(store: () => Promise<void>, said: string) {
+      setDone('')
+      return run(async () => {
+        await store()
+        setDone(said)
+      })
+    },
+    /** The person goes on writing. */
+    forget: () => setDone(''),
+  }
 }

@@ -17,6 +17,7 @@ import { Textarea } from '../../../../../foundation/controls/Textarea.tsx'
 import { useAppData } from '../../../../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../../../../foundation/state/useSettings.tsx'
 import { useAnswer } from '../../../../../foundation/useAnswer.ts'
+import { SearchSelect } from '../../../../../library/SearchSelect.tsx'
 import { AssistOutcome } from './AssistOutcome.tsx'
 import { ChatOutcome, SummaryOutcome } from './ChatOutcome.tsx'
 import {
@@ -118,16 +119,21 @@ export function PreviewForm({ set, status }: PreviewFormProps) {
           )}
         </div>
         {!chat && (picker.newItem || items.length > 0) && (
-          <Choice
-            label={picker.label}
-            value={picked?.id ?? NEW_ITEM}
-            onChange={pick}
-            options={[
-              ...(picker.newItem ? [{ value: NEW_ITEM, label: picker.newItem }] : []),
-              ...items.map(({ id, label }) => ({ value: id, label })),
-            ]}
-            note={picker.help}
-          />
+          <Field label={picker.label} note={picker.help}>
+            {(id) => (
+              <SearchSelect
+                id={id}
+                noun={picker.label}
+                value={picked?.id ?? null}
+                label={picked?.label ?? picker.newItem ?? ''}
+                choices={() => [
+                  ...(picker.newItem ? [{ id: null, label: picker.newItem }] : []),
+                  ...items,
+                ]}
+                onChange={(id) => pick(id ?? NEW_ITEM)}
+              />
+            )}
+          </Field>
         )}
         {!chat && !isEvaluation && (
           <>
