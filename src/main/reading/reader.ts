@@ -1,9 +1,10 @@
 /** A thread that reads the library, one read after another. `readers.ts` starts it. */
 
 import { on } from 'node:events'
-import { parentPort } from 'node:worker_threads'
+import { parentPort, workerData } from 'node:worker_threads'
 import { AppError } from '../../shared/errors.ts'
 import { setDataFolder } from '../dataFolder.ts'
+import { lookForLeaving } from '../storage/awaitedRead.ts'
 import { closeDb, getDb, openForReading } from '../storage/database.ts'
 import { takeContentKey } from '../storage/encryption.ts'
 import { runAsClient, runWithoutClient } from '../storage/requestContext.ts'
@@ -14,6 +15,7 @@ import { writeRead } from './reads.ts'
 const PIECES_AHEAD = 32
 
 const port = parentPort!
+lookForLeaving(workerData)
 const messages = on(port, 'message')
 const encoder = new TextEncoder()
 let isOpen = false

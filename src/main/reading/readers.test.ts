@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { on } from 'node:events'
 import { type TestContext, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import type { ListedBlock } from '../../shared/items.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
@@ -96,6 +97,16 @@ test('whoever leaves early, or before the turn, holds nobody up', async (t) => {
   assert.ok((await Promise.all(late)).every(({ done }) => done))
   for (const pieces of waiting) await pieces.return(undefined)
   assert.equal((await read('blocks', ['local'], false)).length, 1200)
+})
+
+test('a search that nobody waits for any more ends', async (t) => {
+  fillLibrary(t)
+  const leaving = new AbortController()
+  const answer = readAside('search', [{ query: 'text' }, ['local']], leaving.signal).next()
+  await nextTurn()
+  leaving.abort()
+  await assert.rejects(answer, /Nobody waits/)
+  assert.equal((await read('search', { query: 'text' }, ['local'])).total, 1200)
 })
 
 test('a thread waits for whoever takes a long answer slowly, and loses nothing of it', async (t) => {

@@ -23,6 +23,8 @@ type Client = ApiClientKind | null
 type Reader = {
   worker: Worker
   messages: AsyncIterator<FromReader[]>
+  /** 1 while its read is one that nobody waits for any more. */
+  leaving: Int32Array
   /** Runs while there is nothing to read. */
   idleTimer?: NodeJS.Timeout
 }
@@ -38,7 +40,7 @@ onDbClosing(() => {
   for (const reader of all) send(reader, 'close')
 })
 
-/** The JSON of a read's answer, in pieces. One that is aborted before its turn never begins. */
+/** The JSON of a read's answer, in pieces. One that is aborted ends soon, or never begins. */
 export async function* readAside<Name extends ReadName>(
   name: Name,
   args: ReadArguments<Name>,
@@ -52,6 +54,8 @@ export async function* readAside<Name extends ReadName>(
   const reader = await takeReader(client, signal)
   if (!reader) return
   const library = { dataFolder: dataFolder(), contentKey: shareContentKey() }
+  const leave = () => Atomics.store(reader.leaving, 0, 1)
+  signal.addEventListener('abort', leave)
   send(reader, { name, args, client, library } as Job)
   let isDone = false
   try {
@@ -64,6 +68,7 @@ export async function* readAside<Name extends ReadName>(
       send(reader, 'more')
     }
   } finally {
+    signal.removeEventListener('abort', leave)
     if (isDone) release(reader)
     else void finishEarly(reader)
   }
@@ -102,6 +107,7 @@ function beginWaiting() {
 }
 
 function release(reader: Reader) {
+  Atomics.store(reader.leaving, 0, 0)
   working.delete(reader)
   if (all.has(reader)) rest(reader)
   beginWaiting()
@@ -130,6 +136,7 @@ function forget(reader: Reader) {
 
 /** The receiver has gone: what is still being read is thrown away. */
 async function finishEarly(reader: Reader) {
+  Atomics.store(reader.leaving, 0, 1)
   send(reader, 'stop')
   try {
     for (;;) {
@@ -149,8 +156,9 @@ async function nextMessage({ messages }: Reader): Promise<FromReader> {
 }
 
 function startReader(): Reader {
-  const worker = new Worker(new URL('./reader.ts', import.meta.url))
-  const reader: Reader = { worker, messages: on(worker, 'message', { close: ['exit'] }) }
+  const leaving = new Int32Array(new SharedArrayBuffer(4))
+  const worker = new Worker(new URL('./reader.ts', import.meta.url), { workerData: leaving })
+  const reader: Reader = { worker, leaving, messages: on(worker, 'message', { close: ['exit'] }) }
   worker.unref()
   worker.once('exit', () => forget(reader))
   all.add(reader)

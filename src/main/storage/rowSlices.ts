@@ -1,4 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite'
+import { assertAwaited } from './awaitedRead.ts'
 import type { Row } from './records.ts'
 
 /** Enough for queries that go with each slice to cost little, and no more texts in memory. */
@@ -32,6 +33,7 @@ export function* rowSlices(
     SELECT ${columns} FROM (SELECT value AS number FROM json_each(?)) AS wanted
     CROSS JOIN ${table} ON ${table}.rowid = number`)
   for (let start = 0; start < numbers.length; start += SLICE_ROWS) {
+    assertAwaited()
     yield read.all(JSON.stringify(numbers.slice(start, start + SLICE_ROWS)))
   }
 }

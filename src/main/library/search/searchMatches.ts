@@ -3,6 +3,7 @@
 import type { EntityType, Variable } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
+import { assertAwaited } from '../../storage/awaitedRead.ts'
 import { scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { visibleScope } from '../../storage/libraries.ts'
@@ -75,6 +76,7 @@ function placesOf<Place extends string>(
   wanted: string,
   texts: Record<Place, string | readonly string[] | boolean>,
 ): Place[] {
+  assertAwaited()
   const places = Object.keys(texts) as Place[]
   return places.filter((place) => {
     const text: string | readonly string[] | boolean = texts[place]
