@@ -67,12 +67,18 @@ for (const provider of KEYED_AI_PROVIDER_IDS) {
   })
 }
 
-test('a provider that asks for a long wait is tried again soon, and its reason told', async (t) => {
+test('what no short wait helps is told at once, and not tried again', async (t) => {
   const server = await openTestProviders(t)
-  const busy = { status: 429, message: 'Slow down', headers: { 'retry-after': '45' } }
-  server.play(busy, busy)
-  const answer = generate({ ...request, provider: 'anthropic', timeoutMs: 10_000 })
-  await assert.rejects(answer, { message: 'Slow down' })
+  const refusals: ModelAnswer[] = [
+    { status: 429, message: 'Slow down', headers: { 'retry-after': '20' } },
+    { status: 429, message: 'Check your plan (insufficient_quota).' },
+  ]
+  for (const [index, refusal] of refusals.entries()) {
+    server.play(refusal)
+    const answer = generate({ ...request, provider: 'anthropic', timeoutMs: 10_000 })
+    await assert.rejects(answer, { message: refusal.message })
+    assert.equal(server.requests.length, index + 1)
+  }
 })
 
 test('a request ends with its signal, for the reason of that', async (t) => {

@@ -1,6 +1,6 @@
 /** From what the person asks for to the request that a model gets. */
 import type { AiInstructionSet } from '../../shared/ai/instructions/instructionSet.ts'
-import { estimateTokens } from '../../shared/ai/limits.ts'
+import { tokensBeyondLatin } from '../../shared/ai/limits.ts'
 import {
   type AiProviderId,
   LOCAL_AI_PROVIDER,
@@ -63,7 +63,7 @@ export function prepareAssist(body: AiAssistBody): PreparedAssist {
   const { system, user } = fitted
   const budget = isLocal
     ? localAssistBudget(set, target, sourceText)
-    : assistBudgetFor(target, sourceText.length, extraTokens(sourceText))
+    : assistBudgetFor(target, sourceText.length, tokensBeyondLatin(sourceText))
   // Accepting half a document in place of a whole one would lose the rest.
   const rejectCutOff = target === 'markdownDoc'
   return {
@@ -71,11 +71,6 @@ export function prepareAssist(body: AiAssistBody): PreparedAssist {
     logged: { provider, model, target, itemId },
     sourceText,
   }
-}
-
-/** What a text takes beyond one in Latin letters, for which the budgets are made. */
-function extraTokens(text: string): number {
-  return estimateTokens(text) - Math.ceil(text.length / 4)
 }
 
 function requestOptions(

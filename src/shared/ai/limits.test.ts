@@ -31,4 +31,6 @@ test('the answer room grows with a text that is given back whole', () => {
   const room = (target: 'block' | 'markdownDoc' | 'grade') =>
     localAnswerTokens(defaultAiInstructionSet(), target, text)
   assert.deepEqual([room('block'), room('markdownDoc'), room('grade')], [400, 1400, 400])
+  // A block in Chinese costs more to write than one in English.
+  assert.equal(localAnswerTokens(defaultAiInstructionSet(), 'block', '短'.repeat(400)), 700)
 })

@@ -49,6 +49,11 @@ export function estimateTokens(text: string): number {
   return Math.ceil(fourths / CHARS_PER_TOKEN)
 }
 
+/** What a text takes beyond one in Latin letters, for which the room of answers is made. */
+export function tokensBeyondLatin(text: string): number {
+  return estimateTokens(text) - Math.ceil(text.length / CHARS_PER_TOKEN)
+}
+
 export function estimateJsonTokens(json: string): number {
   return Math.ceil(json.length / JSON_CHARS_PER_TOKEN)
 }
@@ -60,5 +65,6 @@ export function localAnswerTokens(
   text: string,
 ): number {
   const givesTextBack = target === 'staticPrompt' || target === 'markdownDoc'
-  return set.localAnswerTokens + (givesTextBack ? estimateTokens(text) : 0)
+  if (givesTextBack) return set.localAnswerTokens + estimateTokens(text)
+  return set.localAnswerTokens + (isEvaluationTarget(target) ? 0 : tokensBeyondLatin(text))
 }

@@ -1,13 +1,17 @@
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { appFetch } from '../../http.ts'
 
 /** A provider that asks for more has to be tried again by the person, who learns why. */
 const LONGEST_RETRY_WAIT_MS = 10_000
 
+const NO_MONEY = /\binsufficient_quota\b/
+
 /** The requests of the client library to every provider but the local model. */
 export const providerFetch: typeof fetch = async (input, init) => {
   const response = await appFetch(input, { ...init, redirect: 'manual' })
   if (response.ok) return response
-  return response.status < 400 ? notFollowed(response) : withoutLongWait(response)
+  return response.status < 400 ? notFollowed(response) : withoutVainRetry(response)
 }
 
 /** The key and the prompt would go along, to whomever the answer names. */
@@ -19,16 +23,23 @@ async function notFollowed({ status, headers, body }: Response): Promise<Respons
 }
 
 /**
- * The client library waits as long as a refusal says before it tries again. A long wait
- * would use up the time limit, and the person would hear of that in place of the refusal.
+ * The client library tries a refusal of this kind once more, after as long as it says. Where that is
+ * long, or no wait helps, the second try would only keep the person from the reason.
  */
-function withoutLongWait(response: Response): Response {
-  const wait = response.headers.get('retry-after') ?? ''
-  const waitMs = Number(response.headers.get('retry-after-ms') ?? Number(wait) * 1000)
-  // A date isn't worth the reading.
-  if (waitMs <= LONGEST_RETRY_WAIT_MS) return response
+async function withoutVainRetry(response: Response): Promise<Response> {
+  const { status } = response
   const headers = new Headers(response.headers)
+  const text = await response.text()
+  const wait = headers.get('retry-after') ?? ''
+  const waitMs = Number(headers.get('retry-after-ms') ?? Number(wait) * 1000)
+  if (waitMs <= LONGEST_RETRY_WAIT_MS && !NO_MONEY.test(text)) {
+    return new Response(text, { status, headers })
+  }
   headers.delete('retry-after')
   headers.delete('retry-after-ms')
-  return new Response(response.body, { status: response.status, headers })
+  // A date isn't worth the reading.
+  if (Number.isNaN(waitMs)) return new Response(text, { status, headers })
+  // By its status it would be tried again. The words of such an answer tell the reason without one.
+  const isTold = isPlainObject(parseJson(text))
+  return new Response(text, { status: isTold ? 400 : status, headers })
 }
