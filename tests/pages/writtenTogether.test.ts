@@ -133,6 +133,7 @@ test('a person reads what others wrote before a save puts anything in its place'
   await question.getByRole('radio', { name: 'Yours' }).click()
   await question.getByRole('button', { name: 'Copy' }).click()
   await question.getByRole('button', { name: 'Keep the other one' }).click()
+  await page.getByRole('button', { name: 'Copy yours' }).waitFor()
   await button(page, 'Edit block').waitFor()
   assert.equal(await page.evaluate(() => navigator.clipboard.readText()), 'Be kind.')
   assert.partialDeepStrictEqual(await get<Block>('/blocks'), {

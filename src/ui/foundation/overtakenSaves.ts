@@ -17,7 +17,7 @@ interface DeletableItem {
 
 /** What the person is asked about a save. */
 export type SaveQuestion =
-  | { about: 'changed'; save: Begun<object>; overtaken: Overtaken }
+  | { about: 'changed'; save: Begun<object>; overtaken: Overtaken; item: DeletableItem | null }
   /** Its item has gone to this library meanwhile, whose members will read it. */
   | { about: 'moved'; libraryId: string }
   /** It can be brought back. */
@@ -79,7 +79,7 @@ function questionOf(
   const { code, details = {} } = error
   if (code === 'MOVED_MEANWHILE') return { about: 'moved', libraryId: String(details.libraryId) }
   if (code !== 'CHANGED_MEANWHILE') return null
-  return { about: 'changed', save, overtaken: details.stored as Overtaken }
+  return { about: 'changed', save, overtaken: details.stored as Overtaken, item }
 }
 
 async function bringBack({ entityType, id }: DeletableItem, otherwise: unknown) {

@@ -1,5 +1,5 @@
 import { MessageSquare, Plus } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { type EntityType, type Note, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { NoteInput } from '../../shared/schemas/notes.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
@@ -24,6 +24,8 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
   const { commentsDefaultExpanded } = useSettings().settings
   const [open, setOpen] = useState(commentsDefaultExpanded)
   const [request, setRequest] = useState<NoteFormRequest | null>(null)
+  /** The last one that was written here: the list may be longer than its panel. */
+  const [newestId, setNewestId] = useState('')
   const api = apiClient[`${entityType}s`]
   const {
     answer: notes,
@@ -38,7 +40,8 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         .update(note.id, { ...fields, began: note })
         .catch(explainGone('comment'))
     } else {
-      await api.addNote(id, fields).catch(explainGone(entityType, NOTHING_TO_ADD_TO))
+      const added = await api.addNote(id, fields).catch(explainGone(entityType, NOTHING_TO_ADD_TO))
+      setNewestId(added.id)
       setOpen(true)
     }
     reload()
@@ -55,6 +58,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         key={note.id}
         note={note}
         libraryId={libraryId}
+        isNewest={note.id === newestId}
         onOpen={() => setRequest({ note })}
       />
     ))
@@ -99,12 +103,18 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
 interface NoteRowProps {
   note: Note
   libraryId: string
+  isNewest: boolean
   onOpen: () => void
 }
 
-function NoteRow({ note, libraryId, onOpen }: NoteRowProps) {
+function NoteRow({ note, libraryId, isNewest, onOpen }: NoteRowProps) {
+  const row = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (isNewest) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [isNewest])
   return (
     <button
+      ref={row}
       type="button"
       onClick={onOpen}
       className="-mx-2 mb-1 block w-[calc(100%+1rem)] rounded-row px-2 py-1 text-left hover:bg-hover"

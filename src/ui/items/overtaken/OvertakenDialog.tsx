@@ -1,4 +1,6 @@
-import { useMemo, useState, useSyncExternalStore } from 'react'
+import { X } from 'lucide-react'
+import { use, useMemo, useState, useSyncExternalStore } from 'react'
+import { promptItemKind } from '../../../shared/text/categories.ts'
 import { DiffText } from '../../assist/rewrite/DiffText.tsx'
 import { diffLines } from '../../assist/rewrite/lineDiff.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -11,6 +13,8 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
+import { IconButton } from '../../foundation/controls/IconButton.tsx'
+import { LayersWait } from '../../foundation/controls/layers.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
 import {
@@ -19,6 +23,7 @@ import {
   type SaveAnswer,
   type SaveQuestion,
 } from '../../foundation/overtakenSaves.ts'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
@@ -30,11 +35,26 @@ import { blocksToRead, type OvertakenText, overtakenTexts } from './overtakenTex
 export function OvertakenDialog() {
   const asked = useSyncExternalStore(onAskedSave, askedSave)
   const { shown, round } = useLastShown(asked)
+  /** What the person has let go of last. */
+  const [leftText, setLeftText] = useState('')
   if (!shown) return null
   const { question, answer } = shown
   const isOpen = asked !== null
   if (question.about === 'changed') {
-    return <ChangedQuestion key={round} isOpen={isOpen} question={question} onAnswer={answer} />
+    return (
+      <>
+        <ChangedQuestion
+          key={round}
+          isOpen={isOpen}
+          question={question}
+          onAnswer={(given, mine = '') => {
+            setLeftText(given === 'leave' ? mine : '')
+            answer(given)
+          }}
+        />
+        <LeftText key={leftText} text={leftText} onClose={() => setLeftText('')} />
+      </>
+    )
   }
   if (question.about === 'deleted') {
     return (
@@ -91,13 +111,22 @@ const VIEWS = [
 interface ChangedQuestionProps {
   isOpen: boolean
   question: Extract<SaveQuestion, { about: 'changed' }>
-  onAnswer: (answer: SaveAnswer) => void
+  /** `mine`: what the person has written. */
+  onAnswer: (answer: SaveAnswer, mine?: string) => void
 }
 
 function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
-  const { save, overtaken } = question
+  const { save, overtaken, item } = question
+  const { prompts } = useAppData()
+  const prompt = prompts.find(({ id }) => id === item?.id)
+  const kind = prompt && promptItemKind(prompt.format, prompt.promptType)
+  const isFormatted = item !== null && kind !== 'document' && kind !== 'skill'
   const { lookup } = useBlocksById(useMemo(() => blocksToRead(save, overtaken), [save, overtaken]))
-  const texts = useMemo(() => overtakenTexts(save, overtaken, lookup), [save, overtaken, lookup])
+  const texts = useMemo(
+    () => overtakenTexts(save, overtaken, lookup, isFormatted),
+    [save, overtaken, lookup, isFormatted],
+  )
+  const textOf = (side: 'mine' | 'stored') => texts.map((text) => text[side]).join('\n\n')
   const [view, setView] = useState<(typeof VIEWS)[number]['value']>('changes')
   const { copied, copyText } = useCopied()
   return (
@@ -117,11 +146,7 @@ function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
               + yours, − the other one
             </span>
           ) : (
-            <Button
-              variant="ghost"
-              size="sm"
-              onClick={() => copyText(texts.map((text) => text[view]).join('\n\n'))}
-            >
+            <Button variant="ghost" size="sm" onClick={() => copyText(textOf(view))}>
               <CopyLabel copied={copied}>Copy</CopyLabel>
             </Button>
           )}
@@ -146,13 +171,34 @@ function ChangedQuestion({ isOpen, question, onAnswer }: ChangedQuestionProps) {
           <Button variant="outline" onClick={() => onAnswer('goBack')}>
             Keep Editing
           </Button>
-          <Button variant="outline" onClick={() => onAnswer('leave')}>
+          <Button variant="outline" onClick={() => onAnswer('leave', textOf('mine'))}>
             Keep the other one
           </Button>
           <Button onClick={() => onAnswer('replace')}>Keep yours</Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>
+  )
+}
+
+/** For whoever has let go of the wrong one. */
+function LeftText({ text, onClose }: { text: string; onClose: () => void }) {
+  const { copied, copyText } = useCopied()
+  const isLocked = use(LayersWait)
+  if (text === '' || isLocked) return null
+  return (
+    <div
+      role="status"
+      className="fixed bottom-4 left-1/2 z-40 flex -translate-x-1/2 animate-menu-in items-center gap-2 rounded-card border bg-raised py-2 pr-2 pl-3.5 shadow-menu"
+    >
+      The other one was kept.
+      <Button variant="outline" size="row" onClick={() => copyText(text)}>
+        <CopyLabel copied={copied}>Copy yours</CopyLabel>
+      </Button>
+      <IconButton label="Dismiss" size="icon-row" onClick={onClose}>
+        <X aria-hidden />
+      </IconButton>
+    </div>
   )
 }
 

@@ -40,6 +40,12 @@ for (const [what, save, overtaken, expected] of [
     ['own', 'New', 'Other'],
   ],
   [
+    'a text with signs of its own',
+    { content: '1\\. Use \\*args' },
+    { content: 'Use \\_name' },
+    ['Text', '1. Use *args', 'Use _name'],
+  ],
+  [
     'a value with its list',
     {
       value: 'a',
@@ -54,7 +60,7 @@ for (const [what, save, overtaken, expected] of [
   ],
 ] as [string, object, Overtaken, string[]][]) {
   test(`${what} can be read beside the other one`, () => {
-    const [text, ...others] = overtakenTexts(save, overtaken, blocks)
+    const [text, ...others] = overtakenTexts(save, overtaken, blocks, true)
     assert.deepEqual([text?.label, text?.mine, text?.stored], expected)
     assert.equal(others.length, 0)
   })

@@ -2,6 +2,7 @@
 
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import type { Prompt, Variable } from '../../../shared/items.ts'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import {
   codeEntries,
   fieldsWith,
@@ -44,7 +45,10 @@ export function overtakenTexts(
   save: Begun<object>,
   overtaken: Overtaken,
   blocks: BlockLookup,
+  /** Its text comes from the block editor, whose backslashes nobody should read. */
+  isFormatted: boolean,
 ): OvertakenText[] {
+  const read = isFormatted ? writtenText : (text: string) => text
   const now: Fields = { ...save.began, ...overtaken }
   const wanted: Fields = { ...save.began, ...save }
   const texts = new Map<string, OvertakenText>()
@@ -54,12 +58,14 @@ export function overtakenTexts(
     const together = fieldsWith(path)
     if (together.includes('staticText')) {
       const composition = 'code' in save ? codeEntries(save) : refsOf(wanted)
-      const mine = contentText(wanted, composition, blocks)
-      add('content', 'Text', mine, contentText(now, refsOf(now), blocks))
+      const mine = contentText(wanted, composition, blocks, read)
+      add('content', 'Text', mine, contentText(now, refsOf(now), blocks, read))
     } else if (together.includes('value')) {
       add('value', 'Value', variableText(wanted), variableText(now))
     } else {
-      add(path, labelOf(path, blocks), valueText(wantedOf(save, path)), valueText(stored))
+      const texts = [wantedOf(save, path), stored].map(valueText)
+      const [mine, other] = /^(blocks\..+\.)?content$/.test(path) ? texts.map(read) : texts
+      add(path, labelOf(path, blocks), mine, other)
     }
   }
   return [...texts.values()]
@@ -80,12 +86,13 @@ function contentText(
   { saveMode, staticText }: Fields,
   composition: readonly NamedBlock[],
   blocks: BlockLookup,
+  read: (text: string) => string,
 ): string {
-  if (saveMode === 'static') return staticText ?? ''
+  if (saveMode === 'static') return read(staticText ?? '')
   return composition
     .map(({ id = '', name, content }) => {
       const block = blocks.get(id)?.block
-      return `${name ?? block?.name ?? 'A block'}:\n${content ?? block?.content ?? ''}`
+      return `${name ?? block?.name ?? 'A block'}:\n${writtenText(content ?? block?.content ?? '')}`
     })
     .join('\n\n')
 }

@@ -28,6 +28,8 @@ interface FilingAreaProps {
 export function FilingArea({ onDrop, children }: FilingAreaProps) {
   const area = useRef<HTMLDivElement>(null)
   const marked = useRef<HTMLElement | null>(null)
+  /** Where the pointer was then. */
+  const markedAt = useRef<Point | null>(null)
 
   function targetAt({ x, y }: Point): HTMLElement | null {
     const target = document.elementFromPoint(x, y)?.closest<HTMLElement>('[data-drop-folder]')
@@ -43,6 +45,7 @@ export function FilingArea({ onDrop, children }: FilingAreaProps) {
         }
         markLanding={(_, point) => {
           const target = point && targetAt(point)
+          markedAt.current = point
           if (target === marked.current) return
           marked.current?.removeAttribute('data-drop-over')
           target?.setAttribute('data-drop-over', '')
@@ -50,7 +53,10 @@ export function FilingArea({ onDrop, children }: FilingAreaProps) {
         }}
         onDrop={(dragged, point) => {
           const target = targetAt(point)
-          if (target) onDrop(dragged, placeOf(target))
+          const { x, y } = markedAt.current ?? {}
+          // Under a pointer that rests, a place may go, and the next one move there.
+          const hasSlid = point.x === x && point.y === y && target !== marked.current
+          if (target && !hasSlid) onDrop(dragged, placeOf(target))
         }}
       >
         {children}
