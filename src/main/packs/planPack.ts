@@ -13,7 +13,7 @@ export type LibraryView = {
   blocks: ReadonlyMap<string, LibraryItem>
   prompts: ReadonlyMap<string, LibraryPrompt>
   folders: readonly { id: string; name: string; parentId: string | null }[]
-  /** In lower case. */
+  /** The keys of the names. */
   variableNames: ReadonlySet<string>
 }
 

@@ -1,14 +1,15 @@
 /** Tells English requests from others: only English ones have the words that tools are chosen by. */
 
 const ENGLISH = wordSet(`
-  the this that these those it its my mine your our their his her him them they you we she i'm i'd
+  the this that these those it its my your our their his her him them they you we she i'm i'd
   i've what what's which who whose how when where where's why and but if because with without for
   from about into than then there here only just are were been being can can't could would should
   have had does doesn't did don't isn't not any some more most less each every other same
-  please thanks thank hello hi hey ok okay yes nope sure sorry good great nice bye morning
+  please thanks thank thx ok okay yes nope sure sorry good great nice bye morning best regards
+  perfect cool wow awesome right wrong exactly continue again stop of to
   add answer archive ask brainstorm build change check choose clean combine compare convert copy
   count create define delete describe design draft duplicate edit evaluate explain extend fill find
-  fix generate get give go help improve keep let's list look make move name named called open
+  fix generate get give go help improve keep let's list look make move name named called open play
   organise organize outline polish proofread put read remove rename replace rephrase restore review
   rewrite save say search send set shorten show simplify solve sort suggest summarise summarize take
   tell test think tidy translate try turn undo update use want write
@@ -25,14 +26,17 @@ const OTHER = wordSet(`
   het een mijn met voor van naar niet ik je nieuwe en ett min mitt mina mine och og med til till om
   det som ny nyt nytt er moje dla jest nowy bir ve ile bu saya yang dan untuk dengan baru`)
 
+/** Written by people of many languages, before they go on in their own. */
+const GREETING = /^\s*(?:hello|hey|hi)\b/i
+
 const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** A text without any word passes for English; one of unknown words only doesn't. */
 export function isEnglish(text: string): boolean {
   // A request often brings a text in another language along: in quotes, or behind itself.
-  const asked = text.replace(/["“„«「][^"“”»」]*["“”»」]/g, ' ')
+  const asked = text.replace(GREETING, '').replace(/["“„«「][^"“”»」]*["“”»」]/g, ' ')
   const parts = asked.split(/[:\n]/).map(countWords)
-  const request = parts.find(({ english, other }) => english + other >= 2)
+  const request = parts.find(({ english, other }) => english + other > 0)
   const { english, other, all } = request ?? countWords(asked)
   return all === 0 || english > other
 }

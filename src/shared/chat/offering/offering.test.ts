@@ -50,6 +50,7 @@ for (const [texts, on, expected] of [
   [['Busca mi plantilla sobre reembolsos'], ALL, 'guides, find, blocks, buildPrompts'],
   [['Suche meinen Prompt zu Kosten'], ALL, 'guides, find, blocks, buildPrompts'],
   [['Find min prompt om refusioner'], ALL, 'guides, find, blocks, buildPrompts'],
+  [['Hi, schreib mir einen Block'], ALL, 'guides, find, blocks, buildPrompts'],
   [['Cari templat pengembalian dana'], ALL, 'guides, find, blocks, buildPrompts'],
   [['Suche meine Prompts'], new Set(['guides', 'find'] as const), 'guides, find'],
   [
