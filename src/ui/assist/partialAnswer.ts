@@ -23,7 +23,7 @@ export function whatHelps(partial: PartialAnswer): string {
     case 'stopped':
       return ''
     case 'room':
-      return 'A shorter text leaves it more.'
+      return 'A shorter text may fit.'
     case 'filter':
       return 'It may object to something in the text.'
     case 'failed':

@@ -134,9 +134,6 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
   )
 }
 
-const PART_ONLY =
-  'so it is only part of a suggestion. Accept replaces all of your text with what is shown.'
-
 function warningsOf(suggestion: Suggestion, text: string): string[] {
   const { missingTokens, partial, sentText, provider } = suggestion
   if (partial === 'failed') {
@@ -147,8 +144,11 @@ function warningsOf(suggestion: Suggestion, text: string): string[] {
     const tokens = missingTokens.join(', ')
     warnings.push(`This suggestion leaves out ${tokens}. Check it before you accept.`)
   }
-  if (partial)
-    warnings.push(`${whyPartial(partial, provider)}, ${PART_ONLY} ${whatHelps(partial)}`.trimEnd())
+  if (partial) {
+    const why = `${whyPartial(partial, provider)}, so it is only part of a suggestion.`
+    const next = 'Accept replaces all of your text with what is shown.'
+    warnings.push([why, whatHelps(partial), next].filter((part) => part !== '').join(' '))
+  }
   if (text !== sentText) {
     warnings.push(
       'You changed the text after asking for this suggestion. Accept replaces all of it, including those changes.',
