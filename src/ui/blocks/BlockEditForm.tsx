@@ -3,7 +3,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { blockFieldsOf, blockFieldsToSave } from '../items/form/blockFields.ts'
-import { useEditForm } from '../items/form/useEditForm.ts'
+import { editKey, useEditForm } from '../items/form/useEditForm.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { BlockForm } from './BlockForm.tsx'
 import { isReadyToSave } from './blockDraft.ts'
@@ -16,8 +16,9 @@ interface BlockEditFormProps {
 
 export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
   const { blocks, reloadBlocks } = useAppData()
-  const { draft, began, hasEdits, change, toSave } = useEdits({
+  const { draft, began, hasEdits, held, change, toSave } = useEdits({
     opened: block,
+    formKey: editKey('block', block.id),
     items: blocks,
     reload: reloadBlocks,
     draftOf: blockFieldsOf,
@@ -25,6 +26,8 @@ export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
   const { form, onAccept } = useEditForm<SavedBlock>({
     kind: 'block',
     id: block.id,
+    name: block.name,
+    held,
     hasEdits,
     canSave: isReadyToSave(draft),
     send: (aiRunId) => apiClient.blocks.update(block.id, toSave(blockFieldsToSave), aiRunId),

@@ -178,6 +178,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           change={change}
           blocks={blocks}
           onClose={() => setEditedCard(null)}
+          onReopen={setEditedCard}
         />
       </div>
     </DragArea>

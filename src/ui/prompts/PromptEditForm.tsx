@@ -3,7 +3,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { ExpectedOutputSection } from '../items/expectedOutputs/ExpectedOutputSection.tsx'
 import { RemadeNote } from '../items/form/RemadeItem.tsx'
-import { useEditForm } from '../items/form/useEditForm.ts'
+import { editKey, useEditForm } from '../items/form/useEditForm.ts'
 import { useEdits } from '../items/form/useEdits.ts'
 import { PromptForm } from './PromptForm.tsx'
 import { promptDraftOf, promptFields } from './promptDraft.ts'
@@ -16,8 +16,9 @@ interface PromptEditFormProps {
 
 export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
   const { prompts, reloadPrompts } = useAppData()
-  const { draft, began, hasEdits, change, toSave } = useEdits({
+  const { draft, began, hasEdits, held, change, toSave } = useEdits({
     opened: prompt,
+    formKey: editKey('prompt', prompt.id),
     items: prompts,
     reload: reloadPrompts,
     draftOf: promptDraftOf,
@@ -26,6 +27,8 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
   const { form, onAccept } = useEditForm<Prompt>({
     kind: 'prompt',
     id: prompt.id,
+    name: prompt.name,
+    held,
     hasEdits,
     canSave: name.trim() !== '',
     send: (aiRunId) => apiClient.prompts.update(prompt.id, toSave(promptFields), aiRunId),

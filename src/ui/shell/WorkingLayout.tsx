@@ -3,6 +3,7 @@ import { StarterPackOffer } from '../firstRun/StarterPackOffer.tsx'
 import { guardWindow } from '../foundation/state/unsavedForms.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { UpdateBanner } from '../updates/UpdateBanner.tsx'
+import { DroppedTextOffer } from './DroppedTextOffer.tsx'
 import { NotificationsBell } from './notifications/NotificationsBell.tsx'
 import { NotificationToasts } from './notifications/NotificationToasts.tsx'
 import { Screens } from './Screens.tsx'
@@ -15,6 +16,7 @@ export function WorkingLayout() {
       <Sidebar screens={screens} />
       <main id="app-main" tabIndex={-1} className="flex min-w-0 flex-1 flex-col outline-none">
         <UpdateBanner guard={guardWindow} />
+        <DroppedTextOffer />
         <div className="relative flex min-h-0 flex-1 flex-col">
           <NotificationsBell />
           <Screens />

@@ -15,6 +15,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
+import { dropText } from '../../foundation/state/droppedText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
@@ -36,6 +37,8 @@ interface EditBlockDialogProps {
   /** Gets what the person has changed, and the AI rewrite that was accepted last. */
   onSave: (edit: Begun<BlockFields>, acceptedRun: AcceptedAiRun | null) => Promise<void>
   onClose: () => void
+  /** Opens it again for this block. */
+  onReopen: () => void
 }
 
 /** Edits the block behind a card. Give it another `key` with each opening. */
@@ -45,12 +48,15 @@ export function EditBlockDialog({
   isEmbedded,
   onSave,
   onClose,
+  onReopen,
 }: EditBlockDialogProps) {
   const hasTags = useFeature('tags')
   const { variableNames } = useLibraryVariables(block.libraryId)
   const { reloadBlocks, reloadPrompts } = useAppData()
-  const { draft, began, hasEdits, change, toSave } = useEdits({
+  const key = `card ${block.id}`
+  const { draft, began, hasEdits, held, change, toSave } = useEdits({
     opened: block,
+    formKey: key,
     items: [block],
     // One of its own is read again with the prompt.
     reload: isEmbedded ? reloadPrompts : reloadBlocks,
@@ -61,7 +67,7 @@ export function EditBlockDialog({
   const acceptedRun = useRef<AcceptedAiRun>(null)
   const id = useId()
 
-  // Closing it drops what was typed; whatever else would take it away asks first.
+  // Closing it asks nothing, since one click brings back what was typed; whatever else would take it away asks first.
   const question = {
     title: 'Discard your changes?',
     text: "You'll lose the edits you've made to this block. Keep editing to go back and save.",
@@ -78,8 +84,14 @@ export function EditBlockDialog({
       onClose()
     })
 
+  function cancel() {
+    if (running) return
+    if (hasEdits) dropText({ key, held, what: `“${name || block.name}”`, reopen: onReopen })
+    onClose()
+  }
+
   return (
-    <Dialog open={open} onOpenChange={() => running || onClose()}>
+    <Dialog open={open} onOpenChange={cancel}>
       <DialogContent className="max-w-150">
         <DialogHeader>
           <DialogTitle>Edit block</DialogTitle>
@@ -129,7 +141,7 @@ export function EditBlockDialog({
         </div>
         <FieldError>{problem}</FieldError>
         <DialogFooter>
-          <Button variant="outline" disabled={running} onClick={onClose}>
+          <Button variant="outline" disabled={running} onClick={cancel}>
             Cancel
           </Button>
           <Button saves disabled={!canSave} busy={running} onClick={save}>

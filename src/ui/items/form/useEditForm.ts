@@ -1,11 +1,16 @@
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
-import { useScreenHandle } from '../../foundation/state/useScreen.ts'
+import { dropText } from '../../foundation/state/droppedText.ts'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
+import { useScreenGuard, useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useItemSave } from './useItemSave.ts'
 
 interface Editing<Saved extends { id: string }> {
   kind: 'block' | 'prompt'
   id: string
+  name: string
+  /** What the form holds, to come back with one click when it was closed without saving. */
+  held: unknown
   hasEdits: boolean
   canSave: boolean
   send: (aiRunId: string | undefined) => Promise<Saved>
@@ -14,16 +19,25 @@ interface Editing<Saved extends { id: string }> {
   onDone: () => void
 }
 
+/** Names the form of an item, for what it held. */
+export function editKey(kind: 'block' | 'prompt', id: string): string {
+  return `${kind} ${id}`
+}
+
 /** How a stored block or prompt is edited; gives what its `ItemForm` needs for that. */
 export function useEditForm<Saved extends { id: string }>({
   kind,
   id,
+  name,
+  held,
   hasEdits,
   canSave,
   send,
   reload,
   onDone,
 }: Editing<Saved>) {
+  const { openItem } = useNavigation()
+  const guardScreen = useScreenGuard()
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',
     text: `You'll lose the edits you've made to this ${kind}. Keep editing to go back and save.`,
@@ -37,7 +51,14 @@ export function useEditForm<Saved extends { id: string }>({
     save({ send: () => send(acceptedRun.forSave()), reload, word: kind, finish: onDone })
   }
   // While it is being saved, it can't be cancelled.
-  const onCancel = () => saving || guard.guardOthers(onDone)
+  const onCancel = () => saving || guard.guardOthers(close)
+  function close() {
+    if (hasEdits) {
+      const reopen = () => guardScreen(() => openItem(kind, id, 'edit'))
+      dropText({ key: editKey(kind, id), held, what: `“${name}”`, reopen })
+    }
+    onDone()
+  }
   useScreenHandle({ save: onSave, cancelEdit: onCancel })
 
   const form = { canSave, saving, problem, onSave, onCancel, noteFocus: guard.noteFocus }

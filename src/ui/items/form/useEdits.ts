@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { Began } from '../../../shared/schemas/began.ts'
+import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import { type Edits, followStored, isUntouched as isPlainlyUntouched, startEdits } from './edits.ts'
 import { useReadAfresh } from './useReadAfresh.ts'
@@ -8,6 +9,13 @@ interface StoredItem {
   id: string
   libraryId: string
   updatedAt: string
+}
+
+interface HeldEdits<Item, Draft> {
+  item: Item
+  /** Where it was when the person began to change it. */
+  libraryId: string | undefined
+  edits: Edits<Draft>
 }
 
 interface Editing<Item extends StoredItem, Opened extends Item | null, Draft> {
@@ -19,6 +27,8 @@ interface Editing<Item extends StoredItem, Opened extends Item | null, Draft> {
   reload: () => Promise<unknown>
   draftOf: (item: Item | Opened) => Draft
   isUntouched?: (edits: Edits<Draft>) => boolean
+  /** Names the form, where it may come back as it was closed (`droppedText.ts`). */
+  formKey?: string
   follow?: typeof followStored<Draft>
 }
 
@@ -33,15 +43,16 @@ export function useEdits<
   reload,
   draftOf,
   isUntouched = isPlainlyUntouched,
+  formKey = '',
   follow = followStored,
 }: Editing<Item, Opened, Draft>) {
-  const begin = (item: Item | Opened) => ({
+  const begin = (item: Item | Opened): HeldEdits<Item | Opened, Draft> => ({
     item,
-    /** Where it was when the person began to change it. */
     libraryId: item?.libraryId,
     edits: startEdits(draftOf(item)),
   })
-  const [held, hold] = useState(() => begin(opened))
+  const returned = useReturnedText<HeldEdits<Item | Opened, Draft>>(formKey)
+  const [held, hold] = useState(() => returned ?? begin(opened))
   const { item } = held
   const listed = item && items.find(({ id }) => id === item.id)
   // What was saved here is newer than a list that couldn't be read since.
@@ -65,6 +76,7 @@ export function useEdits<
     item,
     ...edits,
     hasEdits,
+    held,
     /** Always the same function. */
     change: useLatestCallback((change: Partial<Draft>) =>
       hold((held) => {

@@ -1,0 +1,34 @@
+import { X } from 'lucide-react'
+import { useEffect, useSyncExternalStore } from 'react'
+import { Button } from '../foundation/controls/Button.tsx'
+import { IconButton } from '../foundation/controls/IconButton.tsx'
+import {
+  bringTextBack,
+  droppedText,
+  forgetDroppedText,
+  onDroppedText,
+} from '../foundation/state/droppedText.ts'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
+
+/** Brings back what was typed in a form that was closed without saving. */
+export function DroppedTextOffer() {
+  const dropped = useSyncExternalStore(onDroppedText, droppedText)
+  const { screen } = useNavigation()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it ends with the screen
+  useEffect(() => forgetDroppedText, [screen])
+  return (
+    <div role="status">
+      {dropped && (
+        <div className="flex items-center gap-2 border-b bg-tint px-5 py-1.5">
+          <p className="min-w-0 flex-1 wrap-anywhere">{dropped.what} was closed without saving.</p>
+          <Button variant="outline" size="sm" onClick={bringTextBack}>
+            Bring it back
+          </Button>
+          <IconButton label="Dismiss" size="icon-row" onClick={forgetDroppedText}>
+            <X aria-hidden />
+          </IconButton>
+        </div>
+      )}
+    </div>
+  )
+}
