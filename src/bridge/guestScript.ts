@@ -6,6 +6,8 @@
 import { isWebTabUrl, MAX_WEB_URL_LENGTH, WEB_PROTOCOLS } from '../shared/web/webTabs.ts'
 import { OPEN_LINK_CHANNEL, PAGE_INPUT_CHANNEL, PAGE_LOOKS_CHANNEL } from './channels.ts'
 import { tellOfContextMenu, wordAt } from './contextMenu.ts'
+import { fillWindowWithFullScreen } from './fullScreen.ts'
+import { holdsTyped, LEAVE_QUESTION } from './leavingPage.ts'
 import { type Line, openLine } from './line.ts'
 import { keepBrowserKeysQuiet, tellOfFocus } from './pageGuards.ts'
 import { scriptOf } from './script.ts'
@@ -15,7 +17,9 @@ export function guestScript(): string {
     watchGuest,
     openLine,
     tellOfInput,
+    fillWindowWithFullScreen,
     keepToWebPages,
+    holdsTyped,
     isWebTabUrl,
     tellOfLooks,
     keepBrowserKeysQuiet,
@@ -23,7 +27,7 @@ export function guestScript(): string {
     tellOfContextMenu,
     wordAt,
   ]
-  return scriptOf(functions, 'watchGuest()', { MAX_WEB_URL_LENGTH, WEB_PROTOCOLS })
+  return scriptOf(functions, 'watchGuest()', { MAX_WEB_URL_LENGTH, WEB_PROTOCOLS, LEAVE_QUESTION })
 }
 
 /** Runs in the frames inside the page too, since the person also works in those. */
@@ -32,6 +36,7 @@ function watchGuest() {
   tellOfInput(line)
   tellOfContextMenu(line)
   keepBrowserKeysQuiet(false)
+  fillWindowWithFullScreen(line)
   if (window !== window.top) return
   keepToWebPages(line)
   tellOfFocus(line)
@@ -56,10 +61,12 @@ function tellOfInput({ tell }: Line) {
 /** A page may lead only to other web pages. What else it links to is for the back end to judge. */
 function keepToWebPages({ tell }: Line) {
   navigation.addEventListener('navigate', (event) => {
-    const { url } = event.destination
-    if (event.downloadRequest !== null || url === 'about:blank' || isWebTabUrl(url)) return
-    event.preventDefault()
-    tell(OPEN_LINK_CHANNEL, url)
+    const { url, sameDocument } = event.destination
+    if (event.downloadRequest !== null || sameDocument) return
+    if (url !== 'about:blank' && !isWebTabUrl(url)) {
+      event.preventDefault()
+      tell(OPEN_LINK_CHANNEL, url)
+    } else if (event.cancelable && holdsTyped() && !confirm(LEAVE_QUESTION)) event.preventDefault()
   })
 }
 

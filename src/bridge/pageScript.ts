@@ -25,6 +25,7 @@ import {
   WEB_CLEAR_DATA_CHANNEL,
   WEB_FAVICON_CHANNEL,
   WEB_HISTORY_STEPS_CHANNEL,
+  WEB_HOLDS_TYPED_CHANNEL,
   WEB_INPUT_CHANNEL,
   WEB_INSERT_TEXT_CHANNEL,
   WEB_LOOKS_CHANNEL,
@@ -100,6 +101,7 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
       attach: (name, restored) => request(WEB_ATTACH_CHANNEL, name, restored),
       attachPopup: (openerId) => request(WEB_ATTACH_POPUP_CHANNEL, openerId),
       historySteps: (webContentsId) => request(WEB_HISTORY_STEPS_CHANNEL, webContentsId),
+      holdsTyped: (webContentsId) => request(WEB_HOLDS_TYPED_CHANNEL, webContentsId),
       onLooks: (callback) => listen(WEB_LOOKS_CHANNEL, (looks) => callback(looks as never)),
       insertText: (webContentsId, text) =>
         request(WEB_INSERT_TEXT_CHANNEL, { webContentsId, text }),

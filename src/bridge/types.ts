@@ -33,6 +33,8 @@ export interface BrindleWickApi {
     /** The same for the next window that a page asked for; null when it may not have one. */
     attachPopup(openerId: number): Promise<number | null>
     historySteps(webContentsId: number): Promise<HistorySteps>
+    /** Whether the page would ask before it is left. */
+    holdsTyped(webContentsId: number): Promise<boolean>
     onLooks(callback: (looks: WebPageLooks) => void): Unsubscribe
     /** The clipboard gets the text too, whether or not the page's focused field takes it. */
     insertText(webContentsId: number, text: string): Promise<{ inserted: boolean }>

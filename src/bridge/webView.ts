@@ -10,6 +10,7 @@ import {
   newWindowAction,
   WEB_PARTITION,
 } from '../shared/web/webTabs.ts'
+import { LEAVE_QUESTION } from './leavingPage.ts'
 import type { BrindleWickApi, HistorySteps } from './types.ts'
 
 export interface WebViewListener {
@@ -30,7 +31,8 @@ export interface WebViewListener {
 }
 
 export interface PageQuestion {
-  kind: 'alert' | 'confirm' | 'prompt'
+  /** `leave`: what the person typed in the page would be lost. */
+  kind: 'alert' | 'confirm' | 'prompt' | 'leave'
   site: string
   text: string
   /** Null: cancelled. */
@@ -55,6 +57,8 @@ export class WebView {
   readonly #frame: ControlledFrame
   readonly #bridge: BrindleWickApi['web']
   readonly #stopListening: () => void
+  readonly #listener: WebViewListener
+  #site = ''
   /** Begun since the person last did something in the page. */
   #downloads = 0
 
@@ -64,7 +68,9 @@ export class WebView {
     this.#bridge = window.brindleWick.web
     this.#frame = document.createElement('controlledframe') as ControlledFrame
     this.#frame.setAttribute('partition', WEB_PARTITION)
-    this.#frame.style.cssText = 'display: block; width: 100%; height: 100%; border: 0'
+    this.#frame.style.cssText =
+      'display: block; width: 100%; height: 100%; margin: 0; border: 0; padding: 0; overflow: hidden'
+    this.#listener = listener
     this.#follow(listener)
 
     const name = crypto.randomUUID()
@@ -90,26 +96,39 @@ export class WebView {
     }
   }
 
-  async go(url: string) {
-    await this.contentsId
+  /** Whether the page may go: the person is asked where they would lose what they typed. */
+  async mayLeave(): Promise<boolean> {
+    // A page that doesn't answer holds nobody.
+    const asks = await this.#bridge.holdsTyped(await this.contentsId).catch(() => false)
+    if (!asks) return true
+    return new Promise((resolve) => {
+      const answer = (text: string | null) => resolve(text !== null)
+      this.#listener.onQuestion({ kind: 'leave', site: this.#site, text: '', answer })
+    })
+  }
+
+  /** False: the person stays on the page. */
+  async go(url: string): Promise<boolean> {
+    if (!(await this.mayLeave())) return false
     this.#downloads = 0
     this.#frame.src = url
+    return true
   }
 
   async back() {
-    await this.#frame.back()
+    if (await this.mayLeave()) await this.#frame.back()
   }
 
   async forward() {
-    await this.#frame.forward()
+    if (await this.mayLeave()) await this.#frame.forward()
   }
 
   async historySteps(): Promise<HistorySteps> {
     return this.#bridge.historySteps(await this.contentsId)
   }
 
-  reload() {
-    this.#frame.reload()
+  async reload() {
+    if (await this.mayLeave()) this.#frame.reload()
   }
 
   stop() {
@@ -154,10 +173,9 @@ export class WebView {
       listener.onLoading(true)
     })
     on('loadstop', () => listener.onLoading(false))
-    let site = ''
     on('loadcommit', ({ isTopLevel, url }) => {
       if (!isTopLevel || url.startsWith('about:blank#')) return
-      site = hostLabel(url)
+      this.#site = hostLabel(url)
       listener.onAddress(url)
       if (!hasFailed) listener.onFailure(null)
     })
@@ -180,12 +198,14 @@ export class WebView {
     on('dialog', (event) => {
       // Not with the window's own boxes: a page that asks for ever would hold the whole window.
       event.preventDefault()
-      const { messageType: kind, messageText: text, dialog } = event
+      const { messageType, messageText: text, dialog } = event
+      const isLeaving = messageType === 'confirm' && text === LEAVE_QUESTION
+      const kind = isLeaving ? 'leave' : messageType
       const answer = (given: string | null) => {
         if (given === null) dialog.cancel()
         else dialog.ok(given)
       }
-      listener.onQuestion({ kind, site, text, answer })
+      listener.onQuestion({ kind, site: this.#site, text, answer })
     })
     on('newwindow', (event) => {
       event.preventDefault()

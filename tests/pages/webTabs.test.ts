@@ -52,7 +52,8 @@ test('a prompt reaches the message box of a site line by line, and isn’t sent'
   await run('textarea')
   await until(page!, `site.controlled === ${JSON.stringify(TEXT)}`)
   await run('[contenteditable]')
-  await until(page!, `site.editor() === ${JSON.stringify(TEXT)}`)
+  // As with the person's own keys, the site decides: this one makes a paragraph of each line.
+  await until(page!, `site.editor() === ${JSON.stringify(TEXT.replaceAll(/\n+/g, '\n'))}`)
   assert.equal(await page!.evaluate('site.sent'), 0)
 
   await page!.evaluate('document.activeElement.blur()')
@@ -60,6 +61,45 @@ test('a prompt reaches the message box of a site line by line, and isn’t sent'
   await until(window, `document.body.textContent.includes("Copied. Click the site's message box")`)
   const { body } = await call<WebHistoryPage>('renderer', 'GET /web-history')
   assert.deepEqual(body.entries, [], 'a tab that comes back at the start is no visit')
+})
+
+test('a page with typed text is left only when the person agrees, and a video fills the window', async (t) => {
+  const site = await startSite(t, {
+    '/': `<title>Letter</title><a href="/next">Next</a><video></video>
+      <script>addEventListener('beforeunload', (event) => event.preventDefault())</script>`,
+    '/next': '<title>Next</title>',
+  })
+  const { window, pages } = await openTabs(t, `${site}/`)
+  const page = pages[0]!
+  const width = `document.querySelector('controlledframe').getBoundingClientRect().width`
+  await page.focusField()
+  await until(page, 'document.hasFocus()')
+  await page.evaluate(`void document.querySelector('video').requestFullscreen()`)
+  await until(window, `${width} === innerWidth`)
+  const isWide = `document.querySelector('video').clientWidth === innerWidth`
+  await until(page, `innerWidth > 900 && ${isWide}`)
+  await page.press('Escape')
+  await until(window, `${width} < innerWidth`)
+  await until(page, `!(${isWide})`)
+
+  const asks = `document.body.textContent.includes('Leave this page?')`
+  // By a link of the site, by another address, and by closing the tab.
+  const link = () => page.evaluate(`void setTimeout(() => document.querySelector('a').click())`)
+  await link()
+  await until(window, asks)
+  await press(window, 'Stay')
+  await until(window, `!${asks}`)
+  await press(window, 'Reload')
+  await until(window, asks)
+  await press(window, 'Stay')
+  await press(window, 'Close Letter')
+  await until(window, asks)
+  await press(window, 'Stay')
+  await until(window, `!${asks}`)
+  assert.equal(page.address(), `${site}/`)
+  await link()
+  await press(window, 'Leave')
+  await until(page, `document.title === 'Next'`)
 })
 
 test('keys never go to a page out of sight', async (t) => {

@@ -34,7 +34,7 @@ function openWindow(page: Partial<Guest> = {}, clearing: Promise<unknown> = Prom
         done.push('focus')
         return true
       },
-      insertText: async (text: string) => void done.push(`insert ${text}`),
+      paste: async () => void done.push('paste'),
       ...page,
     }) as unknown as Guest
   const guests = new Map([
@@ -60,7 +60,7 @@ test('a text is on the clipboard before anything else can fail', async () => {
   const usual = openWindow()
   const request = { webContentsId: TAB, text }
   assert.deepEqual(await usual.ask(WEB_INSERT_TEXT_CHANNEL, request), { inserted: true })
-  assert.deepEqual(usual.done, ['copy Hello', 'focus', 'insert Hello'])
+  assert.deepEqual(usual.done, ['copy Hello', 'focus', 'paste'])
 
   const hanging = openWindow({
     async focusField() {

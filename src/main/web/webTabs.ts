@@ -40,7 +40,7 @@ export function installWebTabs({ bridge, getMainWindow, openLink }: WebTabsPlace
     // First of all, so that the person can paste it whatever follows.
     await getMainWindow()?.copyText(text)
     const takesText = await page.focusField().catch(() => false)
-    if (takesText) await page.insertText(text)
+    if (takesText) await page.paste()
     return { inserted: takesText }
   })
 

@@ -9,6 +9,7 @@ import {
   WEB_ATTACH_CHANNEL,
   WEB_ATTACH_POPUP_CHANNEL,
   WEB_HISTORY_STEPS_CHANNEL,
+  WEB_HOLDS_TYPED_CHANNEL,
 } from '../../bridge/channels.ts'
 import type { ClickedPlace } from '../../bridge/contextMenu.ts'
 import { type PageSetup, pageScript } from '../../bridge/pageScript.ts'
@@ -81,6 +82,7 @@ export async function fillWindow(place: WindowPlace, settings: WindowSettings): 
     [MENU_CHOICE_CHANNEL]: (index: number | null) => menus.choose(index),
     [WEB_ATTACH_CHANNEL]: (name: string, restored?: string) => webTabs.attach(name, restored),
     [WEB_ATTACH_POPUP_CHANNEL]: (openerId: number) => webTabs.attachPopup(openerId),
+    [WEB_HOLDS_TYPED_CHANNEL]: (id: number) => webTabs.guest(id)?.holdsTyped(),
     [WEB_HISTORY_STEPS_CHANNEL]: (id: number) => webTabs.guest(id)?.historySteps(),
   }
   place.connection.browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {

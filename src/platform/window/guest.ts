@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { RETURN_FOCUS_CHANNEL } from '../../bridge/channels.ts'
+import { holdsTyped } from '../../bridge/leavingPage.ts'
 import type { HistorySteps } from '../../bridge/types.ts'
 import { type ScriptContext, sendTo } from './bridgeHost.ts'
 import { Listeners } from './listeners.ts'
@@ -19,7 +20,10 @@ export interface Guest extends PageContents {
   isClosed(): boolean
   /** Gives the focus back to what had it in the page; whether typed text would go into a field there. */
   focusField(): Promise<boolean>
-  insertText(text: string): Promise<void>
+  /** Puts what is on the clipboard where `focusField` has led, or fails: then nothing comes later. */
+  paste(): Promise<void>
+  /** Whether the page would ask before it is left, since what was typed there would be lost. */
+  holdsTyped(): Promise<boolean>
   historySteps(): Promise<HistorySteps>
   back(): Promise<void>
   forward(): Promise<void>
@@ -31,6 +35,8 @@ export interface Guest extends PageContents {
   evaluate(expression: string): Promise<unknown>
   /** Clicks into the page, for tests. */
   click(x: number, y: number, button?: 'left' | 'right'): Promise<void>
+  /** Presses a key in the page, for tests. */
+  press(key: string): Promise<void>
 }
 
 /** `navigated` is a new page, `moved` a new address of the same one, `loaded` its completed load. */
@@ -61,8 +67,8 @@ export class WebGuest implements Guest {
   readonly #contents: PageContents
   #clicked: ScriptContext | null = null
   #pressed: ScriptContext | null = null
-  /** Of the page, or of the frame in it that has the focus. */
-  #focused: Session
+  /** In the page, or in the frame in it that has the focus. */
+  #focused: ScriptContext | null = null
   #address = ''
   #title = ''
   #closed = false
@@ -74,7 +80,6 @@ export class WebGuest implements Guest {
     this.isPopup = isPopup
     this.restored = restored
     this.#session = session
-    this.#focused = session
     this.#contents = pageContents(session, (channel, value) => {
       if (this.#clicked) sendTo(this.#clicked, { channel, value })
     })
@@ -169,23 +174,42 @@ export class WebGuest implements Guest {
 
   async focusField() {
     await this.#askFrame('focus()')
-    this.#focused = this.#session
-    // In a world of its own, where the page's scripts can't change the answer.
-    const world = { frameId: this.targetId, worldName: 'brindlewick-focus' }
-    const { executionContextId: contextId } = await inTime(
-      this.#session.send('Page.createIsolatedWorld', world),
-    )
-    if (await runIn({ session: this.#session, contextId }, focusTakesText)) return true
+    this.#focused = null
+    const page = await this.#openWorld()
+    this.#focused = page
+    if (await runIn(page, focusTakesText)) return true
     // The field may stand in a frame, to which the page doesn't pass the focus on.
     const frame = this.#pressed
     if (!frame) return false
     await returnFocusTo(frame)
-    this.#focused = frame.session
+    this.#focused = frame
     return runIn(frame, focusTakesText)
   }
 
-  async insertText(text: string) {
-    await inTime(this.#focused.send('Input.insertText', { text }))
+  /** In a world of its own, the page's scripts can't change an answer. */
+  async #openWorld(): Promise<ScriptContext> {
+    const world = { frameId: this.targetId, worldName: 'brindlewick-questions' }
+    const { executionContextId } = await inTime(
+      this.#session.send('Page.createIsolatedWorld', world),
+    )
+    return { session: this.#session, contextId: executionContextId }
+  }
+
+  async holdsTyped() {
+    return runIn(await this.#openWorld(), holdsTyped)
+  }
+
+  async fillWindow(fills: boolean) {
+    await this.#evaluateInWindow(`(${fillWindow})(${this.id}, ${fills})`)
+  }
+
+  async paste() {
+    if (!this.#focused) throw new Error('Nothing in the page has the focus.')
+    await runIn(this.#focused, refuseLatePaste, Date.now() + ANSWER_LIMIT_MS)
+    // As by the person's own keys: text that is typed in takes a site seconds for some hundred lines.
+    const keys = { type: 'rawKeyDown' as const, commands: ['pasteAndMatchStyle'] }
+    // What the site has begun in time may take it a moment more.
+    await inTime(this.#focused.session.send('Input.dispatchKeyEvent', keys), 2 * ANSWER_LIMIT_MS)
   }
 
   async historySteps() {
@@ -223,6 +247,12 @@ export class WebGuest implements Guest {
     }
   }
 
+  async press(key: string) {
+    for (const type of ['keyDown', 'keyUp'] as const) {
+      await this.#session.send('Input.dispatchKeyEvent', { type, key })
+    }
+  }
+
   async requestHeaders(address: string) {
     const { userAgent } = await this.#session.send('Browser.getVersion')
     const headers = { 'User-Agent': userAgent }
@@ -234,8 +264,8 @@ export class WebGuest implements Guest {
   }
 }
 
-function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
-  const tooLate = wait(ANSWER_LIMIT_MS, null, { ref: false }).then(() => {
+function inTime<Answer>(answer: Promise<Answer>, limit = ANSWER_LIMIT_MS): Promise<Answer> {
+  const tooLate = wait(limit, null, { ref: false }).then(() => {
     throw new Error('The page does not answer.')
   })
   return Promise.race([answer, tooLate])
@@ -247,9 +277,22 @@ async function returnFocusTo(frame: ScriptContext) {
 }
 
 /** Runs a function inside a web page or a frame; whether it answers `true`. */
-async function runIn({ session, contextId }: ScriptContext, question: () => unknown) {
-  const options = { expression: `(${question})()`, contextId, awaitPromise: true }
+async function runIn<Args extends unknown[]>(
+  { session, contextId }: ScriptContext,
+  question: (...args: Args) => unknown,
+  ...args: Args
+) {
+  const expression = `(${question})(...${JSON.stringify(args)})`
+  const options = { expression, contextId, awaitPromise: true }
   return (await inTime(session.send('Runtime.evaluate', options))).result.value === true
+}
+
+/** Runs inside the window's page. Above all else there, the page keeps its place, and so goes on. */
+function fillWindow(id: number, fills: boolean) {
+  const frame = document.querySelector<HTMLElement>(`controlledframe[data-web-contents="${id}"]`)
+  if (!frame) return
+  frame.popover = fills ? 'manual' : null
+  if (fills) frame.showPopover()
 }
 
 /** Runs inside a web page or a frame. */
@@ -264,6 +307,23 @@ function focusTakesText(): boolean {
   const type = (focused.getAttribute('type') ?? 'text').toLowerCase()
   const takesText = ['text', 'search', 'url', 'email', 'tel'].includes(type)
   return takesText && !focused.readOnly && !focused.disabled
+}
+
+/**
+ * Runs inside a web page or a frame. A page that stands still gets its keys later, when the person
+ * has been told that it didn't work, and has perhaps pasted the text by hand.
+ */
+function refuseLatePaste(deadline: number) {
+  const judge = (event: Event) => {
+    forget()
+    if (Date.now() <= deadline) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  const forget = () => window.removeEventListener('paste', judge, true)
+  window.addEventListener('paste', judge, true)
+  // Keys come before timers, also after a long stand.
+  setTimeout(forget, deadline - Date.now())
 }
 
 /** Runs inside a web page or a frame. */

@@ -12,6 +12,16 @@ test('misspelled words get suggestions, until the person adds them', async (t) =
   const spelling = new Spelling(file)
 
   assert.ok((await spelling.suggestionsFor('recieve'))?.includes('receive'))
+  for (const [slip, meant] of [
+    ['teh', 'the'],
+    ['taht', 'that'],
+    ['Ths', 'This'],
+    ['dont', "don't"],
+    ['THSI', 'THIS'],
+    ['youre', "you're"],
+  ] as const) {
+    assert.equal((await spelling.suggestionsFor(slip))?.[0], meant)
+  }
   for (const right of ['Receive', 'don’t', 'x1', '{{name}}', '', 'gattaca'.repeat(9)]) {
     assert.equal(await spelling.suggestionsFor(right), null, right)
   }

@@ -3,6 +3,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type nspell from 'nspell'
+import { commonSlips } from './commonSlips.ts'
 
 const MAX_SUGGESTIONS = 5
 /** No word is longer, and a thousand letters without a space would hold the back end for seconds. */
@@ -24,7 +25,9 @@ export class Spelling {
     if (!/^\p{L}[\p{L}\p{M}'’]*$/u.test(word)) return null
     const checker = await this.#load()
     const plain = word.replaceAll('’', "'")
-    return checker.correct(plain) ? null : checker.suggest(plain).slice(0, MAX_SUGGESTIONS)
+    if (checker.correct(plain)) return null
+    const found = new Set([...commonSlips(plain), ...checker.suggest(plain)])
+    return [...found].slice(0, MAX_SUGGESTIONS)
   }
 
   async learn(word: string) {

@@ -7,6 +7,7 @@ import type { Protocol } from 'devtools-protocol'
 import {
   FOCUS_CHANNEL,
   OPEN_LINK_CHANNEL,
+  PAGE_FULL_SCREEN_CHANNEL,
   PAGE_LOOKS_CHANNEL,
   WEB_INPUT_CHANNEL,
   WEB_LOOKS_CHANNEL,
@@ -120,6 +121,7 @@ export class WebTabs {
         if (guest.takePress()) settings.openLink(address)
       },
       [FOCUS_CHANNEL]: (focused: boolean) => onFocus(focused),
+      [PAGE_FULL_SCREEN_CHANNEL]: (fills: unknown) => guest.fillWindow(fills === true),
       [PAGE_LOOKS_CHANNEL]: (title: string, icon: string) => {
         guest.noteTitle(title)
         const looks: WebPageLooks = { webContentsId: id, title, icon }

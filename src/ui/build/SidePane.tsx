@@ -89,7 +89,7 @@ export function SidePane(props: SidePaneProps) {
         <HeldExpectedOutputSection held={held} />
       )}
       {skillMd ? (
-        <div className="max-h-[45%] shrink-0 overflow-y-auto">
+        <div className="max-h-[30%] shrink-0 overflow-y-auto">
           {/* Together they scroll, not each by itself. */}
           <div>
             {properties}

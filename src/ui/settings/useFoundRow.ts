@@ -7,6 +7,9 @@ const HIGHLIGHT_MS = 2000
 /** Some rows come only once their pane has loaded what it shows: about a second and a half. */
 const FIND_ROW_FRAMES = 90
 
+/** A group of buttons chooses the one for the keyboard only once it is drawn. */
+const FIND_CONTROL_FRAMES = 3
+
 const CONTROLS = 'button, input, select, textarea, a, [tabindex="0"]'
 /** What only explains the row. */
 const EXPLANATIONS = '[data-info-tip], [data-guide]'
@@ -23,6 +26,7 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
     let unmark = () => {}
     let frame = 0
     let looks = 0
+    let looksInRow = 0
 
     function look() {
       if (!row) {
@@ -30,7 +34,10 @@ export function useFoundRow(content: RefObject<HTMLElement | null>, focus: Setti
         if (row) unmark = markInMiddle(row, content.current!)
       }
       // A panel that led here is only just closing, and keeps the keyboard until then.
-      if (row && !isLayerOpen()) return takeKeyboard(row, startedAt)
+      const isReady = row && !isLayerOpen()
+      if (isReady && (controlIn(row!) || looksInRow++ === FIND_CONTROL_FRAMES)) {
+        return takeKeyboard(row!, startedAt)
+      }
       // The result that was chosen is gone, and the row may never come.
       keepFocus(content.current)
       if (looks++ < FIND_ROW_FRAMES) frame = requestAnimationFrame(look)
@@ -70,9 +77,13 @@ function takeKeyboard(row: HTMLElement, startedAt: Element | null) {
   const focused = document.activeElement
   // The row took its time, and the person has begun to type elsewhere.
   if (focused !== startedAt && focused?.matches('input, textarea, [contenteditable]')) return
-  const isForKeyboard = (it: HTMLElement) =>
-    it.tabIndex === 0 && it.checkVisibility() && !it.matches(`:disabled, ${EXPLANATIONS}`)
-  const control = [...row.querySelectorAll<HTMLElement>(CONTROLS)].find(isForKeyboard)
+  const control = controlIn(row)
   if (!control) row.tabIndex = -1
   ;(control ?? row).focus()
+}
+
+function controlIn(row: HTMLElement): HTMLElement | undefined {
+  const isForKeyboard = (it: HTMLElement) =>
+    it.tabIndex === 0 && it.checkVisibility() && !it.matches(`:disabled, ${EXPLANATIONS}`)
+  return [...row.querySelectorAll<HTMLElement>(CONTROLS)].find(isForKeyboard)
 }

@@ -94,6 +94,7 @@ function CodeEditor({ code, onChange, ownerPromptId }: CodeEditorProps) {
       </div>
       <FieldError>{fault || problem}</FieldError>
       <Textarea
+        autoFocus
         aria-label="Canvas code"
         spellCheck={false}
         value={code}

@@ -52,19 +52,21 @@ interface QuestionCardProps {
 /** What a page's own script says or asks; the site is named, since the text is a stranger's. */
 function QuestionCard({ question: { kind, site, text }, onAnswer }: QuestionCardProps) {
   const [answer, setAnswer] = useState('')
+  const isLeaving = kind === 'leave'
   /** Whoever is at work elsewhere goes on there: the next keys are not for this site. */
   function takeFocus(form: HTMLFormElement | null) {
     if (isTabInUse(form)) form?.querySelector<HTMLElement>('input, [type=submit]')?.focus()
   }
   function send(event: FormEvent) {
     event.preventDefault()
-    onAnswer(answer)
+    onAnswer(isLeaving ? null : answer)
   }
+  const title = isLeaving ? 'Leave this page?' : `${site} says`
   return (
     <form
       ref={takeFocus}
       role="alertdialog"
-      aria-label={`${site} says`}
+      aria-label={title}
       onSubmit={send}
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return
@@ -73,9 +75,9 @@ function QuestionCard({ question: { kind, site, text }, onAnswer }: QuestionCard
       }}
       className="flex w-full max-w-110 flex-col gap-3 rounded-dialog border bg-raised p-4 shadow-menu"
     >
-      <p className="font-semibold">{site} says</p>
+      <p className="font-semibold">{title}</p>
       <p className="max-h-60 overflow-y-auto wrap-anywhere whitespace-pre-wrap text-text-2">
-        {text}
+        {isLeaving ? `What you typed on ${site} may be lost.` : text}
       </p>
       {kind === 'prompt' && (
         <Input
@@ -85,14 +87,28 @@ function QuestionCard({ question: { kind, site, text }, onAnswer }: QuestionCard
         />
       )}
       <div className="flex justify-end gap-2.5">
-        {kind !== 'alert' && (
-          <Button variant="outline" size="sm" onClick={() => onAnswer(null)}>
-            Cancel
-          </Button>
+        {isLeaving ? (
+          <>
+            {/* The harmless answer has the focus. */}
+            <Button type="submit" variant="outline" size="sm">
+              Stay
+            </Button>
+            <Button variant="destructive" size="sm" onClick={() => onAnswer('')}>
+              Leave
+            </Button>
+          </>
+        ) : (
+          <>
+            {kind !== 'alert' && (
+              <Button variant="outline" size="sm" onClick={() => onAnswer(null)}>
+                Cancel
+              </Button>
+            )}
+            <Button type="submit" size="sm">
+              OK
+            </Button>
+          </>
         )}
-        <Button type="submit" size="sm">
-          OK
-        </Button>
       </div>
     </form>
   )

@@ -25,7 +25,8 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
     onLooks: (looks) => web.update(id, looks),
     onOpenTab: openTab,
     onPopup: addPopup,
-    onClosed: () => web.close(id),
+    onClosed: () => web.remove(id),
+    onLeaveQuestion: () => web.select(id),
   })
   const hasPage = canShowWebPages() && url !== ''
   const openOutside = (address: string) => {
@@ -38,7 +39,10 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
     web.update(id, { url: address, isRestored: true })
     page.forgetFailure()
     const view = page.start((place, listener) => new WebView(place, listener, { restored }))
-    view.go(address).catch(() => {}) // the tab is closed
+    view.go(address).then(
+      (hasLeft) => hasLeft || web.update(id, { url }),
+      () => {}, // the tab is closed
+    )
   }
   const openPage = useEffectEvent(() => {
     if (hasPage) go(url, tab.isRestored ? url : undefined)
@@ -55,17 +59,18 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
     return inserted ? ('inserted' as const) : ('copied' as const)
   })
   const reload = useLatestCallback(page.reload)
+  const mayLeave = useLatestCallback(async () => (await page.view.current?.mayLeave()) ?? true)
   const focus = useLatestCallback(() => page.view.current?.focus())
   function goAndFocus(address: string) {
     go(address)
     focus()
   }
   useEffect(() => {
-    pages.set(id, { insertText, reload, focus })
+    pages.set(id, { insertText, reload, focus, mayLeave })
     return () => {
       pages.delete(id)
     }
-  }, [pages, id, insertText, reload, focus])
+  }, [pages, id, insertText, reload, focus, mayLeave])
 
   return (
     <>

@@ -11,6 +11,8 @@ interface WebPageEvents {
   onOpenTab: (url: string) => void
   onPopup: (popup: WebPopup) => void
   onClosed: () => void
+  /** The person is asked whether to leave the page. */
+  onLeaveQuestion?: () => void
 }
 
 const AT_REST = {
@@ -22,7 +24,8 @@ const AT_REST = {
 }
 
 /** A web page in a tab or popup, for as long as that is shown. `place` is the element that holds it. */
-export function useWebPage({ onLooks, onOpenTab, onPopup, onClosed }: WebPageEvents) {
+export function useWebPage(events: WebPageEvents) {
+  const { onLooks, onOpenTab, onPopup, onClosed, onLeaveQuestion } = events
   const place = useRef<HTMLDivElement>(null)
   const view = useRef<WebView | null>(null)
   const lastIcon = useRef('')
@@ -65,6 +68,7 @@ export function useWebPage({ onLooks, onOpenTab, onPopup, onClosed }: WebPageEve
       change(failure === 'crash' ? { failure, isLoading: false } : { failure })
     },
     onQuestion(question) {
+      if (question.kind === 'leave') onLeaveQuestion?.()
       setPage((latest) => ({ ...latest, questions: [...latest.questions, question] }))
     },
     onOpenTab,

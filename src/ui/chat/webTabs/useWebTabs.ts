@@ -19,6 +19,8 @@ interface WebPageHandle {
   insertText(text: string): Promise<'inserted' | 'copied'>
   reload(): void
   focus(): void
+  /** Asks the person where they would lose what they typed. */
+  mayLeave(): Promise<boolean>
 }
 
 export type WebTabs = ReturnType<typeof useWebTabs>
@@ -41,6 +43,7 @@ export function useWebTabs() {
   }, [])
 
   const change = (next: (latest: WebTabsState) => WebTabsState) => setState(next)
+  const remove = (id: string) => change((latest) => closeTab(latest, id))
   // Switched off, the tabs are out of sight and come back with the switch.
   const tabs = isOn ? state.tabs : []
   return {
@@ -52,7 +55,11 @@ export function useWebTabs() {
     select: (id: string) => change((latest) => ({ ...latest, activeId: id })),
     selectChat: () => change((latest) => ({ ...latest, activeId: CHAT_TAB_ID })),
     open: (url = '', openerId?: string) => change((latest) => openTab(latest, url, openerId)),
-    close: (id: string) => change((latest) => closeTab(latest, id)),
+    async close(id: string) {
+      if ((await pages.current.get(id)?.mayLeave()) ?? true) remove(id)
+    },
+    /** Without a question: its page has closed itself. */
+    remove,
     update: (id: string, patch: Partial<Omit<WebTab, 'id'>>) =>
       change((latest) => updateTab(latest, id, patch)),
   }

@@ -66,11 +66,10 @@ export function LimitInput({
   }
 
   async function finish(text: string) {
-    const isNumber = text.trim() !== '' && Number.isFinite(Number(text))
-    const number =
-      commitOnDone || !isNumber
-        ? wholeWithin(text)
-        : Math.min(Math.max(Math.trunc(Number(text)), min), max)
+    const whole = text.trim() === '' ? Number.NaN : Math.trunc(Number(text))
+    // The least number would delete the most: whoever didn't ask for it keeps theirs.
+    const isRefused = Number.isNaN(whole) || (commitOnDone && whole < min)
+    const number = isRefused ? null : Math.min(Math.max(whole, min), max)
     const shown = number === null ? null : { text: String(number) }
     setTyped(shown)
     commitNew(number)

@@ -55,6 +55,10 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   const [inTurn] = useState(takeTurns)
   const settings = stored ?? DEFAULT_SETTINGS
   useColorTheme(stored?.theme)
+  // All fields of the page follow it, but for those that say otherwise.
+  useLayoutEffect(() => {
+    document.documentElement.spellcheck = settings.spellcheckEnabled
+  }, [settings.spellcheckEnabled])
 
   function applyRemoteSettings(next: AppSettings) {
     latest.current = next

@@ -207,7 +207,15 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
         />
       </div>
       <div className="mt-3 flex flex-wrap gap-2">
-        <Button variant="outline" size="sm" onClick={lock}>
+        <Button
+          variant="outline"
+          size="sm"
+          onClick={(event) => {
+            // The focus comes back with the screen, and a second Enter would lock it again.
+            event.currentTarget.blur()
+            lock()
+          }}
+        >
           <Lock aria-hidden />
           Lock now
         </Button>
