@@ -64,6 +64,7 @@ for (const [body, problem] of [
   ['[x](#missing)', /links to nothing at "#missing"/],
   ['![x](shot:missing)', /shows the picture "missing"/],
   ['![](shot:build)', /needs words for who can't see "build"/],
+  ['Choose **Import…** in the same place.', /says "in the same place"/],
   ['## Links', /heading that is only "links"/],
   ['## A\n\n## A', /heading "a" twice/],
   ['# Title', /level 1/],

@@ -67,6 +67,9 @@ function readGuide(slug: GuideSlug, source: string): Guide {
   const { title, description, ask } = parse(head) ?? {}
   if (!title || !description) refuse(slug, 'needs a title and a description at its head')
   if (!ask && slug !== WHATS_NEW_SLUG) refuse(slug, 'needs an "ask" at its head')
+  // A search, a chat or an AI app shows one section alone.
+  const pointer = /\bin the same place\b|\bas described above\b/i.exec(markdown)?.[0]
+  if (pointer) refuse(slug, `says "${pointer}" where only one section may be in sight`)
   const tokens = marked.lexer(markdown)
   const headings = tokens.filter(isHeading).map(({ depth, text }) => {
     if (depth !== 2 && depth !== 3) refuse(slug, `has the heading "${text}" of level ${depth}`)
