@@ -140,6 +140,18 @@ const QUESTIONS: Record<string, string> = {
     'agent-access#stop-agents-from-changing-or-deleting-things',
   'my recovery kit was stolen': 'recovery-kit#my-kit-was-stolen',
   'how do I remove the password': 'app-lock#change-or-remove-the-password',
+  'can I get my old chatgpt prompts in here':
+    'static-and-dynamic#write-or-paste-a-prompt-without-blocks export-import#import-prompts-from-word-a-spreadsheet-or-another-app',
+  'make a copy of everything on a usb stick': 'export-import export-import#export-your-library',
+  'how do I tell the AI to always answer in German':
+    'ai-instructions#change-what-ai-assist-or-the-chat-is-told',
+  'show only blocks of one type': 'search#filter-and-sort-a-list build-prompt#find-the-right-block',
+  'the chat is too expensive': 'chat#how-much-of-a-chat-the-model-remembers-context',
+  'my colleague sees an old version of the prompt':
+    'sync-problems#sync-doesnt-work-or-changes-dont-show-up-on-the-other-computer',
+  'how do I see what the AI changed':
+    'ai-assist#improve-polish-or-rewrite-a-text version-history#who-changed-this-prompt',
+  'the extension in chrome does not work': 'chrome-extension#the-extension-doesnt-work-or-connect',
   'app doesn’t start anymore':
     'installation#it-doesnt-start troubleshooting#brindlewick-wont-open-or-start',
 }
