@@ -141,11 +141,12 @@ interface Answer {
   problem: string
 }
 
-/** Null when the computer has no such program. */
+/** Null when the computer has no such program, or none that may run. */
 function run(program: string, args: string[], env: NodeJS.ProcessEnv): Promise<Answer | null> {
   return new Promise((resolve) => {
     execFile(program, args, { env, cwd: homedir() }, (error, output, problem) => {
-      if (error?.code === 'ENOENT') resolve(null)
+      // A program that ran gives a number.
+      if (typeof error?.code === 'string') resolve(null)
       else resolve({ code: error ? Number(error.code ?? 1) : 0, output, problem })
     })
   })

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -100,7 +100,9 @@ test('the second computer takes out the lost first one, which had let it in', as
 
   await openSharing(second.page)
   await press(second.page, 'Join from another computer')
-  second.dialogs.folders.push(cloud, join(cloud, 'Brindlewick - Personal'))
+  // The folder above the library's will do.
+  mkdirSync(join(cloud, 'Photos'))
+  second.dialogs.folders.push(join(cloud, 'Photos'), cloud)
   await press(second.page, 'Choose folder…')
   await press(second.page, 'Ask to add this computer')
   const refusal = second.page.getByText('That folder doesn’t hold a Brindlewick library.')

@@ -5,6 +5,7 @@
 
 import { mcpToolsFingerprint } from '../../shared/chat/mcpTools.ts'
 import { aiAppKey, UNKNOWN_AI_APP } from './aiAppNames.ts'
+import { forgetFailedDownload } from './failedDownload.ts'
 import { changeState, readState } from './noticeState.ts'
 import { newModelsNotice, oldToolsNotice, whatsNewNotice } from './noticeTexts.ts'
 import { registerNotificationSource } from './notifications.ts'
@@ -104,10 +105,12 @@ function markLocalModelsSeen() {
 
 /** False when no notice of the application's own has such an id. */
 export function dismissNotice(id: string): boolean {
-  const [, kind, key] = /^(whats-new|new-local-models|ai-app-tools):(.*)$/s.exec(id) ?? []
+  const [, kind, key] =
+    /^(whats-new|new-local-models|ai-app-tools|failed-download):(.*)$/s.exec(id) ?? []
   if (kind === 'whats-new') markWhatsNewSeen()
   else if (kind === 'new-local-models') markLocalModelsSeen()
   else if (kind === 'ai-app-tools') forgetOldAiApps(key)
+  else if (kind === 'failed-download') forgetFailedDownload()
   else return false
   return true
 }

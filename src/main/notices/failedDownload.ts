@@ -1,8 +1,9 @@
 import { errorKind, logDiagnosticsEvent } from '../log/log.ts'
 import { savingProblem } from '../storage/diskProblems.ts'
+import { DISMISS } from './noticeTexts.ts'
 import { registerNotificationSource } from './notifications.ts'
 
-/** Tells of the last download that couldn't be saved. */
+/** Tells of the last download that couldn't be saved, until the person has read it. */
 export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoException) {
   // The file may be named after a document: the log does without its name and place.
   const reason = error.code ?? errorKind(error)
@@ -11,7 +12,7 @@ export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoExceptio
   registerNotificationSource('failed-download', () => [
     {
       id: `failed-download:${createdAt}`,
-      kind: 'info',
+      kind: 'action',
       source: 'window',
       code: 'failed-download',
       title: `“${fileName}” wasn’t saved`,
@@ -20,8 +21,12 @@ export function noteFailedDownload(fileName: string, error: NodeJS.ErrnoExceptio
       libraryName: null,
       createdAt,
       guide: null,
-      actions: [],
+      actions: [DISMISS],
       data: {},
     },
   ])
+}
+
+export function forgetFailedDownload() {
+  registerNotificationSource('failed-download', () => [])
 }

@@ -3,7 +3,7 @@ import { listWords } from '../../shared/text/listWords.ts'
 import { aiAppName, isClaudeDesktop } from './aiAppNames.ts'
 import type { AppNoticesState, NewModel, OldAiApp } from './noticeState.ts'
 
-const DISMISS: NotificationAction = { intent: 'dismiss-notice', label: 'Dismiss' }
+export const DISMISS: NotificationAction = { intent: 'dismiss-notice', label: 'Dismiss' }
 
 export function whatsNewNotice({
   version,

@@ -23,7 +23,7 @@ import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './pane
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
 import { SEND_FAILED } from './session/ChatReplies.ts'
 import { useChatSession } from './session/useChatSession.ts'
-import { chatSkillChoices } from './skills/skillChoices.ts'
+import { skillChoicesFor } from './skills/skillChoices.ts'
 import { usePaneWidth } from './usePaneWidth.ts'
 import { TabbedPane } from './webTabs/TabbedPane.tsx'
 import { useRunInTab } from './webTabs/useRunInTab.ts'
@@ -180,7 +180,7 @@ export function ChatScreen() {
                   chat={chat}
                   providers={assist?.status ? assist.providers : null}
                   hasLocalModel={assist?.status?.local.installed ?? true}
-                  skills={chatSkillChoices(data.prompts)}
+                  skills={skillChoicesFor(chat.skillId, data.prompts, data.archivedPrompts)}
                   messageBox={messageBox}
                   itemName={itemName}
                   onSend={sendDraft}

@@ -51,7 +51,11 @@ function ActiveFolderFilterBar() {
             <ChevronRight aria-hidden className="size-3" />
           </Fragment>
         ))}
-        <strong dir="auto" title={active?.name} className="truncate font-strong text-text">
+        <strong
+          dir="auto"
+          title={active?.name}
+          className="max-w-3/5 shrink-0 truncate font-strong text-text"
+        >
           {active?.name}
         </strong>
       </span>

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { dataFolder } from '../../dataFolder.ts'
@@ -99,6 +107,22 @@ test('whoever joins again before their first lines were sent doesn’t wait for 
   await joinLibrary({ location: root, alreadyMember: true })
   assert.deepEqual(getSyncStatus('local').issues, [])
   assert.ok(getSyncRow('local')!.seq >= seq)
+})
+
+test('the folder above a library’s leads to it while it is the only one there', async (t) => {
+  const { newFolder } = await openTestFolders(t)
+  const above = newFolder('cloud')
+  const root = join(above, 'Brindlewick')
+  mkdirSync(root)
+  await connectLibrary('local', root)
+  mkdirSync(join(above, 'Photos'))
+  await joinLibrary({ location: above, alreadyMember: true })
+  assert.equal(getLibrary('local')?.location, root)
+
+  mkdirSync(join(above, 'Copy'))
+  copyFileSync(join(root, 'library.json'), join(above, 'Copy', 'library.json'))
+  const again = joinLibrary({ location: above, alreadyMember: true })
+  await assert.rejects(again, { code: 'FOLDER_EMPTY' })
 })
 
 test('a folder that can’t be joined leaves everything as it was', async (t) => {

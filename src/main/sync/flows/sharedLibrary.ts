@@ -1,6 +1,8 @@
 /** A folder that the person has chosen, and the library that lies in it. */
 
-import { isAbsolute } from 'node:path'
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { isAbsolute, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { readCapped } from '../folder/files.ts'
@@ -36,7 +38,14 @@ export async function openSharedLibrary({
   invite?: string | undefined
 }): Promise<SharedLibrary> {
   const folder = await usableFolder(location)
-  const bytes = await offlineIfFails(() => readLibraryFile(folder))
+  let bytes: Uint8Array
+  try {
+    bytes = await offlineIfFails(() => readLibraryFile(folder))
+  } catch (error) {
+    const inside = isEmptyFolder(error) ? await onlyLibraryIn(location) : null
+    if (inside === null) throw error
+    return openSharedLibrary({ location: inside, invite: inviteText })
+  }
   const invite = inviteText === undefined ? null : parseInvite(inviteText)
   const file = verifyLibraryFile(bytes, invite?.libraryId)
   // A team library has the same id here: it must not be able to name another library.
@@ -48,6 +57,19 @@ export async function openSharedLibrary({
   }
   const libraryId = file.personal === true ? PERSONAL_LIBRARY_ID : file.libraryId
   return { location, folder, file, invite, libraryId }
+}
+
+const isEmptyFolder = (error: unknown) =>
+  error instanceof SyncError && error.code === 'FOLDER_EMPTY'
+
+/** Who chooses the folder above a library's means that one, where there is no other. */
+async function onlyLibraryIn(location: string): Promise<string | null> {
+  const entries = await readdir(location, { withFileTypes: true }).catch(() => [])
+  const libraries = entries
+    .filter((entry) => entry.isDirectory())
+    .map((entry) => join(location, entry.name))
+    .filter((folder) => existsSync(join(folder, LIBRARY_FILE)))
+  return libraries.length === 1 ? libraries[0] : null
 }
 
 /** Refuses a folder that can't be written to. */

@@ -127,11 +127,11 @@ export const SYNC_MESSAGES = {
   joinWaiting: ({ pc }: { pc: string }) =>
     `${pc} says it belongs to someone already in this library. Waiting for one of their computers to vouch for it.`,
   joinOwnPc: ({ pc }: { pc: string }) =>
-    `${pc} wants to join your personal library. If it’s your computer, compare the approval code with the code on that computer and click This is my computer to add it.`,
+    `${pc} wants to join your personal library. If it’s your computer, choose Review and compare the approval code with the code on that computer.`,
   joinWaitingApproving: ({ pc }: { pc: string }) =>
-    `${pc} says it belongs to someone already in this library. If it’s your computer, compare the approval code with the code on that computer and click This is my computer to add it. If it’s someone else’s, one of their computers confirms it first.`,
+    `${pc} says it belongs to someone already in this library. If it’s your computer, choose Review and compare the approval code with the code on that computer. If it’s someone else’s, one of their computers confirms it first.`,
   vouchPrompt: ({ pc }: { pc: string }) =>
-    `${pc} wants to join as someone already in this library. If it’s yours, compare the approval code with the code on that computer and click This is my computer.`,
+    `${pc} wants to join as someone already in this library. If it’s yours, choose Review and compare the approval code with the code on that computer.`,
   resetRequest: ({ name, pc }: { name: string; pc: string }) =>
     `Identity reset for ${name} onto ${pc}: call ${name} first and compare the approval code.`,
   resetRequestUnnamed: ({ pc }: { pc: string }) =>

@@ -3,6 +3,7 @@ import { AppError } from '../../../shared/errors.ts'
 import type { Prompt, SaveMode } from '../../../shared/items.ts'
 import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { ApiError } from '../../foundation/api/request.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
@@ -66,7 +67,9 @@ export function useSaveBuild({
     const run = aiRunForSave(build)
     if (!activePrompt) {
       const { folderId } = newPlace.place
-      return apiClient.prompts.createFromCode({ ...input, folderId }, libraryId, blockRuns, run)
+      return apiClient.prompts
+        .createFromCode({ ...input, folderId }, libraryId, blockRuns, run)
+        .catch(nameOtherPlace)
     }
     const began = { ...beganFrom(activePrompt, build), ...skill.began }
     return apiClient.prompts.updateFromCode(activePrompt.id, { ...input, began }, blockRuns, run)
@@ -128,6 +131,14 @@ export function useSaveBuild({
     lastWarning: left?.warning ?? '',
     goOn: () => left && openItem('prompt', left.prompt.id),
   }
+}
+
+/** A new prompt can still go where all blocks may be used. */
+function nameOtherPlace(error: unknown): never {
+  const isElsewhere = error instanceof ApiError && error.code === 'CROSS_LIBRARY_REF'
+  throw isElsewhere
+    ? new AppError(409, `${error.message} Or choose your personal library under Location.`)
+    : error
 }
 
 export function leaveQuestion(build: Build) {

@@ -38,6 +38,19 @@ export const chatSkillChoices = cachedPer((prompts: readonly ListedPrompt[]): Sk
   return [...CHAT_BUILT_IN_SKILLS.map(builtInChoice), ...own]
 })
 
+/** With the archived one that a chat follows all the same; it isn't offered to others. */
+export function skillChoicesFor(
+  skillId: string | null,
+  prompts: readonly ListedPrompt[],
+  archivedPrompts: readonly ListedPrompt[],
+): readonly SkillChoice[] {
+  const archived = archivedPrompts.find(({ id }) => id === skillId)
+  const choices = chatSkillChoices(prompts)
+  return archived && isChatSkill(archived)
+    ? [...choices, { ...toChoice(archived), name: `${archived.name} (archived)` }]
+    : choices
+}
+
 export function skillState(id: string | null, choices: readonly SkillChoice[]): SkillState {
   if (id === null) return { kind: 'none' }
   const builtIn = builtInSkill(id)

@@ -9,5 +9,14 @@ export function problemSentence(
   if (error instanceof AppError) return error.message
   // "Request failed…" is the client's own text, for an answer without a sentence.
   const isForPerson = error instanceof ApiError && !error.message.startsWith('Request failed')
-  return isForPerson ? error.message : otherwise
+  return isForPerson ? withFieldName(error.message) : otherwise
+}
+
+/** "skill.allowedTools: Up to …" names the field as programs do. */
+function withFieldName(message: string): string {
+  const [, path, rest] = /^([a-z]\w*(?:\.[\w-]+)*): (.+)$/s.exec(message) ?? []
+  if (!path) return message
+  const name = path.split('.').findLast((part) => !/^\d+$/.test(part)) ?? path
+  const words = name.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`)
+  return `${words.charAt(0).toUpperCase()}${words.slice(1)}: ${rest}`
 }

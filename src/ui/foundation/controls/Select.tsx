@@ -72,7 +72,12 @@ export function SelectItem({
 }: ComponentProps<typeof Primitive.Item>) {
   return (
     <Primitive.Item
-      className={cn(MENU_ROW, CHECK_SLOT, 'data-[state=checked]:font-medium', className)}
+      className={cn(
+        MENU_ROW,
+        CHECK_SLOT,
+        'data-[state=checked]:font-medium [&>span]:min-w-0',
+        className,
+      )}
       {...props}
     >
       <Primitive.ItemIndicator asChild>

@@ -17,7 +17,10 @@ export function rowMessage(done: string, problem: string): RowMessage | null {
 export function RowStatus({ message }: { message: RowMessage | null }) {
   const isError = message?.kind === 'error'
   return (
-    <div role="status" className={cn('not-empty:mt-2', isError ? 'text-danger' : 'text-text-2')}>
+    <div
+      role={isError ? 'alert' : 'status'}
+      className={cn('not-empty:mt-2', isError ? 'text-danger' : 'text-text-2')}
+    >
       {message && (
         <p ref={bringIntoView} className="flex scroll-m-4 gap-1.5 text-small wrap-anywhere">
           {!isError && <CircleCheck aria-hidden className="mt-0.5 text-accent" />}

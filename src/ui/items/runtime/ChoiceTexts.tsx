@@ -4,7 +4,7 @@ import type { ChoiceOption } from './runtimeFields.ts'
 export function ChoiceOptionText({ value, label }: ChoiceOption) {
   if (!label)
     return (
-      <span dir="auto" className="truncate">
+      <span dir="auto" className="block truncate">
         {value}
       </span>
     )

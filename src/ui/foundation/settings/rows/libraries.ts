@@ -4,7 +4,8 @@ export const LIBRARIES_ROWS = [
   {
     id: 'profile-name',
     label: 'Your name',
-    description: 'Your teammates see this on your edits in team libraries.',
+    description:
+      'Team libraries that you join from now on show it on your edits. Those you are in keep the name that their owner approved.',
     synonyms: ['profile', 'display name', 'author'],
   },
   {

@@ -95,7 +95,7 @@ function LibraryRow({ entry }: { entry: LibraryOverviewEntry }) {
       <Icon aria-hidden className="mr-1 text-text-3" />
       <div className="min-w-0 flex-1 basis-34">
         <p className="flex items-center gap-1.5 font-medium">
-          {library.name}
+          <span className="min-w-0 wrap-anywhere">{library.name}</span>
           {isTeam && <LibrarySyncIndicator entry={entry} />}
         </p>
         <p className="text-caption text-text-3">
