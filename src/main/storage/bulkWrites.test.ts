@@ -1,13 +1,25 @@
 import assert from 'node:assert/strict'
+import type { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { createBlock, updateBlock } from '../library/blocks/blocks.ts'
 import { listNews, startWholeList } from '../library/lists/listNews.ts'
 import { blocksSince } from '../library/lists/listReads.ts'
-import { writeInBulk } from './bulkWrites.ts'
+import { inBulk } from './bulkWrites.ts'
 import { getDb } from './database.ts'
 import { openTestLibrary } from './testLibrary.ts'
+import { finish, withTransaction } from './transactions.ts'
 
 const FEW = 100
+
+const writeInBulk = <Result>(db: DatabaseSync, body: () => Result) =>
+  withTransaction(db, () =>
+    finish(
+      inBulk(db, function* () {
+        yield
+        return body()
+      }),
+    ),
+  )
 
 test('after a write in bulk every reader begins anew, and hears of single changes again', (t) => {
   openTestLibrary(t)

@@ -1,6 +1,7 @@
 import { DatabaseSync, type DatabaseSyncOptions, type StatementSync } from 'node:sqlite'
 
 const MAX_STATEMENTS = 500
+const WRITES = /\b(INSERT|UPDATE|DELETE)\b/i
 
 /**
  * A connection that keeps its statements. To compile a write takes several times as long as
@@ -9,6 +10,8 @@ const MAX_STATEMENTS = 500
  */
 export class Connection extends DatabaseSync {
   readonly readOnly: boolean
+  /** Another connection writes, and has to give way first. */
+  beforeWrite: (() => void) | null = null
   /** In the order of their last use. */
   readonly #statements = new Map<string, StatementSync>()
 
@@ -18,12 +21,31 @@ export class Connection extends DatabaseSync {
   }
 
   override prepare(sql: string): StatementSync {
-    const statement = this.#statements.get(sql) ?? super.prepare(sql)
+    const statement = this.#statements.get(sql) ?? this.#compile(sql)
     this.#statements.delete(sql)
     this.#statements.set(sql, statement)
     if (this.#statements.size > MAX_STATEMENTS) {
       const [oldest] = this.#statements.keys()
       this.#statements.delete(oldest!)
+    }
+    return statement
+  }
+
+  override exec(sql: string) {
+    this.beforeWrite?.()
+    super.exec(sql)
+  }
+
+  #compile(sql: string): StatementSync {
+    const statement = super.prepare(sql)
+    if (this.readOnly || !WRITES.test(sql)) return statement
+    for (const way of ['run', 'get', 'all'] as const) {
+      const execute = statement[way].bind(statement) as (...values: unknown[]) => unknown
+      const announced = (...values: unknown[]) => {
+        this.beforeWrite?.()
+        return execute(...values)
+      }
+      Object.assign(statement, { [way]: announced })
     }
     return statement
   }

@@ -39,6 +39,28 @@ export function getDb(): DatabaseSync {
   return shared
 }
 
+/** Another connection that writes, for `longTransaction.ts`. */
+export function openAside(): DatabaseSync {
+  const db = new Connection(dbFilePath())
+  db.exec(
+    `PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0; PRAGMA cache_size = -${PAGE_CACHE_KIB / 16}`,
+  )
+  notePartTimes(db)
+  noteEntryTimes(db)
+  return db
+}
+
+/** Within the body, which never awaits, the library is read and written through that connection. */
+export function throughDb<Result>(db: DatabaseSync, body: () => Result): Result {
+  const usual = shared
+  shared = db
+  try {
+    return body()
+  } finally {
+    shared = usual
+  }
+}
+
 export function isDbOpen(): boolean {
   return shared !== null
 }

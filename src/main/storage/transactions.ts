@@ -7,6 +7,18 @@ import type { DatabaseSync } from 'node:sqlite'
 import { changeStamp, runWithoutClient } from './requestContext.ts'
 
 type Callback = () => void
+
+/** A long write that yields now and then, where others may have their turn. */
+export type Steps<Result> = Generator<void, Result>
+
+/** Takes all steps of a write in one go. */
+export function finish<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
+
 type Scope = {
   commit: Callback[]
   rollback: Callback[]
@@ -15,7 +27,7 @@ type Scope = {
 }
 
 /** One scope for each open transaction or savepoint, innermost last. */
-const scopes: Scope[] = []
+let scopes: Scope[] = []
 
 export class AsyncTransactionError extends Error {
   constructor() {
@@ -57,6 +69,36 @@ export function withTransaction<Result>(db: DatabaseSync, body: () => Result): R
     runWithoutClient(() => runAll(scope.commit))
   }
   return result
+}
+
+/**
+ * A transaction of a connection of its own, whose steps run inside it one by one. Between them,
+ * others' transactions come and go on their connection.
+ */
+export function suspendableTransaction(db: DatabaseSync) {
+  const scope: Scope = { commit: [], rollback: [] }
+  const own = [scope]
+  db.exec('BEGIN IMMEDIATE')
+  return {
+    inside<Result>(step: () => Result): Result {
+      const others = scopes
+      scopes = own
+      try {
+        return step()
+      } finally {
+        scopes = others
+      }
+    },
+    commit() {
+      if (scope.lostBy) throw scope.lostBy
+      db.exec('COMMIT')
+      runWithoutClient(() => runAll(scope.commit))
+    },
+    undo() {
+      runAll([() => db.exec('ROLLBACK')])
+      runAll(scope.rollback)
+    },
+  }
 }
 
 /**

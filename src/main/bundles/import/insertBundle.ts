@@ -6,6 +6,7 @@ import { insertAiRun } from '../../library/aiRuns.ts'
 import { assertAttachmentFitsLibrary } from '../../library/expectedOutputs.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { LIBRARY_MESSAGES, LibraryRuleError, requireLibrary } from '../../storage/libraries.ts'
+import type { Steps } from '../../storage/transactions.ts'
 import type { Bundle } from '../bundle.ts'
 import { Pacer } from '../json/Pacer.ts'
 import { timeOf } from '../kinds/fields.ts'
@@ -50,15 +51,25 @@ type Target = {
   variableNames?: readonly string[]
 }
 
+const ROWS_AT_ONCE = 50
+
 /** Stores a sealed bundle in the open transaction. */
-export function insertBundle({ mode, variableNames, ...target }: Target): ImportSummary {
+export function* insertBundle({ mode, variableNames, ...target }: Target): Steps<ImportSummary> {
   const { library, bundle, ids } = target
   const summary = emptySummary(mode)
   // Blocks name the prompts that they belong to, which are stored after them.
   for (const { id } of bundle.prompts) ids.store('prompts', id)
   if (library.kind === 'personal') for (const { id } of bundle.aiRuns) ids.store('aiRuns', id)
   const into = { ...target, summary, variableNames: new Set(variableNames) }
-  for (const kind of BUNDLE_KINDS) kind.insert(into)
+  for (const kind of BUNDLE_KINDS) {
+    // Folders are stored in an order of their own.
+    const size = kind.list === 'folders' ? bundle.folders.length : ROWS_AT_ONCE
+    for (let start = 0; start < bundle[kind.list].length; start += size) {
+      const some = bundle[kind.list].slice(start, start + size)
+      kind.insert({ ...into, bundle: { ...bundle, [kind.list]: some } })
+      yield
+    }
+  }
   if (library.kind === 'personal') insertAiRuns(target)
   summary.aiRuns = library.kind === 'personal' ? bundle.aiRuns.length : 0
   return summary

@@ -1,17 +1,18 @@
 import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
-import { BULK_ROWS, writeInBulk } from '../../storage/bulkWrites.ts'
 import { getDb } from '../../storage/database.ts'
 import { updateSettings } from '../../storage/settings.ts'
-import { withTransaction } from '../../storage/transactions.ts'
+import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { rememberCopies } from '../../sync/changes/importedCopies.ts'
 import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
 import { ImportedIds } from '../kinds/importedIds.ts'
 import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
 import { bundleIds } from './replace.ts'
+import { writeBundle } from './writeBundle.ts'
 
 /** From ids in the bundle to items that the library has already, which take their place. */
 type Reuse = { folders?: Record<string, string>; blocks?: Record<string, string> }
@@ -31,9 +32,8 @@ export async function importBundleMerge(
 ): Promise<ImportSummary> {
   requireImportTarget(getDb(), libraryId, bundle)
   await sealTexts(bundle)
-  const db = getDb()
-  return withTransaction(db, () => {
-    const { summary, made } = importBundleMergeMapped(bundle, libraryId)
+  return writeBundle(bundle, function* (db) {
+    const { summary, made } = yield* mergeInSteps(db, bundle, libraryId)
     if (libraryId === PERSONAL_LIBRARY_ID) rememberCopies(db, made)
     return summary
   })
@@ -46,39 +46,44 @@ export function importBundleMergeMapped(
   reuse: Reuse = {},
 ): MergeResult {
   const db = getDb()
-  const rows = BUNDLE_LISTS.reduce((sum, list) => sum + bundle[list].length, 0)
-  const write = rows < BULK_ROWS ? withTransaction : writeInBulk
-  return write(db, () => {
-    const library = requireImportTarget(db, libraryId, bundle)
-    assertCanWrite(db, libraryId)
-    const ids = new ImportedIds()
-    for (const list of BUNDLE_LISTS) {
-      for (const id of bundleIds(bundle, list)) ids.set(list, id, randomUUID())
-    }
-    for (const { id } of bundle.aiRuns) ids.set('aiRuns', id, randomUUID())
-    for (const kind of ['folders', 'blocks'] as const) {
-      for (const [id, existing] of Object.entries(reuse[kind] ?? {})) ids.set(kind, id, existing)
-    }
-    const names = db.prepare('SELECT name FROM variables WHERE workspace_id = ?').all(libraryId)
-    const summary = insertBundle({
-      db,
-      library,
-      bundle,
-      ids,
-      mode: 'merge',
-      variableNames: names.map(({ name }) => readingKey(String(name))),
-    })
-    if (library.kind === 'personal') updateSettings({ featureSetupComplete: true })
+  return withTransaction(db, () => finish(mergeInSteps(db, bundle, libraryId, reuse)))
+}
 
-    const stored = db.prepare('SELECT 1 FROM variables WHERE id = ?')
-    const variables = Object.entries(ids.all('variables')).filter(([, id]) => stored.get(id))
-    const idMap = {
-      folders: ids.all('folders'),
-      blocks: ids.all('blocks'),
-      prompts: ids.all('prompts'),
-      variables: Object.fromEntries(variables),
-    }
-    const remarks = { notes: ids.all('notes'), expected_outputs: ids.all('expectedOutputs') }
-    return { summary, idMap, made: { ...idMap, ...remarks } }
+function* mergeInSteps(
+  db: DatabaseSync,
+  bundle: Bundle,
+  libraryId: string,
+  reuse: Reuse = {},
+): Steps<MergeResult> {
+  const library = requireImportTarget(db, libraryId, bundle)
+  assertCanWrite(db, libraryId)
+  const ids = new ImportedIds()
+  for (const list of BUNDLE_LISTS) {
+    for (const id of bundleIds(bundle, list)) ids.set(list, id, randomUUID())
+  }
+  for (const { id } of bundle.aiRuns) ids.set('aiRuns', id, randomUUID())
+  for (const kind of ['folders', 'blocks'] as const) {
+    for (const [id, existing] of Object.entries(reuse[kind] ?? {})) ids.set(kind, id, existing)
+  }
+  const names = db.prepare('SELECT name FROM variables WHERE workspace_id = ?').all(libraryId)
+  const summary = yield* insertBundle({
+    db,
+    library,
+    bundle,
+    ids,
+    mode: 'merge',
+    variableNames: names.map(({ name }) => readingKey(String(name))),
   })
+  if (library.kind === 'personal') updateSettings({ featureSetupComplete: true })
+
+  const stored = db.prepare('SELECT 1 FROM variables WHERE id = ?')
+  const variables = Object.entries(ids.all('variables')).filter(([, id]) => stored.get(id))
+  const idMap = {
+    folders: ids.all('folders'),
+    blocks: ids.all('blocks'),
+    prompts: ids.all('prompts'),
+    variables: Object.fromEntries(variables),
+  }
+  const remarks = { notes: ids.all('notes'), expected_outputs: ids.all('expectedOutputs') }
+  return { summary, idMap, made: { ...idMap, ...remarks } }
 }

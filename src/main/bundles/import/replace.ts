@@ -11,7 +11,6 @@ import { deleteAllChats } from '../../chat/chats.ts'
 import { clearAiRuns } from '../../library/aiRuns.ts'
 import { deleteExpectedOutputsOfLibrary } from '../../library/expectedOutputs.ts'
 import { markDeleted } from '../../library/itemState.ts'
-import { writeInBulk } from '../../storage/bulkWrites.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { updateConfig } from '../../storage/config.ts'
 import { getDb } from '../../storage/database.ts'
@@ -21,13 +20,14 @@ import {
   settingsChangedInBackground,
   updateSettings,
 } from '../../storage/settings.ts'
-import { onCommit } from '../../storage/transactions.ts'
+import { onCommit, type Steps } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { deleteAllWebHistory } from '../../web/webHistory.ts'
 import type { Bundle, BundleList, Entry } from '../bundle.ts'
 import { ImportedIds } from '../kinds/importedIds.ts'
 import { BUNDLE_KINDS } from '../kinds/kinds.ts'
 import { insertBundle, requireImportTarget, sealTexts } from './insertBundle.ts'
+import { writeBundle } from './writeBundle.ts'
 
 /** Puts a bundle in the place of all that a library holds, or leaves the library as it is. */
 export async function importBundleReplace(
@@ -36,29 +36,30 @@ export async function importBundleReplace(
 ): Promise<ImportSummary> {
   requireImportTarget(getDb(), libraryId, bundle)
   await sealTexts(bundle)
-  return replaceInTransaction(bundle, libraryId)
+  return writeBundle(bundle, (db) => replaceInSteps(db, bundle, libraryId))
 }
 
-/** The same for a sealed bundle, inside whatever else has to happen with it. */
-export function replaceInTransaction(bundle: Bundle, libraryId: string): ImportSummary {
-  const db = getDb()
-  return writeInBulk(db, () => {
-    const library = requireImportTarget(db, libraryId, bundle)
-    assertCanWrite(db, libraryId)
-    // Other computers learn of a deletion only from an item that is still there.
-    const kept = {
-      blocks: library.location ? missingFrom(db, 'blocks', library, bundle) : [],
-      prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
-    }
-    wipeWorkspace(db, library, bundle, kept)
-    const ids = newIdsForTaken(db, bundle)
-    const summary = insertBundle({ db, library, bundle, ids, mode: 'replace' })
-    const now = new Date().toISOString()
-    markDeleted(db, 'blocks', kept.blocks, now)
-    markDeleted(db, 'prompts', kept.prompts, now)
-    if (library.kind === 'personal') takeOverSettings(bundle)
-    return summary
-  })
+/** The same for a sealed bundle, in the open transaction. */
+export function* replaceInSteps(
+  db: DatabaseSync,
+  bundle: Bundle,
+  libraryId: string,
+): Steps<ImportSummary> {
+  const library = requireImportTarget(db, libraryId, bundle)
+  assertCanWrite(db, libraryId)
+  // Other computers learn of a deletion only from an item that is still there.
+  const kept = {
+    blocks: library.location ? missingFrom(db, 'blocks', library, bundle) : [],
+    prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
+  }
+  yield* wipeWorkspace(db, library, bundle, kept)
+  const ids = newIdsForTaken(db, bundle)
+  const summary = yield* insertBundle({ db, library, bundle, ids, mode: 'replace' })
+  const now = new Date().toISOString()
+  markDeleted(db, 'blocks', kept.blocks, now)
+  markDeleted(db, 'prompts', kept.prompts, now)
+  if (library.kind === 'personal') takeOverSettings(bundle)
+  return summary
 }
 
 type Kept = Record<'blocks' | 'prompts', readonly string[]>
@@ -75,7 +76,14 @@ function missingFrom(
     .map((row) => String(row.id))
 }
 
-function wipeWorkspace(db: DatabaseSync, library: Library, bundle: Bundle, kept: Kept) {
+const DELETED_AT_ONCE = 200
+
+function* wipeWorkspace(
+  db: DatabaseSync,
+  library: Library,
+  bundle: Bundle,
+  kept: Kept,
+): Steps<void> {
   const run = (sql: string, ...values: string[]) => db.prepare(sql).run(library.id, ...values)
   const keptPrompts = JSON.stringify(kept.prompts)
   for (const list of ['blocks', 'prompts'] as const) {
@@ -93,10 +101,16 @@ function wipeWorkspace(db: DatabaseSync, library: Library, bundle: Bundle, kept:
   }
   // Versions go with their item.
   for (const list of ['blocks', 'prompts'] as const) {
-    run(
-      `DELETE FROM ${list} WHERE workspace_id = ? AND NOT id ${IN_JSON_IDS}`,
-      JSON.stringify(kept[list]),
-    )
+    const keptIds = new Set(kept[list])
+    const gone = db
+      .prepare(`SELECT id FROM ${list} WHERE workspace_id = ? ORDER BY rowid`)
+      .all(library.id)
+      .filter(({ id }) => !keptIds.has(String(id)))
+    const remove = db.prepare(`DELETE FROM ${list} WHERE id ${IN_JSON_IDS}`)
+    for (let start = 0; start < gone.length; start += DELETED_AT_ONCE) {
+      remove.run(idsJson(gone.slice(start, start + DELETED_AT_ONCE)))
+      yield
+    }
   }
   run('DELETE FROM folders WHERE workspace_id = ?')
   // A folder that comes back doesn't hold what lay in it once, but what the file puts there.

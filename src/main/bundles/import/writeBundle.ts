@@ -1,0 +1,20 @@
+import type { DatabaseSync } from 'node:sqlite'
+import { BULK_ROWS, inBulk } from '../../storage/bulkWrites.ts'
+import { getDb } from '../../storage/database.ts'
+import { writeInSteps } from '../../storage/longTransaction.ts'
+import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
+import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
+
+/** All of a bundle or nothing: a small one in one go, a large one without holding up anybody. */
+export async function writeBundle<Result>(
+  bundle: Bundle,
+  write: (db: DatabaseSync) => Steps<Result>,
+): Promise<Result> {
+  const rows = BUNDLE_LISTS.reduce((sum, list) => sum + bundle[list].length, 0)
+  const writeAll = (db: DatabaseSync) =>
+    rows < BULK_ROWS ? write(db) : inBulk(db, () => write(db))
+  // A file that waits to be kept is there for one try only.
+  const canRepeat = rows >= BULK_ROWS && bundle.attachments.size === 0
+  const done = canRepeat ? await writeInSteps(writeAll) : null
+  return done ? done.result : withTransaction(getDb(), () => finish(writeAll(getDb())))
+}

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import type { DatabaseSync } from 'node:sqlite'
+import { test } from 'node:test'
+import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
+import { writeInSteps } from './longTransaction.ts'
+import { openTestLibrary } from './testLibrary.ts'
+import { onCommit, onRollback, type Steps } from './transactions.ts'
+
+const add = (name: string) => createBlock({ name, type: 'Role', content: '' })
+const names = () => getBlocks().map(({ name }) => name)
+
+/** Longer than others are kept from their turn. */
+function passTime() {
+  const end = performance.now() + 10
+  while (performance.now() < end);
+}
+
+/** Writes two blocks; `between` happens in the turn of others. */
+function writeTwo(between: () => void, log: string[] = []) {
+  return writeInSteps(function* (_db: DatabaseSync): Steps<string> {
+    onCommit(() => log.push('committed'))
+    onRollback(() => log.push('undone'))
+    add('first')
+    setImmediate(between)
+    passTime()
+    yield
+    add('second')
+    return 'done'
+  })
+}
+
+test('others read the library as it was until a long write is done', async (t) => {
+  openTestLibrary(t)
+  let seen: string[] | null = null
+  const log: string[] = []
+  const done = await writeTwo(() => {
+    seen ??= names()
+  }, log)
+  assert.deepEqual([done, seen, log], [{ result: 'done' }, [], ['committed']])
+  assert.deepEqual(names(), ['first', 'second'])
+})
+
+test('who saves something meanwhile doesn’t wait, and neither write is lost', async (t) => {
+  openTestLibrary(t)
+  let isSaved = false
+  const log: string[] = []
+  await writeTwo(() => {
+    if (!isSaved) add('theirs')
+    isSaved = true
+  }, log)
+  assert.deepEqual(names().sort(), ['first', 'second', 'theirs'])
+  assert.deepEqual(log, ['undone', 'committed'])
+})
+
+test('a long write that never comes to its end, or fails, leaves nothing', async (t) => {
+  openTestLibrary(t)
+  let saves = 0
+  assert.equal(await writeTwo(() => add(`save ${++saves}`)), null)
+  assert.deepEqual(names(), ['save 1', 'save 2', 'save 3'])
+
+  const failing = writeInSteps(function* (): Steps<void> {
+    add('lost')
+    yield
+    throw new Error('full')
+  })
+  await assert.rejects(failing, /full/)
+  add('after')
+  assert.deepEqual(names(), ['save 1', 'save 2', 'save 3', 'after'])
+})

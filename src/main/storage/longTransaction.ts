@@ -1,0 +1,100 @@
+/**
+ * A long write in many short steps, between which everybody else has their turn. It has a connection of
+ * its own: until its commit, all others read the library as it was. SQLite lets only one connection
+ * write, so whoever wants to save something undoes what has been written so far, and it begins anew.
+ */
+
+import { once } from 'node:events'
+import type { DatabaseSync } from 'node:sqlite'
+import { Worker } from 'node:worker_threads'
+import { inSlicesOf } from '../pace.ts'
+import { Connection } from './connection.ts'
+import { getDb, isDbOpen, onDbClosing, openAside, throughDb } from './database.ts'
+import { dbFilePath } from './files.ts'
+import { type Steps, suspendableTransaction } from './transactions.ts'
+
+const SLICE_MS = 8
+const MOST_TRIES = 3
+
+let giveWay: (() => void) | null = null
+onDbClosing(() => giveWay?.())
+
+/** Null when others had so much to save that it never came to its end: nothing is written then. */
+export async function writeInSteps<Result>(
+  write: (db: DatabaseSync) => Steps<Result>,
+): Promise<{ result: Result } | null> {
+  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+    if (tries > 0 && !isDbOpen()) throw new Error('The library was closed meanwhile.')
+    const main = getDb()
+    if (giveWay || !(main instanceof Connection) || main.isTransaction) return null
+    const done = await tryOnce(main, write)
+    if (!done) continue
+    await emptyJournal()
+    return done
+  }
+  return null
+}
+
+async function tryOnce<Result>(
+  main: Connection,
+  write: (db: DatabaseSync) => Steps<Result>,
+): Promise<{ result: Result } | null> {
+  const own = openAside()
+  const transaction = suspendableTransaction(own)
+  let isOpen = true
+  let isInside = false
+  const inside = <Value>(step: () => Value) => {
+    isInside = true
+    try {
+      return throughDb(own, () => transaction.inside(step))
+    } finally {
+      isInside = false
+    }
+  }
+  const undo = () => {
+    // What follows in the step would be written all the same.
+    if (isInside) throw new Error('A step of a long write uses the connection of all others.')
+    if (!isOpen) return
+    isOpen = false
+    transaction.undo()
+    own.close()
+  }
+  giveWay = undo
+  main.beforeWrite = undo
+  const pause = inSlicesOf(SLICE_MS)
+  try {
+    const steps = inside(() => write(own))
+    for (;;) {
+      const { done, value } = inside(() => steps.next())
+      if (done) {
+        // What follows the commit may write, and undoes nothing any more.
+        giveWay = null
+        main.beforeWrite = null
+        transaction.commit()
+        return { result: value }
+      }
+      await pause()
+      if (!isOpen) return null
+    }
+  } catch (error) {
+    undo()
+    throw error
+  } finally {
+    giveWay = null
+    main.beforeWrite = null
+    if (own.isOpen) own.close()
+  }
+}
+
+const CHECKPOINT = `
+  const { DatabaseSync } = require('node:sqlite')
+  const db = new DatabaseSync(require('node:worker_threads').workerData)
+  db.exec('PRAGMA wal_checkpoint(PASSIVE)')
+  db.close()`
+
+/** In a thread: the next save of anybody would otherwise move all that has been written into the file. */
+async function emptyJournal() {
+  const thread = new Worker(CHECKPOINT, { eval: true, execArgv: [], workerData: dbFilePath() })
+  // Without it, that next save only takes longer.
+  await once(thread, 'exit').catch(() => {})
+}
