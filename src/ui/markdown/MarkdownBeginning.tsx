@@ -1,4 +1,5 @@
 import './markdown.css'
+import { useState } from 'react'
 import { cutText } from '../../shared/cutText.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { cachedPer } from '../foundation/longLists/cachedPer.ts'
@@ -17,12 +18,15 @@ interface MarkdownBeginningProps {
 
 /** The first lines of an item's text. */
 export function MarkdownBeginning({ item, className }: MarkdownBeginningProps) {
+  // A save gives new records, mostly with the same texts.
+  const [drawn, setDrawn] = useState(item)
+  if (drawn.content !== item.content) setDrawn(item)
   return (
     <div
       dir="auto"
       className={cn('markdown-text block-text block-text-compact', className)}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised when it is rendered
-      dangerouslySetInnerHTML={beginningOf(item)}
+      dangerouslySetInnerHTML={beginningOf(drawn)}
     />
   )
 }
