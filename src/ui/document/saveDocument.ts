@@ -47,7 +47,7 @@ export function documentFields(draft: DocumentDraft) {
     tags: [...tags],
     saveMode: 'static',
     staticText: text,
-    ...(skill && { maxCharCount }),
+    ...(skill && { kind: 'skill', maxCharCount }),
   } satisfies PromptPatch
 }
 

@@ -39,6 +39,7 @@ export function promptFields(draft: PromptDraft) {
   const { name, text, category, description, tags, maxCharCount } = draft
   return {
     name: name.trim(),
+    kind: 'prompt',
     saveMode: 'static',
     staticText: text,
     category: category ?? '',

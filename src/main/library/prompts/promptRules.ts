@@ -3,8 +3,6 @@
 import { randomUUID } from 'node:crypto'
 import { AppError } from '../../../shared/errors.ts'
 import type { PromptFormat } from '../../../shared/items.ts'
-import { plainTextToMarkdown } from '../../../shared/markdown/pastedText.ts'
-import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import {
   PROMPT_SET_SHAPE_MESSAGE,
   type PromptInput,
@@ -27,6 +25,7 @@ import { getConfig } from '../../storage/config.ts'
 import { normalizeMaxCharCount, normalizeRating, skillJson } from '../../storage/records.ts'
 import { blockRefsJson, type StoredPrompt } from './promptRows.ts'
 import { PromptSetError, promptStepsJson, stepsOfInput } from './setSteps.ts'
+import { textOfKind } from './textOfKind.ts'
 
 export class MarkdownDocumentError extends AppError {
   constructor(message: string) {
@@ -107,10 +106,9 @@ export function changedPrompt(stored: StoredPrompt, patch: PromptPatch): StoredP
   }
   const wasSkill = isSkillType(stored.promptType)
   const { staticText } = prompt
-  const isKept = patch.staticText === undefined && typeof staticText === 'string'
+  const isKept = staticText === stored.staticText && typeof staticText === 'string'
   if (labels.skill !== wasSkill && isKept) {
-    // A Skill's text is plain Markdown, a prompt's has the backslashes of the block editor.
-    prompt.staticText = labels.skill ? writtenText(staticText) : plainTextToMarkdown(staticText)
+    prompt.staticText = textOfKind(staticText, labels.skill, stored.id)
   }
   assertSkillFits(prompt, stored)
   return prompt

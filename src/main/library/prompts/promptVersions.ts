@@ -37,6 +37,7 @@ import { promptChange, saveChangedPrompt } from './promptSaves.ts'
 import { getPrompt } from './prompts.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
 import { snapshotFiles } from './skillFileStore.ts'
+import { textOfKind } from './textOfKind.ts'
 
 const VERSIONS_WITH_FORMAT = `SELECT prompt_versions.*, prompts.format FROM prompt_versions
   JOIN prompts ON prompts.id = prompt_id`
@@ -149,6 +150,8 @@ function restoredPrompt(
   // Text and blocks mean something only with the save mode that they were saved in.
   const saveMode = format === 'standard' ? version.saveMode : stored.saveMode
   const isSkill = format === 'standard' && isSkillType(stored.promptType)
+  const isOfOtherKind = format === 'standard' && isSkill !== isSkillType(version.promptType)
+  const text = staticText && isOfOtherKind ? textOfKind(staticText, isSkill, stored.id) : staticText
   const next: StoredPrompt = {
     ...stored,
     name,
@@ -156,7 +159,7 @@ function restoredPrompt(
     category,
     promptType: compatPromptType(format, isSkill, category, stored.promptType),
     saveMode,
-    staticText: saveMode === 'static' ? staticText : null,
+    staticText: saveMode === 'static' ? text : null,
     blocksJson: saveMode === 'dynamic' ? row.block_ids : null,
   }
   if (format === 'set' && row.prompt_ids !== null) next.stepsJson = row.prompt_ids

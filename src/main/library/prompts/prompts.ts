@@ -47,6 +47,7 @@ import {
   readFile,
   readFilesWithText,
 } from './skillFileStore.ts'
+import { saveOfPresentKind } from './textOfKind.ts'
 
 /** Active prompts, oldest first. */
 export function getPrompts(libraries: Libraries = PERSONAL_LIBRARY_ID): Prompt[] {
@@ -177,7 +178,7 @@ export function updatePrompt(
   const db = getDb()
   const stored = findStoredPrompt(db, id, libraryId)
   if (!stored) return null
-  const patch = save.began ? settledPatch(stored, save) : save
+  const patch = save.began ? settledPatch(stored, saveOfPresentKind(save, stored)) : save
   const next = changedPrompt(stored, patch)
   keepUnreadable(db, next, stored)
   const files = patch.files ? planFiles(db, id, libraryId, stored.format, patch.files) : null
