@@ -111,7 +111,9 @@ async function measureApp({ page, backEnd }: App): Promise<[string, string][]> {
   const items = blocks.slice(0, 500).map(({ id }) => ({ entityType: 'block', id }))
   const move = { items, change: { type: 'move', folderId: null } }
   report('move 500 blocks', ms(await median(ask('POST', '/items/change', move))))
+  report('the bell', await withWork(backEnd, ask('GET', '/notifications')))
   report('the longest wait beside others’ reads', ms(await timeBesideReads(backEnd)))
+  report('the longest wait beside an import of as many', ms(await timeBesideImport(backEnd)))
   return results
 }
 
@@ -149,15 +151,35 @@ async function comeBack(text: string): Promise<number> {
   return performance.now() - start
 }
 
-/** How long a small request waits at most while other clients read everything. */
-async function timeBesideReads(backEnd: BackEnd): Promise<number> {
-  let isReading = true
+/** While other clients read everything. */
+function timeBesideReads(backEnd: BackEnd): Promise<number> {
   const paths = ['/blocks', '/variables', '/unresolved-variables', '/search?query=a']
-  const done = Promise.all(paths.map((path) => readAway(backEnd, path))).finally(() => {
-    isReading = false
+  return longestWait(backEnd, Promise.all(paths.map((path) => readAway(backEnd, path))))
+}
+
+/** While the library is added to itself. */
+async function timeBesideImport(backEnd: BackEnd): Promise<number> {
+  const { port, tokens } = backEnd
+  const address = `http://127.0.0.1:${port}${API_BASE_PATH}/workspace`
+  const headers = {
+    Authorization: `Bearer ${tokens.renderer}`,
+    'Content-Type': 'application/octet-stream',
+  }
+  const body = await (await fetch(`${address}/export`, { headers })).arrayBuffer()
+  const imported = fetch(`${address}/import?mode=merge`, { method: 'POST', headers, body })
+  const longest = await longestWait(backEnd, imported)
+  if (!(await imported).ok) throw new Error('The import failed')
+  return longest
+}
+
+/** How long a small request waits at most until something long is done. */
+async function longestWait(backEnd: BackEnd, long: Promise<unknown>): Promise<number> {
+  let isRunning = true
+  const done = long.finally(() => {
+    isRunning = false
   })
   let longest = 0
-  while (isReading) {
+  while (isRunning) {
     const start = performance.now()
     await backEnd.request('renderer', 'GET', '/profile')
     longest = Math.max(longest, performance.now() - start)
