@@ -8,6 +8,7 @@ import { encryptString } from '../../storage/encryption.ts'
 import { isLibraryVisible, requireLibrary } from '../../storage/libraries.ts'
 import { rowToBlock } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
+import { rowToBlockVersion } from '../../storage/versionRecords.ts'
 import type { StoredPrompt } from '../prompts/promptRows.ts'
 import { assertReadable } from '../unreadable.ts'
 import {
@@ -70,6 +71,29 @@ export function snapshotEmbeddedBlocks(
     const block = blocks.get(blockId)
     if (!block || block.unreadable) return []
     const { id, name, type, content, tags } = block
+    return { id, name, type, content, tags }
+  })
+}
+
+/**
+ * The words that the blocks had at that time, from their own histories. A version that was made of
+ * another computer's change doesn't hold them itself.
+ */
+export function embeddedBlocksAt(
+  db: DatabaseSync,
+  promptId: string,
+  refs: readonly BlockRef[],
+  time: string,
+): EmbeddedBlockSnapshot[] {
+  const blocks = embeddedAmong(db, promptId, refs)
+  const versionAt = db.prepare(`
+    SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
+    ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+  return [...blocks.keys()].flatMap((id) => {
+    const row = versionAt.get(id, time)
+    const version = row && rowToBlockVersion(row)
+    if (!version || version.unreadable) return []
+    const { name, type, content, tags } = version
     return { id, name, type, content, tags }
   })
 }

@@ -22,7 +22,11 @@ import {
   versionSkill,
 } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
-import { restoreEmbeddedBlocks, snapshotEmbeddedBlocks } from '../blocks/embeddedBlocks.ts'
+import {
+  embeddedBlocksAt,
+  restoreEmbeddedBlocks,
+  snapshotEmbeddedBlocks,
+} from '../blocks/embeddedBlocks.ts'
 import { UnreadableError } from '../unreadable.ts'
 import { currentFirst, presentOrigin } from '../versionOrder.ts'
 import { assertNoCrossLibraryRefs } from './crossLibrary.ts'
@@ -38,9 +42,7 @@ import { getPrompt } from './prompts.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
 import { snapshotFiles } from './skillFileStore.ts'
 import { textOfKind } from './textOfKind.ts'
-
-const VERSIONS_WITH_FORMAT = `SELECT prompt_versions.*, prompts.format FROM prompt_versions
-  JOIN prompts ON prompts.id = prompt_id`
+import { promptVersionRows } from './versionRows.ts'
 
 const DAMAGED_VERSION = "This version is damaged and can't be restored. Choose another one."
 
@@ -50,15 +52,17 @@ export function getPromptVersions(
   libraryId = PERSONAL_LIBRARY_ID,
 ): PromptVersion[] {
   const db = getDb()
-  const versions = db
-    .prepare(`
-      ${VERSIONS_WITH_FORMAT} WHERE prompt_id = ? AND workspace_id = ?
-      ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
-    .all(promptId, libraryId)
-    .map(rowToPromptVersion)
+  const versions = promptVersionRows(db, promptId, libraryId).map((row) => readVersion(db, row))
   const present = versions.length > 0 ? presentVersion(db, promptId) : null
   if (!present) return versions
   return currentFirst(versions, present, (version) => isLike(version, present))
+}
+
+function readVersion(db: DatabaseSync, row: PromptVersionRow): PromptVersion {
+  const version = rowToPromptVersion(row)
+  const { promptId, saveMode, blockRefs, embeddedBlocks, createdAt } = version
+  if (saveMode !== 'dynamic' || !blockRefs || embeddedBlocks) return version
+  return { ...version, embeddedBlocks: embeddedBlocksAt(db, promptId, blockRefs, createdAt) }
 }
 
 /** The prompt as a version of now; null for one that can't be read. */
@@ -106,13 +110,13 @@ export function restorePromptVersion(
 ): PromptRestoreResult | null {
   const db = getDb()
   const stored = findStoredPrompt(db, promptId, libraryId)
-  const version = findVersionRow(db, promptId, versionId)
+  const version = promptVersionRows(db, promptId, libraryId).find(({ id }) => id === versionId)
   if (!stored || !version) return null
   const now = new Date().toISOString()
 
   return withTransaction(db, () => {
     assertCanWrite(db, libraryId)
-    const { embeddedBlocks, ...words } = rowToPromptVersion(version)
+    const { embeddedBlocks, ...words } = readVersion(db, version)
     if (words.unreadable) throw new UnreadableError(DAMAGED_VERSION)
     const next = restoredPrompt(stored, version, words)
     // A text that is lost is no reason to keep the blocks from coming back, or the other way round.
@@ -131,13 +135,6 @@ export function restorePromptVersion(
       skippedFiles: files.skipped,
     }
   })
-}
-
-function findVersionRow(db: DatabaseSync, promptId: string, id: string): PromptVersionRow | null {
-  const row = db
-    .prepare(`${VERSIONS_WITH_FORMAT} WHERE prompt_id = ? AND prompt_versions.id = ?`)
-    .get(promptId, id)
-  return (row as PromptVersionRow | undefined) ?? null
 }
 
 function restoredPrompt(

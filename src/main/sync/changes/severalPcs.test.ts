@@ -26,7 +26,7 @@ import {
   getPrompts,
   updatePrompt,
 } from '../../library/prompts/prompts.ts'
-import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
+import { getPromptVersions, restorePromptVersion } from '../../library/prompts/promptVersions.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { purgeDeletedItems, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
@@ -102,6 +102,39 @@ test('what arrives before that to which it belongs finds its place', async (t) =
     await openTestPc(t)
     take('local', order)
     assert.deepEqual(present(), expected)
+  }
+})
+
+test('a prompt’s history has the texts that others wrote in its own blocks', async (t) => {
+  await openTestPc(t)
+  const block = (name: string) => ({ type: 'Role', name, content: `${name} 1` })
+  const code = JSON.stringify({
+    brindlewickFormat: 'blocks/v1',
+    blocks: [block('a'), block('b')],
+  })
+  const { id, blockRefs } = createPromptFromCode(
+    { ...labels, name: 'p', saveMode: 'dynamic', code },
+    'team',
+  )
+  const lines = write('team', inHours(-3))
+  for (const [index, { blockId }] of blockRefs!.entries()) {
+    updateBlock(blockId, { content: `${'ab'[index]} 2` }, 'team')
+    lines.push(...write('team', inHours(index - 2)))
+  }
+  await openTestPc(t)
+  take('team', lines)
+
+  const texts = () =>
+    getPromptVersions(id, 'team').map(({ embeddedBlocks }) =>
+      embeddedBlocks?.map(({ content }) => content).join(),
+    )
+  assert.deepEqual(texts(), ['a 2,b 2', 'a 2,b 1', 'a 1,b 1'])
+  for (const expected of ['a 2,b 1', 'a 1,b 1', 'a 2,b 2']) {
+    const version = getPromptVersions(id, 'team')[texts().indexOf(expected)]!
+    restorePromptVersion(id, version.id, 'team')
+    assert.equal(texts()[0], expected)
+    const present = blockRefs!.map(({ blockId }) => getBlock(blockId, 'team')!.content)
+    assert.equal(present.join(), expected)
   }
 })
 

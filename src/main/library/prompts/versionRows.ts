@@ -1,0 +1,70 @@
+/**
+ * The versions of a prompt as they are stored, with those that only its own blocks know of: in a
+ * team, somebody else's edit of such a block arrives as a version of the block alone.
+ */
+
+import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { thisDeviceId } from '../../storage/device.ts'
+import { parseBlockRefs } from '../../storage/storedLists.ts'
+import type { PromptVersionRow } from '../../storage/versionRecords.ts'
+
+type BlockEdit = Pick<
+  PromptVersionRow,
+  'id' | 'ai_run_id' | 'ai_provider' | 'ai_model' | 'author_id' | 'via' | 'created_at'
+> & { block_id: string }
+
+/** What one save changes has times that differ by a little: first the blocks, then the prompt. */
+const SAVE_MS = 250
+
+/** The newest first. */
+export function promptVersionRows(
+  db: DatabaseSync,
+  promptId: string,
+  libraryId: string,
+): PromptVersionRow[] {
+  const rows = db
+    .prepare(`
+      SELECT prompt_versions.*, prompts.format FROM prompt_versions
+      JOIN prompts ON prompts.id = prompt_id
+      WHERE prompt_id = ? AND workspace_id = ?
+      ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
+    .all(promptId, libraryId) as PromptVersionRow[]
+  // One's own computers send each other the versions themselves.
+  if (libraryId === PERSONAL_LIBRARY_ID || rows.length === 0) return rows
+  const edits = othersEdits(db, promptId).filter(
+    (edit) => !rows.some((row) => isOneSave(edit, row)),
+  )
+  for (const edit of edits) {
+    const next = rows.findIndex((row) => row.created_at <= edit.created_at)
+    const row = rows[next]
+    const hasBlock = parseBlockRefs(row?.block_ids ?? null)?.some(
+      ({ blockId }) => blockId === edit.block_id,
+    )
+    if (!row || !hasBlock) continue
+    const { block_id: _, ...origin } = edit
+    // Another block of the same save.
+    const isRest = edits.some(({ id }) => id === row.id) && isOneSave(row, edit)
+    rows.splice(next, Number(isRest), { ...row, ...origin, files: null, embedded_blocks: null })
+  }
+  return rows
+}
+
+/** The oldest first. */
+function othersEdits(db: DatabaseSync, promptId: string): BlockEdit[] {
+  return db
+    .prepare(`
+      SELECT version.id, block_id, ai_run_id, ai_provider, ai_model, author_id, via,
+        version.created_at
+      FROM block_versions version JOIN blocks ON blocks.id = block_id
+      WHERE scoped_to_prompt_id = ? AND author_id <> ?
+      ORDER BY version.created_at, version.rowid`)
+    .all(promptId, thisDeviceId(db)) as BlockEdit[]
+}
+
+type Saved = Pick<PromptVersionRow, 'author_id' | 'created_at'>
+
+function isOneSave(first: Saved, last: Saved): boolean {
+  const passed = Date.parse(last.created_at) - Date.parse(first.created_at)
+  return first.author_id === last.author_id && passed >= 0 && passed < SAVE_MS
+}
