@@ -34,7 +34,7 @@ export async function importBundleMerge(
   await sealTexts(bundle)
   return writeBundle(bundle, function* (db) {
     const { summary, made } = yield* mergeInSteps(db, bundle, libraryId)
-    if (libraryId === PERSONAL_LIBRARY_ID) rememberCopies(db, made)
+    if (libraryId === PERSONAL_LIBRARY_ID) yield* rememberCopies(db, made)
     return summary
   })
 }

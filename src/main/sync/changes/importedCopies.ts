@@ -11,7 +11,7 @@ import { deleteExpectedOutputs } from '../../library/expectedOutputs.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
-import { withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
+import { type Steps, withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
 import { giveWay, isHere, remove } from './givingWay.ts'
 
 const COPIES = 'internal:importedCopies'
@@ -30,20 +30,31 @@ type CopiedTable = keyof typeof STATES
 /** Of each copy, by its id: what it was made from, and how it was then. */
 type Copies = Record<CopiedTable, Record<string, [original: string, state: string]>>
 
+const ROWS_AT_ONCE = 500
+
 /** `made`: from the ids in the file to the new ones. Inside the transaction of the import. */
-export function rememberCopies(
+export function* rememberCopies(
   db: DatabaseSync,
   made: Record<CopiedTable, Readonly<Record<string, string>>>,
-) {
+): Steps<void> {
   const personal = db.prepare('SELECT location FROM libraries WHERE id = ?')
   // Who imports into a library that has joined already wants a second copy.
   if (personal.get(PERSONAL_LIBRARY_ID)?.location !== null) return
   const copies = readCopies()
   for (const table of Object.keys(STATES) as CopiedTable[]) {
-    const states = statesOf(db, table, Object.values(made[table]))
-    for (const [original, copy] of Object.entries(made[table])) {
-      const state = states.get(copy)
-      if (state !== undefined) copies[table][copy] = [original, state]
+    const all = Object.entries(made[table])
+    for (let start = 0; start < all.length; start += ROWS_AT_ONCE) {
+      const some = all.slice(start, start + ROWS_AT_ONCE)
+      const states = statesOf(
+        db,
+        table,
+        some.map(([, copy]) => copy),
+      )
+      for (const [original, copy] of some) {
+        const state = states.get(copy)
+        if (state !== undefined) copies[table][copy] = [original, state]
+      }
+      yield
     }
   }
   writeSetting(COPIES, copies)
