@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { Application } from './shell/Application.tsx'
 import { keepDoubleClicksTogether } from './shell/doubleClicks.ts'
 import { refuseDroppedFiles } from './shell/droppedFiles.ts'
+import { actOncePerPress } from './shell/heldKeys.ts'
 import { refocusAfterNativeDialogs } from './shell/nativeDialogs.ts'
 import { SCREENS } from './shell/screenList.ts'
 
@@ -15,6 +16,7 @@ SCREENS[0]!.load().catch(() => {}) // it is asked for again when it is shown
 refocusAfterNativeDialogs()
 refuseDroppedFiles()
 keepDoubleClicksTogether()
+actOncePerPress()
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <Application screens={SCREENS} />

@@ -14,10 +14,17 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   await page.getByRole('button', { name: 'Set up OpenAI-compatible server' }).click()
   await page.getByLabel('Server address').fill(server.address)
   await page.getByRole('textbox', { name: 'Models' }).fill('first')
-  await page.getByRole('button', { name: 'Add model' }).click()
-  await page.getByLabel('Model 2', { exact: true }).fill('second')
-  await page.getByRole('button', { name: 'Add model' }).click()
-  await page.getByLabel('Model 3', { exact: true }).fill('first')
+  for (const [place, name] of [
+    [2, 'wrong'],
+    [3, 'second'],
+    [4, 'first'],
+  ]) {
+    await page.getByRole('button', { name: 'Add model' }).click()
+    await page.getByLabel(`Model ${place}`, { exact: true }).fill(`${name}`)
+  }
+  // The next one comes under the pointer, and stays.
+  await page.getByRole('button', { name: 'Remove model 2' }).dblclick()
+  assert.equal(await page.getByLabel('Model 3', { exact: true }).inputValue(), 'first')
   await page.getByRole('button', { name: 'Save', exact: true }).click()
   await page.getByText('Saved.').waitFor()
   // Each model stands there once.

@@ -43,6 +43,8 @@ export function useShortcuts() {
     const id = resolveAction(event, customShortcuts, isMac)
     if (!id) return selectClickedText(event)
     if (!isShortcutVisible(id, features) || isComposing(event)) return
+    // Held down, it would go on in what the first press has opened or uncovered.
+    if (event.repeat && id !== 'undo' && id !== 'redo') return keepFromBrowser(event)
     const format = FORMATS[id]
     if (format) return sendToEditor(event, MARKDOWN_FORMAT_ATTRIBUTE, MARKDOWN_FORMAT_EVENT, format)
     if (id === 'aiAssist') return sendToEditor(event, ASSIST_ATTRIBUTE, ASSIST_EVENT)
@@ -64,7 +66,6 @@ export function useShortcuts() {
       if (screen.id !== currentScreen) focusedLink()?.blur()
       handleNavigate(screen.id)
     } else if (id === 'cancelEdit') {
-      if (event.repeat) return // it was held to close something else
       // It keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
       // other shortcuts work.
       const isAnswered = callScreen(currentScreen, 'cancelEdit')

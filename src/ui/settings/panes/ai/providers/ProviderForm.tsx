@@ -6,6 +6,7 @@ import { Button } from '../../../../foundation/controls/Button.tsx'
 import { cn } from '../../../../foundation/controls/cn.ts'
 import { IconButton } from '../../../../foundation/controls/IconButton.tsx'
 import { Input } from '../../../../foundation/controls/Input.tsx'
+import { focusBefore } from '../../../../foundation/controls/keepFocus.ts'
 import { Label } from '../../../../foundation/controls/Label.tsx'
 import { RowStatus } from '../../../../foundation/settings/RowStatus.tsx'
 import type { ProviderFormState } from './useProviderSetup.ts'
@@ -103,7 +104,7 @@ function ModelFields({ id, form }: Pick<ProviderFormProps, 'id' | 'form'>) {
   const labelId = useId()
   const { defaultModel, modelPlaceholder } = AI_PROVIDERS[id]
   const note = [
-    models[0]?.trim()
+    models[0]?.name.trim()
       ? ''
       : defaultModel
         ? `Left empty, ${defaultModel} is used.`
@@ -116,26 +117,28 @@ function ModelFields({ id, form }: Pick<ProviderFormProps, 'id' | 'form'>) {
       <span id={labelId} className="text-caption font-strong">
         Models
       </span>
-      {models.map((name, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a model is known by its place in the list
-        <div key={index} className="flex items-center gap-1">
+      {models.map((row, index) => (
+        <div key={row.id} className="flex items-center gap-1">
           <Input
             {...AS_TYPED}
             aria-label={index === 0 ? 'Models' : `Model ${index + 1}`}
             maxLength={MODEL_NAME_MAX}
-            value={name}
-            onChange={(event) => form.changeModel(index, event.target.value)}
-            onFocus={() => form.select(index)}
+            value={row.name}
+            onChange={(event) => form.changeModel(row.id, event.target.value)}
+            onFocus={() => form.select(row.id)}
             className={cn(
               'max-w-100',
-              index === selected && models.length > 1 && 'border-accent bg-tint',
+              row.id === selected && models.length > 1 && 'border-accent bg-tint',
             )}
           />
           {index > 0 && (
             <IconButton
               label={`Remove model ${index + 1}`}
               hint="Remove this model"
-              onClick={() => form.removeModel(index)}
+              onClick={(event) => {
+                focusBefore(event.currentTarget.parentElement)
+                form.removeModel(row.id)
+              }}
             >
               <X aria-hidden />
             </IconButton>

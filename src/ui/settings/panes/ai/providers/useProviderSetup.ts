@@ -20,6 +20,14 @@ const NOT_SAVED = "Your changes aren't saved, so they weren't tested."
 
 const keyOf = (models: readonly string[]) => models.join('\n')
 
+/** Known by its id: the one below takes the place of a row that goes. */
+interface ModelRow {
+  id: number
+  name: string
+}
+let rows = 0
+const newRow = (name: string): ModelRow => ({ id: rows++, name })
+
 /** What the person types to set up a provider, and the steps that save and try it. */
 export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
   const { settings, updateSettings } = useSettings()
@@ -28,10 +36,10 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
 
   const [key, setKey] = useState('')
   const [baseUrl, setBaseUrl] = useState(status.baseUrl ?? '')
-  const [models, setModels] = useState(saved)
+  const [models, setModels] = useState(() => saved.map(newRow))
   /** The saved list that the fields were filled from; null: to be filled anew. */
   const [takenFrom, setTakenFrom] = useState<string | null>(keyOf(saved))
-  /** The model that a test tries: the one whose field last had the focus. */
+  /** The row whose model a test tries: the one whose field last had the focus. */
   const [selected, setSelected] = useState<number | undefined>()
   const [busy, setBusy] = useState<'save' | 'remove' | 'test' | null>(null)
   const [message, setMessage] = useState<RowMessage | null>(null)
@@ -39,11 +47,11 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
   // The list was saved here, put in another order by the picker, or came from another computer.
   if (keyOf(saved) !== takenFrom) {
     setTakenFrom(keyOf(saved))
-    setModels(saved)
+    setModels(saved.map(newRow))
     setSelected(undefined)
   }
 
-  const typed = models.map((name) => name.trim())
+  const typed = models.map(({ name }) => name.trim())
   const first = typed[0] ?? ''
   const others = typed.slice(1).filter((name) => name !== '')
   const modelsChanged = keyOf([first, ...others]) !== keyOf(saved)
@@ -93,7 +101,10 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
     return 'Removed.'
   }
 
-  const chosen = modelToTest(models, selected)
+  const chosen = modelToTest(
+    typed,
+    models.findIndex(({ id }) => id === selected),
+  )
   const tested = chosen ?? saved[0]?.trim()
 
   async function test() {
@@ -111,13 +122,10 @@ export function useProviderSetup({ id, status, onStatus }: ProviderSetup) {
     models,
     selected,
     select: setSelected,
-    changeModel: (index: number, name: string) => setModels(models.with(index, name)),
-    addModel: () => setModels([...models, '']),
-    removeModel(index: number) {
-      setModels(models.toSpliced(index, 1))
-      if (selected === index) setSelected(undefined)
-      else if (selected !== undefined && selected > index) setSelected(selected - 1)
-    },
+    changeModel: (id: number, name: string) =>
+      setModels(models.map((row) => (row.id === id ? { id, name } : row))),
+    addModel: () => setModels([...models, newRow('')]),
+    removeModel: (id: number) => setModels(models.filter((row) => row.id !== id)),
     busy,
     message,
     canSave: modelsChanged || keyChanged || addressChanged,
