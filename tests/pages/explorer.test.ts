@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Locator, Page } from 'playwright-core'
-import type { Block, Folder } from '../../src/shared/items.ts'
+import type { Block, Folder, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 
@@ -63,6 +63,54 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
     blocks.map(({ name }) => name),
     ['Librarian'],
   )
+})
+
+test('the copy of a folder stands for itself, and whoever uses the original is named', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      const add = async (path: string, item: object) =>
+        (await request<{ id: string }>('renderer', 'POST', path, item)).body.id
+      const folderId = await add('/folders', { name: 'Mails', parentId: null })
+      const role = { type: 'Role', tags: [], name: 'Writer', content: 'You write.', folderId }
+      const blockRefs = [
+        { blockId: await add('/blocks', role), includeName: false, includeType: false },
+      ]
+      const prompt = { description: '', tags: [], saveMode: 'dynamic', blockRefs }
+      await add('/prompts', { ...prompt, name: 'Answer', folderId })
+      await add('/prompts', { ...prompt, name: 'Advert' })
+    },
+  })
+  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
+  const choose = async (action: string) => {
+    await sidebar.getByRole('button', { name: 'Mails', exact: true }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: action, exact: true }).click()
+  }
+  await choose('Copy')
+  await page.getByRole('dialog').getByRole('button', { name: 'Copy', exact: true }).click()
+  await sidebar.getByRole('button', { name: 'Mails (copy)' }).waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await choose('Delete')
+  const question = page.getByRole('alertdialog')
+  await question.getByText('A prompt outside this folder uses what is in it').waitFor()
+  assert.deepEqual(await question.getByRole('listitem').allTextContents(), ['Advert'])
+  await question.getByRole('button', { name: 'Delete', exact: true }).click()
+  await question.waitFor({ state: 'detached' })
+
+  const { request } = backEnd
+  const { body: prompts } = await request<Prompt[]>('renderer', 'GET', '/prompts')
+  const texts = prompts.map(async ({ id, name }) => {
+    const { body } = await request<{ text: string }>(
+      'renderer',
+      'POST',
+      `/prompts/${id}/resolve`,
+      {},
+    )
+    return [name, body.text]
+  })
+  assert.deepEqual(await Promise.all(texts), [
+    ['Advert', '[Block removed: Writer]'],
+    ['Answer', 'You write.'],
+  ])
 })
 
 test('a move that is refused for one block is done for the other, and tried again', async (t) => {

@@ -21,4 +21,8 @@ export const CopyInputSchema = z.strictObject({
   folderId: z.string().nullable(),
   name: z.string().min(1).optional(),
 })
-export type CopyInput = z.infer<typeof CopyInputSchema>
+/** `copies`: what is copied along, from each original's id to its copy's; the copy uses those. */
+export const CopyAlongSchema = CopyInputSchema.extend({
+  copies: z.record(z.string(), z.string()).optional(),
+})
+export type CopyInput = z.infer<typeof CopyAlongSchema>

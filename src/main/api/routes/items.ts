@@ -1,5 +1,5 @@
 import type { Block, BlockVersion, Prompt, PromptVersion } from '../../../shared/items.ts'
-import { type CopyInput, CopyInputSchema } from '../../../shared/schemas/blocks.ts'
+import { CopyAlongSchema, type CopyInput } from '../../../shared/schemas/blocks.ts'
 import { itemToEvaluate } from '../../library/evaluation.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { type Route, route } from '../route.ts'
@@ -29,7 +29,7 @@ export function itemRoutes(...[type, operations]: Kind): Route[] {
       const libraryId = libraryOf(type, id)
       if (libraryId !== null) operations.remove(id, libraryId)
     }),
-    route('POST', `${path}/copy`, { body: CopyInputSchema, status: 201 }, ({ id, body }) => {
+    route('POST', `${path}/copy`, { body: CopyAlongSchema, status: 201 }, ({ id, body }) => {
       const libraryId = requireLibraryOf(type, id, missing)
       return operations.copy(id, body, libraryId) ?? notFound(missing)
     }),

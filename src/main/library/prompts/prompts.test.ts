@@ -254,6 +254,37 @@ test('a copy has blocks, files and outputs of its own, and none of the marks', (
   assert.equal(getPromptFile(source.id, file!.id), null)
 })
 
+test('a copy uses what was copied along, if that is like its original and in its library', (t) => {
+  openTestLibrary(t)
+  const role = { type: 'Role', name: 'Writer', content: 'You write.' }
+  const [block, blockCopy, teamBlock] = [
+    createBlock(role),
+    createBlock(role),
+    createBlock(role, createLibrary({ name: 'Team' }).id),
+  ]
+  const [step, stepCopy] = [createPrompt(letter), createPrompt(letter)]
+  const [notes, notesCopy] = [createPrompt(document), createPrompt(document)]
+  const composed = createPrompt({ ...letter, saveMode: 'dynamic', blockRefs: [refTo(block.id)] })
+  const steps = createPrompt({ ...set, promptIds: [step.id] })
+  const { id: skillId } = createPrompt(skill)
+  updatePrompt(skillId, { files: [{ path: 'notes.md', documentId: notes.id }] })
+
+  for (const [source, original, copy, expected] of [
+    [composed.id, block, blockCopy, blockCopy],
+    [composed.id, block, teamBlock, block],
+    [steps.id, step, stepCopy, stepCopy],
+    [steps.id, step, steps, step],
+    [skillId, notes, notesCopy, notesCopy],
+    [skillId, notes, step, notes],
+  ] as const) {
+    const copies = { [original.id]: copy.id }
+    const { id, blockRefs = [], promptIds = [] } = copyPrompt(source, { folderId: null, copies })!
+    const links = getPromptFiles(id)!.map((file) => file.linkedPromptId)
+    const used = [...blockRefs.map((ref) => ref.blockId), ...promptIds, ...links]
+    assert.deepEqual(used, [expected.id])
+  }
+})
+
 test('a deleted prompt takes its blocks along at the same instant, an archived one leaves them', (t) => {
   const { id } = createComposed(t)
   setPromptArchived(id, true)

@@ -132,7 +132,7 @@ export function createPrompt(
 /** A copy has the prompt's blocks, files and expected outputs, but not its history, comments and marks. */
 export function copyPrompt(
   id: string,
-  { folderId, name }: CopyInput,
+  { folderId, name, copies }: CopyInput,
   libraryId = PERSONAL_LIBRARY_ID,
 ): Prompt | null {
   const db = getDb()
@@ -140,8 +140,18 @@ export function copyPrompt(
   if (!source) return null
   assertReadable({ name: source.name, unreadable: isUnreadable(source) })
   const { saveMode, format } = source
-  const blockRefs = saveMode === 'dynamic' ? parseBlockRefs(source.blocksJson) : null
-  const steps = format === 'set' ? (parsePromptSteps(source.stepsJson) ?? []) : null
+  const copyOf = copiesToUse(db, copies, libraryId)
+  const blockRefs =
+    saveMode === 'dynamic'
+      ? parseBlockRefs(source.blocksJson)?.map((ref) => ({ ...ref, blockId: copyOf(ref.blockId) }))
+      : null
+  const steps =
+    format === 'set'
+      ? (parsePromptSteps(source.stepsJson) ?? []).map((step) => ({
+          ...step,
+          promptId: copyOf(step.promptId),
+        }))
+      : null
   const now = new Date().toISOString()
   const copy: StoredPrompt = {
     ...source,
@@ -162,11 +172,32 @@ export function copyPrompt(
     copy.blocksJson = blockRefsJson(blockRefs && copyEmbeddedBlocks(db, blockRefs, source, copy))
     insertPromptRow(db, copy)
     stampRow(db, 'prompts', copy.id)
-    copyFiles(db, id, copy.id, libraryId, now)
+    copyFiles(db, id, copy.id, libraryId, now, copyOf)
     capturePromptVersion(db, copy.id, copy, now)
     copyExpectedOutputs('prompt', id, copy.id, libraryId, now)
     return getPrompt(copy.id, libraryId)
   })
+}
+
+/**
+ * Gives for an id what the copy of a prompt uses in its place. Anybody may send `copies`, so only
+ * what is like its original and lies in the same library counts.
+ */
+function copiesToUse(db: DatabaseSync, copies: CopyInput['copies'], libraryId: string) {
+  const rows = copies
+    ? db
+        .prepare(`
+          SELECT key AS id, value AS copyId FROM json_each(:copies) JOIN blocks ON blocks.id = value
+          WHERE workspace_id = :libraryId AND deleted_at IS NULL AND scoped_to_prompt_id IS NULL
+          UNION ALL
+          SELECT key, value FROM json_each(:copies)
+          JOIN prompts AS copy ON copy.id = value JOIN prompts AS original ON original.id = key
+          WHERE copy.workspace_id = :libraryId AND copy.deleted_at IS NULL
+            AND copy.format = original.format`)
+        .all({ copies: JSON.stringify(copies), libraryId })
+    : []
+  const copyIds = new Map(rows.map(({ id, copyId }) => [String(id), String(copyId)]))
+  return (id: string) => copyIds.get(id) ?? id
 }
 
 export function updatePrompt(

@@ -234,12 +234,14 @@ function versionOfPresentText(db: DatabaseSync, fileId: string): string | null {
   return null
 }
 
+/** `linkFor` gives the document that the copy links to in place of another one. */
 export function copyFiles(
   db: DatabaseSync,
   sourcePromptId: string,
   promptId: string,
   libraryId: string,
   now: string,
+  linkFor = (documentId: string) => documentId,
 ) {
   const files = db
     .prepare(`
@@ -247,7 +249,9 @@ export function copyFiles(
       FROM prompt_files WHERE prompt_id = ? ORDER BY rowid`)
     .all(sourcePromptId) as Omit<StoredFile, 'id'>[]
   for (const file of files) {
-    insertFile(db, { promptId, libraryId }, { ...file, id: randomUUID() }, now)
+    const linkedPromptId = file.linkedPromptId && linkFor(file.linkedPromptId)
+    const copy = { ...file, id: randomUUID(), linkedPromptId }
+    insertFile(db, { promptId, libraryId }, copy, now)
   }
 }
 

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ListedPrompt } from '../../../shared/items.ts'
-import { promptsUsingBlock, setsUsingPrompts, usedByCountsFor } from './usedBy.ts'
+import {
+  promptsUsingBlock,
+  promptsUsingBlocks,
+  setsUsingPrompts,
+  usedByCountsFor,
+} from './usedBy.ts'
 
 const prompt = (name: string, fields: Partial<ListedPrompt>) =>
   ({ id: name, name, ...fields }) as ListedPrompt
@@ -23,6 +28,12 @@ test('a dynamic prompt uses a block once, however often it names it', () => {
       ['b', 1],
     ],
   )
+})
+
+test('a prompt that goes with its blocks is no reason to warn, and another is named once', () => {
+  const composed = { saveMode: 'dynamic', blockRefs: refs('a', 'b') } as const
+  const prompts = [prompt('goes', composed), prompt('stays', composed)]
+  assert.deepEqual(promptsUsingBlocks(['a', 'b'], prompts, ['goes']), ['stays'])
 })
 
 test('a set that is removed with its prompts is no reason to warn', () => {

@@ -50,6 +50,16 @@ export function setsUsingPrompts(
   return [...new Set(sets.filter(({ id }) => !given.has(id)).map(({ name }) => name))]
 }
 
+/** The names of the dynamic prompts that use any of these blocks; `without` goes with them. */
+export function promptsUsingBlocks(
+  blockIds: readonly string[],
+  prompts: readonly ListedPrompt[],
+  without: readonly string[],
+): string[] {
+  const users = new Set(blockIds.flatMap((id) => promptsReferencingBlock(id, prompts)))
+  return [...users].filter(({ id }) => !without.includes(id)).map(({ name }) => name)
+}
+
 export function usedByLabel(count: number, noun: string): string {
   return `Used by ${counted(count, noun)}`
 }

@@ -1,9 +1,12 @@
 import type { Folder } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { promptsUsingBlocks, setsUsingPrompts } from '../entries/usedBy.ts'
+import { UseWarning } from '../removing/UseWarning.tsx'
 import { FolderFormDialog } from './FolderFormDialog.tsx'
 import { isEmptyFolder } from './folderRules.ts'
 import { MoveItemDialog } from './MoveItemDialog.tsx'
@@ -75,6 +78,11 @@ function DeleteFolderDialog({
   const { run, running, problem } = useRequest()
   const isEmpty = isEmptyFolder(contents)
   const { team } = useLibraries().ownersOf([folder])
+  const { prompts } = useAppData()
+  const users = [
+    ...promptsUsingBlocks(contents.blocks, prompts, contents.prompts),
+    ...setsUsingPrompts(contents.prompts, prompts),
+  ]
 
   return (
     <QuestionDialog
@@ -88,6 +96,16 @@ function DeleteFolderDialog({
     >
       {!isEmpty &&
         `This deletes ${contents.folders.length} subfolder(s), ${contents.blocks.length} block(s), and ${contents.prompts.length} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.`}
+      {users.length > 0 && (
+        <div className="mt-3">
+          <UseWarning names={users}>
+            {users.length === 1
+              ? 'A prompt outside this folder uses what is in it, and shows it'
+              : `${users.length} prompts outside this folder use what is in it, and show it`}{' '}
+            as removed until it’s restored.
+          </UseWarning>
+        </div>
+      )}
     </QuestionDialog>
   )
 }

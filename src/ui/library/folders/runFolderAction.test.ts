@@ -68,6 +68,33 @@ test('a folder is copied with all that is in it, parents first', async () => {
   ])
 })
 
+test('what is copied with a folder uses what was copied along, whatever the order of the lists', async () => {
+  const folderId = 'art'
+  const refs = ['role', 'elsewhere'].map((blockId) => ({
+    blockId,
+    includeName: false,
+    includeType: false,
+  }))
+  const lists = {
+    folders: FOLDERS,
+    blocks: [testBlock('role', { folderId })],
+    prompts: [
+      testPrompt('set', { folderId, kind: 'set', promptIds: ['letter', 'skill'] }),
+      testPrompt('skill', { folderId, kind: 'skill', skillFileCount: 1 }),
+      testPrompt('letter', { folderId, saveMode: 'dynamic', blockRefs: refs }),
+    ],
+  }
+  const { calls, client } = recorder()
+  const action = { mode: 'copy', entries: [], folders: [folder(folderId)] } as const
+  await runFolderAction(action, { folderId: null }, lists, client)
+  assert.deepEqual(calls.slice(1), [
+    'blocks.copy "role" {"name":"role","folderId":"new 1"}',
+    'prompts.copy "letter" {"name":"letter","folderId":"new 1","copies":{"role":"new 2"}}',
+    'prompts.copy "skill" {"name":"skill","folderId":"new 1","copies":{"role":"new 2","letter":"new 3"}}',
+    'prompts.copy "set" {"name":"set","folderId":"new 1","copies":{"letter":"new 3","skill":"new 4"}}',
+  ])
+})
+
 test('a folder is neither moved nor copied into another library, not even in part', async () => {
   const lists = { ...NO_LISTS, folders: [...FOLDERS, { ...folder('team'), libraryId: 'team' }] }
   for (const mode of ['move', 'copy'] as const) {

@@ -1,5 +1,5 @@
 import { Archive, Trash2 } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { RECENTLY_DELETED_DAYS } from '../../../shared/libraries.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -11,11 +11,9 @@ import {
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
-import { Message } from '../../foundation/controls/Message.tsx'
 import { useRequest } from '../../foundation/useRequest.ts'
 import type { RemoveRequest } from '../contracts.ts'
-
-const MAX_NAMES_LISTED = 5
+import { UseWarning } from './UseWarning.tsx'
 
 interface RemoveDialogProps {
   request: RemoveRequest
@@ -119,22 +117,5 @@ function SetWarning(props: { isOnePrompt: boolean; setCount: number }) {
       Used by {props.setCount} prompt {set}. Archive keeps {it} running in {thatSet}. Delete shows{' '}
       {it} as <code>[Prompt removed: name]</code> until {itIs} restored.
     </>
-  )
-}
-
-/** Who uses the items, by name; the first few of them. */
-function UseWarning({ names, children }: { names: readonly string[]; children: ReactNode }) {
-  const more = names.length - MAX_NAMES_LISTED
-  return (
-    <Message kind="warning">
-      {children}
-      <ul className="mt-1 list-disc pl-4">
-        {names.slice(0, MAX_NAMES_LISTED).map((name, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: two prompts may have the same name
-          <li key={index}>{name}</li>
-        ))}
-        {more > 0 && <li>and {more} more</li>}
-      </ul>
-    </Message>
   )
 }

@@ -5,7 +5,7 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { type ArtifactEntry, entryRef } from '../entries/entries.ts'
 import { refusalMessage } from '../entries/selection.ts'
-import { promptsReferencingBlock, setsUsingPrompts } from '../entries/usedBy.ts'
+import { promptsUsingBlocks, setsUsingPrompts } from '../entries/usedBy.ts'
 import { useDeleteOrArchiveDialog } from './useDeleteOrArchiveDialog.tsx'
 
 /** Asks about blocks and prompts of a list, then archives or deletes them. */
@@ -30,13 +30,13 @@ export function useRemoveEntries() {
     const isOneKind = entries.every(({ kind }) => kind === entry.kind)
     const idsOf = (kind: ArtifactEntry['kind']) =>
       entries.filter((it) => it.kind === kind).map(({ id }) => id)
-    const users = new Set(idsOf('block').flatMap((id) => promptsReferencingBlock(id, prompts)))
+    const promptIds = idsOf('prompt')
     request({
       itemName: entry.name,
       itemKind: isOneKind ? entry.kind : 'item',
       count: entries.length,
-      usedByPrompts: [...users].map(({ name }) => name),
-      usedBySets: setsUsingPrompts(idsOf('prompt'), prompts),
+      usedByPrompts: promptsUsingBlocks(idsOf('block'), prompts, promptIds),
+      usedBySets: setsUsingPrompts(promptIds, prompts),
       teamLibraryName: teamLibraryNameFor(entries.map(({ data }) => data.libraryId)),
       teamCount: entries.filter(({ data }) => data.libraryId !== PERSONAL_LIBRARY_ID).length,
       onArchive: remove('archive'),
