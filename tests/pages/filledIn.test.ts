@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
 
@@ -86,4 +87,46 @@ test('what was filled in last is offered, and typing replaces it', async (t) => 
     await type(' (N)')
   }
   assert.equal(await copiedAfter(byMouse), 'Write to Eve in Oslo (N).')
+})
+
+test('what was copied is the same where it is pasted, and is followed where it was changed', async (t) => {
+  const text =
+    '<rules>\n- [ ] Run *all* of src/\\*.ts\n</rules>\n\n1\\. {{who}}\nsteps:\n  - name: a\n\n```yaml\n*x*\n```'
+  const { page, backEnd } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      await request('renderer', 'POST', '/variables', { name: 'who', value: '__init__' })
+      const prompt = { name: 'Rules', description: '', tags: [], saveMode: 'static' }
+      await request('renderer', 'POST', '/prompts', { ...prompt, staticText: text })
+    },
+  })
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  await page.getByRole('button', { name: 'Rules', exact: true }).click()
+  await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
+  await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
+
+  async function pastedInto(name: string) {
+    await page.getByRole('button', { name: 'New', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Static prompt' }).click()
+    await page.getByRole('textbox', { name: 'Name' }).fill(name)
+    await page.getByRole('textbox', { name: 'Text' }).click()
+    await page.keyboard.press('Control+v')
+    await page.getByRole('button', { name: 'Save', exact: true }).click()
+    await page.getByRole('heading', { name, level: 2 }).waitFor()
+    const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
+    return body.find((prompt) => prompt.name === name)?.staticText
+  }
+  assert.equal(await pastedInto('Same'), text.replace('{{who}}', '\\_\\_init\\_\\_'))
+
+  // Another program has made one word bold.
+  await page.evaluate(async () => {
+    const [item] = await navigator.clipboard.read()
+    const html = await (await item.getType('text/html')).text()
+    const changed = new Blob([html.replace('name: a', 'name: <b>a</b>')], { type: 'text/html' })
+    const plain = await item.getType('text/plain')
+    await navigator.clipboard.write([
+      new ClipboardItem({ 'text/html': changed, 'text/plain': plain }),
+    ])
+  })
+  assert.match((await pastedInto('Changed')) ?? '', /name: \*\*a\*\*/)
 })

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { readPastedText } from '../../shared/markdown/pastedText.ts'
+import { plainText } from '../../shared/markdown/plainText.ts'
 import { PLAIN_TEXTS } from '../../shared/markdown/testing/plainTexts.ts'
 import { writeText } from '../../shared/markdown/writeText.ts'
 import { tidyBlockContent } from '../../shared/text/blocks.ts'
@@ -44,6 +45,8 @@ test('an AI reads what was written, also in five blocks of one prompt and in a S
       code: JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: code }),
     })
     assert.equal(resolvePromptText(fixed.id)?.text, composed)
+    const shown = resolvePromptText(prompt.id, 'local', {}, { preview: true })!.preview!.text
+    assert.equal(plainText(fixed.staticText!), plainText(shown))
 
     const skill = createPrompt({ ...dynamic, kind: 'skill', skill: { name: 'a' } })
     assert.ok(resolvePromptText(skill.id)?.text.endsWith(`\n# A\n\n${composed}\n`))

@@ -23,7 +23,11 @@ export function readPastedText(text: string): JSONContent[] {
 /** The markdown that says the same. `known` are parts that are markdown already, and stay. */
 export function plainTextToMarkdown(text: string, known: readonly Span[] = []): string {
   const sealed = sealPlainSigns(text, known)
-  if (sealed === text) return text
+  return sealed === text ? text : sealedToMarkdown(sealed)
+}
+
+/** What is sealed in it gets the backslashes that it needs where it stands. */
+export function sealedToMarkdown(sealed: string): string {
   writtenStretches.startRound()
   return changeParagraphs(sealed, (paragraph) => {
     if (unseal(paragraph) === paragraph) return paragraph

@@ -2,16 +2,28 @@ import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
 import { renderMarkdown } from './renderMarkdown.ts'
 
+let lastCopy: { html: string; text: string } | null = null
+
+/**
+ * What was copied last. Formatted text says less than the markdown that it was made of: whoever finds
+ * this HTML on the clipboard takes the text itself.
+ */
+export function lastCopiedText(): { html: string; text: string } | null {
+  return lastCopy
+}
+
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
 export async function copyMarkdownToClipboard(text: string): Promise<void> {
   const plain = plainText(text)
+  const html = markdownToClipboardHtml(text)
   try {
     await navigator.clipboard.write([
       new ClipboardItem({
-        'text/html': new Blob([markdownToClipboardHtml(text)], { type: 'text/html' }),
+        'text/html': new Blob([html], { type: 'text/html' }),
         'text/plain': new Blob([plain], { type: 'text/plain' }),
       }),
     ])
+    lastCopy = { html, text }
   } catch {
     await navigator.clipboard.writeText(plain)
   }

@@ -7,6 +7,7 @@ import {
   PERSONAL_LIBRARY_ID,
   type Prompt,
 } from '../../../shared/items.ts'
+import { asOneText } from '../../../shared/markdown/asOneText.ts'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { PromptFromCodeInput } from '../../../shared/schemas/prompts.ts'
@@ -138,10 +139,8 @@ function composeFromCode(
 
 /** A Skill's text is plain Markdown, without the backslashes of the block editor. */
 function staticTextOf({ promptType }: StoredPrompt, blocks: readonly ComposeBlock[]): string {
-  const format = readBlockFormat()
-  return isSkillType(promptType)
-    ? writtenText(composePromptText(blocks, { ...format, blockBreakMarks: true }))
-    : composePromptText(blocks, format)
+  const text = composePromptText(blocks, { ...readBlockFormat(), blockBreakMarks: true })
+  return isSkillType(promptType) ? writtenText(text) : asOneText(text)
 }
 
 function idsNamedBy({ blocksJson }: StoredPrompt): ReadonlySet<string> {

@@ -13,12 +13,14 @@ import {
   Slice,
 } from '@tiptap/pm/model'
 import { Plugin, type Selection } from '@tiptap/pm/state'
+import { asOneText } from '../../../shared/markdown/asOneText.ts'
 import { hasOpenFence } from '../../../shared/markdown/fences.ts'
 import { readPastedText } from '../../../shared/markdown/pastedText.ts'
 import { plainText } from '../../../shared/markdown/plainText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
+import { lastCopiedText } from '../../markdown/copyMarkdown.ts'
 import { htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({
@@ -69,8 +71,17 @@ class PastedHtmlParser extends DOMParser {
     const isOwn = options?.preserveWhitespace && !html.querySelector(`:not(${OWN_ELEMENTS})`)
     return isOwn
       ? super.parseSlice(html, options)
-      : toSlice(this.schema, readText(htmlToMarkdown(html)).content!)
+      : toSlice(this.schema, readText(markdownOf(html)).content!)
   }
+}
+
+/** Of a text that was copied from a preview here, each sign is as it was. */
+function markdownOf(html: HTMLElement): string {
+  const markdown = htmlToMarkdown(html)
+  const copy = lastCopiedText()
+  if (!copy) return markdown
+  const copied = new window.DOMParser().parseFromString(copy.html, 'text/html').body
+  return htmlToMarkdown(copied) === markdown ? asOneText(copy.text) : markdown
 }
 
 /** Copied with them, the blank lines above each part are there again where it is pasted. */

@@ -1,0 +1,19 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { composePromptText } from '../text/blocks.ts'
+import { asOneText } from './asOneText.ts'
+import { plainText } from './plainText.ts'
+
+const CODE = '    **kwargs and **options, \\*x\\* {{a_b_c}}\n\tf(*a, *b)\n\n**Done**'
+
+test('code at the start of a block keeps its signs below another block', () => {
+  const blocks = ['Explain *this*:', CODE, CODE].map((content) => ({
+    ...{ type: 'Task', name: 'a_b *c* d', content, includeType: false },
+    includeName: content !== CODE,
+  }))
+  const composed = composePromptText(blocks, { blockBreakMarks: true })
+  const text = asOneText(composed)
+  assert.equal(plainText(text), plainText(composed))
+  assert.match(text, /^### a_b .*c.* d ###\nExplain \*this\*:\n/)
+  assert.match(text, /\{\{a_b_c\}\}/)
+})
