@@ -189,6 +189,7 @@ test('an answer may take as long as its words keep coming', async (t) => {
 
 test('who waits for the local model’s other answers has its whole time afterwards', async (t) => {
   const server = await openTestProviders(t)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   const lease = { baseUrl: server.address, token: '', model: 'small', release() {} }
   useLocalModel(t, async () => ({ ...lease, stoppedUnexpectedly: () => false }))
   const first = Promise.withResolvers<void>()
@@ -200,7 +201,9 @@ test('who waits for the local model’s other answers has its whole time afterwa
   const stop = new AbortController()
   const stopped = ask({ signal: stop.signal })
   const next = ask({ timeoutMs: 50 })
-  await wait(100)
+  // Its time would be over, if it ran.
+  for (let turn = 0; turn < 20; turn++) await new Promise(setImmediate)
+  t.mock.timers.tick(100)
   stop.abort()
   assert.equal((await stopped).stopped, true)
   assert.equal(server.requests.length, 1)

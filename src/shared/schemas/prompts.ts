@@ -29,7 +29,7 @@ const TOO_MANY_STEPS = 'A prompt set holds up to 50 steps.'
 
 const PromptSetStepsSchema = z.array(itemIdSchema).max(PROMPT_SET_MAX_STEPS, TOO_MANY_STEPS)
 
-export const PromptSetStepChoicesSchema = z
+const PromptSetStepChoicesSchema = z
   .array(
     z.strictObject({
       promptId: itemIdSchema,

@@ -122,7 +122,7 @@ const PLATFORMS = new Map<string, PinnedServerBuild>([
 /** None is pinned yet; on macOS the one build serves both. */
 const GPU_PLATFORMS = new Map<string, PinnedServerBuild>()
 
-export function platformKey(): string {
+function platformKey(): string {
   return `${process.platform}-${process.arch}`
 }
 

@@ -174,7 +174,7 @@ export function saveTimes(db: DatabaseSync, libraryId: string, id: string, times
 }
 
 /** From then on, all of the item is as new as its clock. */
-export function forgetTimes(db: DatabaseSync, libraryId: string, id: string) {
+function forgetTimes(db: DatabaseSync, libraryId: string, id: string) {
   db.prepare(`DELETE FROM sync_item_clock WHERE ${OF_ITEM}`).run({ libraryId, id })
 }
 

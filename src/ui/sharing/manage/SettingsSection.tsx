@@ -46,14 +46,16 @@ export function SettingsSection({ managed }: { managed: ManagedLibrary }) {
   const newName = name.trim()
   const canRename = newName !== '' && newName !== library.name
   const limit = Math.floor(Number(plainNumber(perHour) || Number.NaN))
-  const canSaveLimit = limit >= 1
+  const canSaveLimit = limit >= 1 && limit !== aiAppChangesPerHour
   function rename(event: FormEvent) {
     event.preventDefault()
     if (canRename && !isBusy) void update({ name: newName })
   }
   function saveLimit(event: FormEvent) {
     event.preventDefault()
-    if (canSaveLimit && !isBusy) void update({ settings: { aiAppChangesPerHour: limit } })
+    if (!canSaveLimit || isBusy) return
+    setPerHour(String(limit))
+    void update({ settings: { aiAppChangesPerHour: limit } })
   }
   return (
     <Section title="Name and AI apps" guides={['security-overview']}>

@@ -13,7 +13,7 @@ export async function whatOwnPromptsKeep(libraryId: string): Promise<string> {
 
 const MOST_NAMES = 5
 
-export function keptTextsSentence(names: readonly string[]): string {
+function keptTextsSentence(names: readonly string[]): string {
   if (names.length === 0) return ''
   const shown = names.slice(0, MOST_NAMES).map((name) => `“${name}”`)
   if (names.length > MOST_NAMES) shown.push(`${names.length - MOST_NAMES} more`)
