@@ -136,21 +136,26 @@ export function deleteNotesForEntities(entityType: EntityType, entityIds: readon
 
 /**
  * To an item that goes on in the place of another: under ids of their own, since the old ones may go
- * on elsewhere. Inside the caller's transaction; `since` leaves out the older ones.
+ * on elsewhere. Inside the caller's transaction; `since` leaves out the older ones but for those named.
  */
 export function handNotesOn(
   db: DatabaseSync,
   entityType: EntityType,
   fromId: string,
   toId: string,
-  since = '',
+  since: string,
+  named: readonly string[],
 ) {
   const notes = db
     .prepare(`
-      DELETE FROM notes WHERE entity_type = :entityType AND entity_id = :fromId AND updated_at > :since
+      DELETE FROM notes WHERE entity_type = :entityType AND entity_id = :fromId
+        AND (updated_at > :since OR id IN (SELECT value FROM json_each(:named)))
         AND workspace_id = (SELECT workspace_id FROM ${entityType}s WHERE id = entity_id)
       RETURNING *`)
-    .all({ entityType, fromId, since }) as Record<string, SQLInputValue>[]
+    .all({ entityType, fromId, since, named: JSON.stringify(named) }) as Record<
+    string,
+    SQLInputValue
+  >[]
   for (const note of notes) {
     insertRow(db, 'notes', { ...note, id: randomUUID(), entity_id: toId })
   }

@@ -20,6 +20,7 @@ import { unknownColumns } from './olderVersions.ts'
 import type { ChangeAttachment, ChangePayload, PayloadKind, SyncedKind } from './payload.ts'
 import { capturePreference } from './preferences.ts'
 import { emptyDelete, validatePayload } from './readPayload.ts'
+import { heardOf } from './unheard.ts'
 import { captureVersionChange } from './versions.ts'
 
 type CaptureOp = ChangePayload['op'] | 'seed'
@@ -59,9 +60,12 @@ function captureKind(
   const { tombstone }: Kind = KINDS[kind]
   if (op === 'delete' && !tombstone) return emptyDelete(kind, id)
   if (row?.workspace_id !== libraryId) {
-    const isItem = kind === 'block' || kind === 'prompt'
-    const textsSeen = !row && isItem ? textsSeenOf(db, libraryId, kind, id) : null
-    return op === 'delete' ? { ...emptyDelete(kind, id), ...(textsSeen && { textsSeen }) } : null
+    if (op !== 'delete') return null
+    const gone = emptyDelete(kind, id)
+    if (kind !== 'block' && kind !== 'prompt') return gone
+    if (row) return { ...gone, heard: heardOf(db, libraryId, { kind, id }) }
+    const textsSeen = textsSeenOf(db, libraryId, kind, id)
+    return textsSeen ? { ...gone, textsSeen } : gone
   }
   if (row.deleted_at && readClock(db, libraryId, 'left', `${id}:${kind}`)) {
     return emptyDelete(kind, id)

@@ -49,12 +49,14 @@ export function keepUnsent(
 export function overruleDeletion(
   db: DatabaseSync,
   libraryId: string,
-  { kind, id, op, row, rowAbsent, textsSeen }: ItemPayload,
+  { kind, id, op, row, rowAbsent, textsSeen, heard }: ItemPayload,
   meta: ChangeMeta,
   here: Row,
 ) {
   if (op !== 'delete' || here.deleted_at !== null) return
-  if (rowAbsent && !textsSeen) return noteMovedEdit(db, libraryId, { kind, id }, meta)
+  if ((kind === 'block' || kind === 'prompt') && rowAbsent && !textsSeen) {
+    return noteMovedEdit(db, libraryId, { kind, id, heard }, meta)
+  }
   if (kind === 'prompt' && !rowAbsent) {
     const backAt = heldClock(db, libraryId, kind, id)!.ts
     bringBackOwnBlocks(db, libraryId, id, { deletedAt: String(row.deleted_at), backAt })

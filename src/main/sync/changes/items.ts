@@ -27,7 +27,7 @@ import { markLeft, takeBack, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
-import { hasNewRemarks, noteMovedEdit, noteSecondMove } from './movedEdits.ts'
+import { noteSecondMove, noteUnheard } from './movedEdits.ts'
 import { fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { waitingRow } from './outbox.ts'
 import { hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
@@ -74,9 +74,8 @@ export function applyItem(
   if (isForever(libraryId, payload, meta)) {
     if (here) deleteForever(db, payload, meta, here)
   } else if (payload.rowAbsent) {
-    const isRemarked = here?.deleted_at === null && hasNewRemarks(db, libraryId, payload, meta.ts)
-    if (isRemarked) noteMovedEdit(db, libraryId, payload, meta)
-    else if (here) markLeft(db, libraryId, payload, meta, here)
+    const isKept = here?.deleted_at === null && noteUnheard(db, libraryId, payload, meta)
+    if (here && !isKept) markLeft(db, libraryId, payload, meta, here)
   } else if (!hasRow) {
     if (here) keepUnsent(db, libraryId, kind, here, meta)
     if (!here || !wentAlong(db, libraryId, here, meta)) removeRow(db, libraryId, payload, here)

@@ -85,7 +85,9 @@ export function wentAlong(
   const ownerId = row.entity_id ?? row.prompt_id
   if (!ownerId) return false
   const kind = row.entity_type === 'block' ? 'block' : 'prompt'
-  return readClock(db, libraryId, 'left', `${ownerId}:${kind}`)?.deviceId === deviceId
+  return (['left', 'moved'] as const).some(
+    (what) => readClock(db, libraryId, what, `${ownerId}:${kind}`)?.deviceId === deviceId,
+  )
 }
 
 /**

@@ -9,8 +9,9 @@ import {
 } from '../../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes } from '../../library/notes.ts'
-import { getPrompts, updatePrompt } from '../../library/prompts/prompts.ts'
+import { createPrompt, getPrompts, updatePrompt } from '../../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
+import { readFilesWithText } from '../../library/prompts/skillFileStore.ts'
 import { getRecentlyDeleted, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
 import { partMovedEdits } from './movedEdits.ts'
@@ -61,55 +62,96 @@ test('what was taken home and deleted there is left alone by the team', async (t
   assert.deepEqual(contents('local'), [['b', 'private']])
 })
 
-test('an edit of what was moved meanwhile stays where it was, as a copy', async (t) => {
-  const desk = await openTestPc(t)
-  const { id } = createBlock({ type: 'Role', name: 'b', content: 'old' })
-  const filed = createBlock({ type: 'Role', name: 'filed', content: 'old' })
-  const remarked = createBlock({ type: 'Role', name: 'remarked', content: 'old' })
-  const code = {
-    brindlewickFormat: 'blocks/v1',
-    blocks: [{ type: 'Role', name: 'own', content: 'part' }],
-  }
-  const parts = { saveMode: 'dynamic', code: JSON.stringify(code) } as const
-  const prompt = createPromptFromCode({ description: '', tags: [], ...parts, name: 'p' })
-  const [made] = writeAll()
-  const laptop = await openTestPc(t)
-  take('local', made)
-  desk()
-  moveBlock(id, 'team')
-  moveBlock(filed.id, 'team')
-  moveBlock(remarked.id, 'team')
-  movePrompt(prompt.id, 'team')
-  const [left, moved] = writeAll()
-  laptop()
-  updateBlock(id, { content: 'edited' })
-  setBlockArchived(filed.id, true)
-  createNote('block', remarked.id, { content: 'remark' })
-  updatePrompt(prompt.id, { name: 'edited' })
-  const [edits] = writeAll()
-  take('local', left)
-  partMovedEdits(getDb(), 'local')
-  const [parted] = writeAll()
-  take('team', moved)
-  desk()
-  take('local', [...edits, ...parted])
-
-  for (const turn of [desk, laptop]) {
-    turn()
-    const own = ['own', 'part']
-    assert.deepEqual(contents('local').sort(), [
-      ['b (edited while it was moved)', 'edited'],
-      own,
-      ['remarked (edited while it was moved)', 'old'],
-    ])
-    const moved = [['b', 'old'], ['filed', 'old'], own, ['remarked', 'old']]
-    assert.deepEqual(contents('team').sort(), moved)
-    const copy = getBlocks().find(({ name }) => name.startsWith('remarked'))!
-    assert.deepEqual(
-      getNotes('block', copy.id).map(({ content }) => content),
-      ['remark'],
+for (const isOlder of [false, true]) {
+  const when = isOlder ? 'before the mover heard of it' : 'meanwhile'
+  test(`what was written in an item that was moved ${when} stays where it was, as a copy`, async (t) => {
+    const desk = await openTestPc(t)
+    const [edited, filed, remarked] = ['edited', 'filed', 'remarked'].map((name) =>
+      createBlock({ type: 'Role', name, content: 'old' }),
     )
-    const names = LIBRARIES.map((library) => getPrompts(library).map(({ name }) => name))
-    assert.deepEqual(names, [['edited (edited while it was moved)'], ['p']])
-  }
-})
+    const code = {
+      brindlewickFormat: 'blocks/v1',
+      blocks: ['own', 'other'].map((name) => ({ type: 'Role', name, content: name })),
+    }
+    const input = { description: '', tags: [] }
+    const dynamic = { ...input, saveMode: 'dynamic', code: JSON.stringify(code) } as const
+    const [renamed, rewritten] = ['renamed', 'rewritten'].map((name) =>
+      createPromptFromCode({ ...dynamic, name }),
+    )
+    const files = [
+      { path: 'a.md', text: 'a' },
+      { path: 'b.md', text: 'b' },
+    ]
+    const text = { ...input, saveMode: 'static', kind: 'skill' } as const
+    const skill = createPrompt({ ...text, name: 'skill', files })
+    const [made] = writeAll()
+    const laptop = await openTestPc(t)
+    take('local', made)
+
+    const move = () => {
+      desk()
+      for (const { id } of [edited, filed, remarked]) moveBlock(id, 'team')
+      for (const { id } of [renamed, rewritten, skill]) movePrompt(id, 'team')
+      return writeAll()
+    }
+    const write = () => {
+      laptop()
+      updateBlock(edited.id, { content: 'new' })
+      setBlockArchived(filed.id, true)
+      createNote('block', remarked.id, { content: 'remark' })
+      updatePrompt(renamed.id, { name: 'other name' })
+      updateBlock(rewritten.blockRefs![0].blockId, { content: 'new' })
+      const [{ id, path }, second] = readFilesWithText(getDb(), skill.id)
+      updatePrompt(skill.id, {
+        files: [
+          { id, path, text: 'new' },
+          { id: second.id, path: second.path, text: second.text },
+        ],
+      })
+      return writeAll()
+    }
+    const [edits] = isOlder ? write() : []
+    const [left, moved] = move()
+    const [laterEdits] = isOlder ? [] : write()
+    laptop()
+    take('local', left)
+    partMovedEdits(getDb(), 'local')
+    const [parted] = writeAll()
+    take('team', moved)
+    desk()
+    take('local', [...(edits ?? laterEdits), ...parted])
+
+    for (const turn of [desk, laptop]) {
+      turn()
+      const ending = ' (edited while it was moved)'
+      assert.deepEqual(textsIn('local'), {
+        [`edited${ending}`]: 'new',
+        [`remarked${ending}`]: 'old',
+        [`other name${ending}`]: 'own, other',
+        [`rewritten${ending}`]: 'new, other',
+        [`skill${ending}`]: 'a.md: new, b.md: b',
+      })
+      assert.deepEqual(textsIn('team'), {
+        ...{ edited: 'old', filed: 'old', remarked: 'old' },
+        ...{ renamed: 'own, other', rewritten: 'own, other', skill: 'a.md: a, b.md: b' },
+      })
+      const copy = getBlocks().find(({ name }) => name.startsWith('remarked'))!
+      assert.deepEqual(
+        getNotes('block', copy.id).map(({ content }) => content),
+        ['remark'],
+      )
+    }
+  })
+}
+
+/** What stands in the blocks of a library, in those of its prompts, and in the files of its Skills. */
+function textsIn(library: string): Record<string, string> {
+  const blocks = getBlocks(library)
+  const own = new Map(blocks.map(({ id, content }) => [id, content]))
+  const texts = getPrompts(library).map(({ id, name, blockRefs }) => {
+    const files = readFilesWithText(getDb(), id).map(({ path, text }) => `${path}: ${text}`)
+    return [name, (blockRefs?.map(({ blockId }) => own.get(blockId)) ?? files).join(', ')]
+  })
+  const free = blocks.filter(({ scopedToPromptId }) => scopedToPromptId === null)
+  return Object.fromEntries([...free.map(({ name, content }) => [name, content]), ...texts])
+}

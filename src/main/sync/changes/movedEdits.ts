@@ -1,7 +1,7 @@
 /**
- * Somebody moved an item to another library while it was edited here. It goes where it was moved to,
- * and the edit stays where others may read it: as a copy that says so. Whoever made the edit parts the
- * two, once everything that came with the move has been read.
+ * Somebody moved an item to another library while it was edited here, or before they had heard of an
+ * edit. It goes where it was moved to, and the edit stays where others may read it: as a copy that says
+ * so. Whoever made the edit parts the two, once everything that came with the move has been read.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -19,18 +19,31 @@ import { readClock, writeClock } from './clocks.ts'
 import { noteLeft } from './leaving.ts'
 import { waitingRow } from './outbox.ts'
 import { heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
-import type { ChangeMeta, ChangePayload } from './payload.ts'
-
-type MovedKind = 'block' | 'prompt'
+import type { ChangeMeta, ChangePayload, Heard } from './payload.ts'
+import { changedBelongings, type MovedItem, unheardOf } from './unheard.ts'
 
 export function noteMovedEdit(
   db: DatabaseSync,
   libraryId: string,
-  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+  item: MovedItem & { heard?: Heard | undefined },
   { ts, deviceId }: ChangeMeta,
+  unheard = unheardOf(db, libraryId, item, ts),
 ) {
-  const moved = { ts, deviceId, rowHash: null, seed: 0 }
-  writeClock(db, libraryId, 'moved', `${id}:${kind}`, moved)
+  const key = `${item.id}:${item.kind}`
+  writeClock(db, libraryId, 'moved', key, { ts, deviceId, rowHash: unheard.join(' '), seed: 0 })
+}
+
+/** For an item that was moved away later than it was edited. Gives whether something of it stays here. */
+export function noteUnheard(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id, heard }: ChangePayload,
+  meta: ChangeMeta,
+): boolean {
+  if (kind !== 'block' && kind !== 'prompt') return false
+  const unheard = unheardOf(db, libraryId, { kind, id, heard }, meta.ts)
+  if (unheard.length > 0) noteMovedEdit(db, libraryId, { kind, id }, meta, unheard)
+  return unheard.length > 0
 }
 
 /**
@@ -58,7 +71,7 @@ export function noteSecondMove(
   }
   const movedHere = oldest(sentTimes(kind, payload, meta))
   if (movedHere > oldest(heldTimes(db, otherId, kind, id))) {
-    noteMovedEdit(db, otherId, payload, { ...meta, ts: movedHere })
+    noteMovedEdit(db, otherId, { kind, id }, { ...meta, ts: movedHere })
   }
 }
 
@@ -66,39 +79,24 @@ function oldest(times: PartTimes): string {
   return Array.from(times.values(), ({ ts }) => ts).sort()[0]
 }
 
-/** Comments and expected outputs that this computer gave to an item after it had been moved away. */
-export function hasNewRemarks(
-  db: DatabaseSync,
-  libraryId: string,
-  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
-  movedAt: string,
-): boolean {
-  return ['notes', 'expected_outputs'].some((table) =>
-    db
-      .prepare(`
-        SELECT 1 FROM ${table}
-        WHERE workspace_id = ? AND entity_type = ? AND entity_id = ? AND created_at > ?
-          AND updated_by = ?`)
-      .get(libraryId, kind, id, movedAt, thisDeviceId(db)),
-  )
-}
-
 export function partMovedEdits(db: DatabaseSync, libraryId: string) {
   // What isn't done now waits.
   if (!isLibraryVisible(libraryId) || getLibrary(libraryId)?.role === 'reader') return
   const waiting = db
     .prepare(`
-      SELECT kind AS what, item_id AS key, ts FROM sync_item_clock
-      WHERE library_id = ? AND kind IN ('moved', 'twin')`)
+      SELECT kind AS what, item_id AS key, ts, row_hash AS unheard FROM sync_item_clock
+      WHERE library_id = ? AND kind IN ('moved', 'twin')
+      ORDER BY item_id LIKE '%:block'`)
     .all(libraryId)
   const forget = db.prepare(`
     DELETE FROM sync_item_clock WHERE library_id = ? AND kind = ? AND item_id = ?`)
-  for (const { what, key, ts } of waiting) {
-    const [id, kind] = String(key).split(':') as [string, MovedKind]
+  for (const { what, key, ts, unheard } of waiting) {
+    const [id, kind] = String(key).split(':') as [string, MovedItem['kind']]
     try {
       withTransaction(db, () => {
         forget.run(libraryId, what, key)
-        if (what === 'moved') partMovedEdit(db, libraryId, kind, id, String(ts))
+        const written = unheard ? String(unheard).split(' ') : []
+        if (what === 'moved') partMovedEdit(db, libraryId, { kind, id }, String(ts), written)
         else becomeAnother(db, libraryId, kind, id)
       })
     } catch (error) {
@@ -111,45 +109,47 @@ export function partMovedEdits(db: DatabaseSync, libraryId: string) {
 function partMovedEdit(
   db: DatabaseSync,
   libraryId: string,
-  kind: MovedKind,
-  id: string,
+  item: MovedItem,
   movedAt: string,
+  unheard: readonly string[],
 ) {
-  const item = kind === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
+  const { kind, id } = item
+  const stored = kind === 'block' ? getBlock(id, libraryId) : getPrompt(id, libraryId)
   const clock = readClock(db, libraryId, kind, id)
   const isEdit =
     waitingRow(db, libraryId, kind, id) !== null || clock?.deviceId === thisDeviceId(db)
-  const hasRemarks = hasNewRemarks(db, libraryId, { kind, id }, movedAt)
   // Deleted here as well, it is only where it was moved to.
-  if (!item) return noteLeft(db, libraryId, { kind, id }, { ts: movedAt, deviceId: '' })
+  if (!stored) return noteLeft(db, libraryId, item, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
   if (!isEdit && clock?.ts !== movedAt) return
   const hasNewWords = heldTimes(db, libraryId, kind, id)
     .entries()
     .some(([part, { ts }]) => ts > movedAt && part !== 'place' && part !== 'archive')
-  const isCopied = (hasNewWords || hasRemarks) && !item.unreadable
-  for (const ownId of [id, ...(kind === 'prompt' ? embeddedBlockIds(db, [id]) : [])]) {
-    noteLeft(
-      db,
-      libraryId,
-      { kind: ownId === id ? kind : 'block', id: ownId },
-      { ts: movedAt, deviceId: '' },
-    )
-  }
-  const copy = { folderId: item.folderId, name: `${item.name} (edited while it was moved)` }
-  if (kind === 'block') {
-    if (isCopied) handNotesOn(db, kind, id, copyBlock(id, copy, libraryId)!.id, movedAt)
-    deleteBlock(id, libraryId)
-    return
-  }
+  const added = [...unheard, ...changedBelongings(db, libraryId, item, () => movedAt)]
+  const isCopied = (hasNewWords || added.length > 0) && !stored.unreadable
+  const ownBlocks = kind === 'prompt' ? embeddedBlockIds(db, [id]) : []
   // They have left before their prompt, each by a line of its own.
   db.prepare(`
     UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
-    WHERE scoped_to_prompt_id = ? AND workspace_id = ? AND deleted_at >= ?`).run(
+    WHERE scoped_to_prompt_id = :id AND workspace_id = :libraryId AND deleted_at IS NOT NULL
+      AND EXISTS (SELECT 1 FROM sync_item_clock
+        WHERE library_id = :libraryId AND kind = 'left' AND item_id = blocks.id || ':block')`).run({
     id,
     libraryId,
-    movedAt,
-  )
-  if (isCopied) handNotesOn(db, kind, id, copyPrompt(id, copy, libraryId)!.id, movedAt)
-  deletePrompt(id, libraryId)
+  })
+  const move = { ts: movedAt, deviceId: '' }
+  for (const own of ownBlocks) noteLeft(db, libraryId, { kind: 'block', id: own }, move)
+  noteLeft(db, libraryId, item, move)
+  if (isCopied) {
+    const input = { folderId: stored.folderId, name: `${stored.name} (edited while it was moved)` }
+    const copy =
+      kind === 'block' ? copyBlock(id, input, libraryId) : copyPrompt(id, input, libraryId)
+    handNotesOn(db, kind, id, copy!.id, movedAt, added)
+    // The files go on in the copy. Where the item is now, it has its own.
+    db.prepare(`
+      DELETE FROM prompt_files WHERE prompt_id = ? AND workspace_id = ?
+        AND id IN (SELECT value FROM json_each(?))`).run(id, libraryId, JSON.stringify(added))
+  }
+  if (kind === 'block') deleteBlock(id, libraryId)
+  else deletePrompt(id, libraryId)
 }

@@ -5,8 +5,9 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { thisDeviceId } from '../../storage/device.ts'
 import { ANEW, afterTime, ITEM_PARTS, REST } from '../../storage/schema/partTimes.ts'
-import { heldClock, isChangeTime } from './clocks.ts'
+import { heldClock, isChangeTime, readClock } from './clocks.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import { waitingRow } from './outbox.ts'
 import type { ChangeMeta, ChangePayload, PayloadKind } from './payload.ts'
@@ -109,6 +110,41 @@ export function timesToSend(
     },
     changedFrom: Object.fromEntries(news.map(([part, { from }]) => [part, from ?? rest.ts])),
   }
+}
+
+/** Up to which change of each part this computer has what the others have. */
+export function heardTimes(
+  db: DatabaseSync,
+  libraryId: string,
+  kind: PartedKind,
+  id: string,
+): Record<string, string> {
+  const rows = storedTimes(db, libraryId, id)
+  const rest = rows.get(REST)?.ts ?? readClock(db, libraryId, kind, id)?.ts ?? ''
+  const parts = [...rows].filter(([part]) => part !== REST && part !== ANEW)
+  return {
+    [OTHERS]: rest,
+    ...Object.fromEntries(
+      parts.map(([part, { ts, from, isNew }]) => [part, isNew ? (from ?? rest) : ts]),
+    ),
+  }
+}
+
+/** Of the parts with somebody's words, whether this computer has changed one since those times. */
+export function hasWordsSince(
+  db: DatabaseSync,
+  libraryId: string,
+  id: string,
+  times: Readonly<Record<string, string>>,
+): boolean {
+  const self = thisDeviceId(db)
+  // Only an edit gives a part a time of its own: sending the item again makes all of it newer.
+  return storedTimes(db, libraryId, id)
+    .entries()
+    .some(([part, { ts, deviceId }]) => {
+      const hasWords = ![REST, ANEW, 'place', 'archive'].includes(part)
+      return hasWords && deviceId === self && ts > (times[part] ?? times[OTHERS] ?? ts)
+    })
 }
 
 /** Whether a part was changed of which the others haven't heard, if only to be as it was before. */

@@ -41,6 +41,16 @@ export type ChangePayload = {
   rowAbsent?: true
   /** The person has deleted the item forever: by their hashes, the texts that it had then. */
   textsSeen?: string[]
+  /** It was moved to another library. */
+  heard?: Heard
+}
+
+/** What a computer had heard of an item that it moved away. */
+export type Heard = {
+  /** When each part was last changed, by the parts' names. */
+  changedAt: Record<string, string>
+  /** And each comment, expected output and file, by their ids. */
+  belongings: Record<string, string>
 }
 
 /** Of all items but Skill files. */

@@ -25,7 +25,7 @@ import {
   VERSIONS,
 } from './kinds.ts'
 import { cleanTimes, hasParts } from './partTimes.ts'
-import type { ChangeAttachment, ChangePayload, ReadPayload } from './payload.ts'
+import type { ChangeAttachment, ChangePayload, Heard, ReadPayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
 import {
   isoTime,
@@ -56,7 +56,20 @@ function readLeaving(decoded: unknown): ChangePayload | null {
   if (!isPlainObject(row) || Object.keys(row).length > 0) return null
   const { textsSeen } = decoded
   const isForever = Array.isArray(textsSeen) && textsSeen.every((text) => typeof text === 'string')
-  return { ...emptyDelete(kind, id), rowAbsent: true, ...(isForever && { textsSeen }) }
+  const heard = readHeard(decoded.heard)
+  return {
+    ...emptyDelete(kind, id),
+    rowAbsent: true,
+    ...(isForever && { textsSeen }),
+    ...(heard && { heard }),
+  }
+}
+
+/** Older versions don't tell. */
+function readHeard(told: unknown): Heard | null {
+  if (!isPlainObject(told)) return null
+  const [changedAt, belongings] = [cleanTimes(told.changedAt), cleanTimes(told.belongings)]
+  return changedAt && belongings ? { changedAt, belongings } : null
 }
 
 /** A delete that says no more than that the item is gone. */
