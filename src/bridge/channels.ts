@@ -38,6 +38,8 @@ export const PAGE_INPUT_CHANNEL = 'brindlewick:page-input'
 export const WEB_ATTACH_CHANNEL = 'brindlewick:web-attach'
 export const WEB_ATTACH_POPUP_CHANNEL = 'brindlewick:web-attach-popup'
 export const WEB_HISTORY_STEPS_CHANNEL = 'brindlewick:web-history-steps'
+/** An event at the element that holds a web page, from the back end: its view takes this step. */
+export const WEB_STEP_EVENT = 'brindlewick:web-step'
 export const WEB_HOLDS_TYPED_CHANNEL = 'brindlewick:web-holds-typed'
 export const WEB_LOOKS_CHANNEL = 'brindlewick:web-looks'
 export const WEB_INPUT_CHANNEL = 'brindlewick:web-input'

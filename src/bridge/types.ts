@@ -75,6 +75,8 @@ export interface WebPageLooks {
   icon: string
 }
 
+export type WebStep = 'back' | 'forward' | 'reload'
+
 export interface HistorySteps {
   canGoBack: boolean
   canGoForward: boolean

@@ -10,8 +10,9 @@ import {
   newWindowAction,
   WEB_PARTITION,
 } from '../shared/web/webTabs.ts'
+import { WEB_STEP_EVENT } from './channels.ts'
 import { LEAVE_QUESTION } from './leavingPage.ts'
-import type { BrindleWickApi, HistorySteps } from './types.ts'
+import type { BrindleWickApi, HistorySteps, WebStep } from './types.ts'
 
 export interface WebViewListener {
   /** The page shows another address, also within the same page. */
@@ -54,6 +55,8 @@ export function canShowWebPages(): boolean {
 export class WebView {
   /** The id by which the back end knows the page, once our rules hold in it. */
   readonly contentsId: Promise<number>
+  /** Whether the person has done something in it. */
+  wasUsed = false
   readonly #frame: ControlledFrame
   readonly #bridge: BrindleWickApi['web']
   readonly #stopListening: () => void
@@ -87,7 +90,9 @@ export class WebView {
     const tellOfClick = () => setTimeout(() => this.#tellOfClick())
     window.addEventListener('blur', tellOfClick)
     const stopInput = this.#bridge.onInput(async (webContentsId) => {
-      if (webContentsId === (await this.contentsId)) this.#downloads = 0
+      if (webContentsId !== (await this.contentsId)) return
+      this.#downloads = 0
+      this.wasUsed = true
     })
     this.#stopListening = () => {
       stopLooks()
@@ -183,6 +188,10 @@ export class WebView {
       if (!isTopLevel || code === ERR_ABORTED) return
       hasFailed = true
       listener.onFailure('load')
+    })
+    // From the right-click menu.
+    frame.addEventListener(WEB_STEP_EVENT, (event) => {
+      this[(event as CustomEvent<WebStep>).detail]().catch(console.error)
     })
     on('exit', () => listener.onFailure('crash'))
     on('close', () => listener.onClosed())

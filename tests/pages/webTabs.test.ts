@@ -96,10 +96,24 @@ test('a page with typed text is left only when the person agrees, and a video fi
   await until(window, asks)
   await press(window, 'Stay')
   await until(window, `!${asks}`)
+  // From the right-click menu.
+  await page.step('reload')
+  await until(window, asks)
+  await press(window, 'Stay')
+  await until(window, `!${asks}`)
+  // By closing the window, from another screen and more than once.
+  const closeWindow = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`
+  await press(window, 'Blocks')
+  for (const _ of 'ab') assert.equal(await window.evaluate(closeWindow), false)
+  await press(window, 'Stay')
+  await until(window, `!${asks}`)
   assert.equal(page.address(), `${site}/`)
   await link()
   await press(window, 'Leave')
   await until(page, `document.title === 'Next'`)
+  const closed = new Promise<void>((resolve) => window.on('closed', resolve))
+  await window.evaluate(closeWindow)
+  await closed
 })
 
 test('keys never go to a page out of sight', async (t) => {

@@ -21,9 +21,9 @@ export async function buildWebContextMenu(
     { label: 'Open link in browser', choose: () => openLink(linkURL) },
   ]
   const steps: MenuEntry[] = [
-    { label: 'Back', enabled: canGoBack, choose: () => page.back() },
-    { label: 'Forward', enabled: canGoForward, choose: () => page.forward() },
-    { label: 'Reload', choose: () => page.reload() },
+    { label: 'Back', enabled: canGoBack, choose: () => page.step('back') },
+    { label: 'Forward', enabled: canGoForward, choose: () => page.step('forward') },
+    { label: 'Reload', choose: () => page.step('reload') },
   ]
   const groups = [usual, isWebTabUrl(linkURL) ? link : [], steps]
   return groups

@@ -1,9 +1,9 @@
 /** One page inside the window: what the back end sees of a web tab, and what it can do to it. */
 
 import { setTimeout as wait } from 'node:timers/promises'
-import { RETURN_FOCUS_CHANNEL } from '../../bridge/channels.ts'
+import { RETURN_FOCUS_CHANNEL, WEB_STEP_EVENT } from '../../bridge/channels.ts'
 import { holdsTyped } from '../../bridge/leavingPage.ts'
-import type { HistorySteps } from '../../bridge/types.ts'
+import type { HistorySteps, WebStep } from '../../bridge/types.ts'
 import { type ScriptContext, sendTo } from './bridgeHost.ts'
 import { Listeners } from './listeners.ts'
 import type { EditCommand, PageContents } from './menus.ts'
@@ -25,9 +25,8 @@ export interface Guest extends PageContents {
   /** Whether the page would ask before it is left, since what was typed there would be lost. */
   holdsTyped(): Promise<boolean>
   historySteps(): Promise<HistorySteps>
-  back(): Promise<void>
-  forward(): Promise<void>
-  reload(): Promise<void>
+  /** The person is asked first where the page holds what they typed. */
+  step(step: WebStep): Promise<void>
   /** Who the browser says that it is, with the cookies for an address of the page's own site. */
   requestHeaders(address: string): Promise<Record<string, string>>
   on(event: GuestEvent, listener: () => void): () => void
@@ -217,16 +216,9 @@ export class WebGuest implements Guest {
     return { canGoBack: currentIndex > 0, canGoForward: currentIndex < entries.length - 1 }
   }
 
-  async back() {
-    await this.#askFrame('back()')
-  }
-
-  async forward() {
-    await this.#askFrame('forward()')
-  }
-
-  async reload() {
-    await this.#askFrame('reload()')
+  async step(step: WebStep) {
+    const event = `new CustomEvent('${WEB_STEP_EVENT}', { detail: '${step}' })`
+    await this.#askFrame(`dispatchEvent(${event})`)
   }
 
   /** Some things only the element that holds the page can do; asked of the page, they hit the window. */

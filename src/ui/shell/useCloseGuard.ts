@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { askLateForms } from '../foundation/state/lateQuestions.ts'
 import { guardWindow } from '../foundation/state/unsavedForms.ts'
 
 /** Closing the window asks about unsaved work, like every other way out of a screen. */
@@ -9,12 +10,22 @@ export function useCloseGuard() {
   }, [])
 }
 
+/** The person has answered all questions. */
+let isSettled = false
+
 function guardPage(event: BeforeUnloadEvent) {
+  if (isSettled) return
   let mayLeave = false
   let isStaying = false
+  function close() {
+    isSettled = true
+    window.brindleWick?.closeWindow()
+  }
   guardWindow(() => {
-    mayLeave = true
-    if (isStaying) window.brindleWick?.closeWindow()
+    const late = askLateForms()
+    if (late) void late.then((mayClose) => mayClose && close())
+    else if (isStaying) close()
+    else mayLeave = true
   })
   if (mayLeave) return
   // The question now stands in the page.

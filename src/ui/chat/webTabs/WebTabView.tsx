@@ -60,17 +60,18 @@ export function WebTabView({ tab, isActive, web }: WebTabViewProps) {
   })
   const reload = useLatestCallback(page.reload)
   const mayLeave = useLatestCallback(async () => (await page.view.current?.mayLeave()) ?? true)
+  const wasUsed = useLatestCallback(() => page.view.current?.wasUsed ?? false)
   const focus = useLatestCallback(() => page.view.current?.focus())
   function goAndFocus(address: string) {
     go(address)
     focus()
   }
   useEffect(() => {
-    pages.set(id, { insertText, reload, focus, mayLeave })
+    pages.set(id, { insertText, reload, focus, mayLeave, wasUsed })
     return () => {
       pages.delete(id)
     }
-  }, [pages, id, insertText, reload, focus, mayLeave])
+  }, [pages, id, insertText, reload, focus, mayLeave, wasUsed])
 
   return (
     <>

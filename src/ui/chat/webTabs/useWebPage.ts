@@ -29,6 +29,8 @@ export function useWebPage(events: WebPageEvents) {
   const place = useRef<HTMLDivElement>(null)
   const view = useRef<WebView | null>(null)
   const lastIcon = useRef('')
+  /** Whether to leave the page: asked again, it is still one question. */
+  const leaving = useRef<PageQuestion>(null)
   const [page, setPage] = useState(AT_REST)
   const change = (patch: Partial<typeof AT_REST>) => setPage((latest) => ({ ...latest, ...patch }))
   useEffect(
@@ -49,6 +51,7 @@ export function useWebPage(events: WebPageEvents) {
     onAddress(url) {
       if (isWebTabUrl(url)) onLooks({ url })
       change({ questions: [] })
+      leaving.current = null
       readSteps()
     },
     onLoading(isLoading) {
@@ -68,8 +71,16 @@ export function useWebPage(events: WebPageEvents) {
       change(failure === 'crash' ? { failure, isLoading: false } : { failure })
     },
     onQuestion(question) {
-      if (question.kind === 'leave') onLeaveQuestion?.()
-      setPage((latest) => ({ ...latest, questions: [...latest.questions, question] }))
+      const asked = question.kind === 'leave' ? leaving.current : null
+      if (question.kind === 'leave') {
+        leaving.current = question
+        onLeaveQuestion?.()
+      }
+      asked?.answer(null)
+      setPage((latest) => ({
+        ...latest,
+        questions: [...latest.questions.filter((it) => it !== asked), question],
+      }))
     },
     onOpenTab,
     onPopup,
@@ -90,7 +101,9 @@ export function useWebPage(events: WebPageEvents) {
     },
     forgetFailure: () => change({ failure: null }),
     answer(text: string | null) {
-      page.questions[0]?.answer(text)
+      const [question] = page.questions
+      if (question === leaving.current) leaving.current = null
+      question?.answer(text)
       setPage((latest) => ({ ...latest, questions: latest.questions.slice(1) }))
       view.current?.focus()
     },

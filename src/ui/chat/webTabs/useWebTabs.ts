@@ -1,7 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
+import { addLateForms } from '../../foundation/state/lateQuestions.ts'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { WEB_DATA_CLEARED_EVENT } from '../../foundation/state/windowEvents.ts'
 import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
+import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import {
   CHAT_TAB_ID,
   closeTab,
@@ -21,6 +24,8 @@ interface WebPageHandle {
   focus(): void
   /** Asks the person where they would lose what they typed. */
   mayLeave(): Promise<boolean>
+  /** Whether the person has done something in it. */
+  wasUsed(): boolean
 }
 
 export type WebTabs = ReturnType<typeof useWebTabs>
@@ -41,6 +46,19 @@ export function useWebTabs() {
     window.addEventListener(WEB_DATA_CLEARED_EVENT, reload)
     return () => window.removeEventListener(WEB_DATA_CLEARED_EVENT, reload)
   }, [])
+
+  const { goToScreen } = useNavigation()
+  const mayClose = useLatestCallback(async () => {
+    goToScreen('chat') // where the questions stand
+    for (const page of pages.current.values()) {
+      if (page.wasUsed() && !(await page.mayLeave())) return false
+    }
+    return true
+  })
+  useEffect(() => {
+    const wereUsed = () => [...pages.current.values()].some((page) => page.wasUsed())
+    return addLateForms({ wereUsed, mayClose })
+  }, [mayClose])
 
   const change = (next: (latest: WebTabsState) => WebTabsState) => setState(next)
   const remove = (id: string) => change((latest) => closeTab(latest, id))
