@@ -105,18 +105,20 @@ test('what was copied is the same where it is pasted, and is followed where it w
   await page.getByRole('button', { name: 'Copy to Clipboard' }).click()
   await page.getByRole('button', { name: 'Copied', exact: true }).waitFor()
 
-  async function pastedInto(name: string) {
+  async function pastedInto(name: string, kind = 'Static prompt') {
     await page.getByRole('button', { name: 'New', exact: true }).click()
-    await page.getByRole('menuitem', { name: 'Static prompt' }).click()
-    await page.getByRole('textbox', { name: 'Name' }).fill(name)
-    await page.getByRole('textbox', { name: 'Text' }).click()
+    await page.getByRole('menuitem', { name: kind, exact: true }).click()
+    await page.getByRole('textbox', { name: /^(Document name|Name)$/ }).fill(name)
+    await page.getByRole('textbox', { name: /^(Markdown|Text)$/ }).click()
     await page.keyboard.press('Control+v')
     await page.getByRole('button', { name: 'Save', exact: true }).click()
     await page.getByRole('heading', { name, level: 2 }).waitFor()
     const { body } = await backEnd.request<Prompt[]>('renderer', 'GET', '/prompts')
     return body.find((prompt) => prompt.name === name)?.staticText
   }
-  assert.equal(await pastedInto('Same'), text.replace('{{who}}', '\\_\\_init\\_\\_'))
+  const filled = text.replace('{{who}}', '\\_\\_init\\_\\_')
+  assert.equal(await pastedInto('Same'), filled)
+  assert.equal(await pastedInto('Notes', 'Document'), filled.replaceAll('\\', ''))
 
   // Another program has made one word bold.
   await page.evaluate(async () => {

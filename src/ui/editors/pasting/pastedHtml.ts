@@ -1,6 +1,8 @@
 // Formatted text from pages and word processors, as the markdown that says the same. What
 // markdown has no sign for becomes plain text.
 
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
+import { lastCopiedText } from '../../markdown/copyMarkdown.ts'
 import { addInline, type InlineText, inlineMarkdown, SKIPPED } from './pastedInline.ts'
 import { markWordLists } from './wordLists.ts'
 
@@ -30,7 +32,17 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
   const markdown = htmlToMarkdown(body)
   const letters = (text: string) => text.replace(/\s/g, '')
   const written = letters(markdown.replace(/\\([!-/:-@[-`{-~])/g, '$1'))
-  return written === '' || written === letters(clipboard.getData('text/plain')) ? null : markdown
+  if (written === '' || written === letters(clipboard.getData('text/plain'))) return null
+  const copied = copiedHere(markdown)
+  return copied ? writtenText(copied) : markdown
+}
+
+/** The text that was copied from a preview in this window, if that is what the HTML says. */
+export function copiedHere(markdown: string): string | null {
+  const copy = lastCopiedText()
+  if (!copy) return null
+  const { body } = new DOMParser().parseFromString(copy.html, 'text/html')
+  return htmlToMarkdown(body) === markdown ? copy.text : null
 }
 
 export function htmlToMarkdown(html: HTMLElement): string {

@@ -20,8 +20,7 @@ import { plainText } from '../../../shared/markdown/plainText.ts'
 import { readText } from '../../../shared/markdown/readText.ts'
 import { inlineNodes } from '../../../shared/markdown/textDocument.ts'
 import { writeText } from '../../../shared/markdown/writeText.ts'
-import { lastCopiedText } from '../../markdown/copyMarkdown.ts'
-import { htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
+import { copiedHere, htmlToMarkdown, isSourceText, withFormulaSources } from './pastedHtml.ts'
 
 export const Pasting = Extension.create({
   name: 'pasting',
@@ -69,19 +68,11 @@ class PastedHtmlParser extends DOMParser {
 
   override parseSlice(html: HTMLElement, options?: ParseOptions): Slice {
     const isOwn = options?.preserveWhitespace && !html.querySelector(`:not(${OWN_ELEMENTS})`)
-    return isOwn
-      ? super.parseSlice(html, options)
-      : toSlice(this.schema, readText(markdownOf(html)).content!)
+    if (isOwn) return super.parseSlice(html, options)
+    const markdown = htmlToMarkdown(html)
+    const copied = copiedHere(markdown)
+    return toSlice(this.schema, readText(copied ? asOneText(copied) : markdown).content!)
   }
-}
-
-/** Of a text that was copied from a preview here, each sign is as it was. */
-function markdownOf(html: HTMLElement): string {
-  const markdown = htmlToMarkdown(html)
-  const copy = lastCopiedText()
-  if (!copy) return markdown
-  const copied = new window.DOMParser().parseFromString(copy.html, 'text/html').body
-  return htmlToMarkdown(copied) === markdown ? asOneText(copy.text) : markdown
 }
 
 /** Copied with them, the blank lines above each part are there again where it is pasted. */
