@@ -183,7 +183,7 @@ test('a set joins its steps and asks each question once', (t) => {
 
 test('a set has the text of a prompt that has become a Skill, with its values', (t) => {
   openLibrary(t)
-  const stored = 'Dear {{tone}}, take C:\\\\*.log'
+  const stored = 'Dear {{tone}}, take C:\\\\*.log, \\_\\_all\\_\\_'
   const block = createBlock({ type: 'Task', name: 'Text', content: stored })
   const blockRefs = [{ ...refTo(block.id), includeName: false }]
   const prompts = [createStatic(stored), createDynamic([], { blockRefs })]
@@ -193,18 +193,18 @@ test('a set has the text of a prompt that has become a Skill, with its values', 
   }
   const values = { tone: 'curt' }
   const section = (step: number, tone: string) =>
-    `## Step ${step}: Ask\n\nDear ${tone}, take C:\\*.log`
+    `## Step ${step}: Ask\n\nDear ${tone}, take C:\\*.log, __all__`
   const whole = (tone: string) => `${section(1, tone)}\n\n${section(2, tone)}`
   assert.equal(resolvePromptText(id, 'local', { values })?.text, whole('curt'))
   assert.equal(promptForEvaluation(id, 'local')?.text, whole('{{tone}}'))
   for (const prompt of prompts) {
     const step = resolvePromptText(prompt.id, 'local', {}, { preview: true, asStep: true })!
     assert.equal(step.template?.length, 3)
-    assert.equal(plainText(step.preview!.text), 'Dear kind, take C:\\*.log')
+    assert.equal(plainText(step.preview!.text), 'Dear kind, take C:\\*.log, __all__')
   }
-  assert.equal(getPrompt(prompts[0].id)?.staticText, stored.replace('\\\\', '\\'))
+  assert.equal(getPrompt(prompts[0].id)?.staticText, 'Dear {{tone}}, take C:\\*.log, __all__')
   updatePrompt(prompts[0].id, { kind: 'prompt' })
-  assert.equal(resolvePromptText(prompts[0].id)?.text, 'Dear kind, take C:\\*.log')
+  assert.equal(resolvePromptText(prompts[0].id)?.text, 'Dear kind, take C:\\*.log, __all__')
 })
 
 test('a Skill becomes its SKILL.md, with what is wrong with it', (t) => {

@@ -3,7 +3,6 @@
 import { AppError } from '../../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
 import { resolveMarkdown } from '../../../shared/markdown/resolveMarkdown.ts'
-import { seal } from '../../../shared/markdown/sealedText.ts'
 import type { PromptSetStepInfo, ResolvedPrompt } from '../../../shared/schemas/prompts.ts'
 import { createSkillFiller } from '../../../shared/skills/fillSkill.ts'
 import { buildSkillMd } from '../../../shared/skills/writeSkill.ts'
@@ -30,6 +29,7 @@ import {
 } from './composition.ts'
 import { getPrompt } from './prompts.ts'
 import { listFiles, resolveFileSummaries, skillFileChecks } from './skillFileStore.ts'
+import { textOfKind } from './textOfKind.ts'
 
 class RuntimeValueNotAllowedError extends AppError {
   constructor(problem: string) {
@@ -139,8 +139,7 @@ function resolvePromptSet(set: Prompt, resolving: Resolving): ResolvedBody {
 function resolveStep(prompt: Prompt, resolving: Resolving): ResolvedBody {
   if (prompt.kind !== 'skill') return resolveBody(prompt, resolving)
   if (prompt.saveMode === 'dynamic') return resolveDynamic(prompt, resolving)
-  // They are plain Markdown: no backslash in them is ours.
-  const text = stripComments(prompt.staticText ?? '').replace(/[\\&]/g, seal)
+  const text = stripComments(textOfKind(prompt.staticText ?? '', false, prompt.id))
   return resolveMarkdown(text, variablesIn(text, resolving.libraryId), resolving.answers)
 }
 

@@ -1,4 +1,5 @@
 import type { ListedPrompt, Prompt } from '../../../shared/items.ts'
+import { plainText } from '../../../shared/markdown/plainText.ts'
 import { canBePromptSetStep } from '../../../shared/text/promptSets.ts'
 
 /** The prompts that can be steps of a set in this library: no other set is among them. */
@@ -17,6 +18,6 @@ export function promptFirstLine({
   staticText?: Prompt['staticText'] | undefined
   description: string
 }): string {
-  const source = staticText.trim() || description.trim()
-  return source.split('\n', 1)[0].trim()
+  const [line] = staticText.trim().split('\n', 1)
+  return plainText(line).trim() || description.trim().split('\n', 1)[0].trim()
 }

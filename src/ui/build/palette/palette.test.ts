@@ -66,6 +66,7 @@ test('a set takes the prompts of its own library, and no other kind', () => {
 
 for (const [staticText, description, expected] of [
   ['\n  First \nSecond', 'About', 'First'],
+  ['**Run** \\*.ts', 'About', 'Run *.ts'],
   ['  \n', '\n About', 'About'],
   [undefined, '', ''],
 ] as const) {
