@@ -38,6 +38,7 @@ import {
 import { getRendererApiToken, initApiToken, writeAndVerify } from './api/tokens.ts'
 import { APP_FOLDER } from './appFolder.ts'
 import { startBackupScheduler, stopBackupScheduler } from './backup/schedule.ts'
+import { copyUnshared } from './bundles/copyUnshared.ts'
 import { dataFolder } from './dataFolder.ts'
 import { installDiagnostics } from './diagnostics/diagnosticsFile.ts'
 import { logLibraryOpened } from './diagnostics/libraryOpened.ts'
@@ -182,6 +183,7 @@ async function serveLibrary(
       installSync({
         keystore,
         takesPreReleases: (version) => updatesIncludePrereleases(dataFolder(), version),
+        copyUnshared,
       })
       running.hasSync = true
     }

@@ -20,6 +20,7 @@ export async function openComputer(dataFolder: string) {
       throw new Error(`Nothing is shared through ${root}.`)
     },
     takesPreReleases: () => false,
+    copyUnshared: async () => {},
   })
   installSyncIdentitySetup()
   setDataFolder(dataFolder)

@@ -61,6 +61,7 @@ export async function proveHostile(requests: number) {
     now: () => new Date(),
     openFolder: (root) => new SharedFolder(root),
     takesPreReleases: () => false,
+    copyUnshared: async () => {},
   })
   initApiToken()
   const { server } = await startApiServer(0)

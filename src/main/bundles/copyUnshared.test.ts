@@ -4,9 +4,12 @@ import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts
 import { createNote } from '../library/notes.ts'
 import { createPrompt, getPrompts } from '../library/prompts/prompts.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
+import { deletedLibraryNotifications } from '../sync/answers/notifications.ts'
 import { recordFileBytes, recordPath } from '../sync/format/records.ts'
+import { installSyncHost, syncHost } from '../sync/host.ts'
 import { byPc, nextVersion } from '../sync/members/testTeam.ts'
 import { openTestFolder, TEAM } from '../sync/pages/testFolder.ts'
+import { syncLibrary } from '../sync/pass.ts'
 import { listIssues } from '../sync/store/issues.ts'
 import { copyUnshared } from './copyUnshared.ts'
 
@@ -56,4 +59,33 @@ test('who was removed takes along what is only here, with all that it needs', as
     ['who'],
   )
   assert.ok(!(await sync()).includes('cut-off'))
+})
+
+test('a library that its new owner deletes leaves what nobody else had seen', async (t) => {
+  const { dan, danPc, lib, put, sign, sync } = await openTestFolder(t)
+  installSyncHost({ ...syncHost(), copyUnshared })
+  const block = { type: 'Task', tags: [], folderId: null }
+  const known = createBlock({ ...block, name: 'Known', content: 'before' }, TEAM)
+  createBlock({ ...block, name: 'Untouched', content: 'x' }, TEAM)
+  const { memberId } = dan
+  await sync()
+  const handedOver = sign([
+    { type: 'set-role', memberId, role: 'owner' },
+    { type: 'transfer', memberId },
+  ])
+  await sync()
+  updateBlock(known.id, { content: 'after' }, TEAM)
+  createBlock({ ...block, name: 'New', content: 'mine' }, TEAM)
+  const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [{ type: 'close' }])
+  put(recordPath(record), recordFileBytes(record))
+  assert.equal(await syncLibrary(TEAM), null)
+  assert.deepEqual(
+    getBlocks('local').map(({ name, content }) => [name, content]),
+    [
+      ['Known', 'after'],
+      ['New', 'mine'],
+    ],
+  )
+  const [{ message }] = deletedLibraryNotifications()
+  assert.match(message, /is in your personal library\.$/)
 })

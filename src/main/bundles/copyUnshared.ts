@@ -1,6 +1,6 @@
 /**
- * Copies what somebody could no longer share, since they were removed from a library, into their own one:
- * with all that belongs to it, and whatever it needs from where it was.
+ * Copies what somebody could no longer share, since they were removed from a library or it was deleted, into
+ * their own one: with all that belongs to it, and whatever it needs from where it was.
  */
 
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
@@ -8,6 +8,7 @@ import { readingKey } from '../../shared/text/readingKey.ts'
 import { extractVariableNames } from '../../shared/text/variables.ts'
 import { readAttachment } from '../library/attachments.ts'
 import { UNREADABLE } from '../storage/encryption.ts'
+import type { MemberListRecord } from '../sync/format/records.ts'
 import { noteCopied, unsharedItems } from '../sync/pages/unshared.ts'
 import { BUNDLE_FORMAT, type BundleList, type Entry } from './bundle.ts'
 import { importBundleMerge } from './import/merge.ts'
@@ -20,15 +21,18 @@ import { withExportSnapshot } from './write/writeWorkspaceBundle.ts'
 type Source = Parameters<Parameters<typeof withExportSnapshot>[0]>[0]
 type Lists = Record<BundleList, Entry[]>
 
-export async function copyUnshared(libraryId: string): Promise<ImportSummary> {
-  const wanted = new Set(unsharedItems(libraryId).map(({ id }) => id))
+export async function copyUnshared(
+  libraryId: string,
+  ending?: MemberListRecord,
+): Promise<ImportSummary> {
+  const wanted = new Set(unsharedItems(libraryId, ending).map(({ id }) => id))
   const bundle = takeBundle(
     await withExportSnapshot((source) => collect(libraryId, wanted, source)),
     'backup',
   )
   try {
     const summary = await importBundleMerge(bundle)
-    noteCopied(libraryId)
+    noteCopied(libraryId, ending)
     return summary
   } finally {
     dropBundleFiles(bundle)

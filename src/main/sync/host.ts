@@ -1,6 +1,7 @@
 /** What sync is given by the program around it, once, before the database opens. */
 
 import type { Keystore } from '../../platform/keystore.ts'
+import type { MemberListRecord } from './format/records.ts'
 
 export type SyncHost = {
   keystore: Keystore
@@ -9,6 +10,8 @@ export type SyncHost = {
   openFolder: (root: string) => FolderLocation
   /** Whether updates of this version may be pre-releases. */
   takesPreReleases: (appVersion: string) => boolean
+  /** Into the person's own library, before this one goes: what the version that deletes it hadn't heard of. */
+  copyUnshared: (libraryId: string, deletion: MemberListRecord) => Promise<unknown>
 }
 
 /** The files of one shared folder. Each call may fail with a `LocationError`. */

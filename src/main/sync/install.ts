@@ -13,7 +13,7 @@ import { localChange, watchLibraryFolders } from './scheduler.ts'
 import { installSyncIdentitySetup } from './store/identity.ts'
 
 /** Once, before the database opens. */
-export function installSync(host: Pick<SyncHost, 'keystore' | 'takesPreReleases'>) {
+export function installSync(host: Omit<SyncHost, 'now' | 'openFolder'>) {
   installSyncHost({
     ...host,
     now: () => new Date(),

@@ -28,7 +28,11 @@ const MINUTE = 60 * SECOND
 async function startScheduler(t: TestContext) {
   t.after(stopSyncScheduler)
   const folder = await openTestFolder(t)
-  installSync({ keystore: testKeystore, takesPreReleases: () => false })
+  installSync({
+    keystore: testKeystore,
+    takesPreReleases: () => false,
+    copyUnshared: async () => {},
+  })
   const { mock } = t.mock.method(SharedFolder.prototype, 'probe')
   startSyncScheduler()
   await syncAll()

@@ -17,6 +17,7 @@ export async function openTestSync(t: TestContext, host: Partial<SyncHost> = {})
       throw new Error(`This test has no folder ${root}.`)
     },
     takesPreReleases: () => false,
+    copyUnshared: async () => {},
     ...host,
   })
   t.after(() => {

@@ -5,6 +5,7 @@ import type { NotificationItem } from '../../../shared/schemas/notifications.ts'
 import { registerNotificationSource } from '../../notices/notifications.ts'
 import { getIdentityStatus } from '../../storage/identity.ts'
 import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
+import { hasLeftCopies } from '../pages/unshared.ts'
 import { listDeletedLibraries } from '../records/deletedLibraries.ts'
 import { issueNotice, needsOwnAnswer } from '../texts/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -152,7 +153,7 @@ export function deletedLibraryNotifications(now = new Date()): NotificationItem[
       title: byMe
         ? SYNC_MESSAGES.libraryDeletedByYou({ library })
         : SYNC_MESSAGES.libraryDeletedBy({ owner, library }),
-      message: byMe ? SYNC_MESSAGES.libraryDeletedByYouNote : SYNC_MESSAGES.libraryDeletedNote,
+      message: deletionNote(libraryId, byMe),
       libraryId: null,
       libraryName: library,
       createdAt: deletedAt,
@@ -161,4 +162,10 @@ export function deletedLibraryNotifications(now = new Date()): NotificationItem[
       data: { libraryId },
     }),
   )
+}
+
+function deletionNote(libraryId: string, byMe: boolean): string {
+  if (byMe) return SYNC_MESSAGES.libraryDeletedByYouNote
+  if (hasLeftCopies(libraryId)) return SYNC_MESSAGES.libraryDeletedCopied
+  return SYNC_MESSAGES.libraryDeletedNote
 }

@@ -1,7 +1,11 @@
-/** What lies on this computer alone, since it was removed from a library before the others had it. */
+/**
+ * What lies on this computer alone, since it was removed from a library before the others had it, or the
+ * library was deleted for everyone.
+ */
 
 import { getDb } from '../../storage/database.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
+import type { MemberListRecord } from '../format/records.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { findDevice } from '../members/record.ts'
 import { heldDeviceId } from '../store/deviceKeys.ts'
@@ -10,21 +14,29 @@ import { loadChain } from '../store/records.ts'
 export type UnsharedItem = { id: string; name: string }
 
 /** The version that removed this computer, as long as it counts; null while it is in. */
-function removedIn(libraryId: string): number | null {
-  const head = loadChain(libraryId).at(-1)
+function removal(libraryId: string): MemberListRecord | null {
+  const chain = loadChain(libraryId)
+  const head = chain.at(-1)
   const deviceId = heldDeviceId()
   const listed = head && deviceId ? findDevice(head, deviceId) : null
-  return listed && (listed.device.revokedIn ?? listed.member.removedIn)
+  const version = listed && (listed.device.revokedIn ?? listed.member.removedIn)
+  return version === null ? null : chain[version - 1]
 }
 
 /**
  * Each by itself or with what it belongs to: what waits, and what was written behind the last line that the
- * others take. Empty once the person has copies.
+ * others take. Empty once the person has copies. `ending` is the version that put this computer out, or
+ * deleted the library.
  */
-export function unsharedItems(libraryId: string): UnsharedItem[] {
-  const version = removedIn(libraryId)
-  if (version === null || readSetting(copiedSetting(libraryId)) === version) return []
-  const taken = boundaryOf(loadChain(libraryId)[version - 1], heldDeviceId()!)?.seq ?? 0
+export function unsharedItems(
+  libraryId: string,
+  ending: MemberListRecord | null = null,
+): UnsharedItem[] {
+  const removed = removal(libraryId)
+  const last = ending ?? removed
+  const copied = readSetting(copiedSetting(libraryId))
+  if (!last || [last, removed].some((version) => version && markOf(version) === copied)) return []
+  const taken = boundaryOf(last, heldDeviceId()!)?.seq ?? 0
   return getDb()
     .prepare(`
       WITH changed AS (
@@ -50,8 +62,19 @@ export function unsharedItems(libraryId: string): UnsharedItem[] {
 }
 
 /** Being removed once more, after coming back, is another matter. */
-export function noteCopied(libraryId: string) {
-  writeSetting(copiedSetting(libraryId), removedIn(libraryId))
+export function noteCopied(libraryId: string, ending = removal(libraryId)) {
+  writeSetting(copiedSetting(libraryId), ending && markOf(ending))
+}
+
+/** Whether a library that was deleted for everyone has left something in the person's own one. */
+export function hasLeftCopies(libraryId: string): boolean {
+  return readSetting(copiedSetting(libraryId)) === DELETION
+}
+
+const DELETION = 'deletion'
+
+function markOf({ closed, version }: MemberListRecord): number | string {
+  return closed ? DELETION : version
 }
 
 const copiedSetting = (libraryId: string) => `internal:unsharedCopied:${libraryId}`

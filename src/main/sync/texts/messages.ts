@@ -25,6 +25,8 @@ export const SYNC_MESSAGES = {
     `${owner} deleted ${library}`,
   libraryDeletedByYou: ({ library }: { library: string }) => `You deleted ${library}`,
   libraryDeletedNote: 'It was taken off this computer.',
+  libraryDeletedCopied:
+    'It was taken off this computer. What you had changed and nobody else had yet is in your personal library.',
   folderEmptied: ({ library }: { library: string }) =>
     `The folder for ${library} was empty. ${library} stays on this computer, and Brindlewick put its files back. If you moved the folder, choose the folder again.`,
   libraryDeletedByYouNote:
