@@ -57,12 +57,15 @@ function writeLost(lost: ReadonlyMap<string, Word>) {
 }
 
 function listedAsLost(libraryId: string): [string, Word][] {
-  const head = loadChain(libraryId).at(-1)
+  const chain = loadChain(libraryId)
+  const head = chain.at(-1)
   const deviceId = heldDeviceId()
   const member = head && deviceId ? findDevice(head, deviceId)?.member : null
   if (!member) return []
-  const word = member.memberId === head!.primaryOwner ? 'own' : 'others'
-  return member.devices
-    .filter(({ revokedIn, revokedAsLost }) => revokedIn !== null && revokedAsLost === true)
-    .map((device) => [device.deviceId, word])
+  return member.devices.flatMap(({ deviceId, revokedIn, revokedAsLost }): [string, Word][] => {
+    if (revokedIn === null || !revokedAsLost) return []
+    // The owner of that time has said it: a library can be handed over since.
+    const { primaryOwner } = chain[revokedIn - 2]
+    return [[deviceId, primaryOwner === member.memberId ? 'own' : 'others']]
+  })
 }
