@@ -97,6 +97,27 @@ test('the first Home begins a block, and lists what there is', async (t) => {
   await reaches(page, 'Name')
 })
 
+test('a team’s item says whose it is wherever one’s own may have the same name', async (t) => {
+  const { page, backEnd } = await openHome(t, [widget('recent', 0, 0)])
+  const { request } = backEnd
+  const { body: team } = await request<{ id: string }>('renderer', 'POST', '/libraries', {
+    name: 'Sales',
+  })
+  const tone = { name: 'Tone', type: 'Role', content: 'Loud', tags: [] }
+  await request('renderer', 'POST', `/blocks?libraryId=${team.id}`, tone)
+  await page.reload()
+  const mark = page.getByRole('img', { name: 'In the Sales library' })
+  await card(page, 'Recent').getByRole('button', { name: 'Tone' }).filter({ has: mark }).waitFor()
+
+  await page.getByRole('combobox', { name: 'Search' }).fill('tone')
+  const hits = page.getByRole('option', { name: 'Tone' })
+  await hits.filter({ hasText: 'Sales' }).waitFor()
+  assert.equal(await hits.count(), 2)
+
+  await page.getByRole('button', { name: 'Build', exact: true }).click()
+  await page.getByRole('group', { name: 'Tone' }).filter({ has: mark }).waitFor()
+})
+
 test('a widget lands where its corner is; others make room, or it goes back', async (t) => {
   const { page, places } = await openHome(
     t,

@@ -20,6 +20,18 @@ export function LibraryBadge({ name, className }: { name: string; className?: st
   )
 }
 
+/** Where there is no room for the name: it says so to the pointer and to screen readers. */
+export function LibraryMark({ libraryId, className }: { libraryId: string; className?: string }) {
+  const name = useLibraries().libraryName(libraryId)
+  if (libraryId === PERSONAL_LIBRARY_ID) return null
+  const label = `In the ${name} library`
+  return (
+    <span role="img" aria-label={label} title={label} className={cn('flex shrink-0', className)}>
+      <Users aria-hidden className="size-3.5 text-text-3" />
+    </span>
+  )
+}
+
 /** In a table's column of libraries. */
 export function LibraryOf({ libraryId }: { libraryId: string }) {
   const name = useLibraries().libraryName(libraryId)

@@ -8,6 +8,7 @@ import { useRovingRow } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { getBlockTypeIcon, getPromptKindIcon } from '../../library/entries/itemIcons.ts'
 import { PromptKindBadge } from '../../library/ItemBadges.tsx'
+import { LibraryMark } from '../../library/LibraryBadge.tsx'
 import { MarkdownBeginning } from '../../markdown/MarkdownBeginning.tsx'
 import { MarkdownView } from '../../markdown/MarkdownView.tsx'
 import type { DraggedCard } from '../canvas/dragOntoCanvas.ts'
@@ -53,6 +54,7 @@ export function PaletteCard({ entry, onAdd }: PaletteCardProps) {
             >
               {name}
             </button>
+            <LibraryMark libraryId={entry.data.libraryId} />
             <EntryMark entry={entry} />
           </div>
           <EntryText entry={entry} />

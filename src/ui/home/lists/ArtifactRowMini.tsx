@@ -6,6 +6,7 @@ import { useRovingRow } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { kindLabel } from '../../library/entries/entryLabels.ts'
 import { getEntryIcon } from '../../library/entries/itemIcons.ts'
+import { LibraryMark } from '../../library/LibraryBadge.tsx'
 import { StarRating } from '../../library/StarRating.tsx'
 
 interface ArtifactRowMiniProps {
@@ -64,6 +65,7 @@ export function ArtifactRowMini({
           </span>
         )}
       </span>
+      <LibraryMark libraryId={entry.data.libraryId} className="my-0.75" />
       {children}
     </button>
   )

@@ -1,7 +1,9 @@
 import { Archive } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
+import { LibraryOf } from '../../library/LibraryBadge.tsx'
 import { HitIcon } from './HitIcon.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
 import {
@@ -16,7 +18,7 @@ import {
   scrollToHit,
 } from './resultLayout.ts'
 import type { SearchGroup } from './searchGroups.ts'
-import { hitBadge, hitDetail, hitTitle, type SearchHit } from './searchHits.ts'
+import { hitBadge, hitDetail, hitLibraryId, hitTitle, type SearchHit } from './searchHits.ts'
 
 interface HitActions {
   onPoint: (hit: SearchHit) => void
@@ -144,6 +146,7 @@ function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
   const title = hitTitle(hit)
   const detail = hitDetail(hit)
   const badge = hitBadge(hit)
+  const libraryId = hitLibraryId(hit)
   return (
     <button
       id={id}
@@ -173,6 +176,7 @@ function HitRow({ id, hit, isActive, onPoint, onOpen }: HitRowProps) {
           </span>
         )}
       </span>
+      {libraryId !== PERSONAL_LIBRARY_ID && <LibraryOf libraryId={libraryId} />}
       {badge && (
         <Badge variant="secondary" className="max-w-[40%]">
           {badge}

@@ -1,4 +1,10 @@
-import type { Block, Folder, Prompt, Variable } from '../../../shared/items.ts'
+import {
+  type Block,
+  type Folder,
+  PERSONAL_LIBRARY_ID,
+  type Prompt,
+  type Variable,
+} from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import {
   type FeatureId,
@@ -83,6 +89,20 @@ export function hitTitle(hit: SearchHit): string {
       return hit.tag
     case 'folder':
       return hit.folder.name
+  }
+}
+
+/** Tags and variables have none of their own. */
+export function hitLibraryId(hit: SearchHit): string {
+  switch (hit.kind) {
+    case 'block':
+      return hit.block.libraryId
+    case 'prompt':
+      return hit.prompt.libraryId
+    case 'folder':
+      return hit.folder.libraryId
+    default:
+      return PERSONAL_LIBRARY_ID
   }
 }
 
