@@ -77,7 +77,7 @@ async function firstPrompt({ page }: App) {
 }
 
 async function prompts({ page }: App) {
-  await page.setViewportSize({ width: 900, height: 560 })
+  await page.setViewportSize({ width: 900, height: 640 })
   await press(page, 'Prompts')
   await press(page, 'Reply to a customer')
   await shoot('tour', page.locator('body'))
