@@ -44,3 +44,45 @@ test('what Escape takes away comes back with one click, until the screen is left
   await button('Home').click()
   await bringBack.waitFor({ state: 'detached' })
 })
+
+test('values that were typed for a text come back as well', async (t) => {
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      for (const name of ['who', 'what']) {
+        await request('renderer', 'POST', '/variables', { name, runtime: true, value: '' })
+      }
+      const text = { description: '', tags: [], saveMode: 'static' }
+      const staticText = '{{who}}: {{what}}'
+      await request('renderer', 'POST', '/prompts', { ...text, name: 'Mail', staticText })
+      const skill = { name: 'Report', kind: 'skill', skill: { name: 'report' }, staticText }
+      await request('renderer', 'POST', '/prompts', { ...text, ...skill, description: 'Reports' })
+    },
+  })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const value = (name: string) => page.getByRole('textbox', { name, exact: true })
+  await button('Prompts').click()
+  for (const [name, copy] of [
+    ['Mail', 'Copy to Clipboard'],
+    ['Report', 'Copy SKILL.md'],
+  ]) {
+    await button(name!).click()
+    await button(copy!).click()
+    await value('who').fill(`${name} for Ann`)
+    await page.keyboard.press('Escape')
+    await page.getByText('“Fill in your values” was closed without saving.').waitFor()
+    await button('Bring it back').click()
+    await value('what').fill('Thanks')
+    await page.keyboard.press('Enter')
+    await button('Copied').waitFor()
+    const copied = await page.evaluate(() => navigator.clipboard.readText())
+    assert.match(copied, new RegExp(`${name} for Ann: Thanks`))
+  }
+
+  await button(`Copy SKILL.md`).or(button('Copied')).click()
+  await value('who').fill('Not this')
+  await page.keyboard.press('Escape')
+  await button('Bring it back').waitFor()
+  await button('Mail').click()
+  await button('Bring it back').waitFor({ state: 'detached' })
+})

@@ -31,10 +31,11 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
   const { copied, showCopied } = useCopied()
   const copying = useRequest()
 
-  const copy = () =>
+  const copy = (): unknown =>
     copying.running ||
     copying.run(async () => {
-      if (await copyResolved(await readFinished({ kind: 'block', id: block.id }))) showCopied()
+      const text = await readFinished({ kind: 'block', id: block.id })
+      if (await copyResolved(text, copy)) showCopied()
     })
   useScreenHandle({ cancelEdit: onClose, copyCurrent: copy })
 

@@ -16,11 +16,11 @@ export function usePromptCopy(
   const { run, running, problem } = useRequest()
 
   // A second one, read late, would take the place of the values that are being filled in.
-  const copy = (readText: typeof read | typeof choice.read) =>
+  const copy = (readText: typeof read | typeof choice.read): unknown =>
     running ||
     run(async () => {
       const text = await readText()
-      if (text && (await copyResolved(text, maxCharCount))) showCopied()
+      if (text && (await copyResolved(text, () => copy(readText), maxCharCount))) showCopied()
     })
   return {
     /** Also while the text is still being read; one that can't be read leaves nothing to copy. */

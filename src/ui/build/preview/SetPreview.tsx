@@ -24,11 +24,12 @@ export const SetPreview = memo(({ entries, steps, areRead, libraryId }: SetPrevi
   const copying = useRequest()
   const { resolved, preview, problem } = finishText(() => composeSet(entries, steps))
 
-  const copy = () =>
+  const copy = (): unknown =>
     copying.running ||
     copying.run(async () => {
       // A prompt may have changed since it was shown.
-      if (await copyResolved(composeSet(entries, await readStepsAgain(steps)))) showCopied()
+      const text = composeSet(entries, await readStepsAgain(steps))
+      if (await copyResolved(text, copy)) showCopied()
     })
 
   return (

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
 import type { RuntimeTemplate, RuntimeVariable } from '../../../shared/text/variables.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -11,6 +11,7 @@ import { RuntimeValueField } from './RuntimeValueField.tsx'
 import {
   hasAnswers,
   initialRuntimeFields,
+  type RuntimeFields,
   type RuntimeHistoryEntry,
   runtimeAnswers,
   runtimeFieldValue,
@@ -18,6 +19,7 @@ import {
   runtimeHistoryEntries,
   setRuntimeFieldValue,
   withRememberedValues,
+  withTypedValues,
 } from './runtimeFields.ts'
 import { useRememberedValues } from './useRememberedValues.ts'
 
@@ -48,6 +50,10 @@ interface RuntimeValuesFormProps {
   keepsAsWritten?: boolean
   onCopy: (result: RuntimeFormResult) => Promise<void>
   onCancel: () => void
+  /** What the person had typed when they closed it. */
+  returned?: RuntimeFields | null
+  /** Holds what stands in the boxes. */
+  held?: RefObject<RuntimeFields | null>
 }
 
 /** A box for each variable that asks each time. */
@@ -59,8 +65,16 @@ export function RuntimeValuesForm({
   keepsAsWritten = false,
   onCopy,
   onCancel,
+  returned = null,
+  held,
 }: RuntimeValuesFormProps) {
-  const [fields, setFields] = useState(() => initialRuntimeFields(runtime))
+  const [fields, setFields] = useState(() => {
+    const initial = initialRuntimeFields(runtime)
+    return returned ? withTypedValues(initial, returned) : initial
+  })
+  useLayoutEffect(() => {
+    if (held) held.current = fields
+  })
   const { remembered, read, forget } = useRememberedValues(runtime, (values) =>
     setFields((held) => withRememberedValues(held, values)),
   )

@@ -21,7 +21,7 @@ interface RuntimeField {
 }
 
 /** By variable name. */
-type RuntimeFields = ReadonlyMap<string, RuntimeField>
+export type RuntimeFields = ReadonlyMap<string, RuntimeField>
 
 export interface RuntimeHistoryEntry {
   name: string
@@ -30,6 +30,11 @@ export interface RuntimeHistoryEntry {
 
 export function initialRuntimeFields(runtime: readonly RuntimeVariable[]): RuntimeFields {
   return new Map(runtime.map((it) => [it.name, { value: it.default ?? '', touched: false }]))
+}
+
+/** Starts with what the person had typed before. */
+export function withTypedValues(fields: RuntimeFields, typed: RuntimeFields): RuntimeFields {
+  return new Map([...fields].map(([name, field]) => [name, typed.get(name) ?? field]))
 }
 
 /** Starts each box with the value used last, unless the person was quicker. */

@@ -9,13 +9,21 @@ import type { RuntimeFormResult } from './RuntimeValuesForm.tsx'
 interface PendingRuntimeCopy extends ResolvedText {
   template: RuntimeTemplate
   charLimit: number | null
+  again: () => void
   /** Ends the request: whether its text was copied. */
   settle: (copied: boolean) => void
 }
 
 interface RuntimeCopy {
-  /** Copies a text, once the person has filled in what it asks for; false when they don't. */
-  copyResolved: (resolved: ResolvedText, charLimit?: number | null) => Promise<boolean>
+  /**
+   * Copies a text, once the person has filled in what it asks for; false when they don't. `again`
+   * is for those who come back to it.
+   */
+  copyResolved: (
+    resolved: ResolvedText,
+    again: () => void,
+    charLimit?: number | null,
+  ) => Promise<boolean>
   /** For the host to place among its views. */
   runtimeDialog: ReactElement | null
 }
@@ -24,7 +32,11 @@ export function useRuntimeCopy(): RuntimeCopy {
   const [pending, setPending] = useState<PendingRuntimeCopy | null>(null)
   const { shown, round } = useLastShown(pending)
 
-  async function copyResolved(resolved: ResolvedText, charLimit: number | null = null) {
+  async function copyResolved(
+    resolved: ResolvedText,
+    again: () => void,
+    charLimit: number | null = null,
+  ) {
     const { text, template } = resolved.preview ?? resolved
     if (!template) {
       await copyMarkdownToClipboard(text)
@@ -32,7 +44,7 @@ export function useRuntimeCopy(): RuntimeCopy {
     }
     pending?.settle(false)
     return new Promise<boolean>((settle) =>
-      setPending({ ...resolved, template, charLimit, settle }),
+      setPending({ ...resolved, template, charLimit, again, settle }),
     )
   }
 
@@ -55,6 +67,7 @@ export function useRuntimeCopy(): RuntimeCopy {
         key={round}
         open={pending !== null}
         then="copy"
+        again={shown.again}
         runtime={shown.runtime}
         template={shown.template}
         charLimit={shown.charLimit}

@@ -18,6 +18,7 @@ import { SkillMessageDialog, type SkillMessageRequest } from './SkillMessageDial
 interface ValuesRequest {
   mode: SkillActionMode
   runtime: readonly RuntimeVariable[]
+  again: () => void
   answer: (filled: FilledValues | null) => void
 }
 
@@ -36,7 +37,7 @@ export function useSkillActions(): SkillActions {
   const [ask, setAsk] = useState<ValuesRequest | null>(null)
   const [message, setMessage] = useState<SkillMessageRequest | null>(null)
   const [busy, setBusy] = useState(false)
-  const isRunning = useRef(false)
+  const runningId = useRef<string>(null)
   const { copied, showCopied } = useCopied()
 
   const showMessage = (title: string, messages: readonly string[], confirmLabel: string | null) =>
@@ -55,7 +56,8 @@ export function useSkillActions(): SkillActions {
           setAsk(null)
           resolve(filled)
         }
-        setAsk({ mode, runtime, answer })
+        const id = runningId.current!
+        setAsk({ mode, runtime, again: () => run(mode, id), answer })
       }),
     showProblems: (title, messages) => showMessage(title, messages, null),
     confirmNotes: (title, confirmLabel, messages) => showMessage(title, messages, confirmLabel),
@@ -65,14 +67,14 @@ export function useSkillActions(): SkillActions {
   }
 
   async function run(mode: SkillActionMode, id: string) {
-    if (isRunning.current) return
-    isRunning.current = true
+    if (runningId.current !== null) return
+    runningId.current = id
     setBusy(true)
     try {
       const outcome = await runSkillAction(mode, id, steps)
       if (outcome === 'done' && mode === 'copy') showCopied()
     } finally {
-      isRunning.current = false
+      runningId.current = null
       setBusy(false)
     }
   }
@@ -102,6 +104,7 @@ function SkillDialogs({ ask, message }: SkillDialogsProps) {
           key={round}
           open={ask !== null}
           then={`choose ${submitLabel}`}
+          again={lastAsk.again}
           runtime={lastAsk.runtime}
           submitLabel={submitLabel}
           keepsAsWritten
