@@ -82,6 +82,8 @@ test('App Lock goes on only with a kit that is kept, and the kit opens it again'
   await press('Lock now')
   await page.getByLabel('App Lock password').fill('wxyz')
   await press('Unlock')
+  // Not on "Lock now", where another Enter would lock it again.
+  await page.locator('main:focus').waitFor({ state: 'attached' })
 
   // As with a password from before there were kits.
   const noKeys = { exists: false, needsKitConfirmation: false, firstNeed: null }

@@ -32,6 +32,7 @@ export function searchSettings(query: string): Setting[] {
 
 function scoreOf({ label, synonyms, place, description }: SearchedSetting, phrase: string): number {
   if (label.startsWith(phrase)) return 6
+  if (label.includes(` ${phrase}`)) return 5.5 // "lock" means the App Lock before any block
   if (label.includes(phrase)) return 5
   if (synonyms.includes(phrase)) return 4
   if (synonyms.some((synonym) => synonym.includes(phrase))) return 3

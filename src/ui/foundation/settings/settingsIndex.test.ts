@@ -24,6 +24,7 @@ for (const [query, ...expected] of [
   ['hotkeys', 'keyboard-shortcuts'],
   ['start page', 'feature-home'],
   ['pack', 'home-exclude-packs', 'block-packs'], // in the label of both
+  ['lock', 'app-lock'], // not in "block"
   ['block header', 'header-marker'],
   ['  ?! '],
   ['no such thing'],

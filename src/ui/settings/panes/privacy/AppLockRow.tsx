@@ -212,7 +212,7 @@ function LockChoices({ onMode }: { onMode: (mode: Mode) => void }) {
           size="sm"
           onClick={(event) => {
             // The focus comes back with the screen, and a second Enter would lock it again.
-            event.currentTarget.blur()
+            event.currentTarget.closest('main')?.focus({ preventScroll: true })
             lock()
           }}
         >
