@@ -23,6 +23,9 @@ export const DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR = 1000
 export const READER_CANNOT_EDIT =
   'You can view this library but not change it. Ask a library owner for edit access.'
 
+export const READ_ONLY_FOR_AI_APPS =
+  'This library is read-only for AI apps. An owner can change this in Settings → Libraries & sharing.'
+
 export const FOLDER_IN_OTHER_LIBRARY =
   'That folder is in another library. Choose a folder in the same library.'
 

@@ -107,7 +107,7 @@ test('a card shows all that changes as it is written, and fits into a small wind
   await card.getByText('Removed', { exact: true }).waitFor()
   assert.equal(await card.getByText('Line 29', { exact: true }).count(), 1)
   await card.getByRole('button', { name: 'Show all of it' }).click()
-  assert.equal(await card.getByText('Line 29', { exact: true }).count(), 2)
+  await card.getByText('Line 29', { exact: true }).nth(1).waitFor()
   await card.getByRole('button', { name: 'Allow', exact: true }).click()
   await page.getByText('Done.').waitFor()
 })
@@ -153,6 +153,12 @@ test('a reply is stopped, tried again, and a refused message comes back', async 
   await page.keyboard.press('Enter')
   await page.getByRole('alert').getByText('Too long.').waitFor()
   assert.equal(await messageBox(page).inputValue(), 'Once more')
+
+  await button(page, 'New chat').click()
+  await messageBox(page).fill('x'.repeat(100_001))
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('up to 100,000 characters').waitFor()
+  assert.equal(await page.getByRole('list', { name: 'Chats' }).getByRole('listitem').count(), 1)
 })
 
 test('a message that is being written outlasts the window', async (t) => {
@@ -167,6 +173,41 @@ test('a message that is being written outlasts the window', async (t) => {
   await messageBox(page).press('Enter')
   await page.getByText('OK', { exact: true }).waitFor()
   assert.equal(await kept(), '')
+})
+
+test('a new chat’s message comes back with whom it was written for, and what it follows', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  await backEnd.request('renderer', 'PUT', '/ai/keys/openai', { key: 'sk-test' })
+  const returns = { name: 'Returns', description: '', tags: [], format: 'markdown' }
+  const text = { saveMode: 'static', staticText: 'Bring it back.' }
+  const { body } = await backEnd.request<{ id: string }>('renderer', 'POST', '/prompts', {
+    ...returns,
+    ...text,
+  })
+  const kept = async () =>
+    (await backEnd.request<{ text: string }>('renderer', 'GET', '/chat-draft')).body.text
+  const openAgain = async () => {
+    await page.reload()
+    await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  }
+  await openAgain()
+  const model = button(page, 'Model')
+  await model.getByText('OpenAI · ').waitFor()
+  await model.press('Enter')
+  await page.getByRole('menuitem', { name: 'OpenAI-compatible server' }).press('ArrowRight')
+  await page.getByRole('menuitemradio').first().press('Enter')
+  await messageBox(page).fill('/returns')
+  await messageBox(page).press('Enter')
+  await messageBox(page).pressSequentially('Hello')
+  while ((await kept()) !== '/returns Hello') await page.waitForTimeout(50)
+  const chosen = await model.innerText()
+  // An archived skill is followed all the same.
+  await backEnd.request('renderer', 'POST', `/prompts/${body.id}/archive`)
+  await openAgain()
+  await messageBox(page).and(page.getByText('/returns Hello')).waitFor()
+  assert.equal(await model.innerText(), chosen)
+  await page.getByRole('button', { name: 'Skill' }).getByText('Returns').waitFor()
+  assert.equal(server.requests.length, 0)
 })
 
 test('a skill is picked by its name after a slash', async (t) => {
@@ -197,6 +238,16 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByRole('option', { name: 'Article', selected: true }).waitFor()
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByLabel('topic').fill('*bikes*')
+  // Why it can't be sent now is told where the values stand.
+  server.play({ says: ['Busy'], ends: 'never' })
+  await messageBox(page).fill('First')
+  await messageBox(page).press('Enter')
+  await page.getByText('Busy').waitFor()
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await panel.getByText('Wait for the reply to finish, or stop it.').waitFor()
+  await button(page, 'Stop').click()
+  await button(page, 'Send').waitFor()
+  await button(page, 'New chat').click()
   // What is sent is the prompt as it is by then.
   const changed = { staticText: 'Write kindly about {{topic}} in src/\\*.ts.' }
   await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, changed)
@@ -206,7 +257,7 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   const message = page.getByRole('group', { name: 'Your message' })
   await message.getByText('Write kindly about *bikes* in src/*.ts.').waitFor()
   await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
-  const sent = server.requests[0].body.messages.at(-1).content
+  const sent = server.requests[1].body.messages.at(-1).content
   assert.equal(sent, 'Write kindly about *bikes* in src/*.ts.')
 })
 

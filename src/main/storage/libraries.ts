@@ -15,6 +15,7 @@ import {
 import {
   DEFAULT_TEAM_AI_APP_CHANGES_PER_HOUR,
   MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES,
+  READ_ONLY_FOR_AI_APPS,
   READER_CANNOT_EDIT,
 } from '../../shared/libraries.ts'
 import { getDb } from './database.ts'
@@ -40,8 +41,7 @@ export const LIBRARY_MESSAGES = {
   ownerOnlyExport: 'Only a library owner can export this library.',
   ownerOnlyImport: 'Only a library owner can import into this library.',
   ownerOnlySettings: 'Only a library owner can change library settings.',
-  aiAppReadOnly:
-    'This library is read-only for AI apps. An owner can change this in Settings → Libraries & sharing.',
+  aiAppReadOnly: READ_ONLY_FOR_AI_APPS,
   aiAppRateLimited: 'Too many changes from an AI app. Try again later.',
   teamAttachmentTooLarge: 'Attachments in team libraries can be up to 25 MB.',
   personalNotDeletable: 'Your personal library can’t be removed.',

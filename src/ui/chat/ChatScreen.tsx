@@ -23,7 +23,7 @@ import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './pane
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
 import { SEND_FAILED } from './session/ChatReplies.ts'
 import { useChatSession } from './session/useChatSession.ts'
-import { skillChoicesFor } from './skills/skillChoices.ts'
+import { useChatSkills } from './skills/useChatSkills.ts'
 import { usePaneWidth } from './usePaneWidth.ts'
 import { TabbedPane } from './webTabs/TabbedPane.tsx'
 import { useRunInTab } from './webTabs/useRunInTab.ts'
@@ -47,6 +47,7 @@ export function ChatScreen() {
     },
   })
   const { session, activeId } = chat
+  const skills = useChatSkills(chat.skillId)
   const web = useWebTabs()
   const { runInTab, status } = useRunInTab(web)
   const messageBox = useRef<HTMLTextAreaElement>(null)
@@ -180,7 +181,7 @@ export function ChatScreen() {
                   chat={chat}
                   providers={assist?.status ? assist.providers : null}
                   hasLocalModel={assist?.status?.local.installed ?? true}
-                  skills={skillChoicesFor(chat.skillId, data.prompts, data.archivedPrompts)}
+                  skills={skills}
                   messageBox={messageBox}
                   itemName={itemName}
                   onSend={sendDraft}

@@ -20,6 +20,9 @@ const ANSWERS: Record<string, unknown> = {
     blockRefs: [{ blockId: 'b6', includeName: false, includeType: false }],
   },
   '/prompts/p1': { id: 'p1', name: 'Weekly', saveMode: 'static', staticText: 'Old' },
+  '/prompts/p4': { id: 'p4', name: 'Morning', format: 'set', promptSteps: [{ promptId: 'p1' }] },
+  '/blocks/b7': { id: 'b7', name: 'Read', libraryId: 'reader' },
+  '/blocks/b8': { id: 'b8', name: 'Kept', libraryId: 'noApps' },
   '/prompts/p2': { id: 'p2', name: '\u202Eylkeew' },
   '/folders': [
     { id: 'f1', name: 'Drafts', libraryId: 'local', parentId: 'f2' },
@@ -28,6 +31,8 @@ const ANSWERS: Record<string, unknown> = {
   ],
   '/libraries': [
     { id: 'team', name: 'Design' },
+    { id: 'reader', name: 'Letters', role: 'reader', settings: { aiAppAccess: 'full' } },
+    { id: 'noApps', name: 'Own', role: 'owner', settings: { aiAppAccess: 'read-only' } },
     { id: 'local', name: 'Personal' },
   ],
 }
@@ -196,6 +201,13 @@ for (const [tool, input, ...expected] of [
     'Change block "Theirs"',
     ['Tags', 'a, b', 'a, b, c'],
   ],
+  [
+    'update_prompt_set',
+    { id: 'p4', name: 'Day', steps: [{ step: 1, promptId: 'p1', name: 'Weekly', kind: 'Prompt' }] },
+    'Change prompt "Morning"',
+    ['Name', 'Morning', 'Day'],
+  ],
+  ['update_block', { id: 'b7', rating: 5 }, 'Change block "Read"', ['Rating', null, '5']],
   // A model reads what the eye can't see.
   [
     'update_block',
@@ -208,3 +220,15 @@ for (const [tool, input, ...expected] of [
     assert.deepEqual(await card(tool, input), expected)
   })
 }
+
+test('nobody is asked for what a library refuses', async () => {
+  for (const [tool, input, reason] of [
+    ['delete_block', { id: 'b7' }, /not change it/],
+    ['update_block', { id: 'b7', rating: 5, content: 'New' }, /not change it/],
+    ['create_block', { name: 'New', libraryId: 'reader' }, /not change it/],
+    ['create_note', { entityType: 'block', entityId: 'b8', content: 'New' }, /read-only for AI/],
+    ['move_to_library', { entityType: 'block', id: 'b1', libraryId: 'noApps' }, /read-only for AI/],
+  ] as const) {
+    await assert.rejects(card(tool, input), reason, tool)
+  }
+})

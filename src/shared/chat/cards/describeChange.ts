@@ -2,7 +2,9 @@
  * What an approval card says. Whatever the call sends stands on it, unless the headline tells it
  * whole: a new tool or field needs no words of its own here.
  */
+import { isPlainObject } from '../../isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
+import { READ_ONLY_FOR_AI_APPS, READER_CANNOT_EDIT } from '../../libraries.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
@@ -34,8 +36,8 @@ type Call = {
 }
 
 /**
- * A name that can't be read is left out. Fails only where somebody has changed what the call changes
- * since the model read it: the person would be asked for something that can't be saved.
+ * A name that can't be read is left out. Fails only where the person would be asked for something
+ * that can't be saved: the library refuses it, or somebody has changed the item since the model read it.
  */
 export async function describeChange(
   tool: LibraryTool,
@@ -115,7 +117,9 @@ async function factsOf(
   const folderId = args.folderId === undefined ? args.parentId : args.folderId
   const folder = folderId ? await reader.item('folder', folderId) : null
   const library = args.libraryId ?? folder?.libraryId ?? item?.libraryId ?? PERSONAL_LIBRARY_ID
-  const libraryName = await reader.name('library', library)
+  const found = await reader.item('library', library)
+  assertMayChange(found, args)
+  const libraryName = typeof found?.name === 'string' ? found.name : null
   const libraryWords = libraryName ? `library ${quoted(libraryName)}` : 'another library'
   return {
     item: typeof name === 'string' ? `${kind} ${quoted(name)}` : `${article(kind)} ${kind}`,
@@ -132,6 +136,17 @@ async function factsOf(
     place: library === PERSONAL_LIBRARY_ID ? '' : ` in ${libraryWords}`,
     list: (path) => reader.list(path),
   }
+}
+
+/** What readers may set, too: it is theirs alone. */
+const OWN_MARKS = new Set(['rating', 'favorite'])
+
+function assertMayChange(library: Fields | null, args: ToolArguments) {
+  const fields = Object.keys(args).filter((field) => !ADDRESS.has(field))
+  const isOwnMark = fields.length > 0 && fields.every((field) => OWN_MARKS.has(field))
+  const { aiAppAccess } = argumentsOf(library?.settings)
+  if (library?.role === 'reader' && !isOwnMark) throw new LibraryToolError(403, READER_CANNOT_EDIT)
+  if (aiAppAccess === 'read-only') throw new LibraryToolError(403, READ_ONLY_FOR_AI_APPS)
 }
 
 type Change = ApprovalChange & { key: string }
@@ -153,7 +168,7 @@ async function changesOf(
     }
     const key = STORED_AS[field] ?? field
     const old = stored && (await storedValue(key, stored, reader))
-    const sent = field === 'promptIds' ? asSteps(value) : value
+    const sent = key === 'promptSteps' ? asSteps(value) : value
     const [was, will] = isBlockText(key, stored) ? asRead(old, sent) : [old, sent]
     const texts = await fieldTexts(key, will, reader)
     after.push(...texts)
@@ -179,8 +194,14 @@ const STORED_AS: Readonly<Record<string, string>> = {
   steps: 'promptSteps',
 }
 
-function asSteps(promptIds: unknown): unknown {
-  return Array.isArray(promptIds) ? promptIds.map((promptId) => ({ promptId })) : promptIds
+/** Models hand a step back with the name and kind of its prompt, which no set changes. */
+function asSteps(steps: unknown): unknown {
+  if (!Array.isArray(steps)) return steps
+  return steps.map((step) => {
+    if (!isPlainObject(step)) return { promptId: step }
+    const { promptId, includeStep, includeName } = step
+    return { promptId, includeStep, includeName }
+  })
 }
 
 async function storedValue(field: string, stored: Fields, reader: CardReader): Promise<unknown> {

@@ -15,7 +15,7 @@ interface ApprovalCardProps {
 /** Where they don't fit, the list itself says that there are more: nothing may be overlooked. */
 const CHANGES = `mt-2 flex min-h-0 flex-col gap-1.5 overflow-y-auto rounded-row border bg-card px-2.5 py-1.5
   text-small text-text-2 [container-type:scroll-state]
-  after:sticky after:-bottom-1.5 after:-mx-2.5 after:hidden after:shrink-0 after:border-t after:bg-card
+  after:pointer-events-none after:sticky after:-bottom-1.5 after:-mx-2.5 after:hidden after:shrink-0 after:border-t after:bg-card
   after:px-2.5 after:py-0.5 after:font-medium after:text-ember after:content-['More_below']
   [@container_scroll-state(scrollable:bottom)]:after:block`
 

@@ -3,7 +3,7 @@
  * lives as long as the chat screen, also out of sight.
  */
 import type { AiProviderId } from '../../../shared/ai/providers.ts'
-import type { ChatSummary } from '../../../shared/chat/chats.ts'
+import { CHAT_MESSAGE_TEXT_LIMIT, type ChatSummary } from '../../../shared/chat/chats.ts'
 import { AppError } from '../../../shared/errors.ts'
 import type { ChatPatch } from '../../../shared/schemas/chats.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
@@ -15,6 +15,7 @@ import { keepDraft } from './keptDraft.ts'
 
 const ACTIVE_CHAT_KEY = 'brindlewick.chat.activeChat'
 const WAIT_FOR_REPLY = 'Wait for the reply to finish, or stop it.'
+const TOO_LONG = `A message can have up to ${CHAT_MESSAGE_TEXT_LIMIT.toLocaleString()} characters. Shorten it and try again.`
 
 /** What the session needs of the window around it. */
 export interface ChatHost {
@@ -41,12 +42,13 @@ export class ChatSession {
   /** Reads the chats, and opens the one that was open last. */
   async start() {
     this.store.isClosed = false
-    this.#draftKept ??= keepDraft(this.store)
     await this.#readList()
     const last = readStoredText(ACTIVE_CHAT_KEY)
     const { activeId, live, chats } = this.store.state
     const isUntouched = activeId === null && !live
-    if (isUntouched && chats?.some(({ id }) => id === last)) await this.select(last)
+    if (isUntouched && chats?.some(({ id }) => id === last)) void this.select(last)
+    // Only now: what was written for that chat must not begin a new one, which others may answer.
+    this.#draftKept ??= keepDraft(this.store)
   }
 
   close() {
@@ -74,6 +76,8 @@ export class ChatSession {
   /** To the open chat, or a new one. Fulfilled when the reply begins; fails when nothing was sent. */
   async send(content: string, promptId: string | null = null) {
     if (this.store.state.live || this.#isCreating) throw new AppError(409, WAIT_FOR_REPLY)
+    // Before a new chat is made for it, which would stay empty.
+    if (content.length > CHAT_MESSAGE_TEXT_LIMIT) throw new AppError(400, TOO_LONG)
     this.store.change({ error: '' })
     const chat = this.#activeChat() ?? (await this.#createChat())
     await this.replies.send(chat, content, promptId)

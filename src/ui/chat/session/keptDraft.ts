@@ -1,17 +1,30 @@
+import { isAiProviderId } from '../../../shared/ai/providers.ts'
+import { isPlainObject } from '../../../shared/isPlainObject.ts'
+import { parseJson } from '../../../shared/json/parseJson.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import type { ChatStore } from './ChatStore.ts'
+import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
+import { type ChatState, type ChatStore, NOTHING_PENDING } from './ChatStore.ts'
 
 /** Typing pauses this long between two savings. */
 const KEEP_AFTER_MS = 500
+const PENDING_KEY = 'brindlewick.chat.pending'
 
-/** Brings back the message that was being written when the window closed, and keeps it from then on. */
+/**
+ * Brings back the message that was being written when the window closed, and keeps it from then on.
+ * With it comes what was chosen for a new chat: nobody else than the chosen provider may get it.
+ */
 export async function keepDraft(store: ChatStore) {
   let kept = await apiClient.chats.draft().then(
     ({ text }) => text,
     () => '',
   )
-  if (kept !== '' && store.state.draft === '') store.change({ draft: kept })
+  if (kept !== '' && store.state.draft === '') {
+    const { pending } = store.state
+    const isUntouched = pending === NOTHING_PENDING
+    store.change({ draft: kept, pending: isUntouched ? readPending() : pending })
+  }
   let timer: ReturnType<typeof setTimeout> | undefined
+  let keptPending: ChatState['pending'] | undefined
 
   function keep() {
     timer = undefined
@@ -22,13 +35,34 @@ export async function keepDraft(store: ChatStore) {
       kept = '' // The next key tries again.
     })
   }
+  function keepPending() {
+    const { pending } = store.state
+    if (pending === keptPending) return
+    keptPending = pending
+    writeStored(PENDING_KEY, JSON.stringify(pending))
+  }
   store.subscribe((isPiece) => {
-    if (isPiece || store.state.draft === kept) return
+    if (isPiece) return
+    keepPending()
+    if (store.state.draft === kept) return
     // What was sent must not come back.
     if (store.state.draft === '') {
       clearTimeout(timer)
       keep()
     } else timer ??= setTimeout(keep, KEEP_AFTER_MS)
   })
+  keepPending()
   keep()
+}
+
+function readPending(): ChatState['pending'] {
+  const stored = parseJson(readStoredText(PENDING_KEY) ?? '')
+  if (!isPlainObject(stored)) return NOTHING_PENDING
+  const { provider, model, skillId } = stored
+  const text = (value: unknown) => (typeof value === 'string' ? value : null)
+  return {
+    provider: isAiProviderId(provider) ? provider : null,
+    model: text(model),
+    skillId: text(skillId),
+  }
 }

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { AppError } from '../../../../shared/errors.ts'
 import { writtenText } from '../../../../shared/markdown/writtenText.ts'
 import type { ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
@@ -44,7 +45,7 @@ export function useEntryRun(entry: ArtifactEntry) {
       await (isMarkdown ? copyMarkdownToClipboard(text) : navigator.clipboard.writeText(text))
     } catch (error) {
       const otherwise = action ? `${action.label} didn't work.` : "Couldn't copy to the clipboard."
-      throw new Error(problemSentence(error, otherwise))
+      throw new AppError(503, problemSentence(error, otherwise))
     }
     showCopied()
   }
