@@ -85,12 +85,15 @@ export function embeddedBlocksAt(
   refs: readonly BlockRef[],
   time: string,
 ): EmbeddedBlockSnapshot[] {
-  const blocks = embeddedAmong(db, promptId, refs)
+  const rows = db
+    .prepare(`SELECT id FROM blocks WHERE id ${IN_JSON_IDS} AND scoped_to_prompt_id = ?`)
+    .all(JSON.stringify(refs.map(({ blockId }) => blockId)), promptId)
+  const own = new Set(rows.map((row) => row.id))
   const versionAt = db.prepare(`
     SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
     ORDER BY created_at DESC, rowid DESC LIMIT 1`)
-  return [...blocks.keys()].flatMap((id) => {
-    const row = versionAt.get(id, time)
+  return refs.flatMap(({ blockId: id }) => {
+    const row = own.has(id) ? versionAt.get(id, time) : undefined
     const version = row && rowToBlockVersion(row)
     if (!version || version.unreadable) return []
     const { name, type, content, tags } = version

@@ -6,7 +6,6 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { thisDeviceId } from '../../storage/device.ts'
-import { parseBlockRefs } from '../../storage/storedLists.ts'
 import type { PromptVersionRow } from '../../storage/versionRecords.ts'
 
 type BlockEdit = Pick<
@@ -31,23 +30,36 @@ export function promptVersionRows(
       ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
     .all(promptId, libraryId) as PromptVersionRow[]
   // One's own computers send each other the versions themselves.
-  if (libraryId === PERSONAL_LIBRARY_ID || rows.length === 0) return rows
-  const edits = othersEdits(db, promptId).filter(
-    (edit) => !rows.some((row) => isOneSave(edit, row)),
-  )
-  for (const edit of edits) {
-    const next = rows.findIndex((row) => row.created_at <= edit.created_at)
-    const row = rows[next]
-    const hasBlock = parseBlockRefs(row?.block_ids ?? null)?.some(
-      ({ blockId }) => blockId === edit.block_id,
-    )
-    if (!row || !hasBlock) continue
-    const { block_id: _, ...origin } = edit
-    // Another block of the same save.
-    const isRest = edits.some(({ id }) => id === row.id) && isOneSave(row, edit)
-    rows.splice(next, Number(isRest), { ...row, ...origin, files: null, embedded_blocks: null })
+  return libraryId === PERSONAL_LIBRARY_ID ? rows : withOthersEdits(rows, othersEdits(db, promptId))
+}
+
+function withOthersEdits(
+  rows: readonly PromptVersionRow[],
+  edits: readonly BlockEdit[],
+): PromptVersionRow[] {
+  const history: PromptVersionRow[] = []
+  const ofBlocks = new Set<PromptVersionRow>()
+  /** The last one goes where it is only a part of the same save. */
+  function add(row: PromptVersionRow) {
+    const last = history.at(-1)
+    if (last && ofBlocks.has(last) && isOneSave(last, row)) history.pop()
+    history.push(row)
   }
-  return rows
+  function addEdit({ block_id: blockId, ...origin }: BlockEdit) {
+    const last = history.at(-1)
+    if (!last?.block_ids?.includes(blockId)) return
+    const row = { ...last, ...origin, files: null, embedded_blocks: null }
+    add(row)
+    ofBlocks.add(row)
+  }
+
+  let next = 0
+  for (const row of rows.toReversed()) {
+    while (edits[next]?.created_at <= row.created_at) addEdit(edits[next++])
+    add(row)
+  }
+  for (const edit of edits.slice(next)) addEdit(edit)
+  return history.toReversed()
 }
 
 /** The oldest first. */

@@ -110,14 +110,17 @@ test('a prompt’s history has the texts that others wrote in its own blocks', a
   const block = (name: string) => ({ type: 'Role', name, content: `${name} 1` })
   const code = JSON.stringify({
     brindlewickFormat: 'blocks/v1',
-    blocks: [block('a'), block('b')],
+    blocks: [block('b'), block('a')],
   })
   const { id, blockRefs } = createPromptFromCode(
     { ...labels, name: 'p', saveMode: 'dynamic', code },
     'team',
   )
+  // In another order than they were made.
+  const own = blockRefs!.toReversed()
+  updatePrompt(id, { blockRefs: own }, 'team')
   const lines = write('team', inHours(-3))
-  for (const [index, { blockId }] of blockRefs!.entries()) {
+  for (const [index, { blockId }] of own.entries()) {
     updateBlock(blockId, { content: `${'ab'[index]} 2` }, 'team')
     lines.push(...write('team', inHours(index - 2)))
   }
@@ -133,7 +136,7 @@ test('a prompt’s history has the texts that others wrote in its own blocks', a
     const version = getPromptVersions(id, 'team')[texts().indexOf(expected)]!
     restorePromptVersion(id, version.id, 'team')
     assert.equal(texts()[0], expected)
-    const present = blockRefs!.map(({ blockId }) => getBlock(blockId, 'team')!.content)
+    const present = own.map(({ blockId }) => getBlock(blockId, 'team')!.content)
     assert.equal(present.join(), expected)
   }
 })
