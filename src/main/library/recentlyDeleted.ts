@@ -25,6 +25,7 @@ import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { becomeAnother } from './becomeAnother.ts'
 import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
 import { tellOwnComputers } from './deletedForever.ts'
+import { deletedSince, noteDeletedSince } from './deletedSince.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 import { assertNoCrossLibraryRefs } from './prompts/crossLibrary.ts'
 import { deletePromptCascade, getPrompt } from './prompts/prompts.ts'
@@ -43,21 +44,26 @@ export function getRecentlyDeleted(
   libraries: Libraries = PERSONAL_LIBRARY_ID,
 ): RecentlyDeletedItem[] {
   const scope = scopeSql(libraries)
-  const columns = `id, workspace_id AS libraryId, name, deleted_at AS deletedAt,
-    deleted_by AS deletedBy`
+  const select = (entityType: EntityType) => `
+    SELECT '${entityType}' AS entityType, id, workspace_id AS libraryId, name,
+      deleted_at AS deletedAt, deleted_by AS deletedBy, ${deletedSince(entityType)} AS since
+    FROM ${ITEM_TABLES[entityType]} WHERE ${scope.sql} AND ${DELETED[entityType]}`
+  const lastStart = new Date(lastStartTime()).toISOString()
   const rows = getDb()
-    .prepare(`
-      SELECT 'block' AS entityType, ${columns} FROM blocks WHERE ${scope.sql} AND ${DELETED.block}
-      UNION ALL
-      SELECT 'prompt', ${columns} FROM prompts WHERE ${scope.sql} AND ${DELETED.prompt}
-      ORDER BY deletedAt DESC, entityType`)
-    .all(...scope.params, ...scope.params) as Omit<RecentlyDeletedItem, 'purgeAt'>[]
-  return rows.map((row) => ({ ...row, purgeAt: purgeAt(row.deletedAt) }))
+    .prepare(`${select('block')} UNION ALL ${select('prompt')} ORDER BY deletedAt DESC, entityType`)
+    .all({ lastStart }, ...scope.params, ...scope.params)
+  return (rows as (Omit<RecentlyDeletedItem, 'purgeAt'> & { since: string })[]).map(
+    ({ since, ...row }) => ({ ...row, purgeAt: purgeAt(since) }),
+  )
 }
 
-function purgeAt(deletedAt: string): string {
+function lastStartTime(): number {
+  return Date.parse(String(readSetting(LAST_START_KEY))) || 0
+}
+
+function purgeAt(since: string): string {
   // A damaged time must not take the list with it.
-  const from = Date.parse(deletedAt) || Date.now()
+  const from = Date.parse(since) || Date.now()
   return new Date(from + RETENTION_MS).toISOString()
 }
 
@@ -139,23 +145,27 @@ export function purgeDeletedItems(
 export function purgeExpiredDeletions(now = new Date()): { blocks: number; prompts: number } {
   const db = getDb()
   return withoutSyncCapture(db, () => {
-    const lastStart = Date.parse(String(readSetting(LAST_START_KEY))) || 0
+    const before = Math.min(lastStartTime(), now.getTime())
     writeSetting(LAST_START_KEY, now.toISOString())
-    const cutOff = new Date(Math.min(lastStart, now.getTime()) - RETENTION_MS).toISOString()
+    const [lastStart, cutOff] = [before, before - RETENTION_MS].map((time) =>
+      new Date(time).toISOString(),
+    )
+    noteDeletedSince(db, lastStart)
     const isWaiting = outboxCheck(db)
     /** `waitsWith`: the item whose sharing decides; embedded blocks go and stay with their prompt. */
-    const expired = (table: string, waitsWith: string) =>
+    const expired = (entityType: EntityType, waitsWith: string) =>
       db
         .prepare(`
-          SELECT id, workspace_id AS libraryId, ${waitsWith} AS waitsWith FROM ${table}
-          WHERE deleted_at < ?`)
-        .all(cutOff)
+          SELECT id, workspace_id AS libraryId, ${waitsWith} AS waitsWith
+          FROM ${ITEM_TABLES[entityType]}
+          WHERE deleted_at < :cutOff AND ${deletedSince(entityType)} < :cutOff`)
+        .all({ cutOff, lastStart })
         .filter((row) => !isWaiting(String(row.libraryId), String(row.waitsWith)))
         .map((row) => String(row.id))
 
-    const prompts = expired('prompts', 'id')
+    const prompts = expired('prompt', 'id')
     const embedded = removePromptsForGood(db, prompts)
-    const blocks = expired('blocks', 'coalesce(scoped_to_prompt_id, id)')
+    const blocks = expired('block', 'coalesce(scoped_to_prompt_id, id)')
     removeBlocksForGood(db, blocks)
     return { blocks: embedded + blocks.length, prompts: prompts.length }
   })
