@@ -484,12 +484,15 @@ test('a Skill is made of blocks and keeps its files', async (t) => {
 
   // A list of files that can't be read is never taken for an empty one.
   await button(page, 'Prompts').click()
+  const search = page.getByRole('main').getByRole('textbox', { name: 'Search' })
+  await search.fill('bike')
   await page.route('**/prompts/*/files', (route) => route.fulfill({ status: 500 }))
   await openInBuild(page, 'bike-fitting')
   await button(page, 'Try again').waitFor()
   await field(page, 'Skill title').fill('Bike fitting')
   await button(page, 'Update Skill').click()
   await page.getByRole('heading', { name: 'Bike fitting', level: 2 }).waitFor()
+  assert.equal(await search.inputValue(), 'bike')
   const [skill] = await storedPrompts(backEnd)
   assert.deepEqual(
     [skill?.kind, skill?.skill?.name, skill?.skillFileCount],

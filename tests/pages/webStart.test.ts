@@ -45,7 +45,7 @@ test('bookmarks are added, renamed and removed, and a failed save keeps what was
   await held.asked
   held.end('refuse')
   await page.getByText("Your bookmarks couldn't be saved. Try again.").waitFor()
-  await page.getByLabel('Web address').press('Enter')
+  for (const _ of 'ab') await page.getByLabel('Web address').press('Enter')
   await list.getByText('forum.example').first().waitFor()
   assert.deepEqual(await titles(), ['forum.example'])
 

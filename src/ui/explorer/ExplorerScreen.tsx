@@ -19,7 +19,7 @@ export function ExplorerScreen() {
   const folderActions = useFolderActions()
   const fileByDrop = useFileByDrop(folderActions)
   const createFolder = () => folderActions.openCreateFolder(place.folderId)
-  useScreenHandle({ createNew: createFolder })
+  useScreenHandle({ createNew: createFolder, stepBack: place.stepBack })
 
   const request = useScreenRequest('explorer')
   const answerRequest = useEffectEvent(createFolder)

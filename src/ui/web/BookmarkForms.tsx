@@ -54,13 +54,18 @@ interface AddFormProps {
 export function AddForm({ texts, onChange, onSave, onClose }: AddFormProps) {
   const { address, title } = texts
   const [problem, setProblem] = useState('')
+  const [isSaving, setSaving] = useState(false)
   const id = useId()
 
   async function save(event: FormEvent) {
     event.preventDefault()
     const read = normalizeAddress(address)
     setProblem(read.problem ?? '')
-    if (!read.url || !(await onSave(read.url, title))) return
+    if (!read.url || isSaving) return
+    setSaving(true)
+    const isSaved = await onSave(read.url, title)
+    setSaving(false)
+    if (!isSaved) return
     onChange({ address: '', title: '' })
     onClose()
   }

@@ -89,6 +89,8 @@ export interface ScreenHandle {
   copyCurrent?(): void
   undo?(): void
   redo?(): void
+  /** For "Back": a step within the screen, while there is one. */
+  stepBack?: (() => void) | undefined
 }
 
 /** The id of a screen's search field, which the "Find" shortcut focuses. */

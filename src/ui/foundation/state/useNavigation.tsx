@@ -16,7 +16,7 @@ import { guardScreen } from './unsavedForms.ts'
 import { useAppData } from './useAppData.tsx'
 import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
-import { CurrentPlace } from './useScreen.ts'
+import { CurrentPlace, callScreen } from './useScreen.ts'
 import { useSettings } from './useSettings.tsx'
 
 interface ItemTarget {
@@ -37,6 +37,8 @@ interface Navigation {
   /** The current one. */
   screen: ScreenId
   canGoBack: boolean
+  /** The person has been on this screen before: by "Back", or from an item that they edited. */
+  isBack: boolean
   /** Goes to a screen, unless the current one holds unsaved work that the person wants to keep. */
   handleNavigate(next: ScreenId): void
   handleBack(): void
@@ -57,6 +59,9 @@ interface Navigation {
   openSearchTarget(target: SearchTarget): Promise<void>
 }
 
+/** Screens for one item, which the person comes to from a list. */
+const EDITORS: readonly ScreenId[] = ['canvas', 'document']
+
 const NavigationContext = createContext<Navigation | null>(null)
 
 export function useNavigation(): Navigation {
@@ -74,6 +79,7 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   const { clearAppFilters, changeFilters } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
+  const [isBack, setIsBack] = useState(false)
 
   const visibleScreens = screens.filter(
     ({ feature }) => !feature || isFeatureOn(settings.features, feature),
@@ -99,7 +105,10 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   }
 
   function goToScreen<Id extends ScreenId>(next: Id, request?: ScreenRequests[Id]) {
-    const go = () => setPlace((held) => placeAfter(held, next, request))
+    function go() {
+      setIsBack(EDITORS.includes(currentScreen.current) && history.at(-1) === next)
+      setPlace((held) => placeAfter(held, next, request))
+    }
     // It may hold text in the place of what it is to show.
     if (request && staysMounted(next)) guardScreen(next, go)
     else go()
@@ -110,9 +119,14 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
   }
 
   function handleBack() {
+    if (callScreen(screen, 'stepBack')) return
     const previous = history.at(-1)
-    if (previous === screen) setPlace(placeBefore)
-    else if (previous) guardCurrentScreen(() => setPlace(placeBefore))
+    function goBack() {
+      setIsBack(true)
+      setPlace(placeBefore)
+    }
+    if (previous === screen) goBack()
+    else if (previous) guardCurrentScreen(goBack)
   }
 
   const openItem: Navigation['openItem'] = (kind, id, mode = 'preview') =>
@@ -177,6 +191,7 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
         screens: visibleScreens,
         screen,
         canGoBack: history.length > 0,
+        isBack,
         handleNavigate,
         handleBack,
         guardCurrentScreen,

@@ -25,7 +25,12 @@ interface TableOptions<Row, Key extends string> {
   matches: (row: Row, query: string) => boolean
   /** Other choices of the screen that lead back to page 1 when they change. */
   resetDeps?: readonly unknown[]
+  /** The person comes back to it, and goes on with their search. */
+  isBack?: boolean
 }
+
+/** What was last searched for, by storage key. */
+const lastQueries = new Map<string, string>()
 
 export type TableState<Row, Key extends string> = ReturnType<typeof useTable<Row, Key>>
 
@@ -38,10 +43,11 @@ export function useTable<Row, Key extends string>({
   defaults,
   matches,
   resetDeps = [],
+  isBack = false,
 }: TableOptions<Row, Key>) {
   const sort = useTableSort(storageKey, sortKeys, defaults)
   const { sortKey, sortDir } = sort
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(() => (isBack && lastQueries.get(storageKey)) || '')
   const [columnFilters, setColumnFilters] = useState<ColumnFilters<Key>>(new Map())
 
   // Each step keeps its result until its own inputs change, and the sort comes before the search:
@@ -74,7 +80,10 @@ export function useTable<Row, Key extends string>({
     ...sort,
     /** The search text. */
     query,
-    setQuery,
+    setQuery(query: string) {
+      lastQueries.set(storageKey, query)
+      setQuery(query)
+    },
     columnFilters,
     hasColumnFilters: columnFilters.size > 0,
     clearColumnFilters: () => setColumnFilters(new Map()),

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useTable } from '../../foundation/table/useTable.ts'
 import type { SortDefaults } from '../../foundation/table/useTableSort.ts'
 import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
@@ -56,6 +57,7 @@ export function useArtifactListState({
   const [view, updateView] = useStoredChoice(`${storageKey}-view-mode`, LIST_VIEWS, defaults.view)
 
   const rows = useNarrowedEntries(entries)
+  const { isBack } = useNavigation()
   const table = useTable({
     storageKey,
     rows,
@@ -63,6 +65,7 @@ export function useArtifactListState({
     sortKeys: options.sortKeys.filter(isOffered),
     defaults,
     matches: useEntrySearch(rows),
+    isBack,
     resetDeps: [
       activeFolderId,
       activeLibraryId,
