@@ -91,7 +91,10 @@ test('what a team would lose is called by the name of its library', async (t) =>
   await button('Empty archive').click()
   await question.getByText('The only item in the archive').waitFor()
   await question.getByRole('button', { name: 'Empty archive' }).click()
-  await main.getByText('Nothing archived').waitFor()
+  // What the sidebar hides isn't taken for gone.
+  await main.getByText('Nothing archived matches the current filters.').waitFor()
+  await button('Remove Personal filter').click()
+  await main.getByRole('row', { name: 'Price' }).waitFor()
   const { body: archive } = await request<Block[]>('renderer', 'GET', '/blocks?archived=true')
   assert.deepEqual(
     archive.map(({ libraryId }) => libraryId),

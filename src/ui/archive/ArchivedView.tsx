@@ -34,7 +34,7 @@ interface ArchivedViewProps {
 }
 
 export function ArchivedView({ list, loading, loadProblem, ...search }: ArchivedViewProps) {
-  const { entries, shownEntries, pageEntries, paging, scopeKey } = list
+  const { isEmpty, entries, shownEntries, pageEntries, paging, scopeKey } = list
   const work = useListWork(scopeKey)
   const actions = useArchiveActions(work)
   const [question, setQuestion] = useState<AskedQuestion | null>(null)
@@ -47,7 +47,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
 
   function clearFilters() {
     search.onFilterChange('')
-    changeFilters({ favoriteOnly: false, minRating: null })
+    changeFilters({ activeLibraryId: null, favoriteOnly: false, minRating: null })
   }
   const askToDeleteOne = (entry: ArtifactEntry) =>
     setQuestion({
@@ -101,7 +101,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
         {isSearching
           ? `Nothing archived matches “${search.filter}”.`
           : 'Nothing archived matches the current filters.'}
-        <ActiveMarkFilterBar withLibrary={false} />
+        <ActiveMarkFilterBar />
         <Button variant="outline" size="sm" onClick={clearFilters}>
           Clear filters
         </Button>
@@ -111,7 +111,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
 
   return (
     <>
-      {entries.length === 0 && !isSearching ? (
+      {isEmpty && !isSearching ? (
         <ListArea notice={notice}>{loading ? <Loading /> : <EmptyArchive />}</ListArea>
       ) : (
         <TabFrame
@@ -123,6 +123,7 @@ export function ArchivedView({ list, loading, loadProblem, ...search }: Archived
             disabled: work.isBulkRunning || entries.length === 0,
             onClick: askToEmpty,
           }}
+          filters={shownEntries.length > 0 && <ActiveMarkFilterBar />}
           notice={notice}
           bulkBar={
             selectedEntries.length > 0 && (

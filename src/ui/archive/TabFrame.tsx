@@ -19,6 +19,8 @@ interface TabFrameProps {
   emptyButton?: { label: string; disabled: boolean; onClick: () => void } | undefined
   /** Stands under the search field. */
   line?: string
+  /** Names what else narrows the table. */
+  filters?: ReactNode
   notice: Notice | null
   /** The bulk bar while something is selected. */
   bulkBar: ReactNode
@@ -34,6 +36,7 @@ export function TabFrame({
   found,
   emptyButton,
   line,
+  filters,
   notice,
   bulkBar,
   children,
@@ -68,6 +71,7 @@ export function TabFrame({
           )}
         </div>
         {line && <p className="text-text-3">{line}</p>}
+        {filters}
       </div>
       <ListArea notice={notice} bulkBar={bulkBar}>
         {children}

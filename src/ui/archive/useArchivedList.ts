@@ -32,6 +32,8 @@ export function useArchivedList(filter: string) {
   const { page, pageSize } = paging
 
   return {
+    /** In every library. */
+    isEmpty: archivedBlocks.length + archivedPrompts.length === 0,
     entries,
     shownEntries,
     pageEntries: shownEntries.slice((page - 1) * pageSize, page * pageSize),

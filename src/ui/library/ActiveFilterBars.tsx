@@ -90,14 +90,10 @@ function ActiveUnresolvedFilterBar() {
   )
 }
 
-/**
- * For a list that is empty: names the filters of the sidebar that show nowhere above it.
- * `withLibrary` is false for a screen that lists every library.
- */
-export function ActiveMarkFilterBar({ withLibrary = true }: { withLibrary?: boolean }) {
-  const { activeLibraryId, favoriteOnly, minRating, changeFilters } = useAppFilters()
+/** Names the filters of the sidebar that `ActiveFilterBars` doesn't. */
+export function ActiveMarkFilterBar() {
+  const { activeLibraryId: libraryId, favoriteOnly, minRating, changeFilters } = useAppFilters()
   const { libraryName } = useLibraries()
-  const libraryId = withLibrary ? activeLibraryId : null
   if (libraryId === null && !favoriteOnly && minRating === null) return null
   return (
     <FilterBar icon={ListFilter} label="Filtered to:">
