@@ -187,3 +187,21 @@ test('a yes deletes what the card named, and nothing that came after it', async 
   assert.match((await call.run()).text, /“Drafts” stays, with what has come into it meanwhile/)
   assert.deepEqual([getBlock(named), getBlock(later)?.folderId], [null, folderId])
 })
+
+test('a card shows a comment as it is now, and none is asked about with an old text', async (t) => {
+  await openTestApi(t)
+  const block = createBlock({ type: 'Role', name: 'A', content: '' }).id
+  const { id } = createNote('block', block, { content: 'Old' })!
+  const given = new GivenItems()
+  const begin = (name: string, input: object) => {
+    const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
+    const call = given.begin(tool, input, chatRequest)
+    return { run: () => call.run(), describe: () => describeChange(tool, input, call) }
+  }
+  await begin('list_notes', { entityType: 'block', entityId: block }).run()
+  updateNote(id, { content: 'By hand' })
+  const { changes } = await begin('delete_note', { id }).describe()
+  assert.deepEqual(changes, [{ label: 'Text', before: 'By hand', after: null }])
+  const change = begin('update_note', { id, content: 'Short' })
+  await assert.rejects(change.describe(), /changed this meanwhile(.|\n)*By hand/)
+})

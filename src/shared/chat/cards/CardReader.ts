@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
-import type { ApiRequest } from '../tools/tool.ts'
+import { type ApiRequest, itemPath } from '../tools/tool.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
 
@@ -13,6 +13,12 @@ const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
   library: { all: '/libraries' },
 }
 
+/** What hangs on a block or prompt is listed there alone. */
+const LISTED_AT_ITEM: Readonly<Record<string, string>> = {
+  note: 'notes',
+  'expected output': 'expected-outputs',
+}
+
 /**
  * Reads for one card what the change touches. It reads as an AI app does, so a card never shows
  * more than the model may know; what can't be read is null.
@@ -21,7 +27,7 @@ export class CardReader {
   readonly #request: ApiRequest
   readonly #given: (id: string) => Fields | null
 
-  /** `given` is what the model was told of an item: nothing else knows a comment by its id. */
+  /** `given` is what the model was told of an item: nothing else knows where a comment hangs. */
   constructor(request: ApiRequest, given: (id: string) => Fields | null) {
     this.#request = request
     this.#given = given
@@ -30,10 +36,20 @@ export class CardReader {
   async item(kind: string, id: unknown): Promise<Fields | null> {
     if (typeof id !== 'string' || !isSafeId(id)) return null
     const path = PATHS[kind]
-    if (!path) return this.#given(id)
+    if (!path) return this.#attached(kind, id)
     if ('all' in path) return (await this.list(path.all)).find((entry) => entry.id === id) ?? null
     const item = await this.read(`${path.one}/${pathSegment(id)}`)
     return isPlainObject(item) ? item : null
+  }
+
+  async #attached(kind: string, id: string): Promise<Fields | null> {
+    const given = this.#given(id)
+    const { entityType, entityId } = given ?? {}
+    const list = LISTED_AT_ITEM[kind]
+    const isItem = entityType === 'block' || entityType === 'prompt'
+    if (!list || !isItem || typeof entityId !== 'string') return given
+    const entries = await this.list(`${itemPath(entityType, entityId)}/${list}`)
+    return entries.find((entry) => entry.id === id) ?? given
   }
 
   async name(kind: string, id: unknown): Promise<string | null> {

@@ -215,6 +215,12 @@ for (const [tool, input, ...expected] of [
     'Change block "Old intro"',
     ['Text', 'One\nTwo', 'Fine[hidden characters] [hidden characters]enif'],
   ],
+  [
+    'update_block',
+    { id: 'b1', content: 'می\u200Cروم ❤️\u200D🔥\u200B\u200C\u200B\u2060\t\u0007\u0090' },
+    'Change block "Old intro"',
+    ['Text', 'One\nTwo', 'می\u200Cروم ❤️\u200D🔥[hidden characters]\t[hidden characters]'],
+  ],
 ] as [tool: string, input: object, ...card: unknown[]][]) {
   test(`the card of ${tool} with ${JSON.stringify(input).slice(0, 80)}`, async () => {
     assert.deepEqual(await card(tool, input), expected)

@@ -3,8 +3,12 @@ import { cutText } from '../../cutText.ts'
 const NAME_CHARS = 60
 /** Marks by which a text could turn around the words that follow it on the card. */
 const TURNS_WRITING = /[\u202A-\u202E\u2066-\u2069]/g
-/** Those, and others that say something to a model and nothing to the eye. */
-const HIDDEN = /[\u202A-\u202E\u2066-\u2069\u{E0000}-\u{E01EF}]+/gu
+/**
+ * Those, and others that say something to a model and nothing to the eye. Scripts and emoji need one or two of
+ * the ignorable ones in a row.
+ */
+const HIDDEN =
+  /(?:[\u202A-\u202E\u2066-\u2069\u{E0000}-\u{E01EF}]|(?![\t\n\r])\p{Cc}|\p{Default_Ignorable_Code_Point}{3,})+/gu
 
 /** A name as it stands in a headline. */
 export function shortName(name: string): string {
