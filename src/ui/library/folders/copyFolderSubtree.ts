@@ -1,8 +1,8 @@
 import type { Block, Folder, Prompt } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
-import { runBulk } from '../../foundation/runBulk.ts'
 import { folderDescendantIds, resolveFolderPath } from '../entries/folderTree.ts'
+import { copyTogether } from './copyTogether.ts'
 import { assertSameLibrary } from './folderRules.ts'
 
 export interface FolderLists {
@@ -11,17 +11,9 @@ export interface FolderLists {
   prompts: readonly Prompt[]
 }
 
-interface Copying {
-  item: Pick<Block, 'id' | 'name' | 'folderId'>
-  api: Pick<typeof apiClient.blocks, 'copy'> | Pick<typeof apiClient.prompts, 'copy'>
-  /** Null: the lists don't tell, as which documents the files of a Skill are. */
-  used: readonly string[] | null
-}
-
 /**
  * Copies a folder with all that is in it into another one, or with null to the top of its own
- * library. What its prompts use from the folder is the copy's own, too. What was copied before a
- * failure stays.
+ * library. What was copied before a failure stays.
  */
 export async function copyFolderSubtree(
   { folders, blocks, prompts }: FolderLists,
@@ -48,37 +40,11 @@ export async function copyFolderSubtree(
 
   const isInside = ({ folderId }: { folderId: string | null }) =>
     folderId !== null && folderCopies.has(folderId)
-  const inside = prompts.filter(isInside)
-  const promptsOf = (...kinds: Prompt['kind'][]) =>
-    inside
-      .filter(({ kind }) => kinds.includes(kind))
-      .map((item) => ({ item, api: client.prompts, used: usedIds(item) }))
-  const itemCopies = new Map<string, string>()
-  const failures: string[] = []
-  const rounds: Copying[][] = [
-    blocks.filter(isInside).map((item) => ({ item, api: client.blocks, used: [] })),
-    // What uses others comes after them: Skills link to documents, and sets hold all the others.
-    promptsOf('document', 'prompt'),
-    promptsOf('skill'),
-    promptsOf('set'),
-  ]
-  for (const round of rounds) {
-    const { failed } = await runBulk(round, async ({ item, api, used }) => {
-      const copied = (used ?? [...itemCopies.keys()]).filter((id) => itemCopies.has(id))
-      const copy = await api.copy(item.id, {
-        name: item.name, // like its original: only the top folder is called a copy
-        folderId: folderCopies.get(item.folderId!)!,
-        ...(copied.length > 0 && {
-          copies: Object.fromEntries(copied.map((id) => [id, itemCopies.get(id)!])),
-        }),
-      })
-      itemCopies.set(item.id, copy.id)
-    })
-    failures.push(...failed.map(({ message }) => message))
-  }
-  if (failures[0]) throw new ApiError(failures[0])
-}
-
-function usedIds({ blockRefs = [], promptIds = [], skillFileCount }: Prompt): Copying['used'] {
-  return skillFileCount ? null : [...blockRefs.map(({ blockId }) => blockId), ...promptIds]
+  const { failed } = await copyTogether(
+    { blocks: blocks.filter(isInside), prompts: prompts.filter(isInside) },
+    // Named like their originals: only the top folder is called a copy.
+    ({ name, folderId }) => ({ name, folderId: folderCopies.get(folderId!)! }),
+    client,
+  )
+  if (failed[0]) throw new ApiError(failed[0].message)
 }

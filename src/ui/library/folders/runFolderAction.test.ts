@@ -68,7 +68,7 @@ test('a folder is copied with all that is in it, parents first', async () => {
   ])
 })
 
-test('what is copied with a folder uses what was copied along, whatever the order of the lists', async () => {
+test('what is copied uses what was copied along, with a folder or by itself', async () => {
   const folderId = 'art'
   const refs = ['role', 'elsewhere'].map((blockId) => ({
     blockId,
@@ -92,6 +92,14 @@ test('what is copied with a folder uses what was copied along, whatever the orde
     'prompts.copy "letter" {"name":"letter","folderId":"new 1","copies":{"role":"new 2"}}',
     'prompts.copy "skill" {"name":"skill","folderId":"new 1","copies":{"role":"new 2","letter":"new 3"}}',
     'prompts.copy "set" {"name":"set","folderId":"new 1","copies":{"letter":"new 3","skill":"new 4"}}',
+  ])
+
+  calls.length = 0
+  const entries = [...lists.prompts.map((it) => promptToEntry(it)), blockToEntry(lists.blocks[0]!)]
+  await runFolderAction({ mode: 'copy', entries, folders: [] }, { folderId }, lists, client)
+  assert.deepEqual(calls.slice(0, 2), [
+    'blocks.copy "role" {"folderId":"art"}',
+    'prompts.copy "letter" {"folderId":"art","copies":{"role":"new 1"}}',
   ])
 })
 

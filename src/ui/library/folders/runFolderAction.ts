@@ -1,4 +1,4 @@
-import type { Folder } from '../../../shared/items.ts'
+import type { Block, Folder, Prompt } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { type BulkOutcome, runBulk } from '../../foundation/runBulk.ts'
@@ -6,6 +6,7 @@ import { type ArtifactEntry, entryKey, entryRef } from '../entries/entries.ts'
 import { folderDescendantIds } from '../entries/folderTree.ts'
 import { folderSelectionKey } from '../entries/selection.ts'
 import { copyFolderSubtree, type FolderLists } from './copyFolderSubtree.ts'
+import { copyTogether } from './copyTogether.ts'
 import { moveFolder } from './moveFolder.ts'
 
 /** Items and folders that are about to be moved or copied. */
@@ -40,7 +41,6 @@ export async function runFolderAction(
   client: Client = apiClient,
 ): Promise<BulkOutcome<ArtifactEntry | Folder>> {
   const { folderId } = destination
-  const copyEntry = ({ kind, id }: ArtifactEntry) => client[`${kind}s`].copy(id, { folderId })
   const isMove = mode === 'move'
   // What lies in one of the folders goes with it: by itself it would be taken out, or copied twice.
   const subtrees = new Set(
@@ -51,7 +51,7 @@ export async function runFolderAction(
   const [ofItems, ofFolders] = await Promise.all([
     isMove
       ? changeItems(alone, entryRef, { type: 'move', ...destination }, client)
-      : runBulk(alone, copyEntry),
+      : copyEntries(alone, folderId, client),
     runBulk(folders, ({ id }) =>
       isMove
         ? moveFolder(lists.folders, id, folderId, client)
@@ -61,6 +61,23 @@ export async function runFolderAction(
   return {
     done: [...ofItems.done, ...ofFolders.done, ...entries.filter(isInside)],
     failed: [...ofItems.failed, ...ofFolders.failed],
+  }
+}
+
+async function copyEntries(
+  entries: readonly ArtifactEntry[],
+  folderId: string | null,
+  client: Client,
+): Promise<BulkOutcome<ArtifactEntry>> {
+  const byItem = new Map(entries.map((entry) => [entry.data as Block | Prompt, entry]))
+  const items = {
+    blocks: entries.flatMap((entry) => (entry.kind === 'block' ? entry.data : [])),
+    prompts: entries.flatMap((entry) => (entry.kind === 'prompt' ? entry.data : [])),
+  }
+  const { done, failed } = await copyTogether(items, () => ({ folderId }), client)
+  return {
+    done: done.map((item) => byItem.get(item)!),
+    failed: failed.map((failure) => ({ ...failure, item: byItem.get(failure.item)! })),
   }
 }
 
