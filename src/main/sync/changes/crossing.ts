@@ -42,7 +42,7 @@ export function keepUnsent(
   const times = heldTimes(db, libraryId, kind, id)
   const news = partsOf(kind).flatMap(([part, columns]) => (times.get(part)!.isNew ? columns : []))
   const lost = Object.fromEntries(news.map((column) => [column, present.row[column]]))
-  keepLostWords(db, libraryId, kind, here, lost, ts)
+  keepLostWords(db, libraryId, kind, here, lost, { ts })
 }
 
 /** This computer has changed the item later than somebody else deleted it, or moved it away. */

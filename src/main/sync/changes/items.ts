@@ -54,10 +54,10 @@ export function applyItem(
     here && hasRow && !fit && hasParts(kind)
       ? mergeParts(db, libraryId, { ...payload, kind }, meta, here)
       : null
-  if (merged?.unread) {
+  for (const unread of merged?.unread ?? []) {
     // By the name that it has from now on.
-    const named = { ...here!, name: (merged.taken?.name ?? here!.name) as string }
-    keepLostWords(db, libraryId, kind, named, merged.unread, meta.ts)
+    const named = { ...here!, name: (merged!.taken?.name ?? here!.name) as string }
+    keepLostWords(db, libraryId, kind, named, unread.words, { ts: meta.ts, doubt: unread.doubt })
   }
   const wasLastHere = readClock(db, libraryId, kind, payload.id)?.deviceId === thisDeviceId(db)
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {

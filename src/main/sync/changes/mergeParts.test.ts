@@ -272,3 +272,30 @@ test('an import that leaves an item as it was takes back no change that is still
   take(LIBRARY, [byDan(made, '2020-01-02T00:00:00.000Z', { content: 'late' })])
   assert.equal(getBlock(id, LIBRARY)?.content, 'late')
 })
+
+for (const [wasRead, told] of [
+  [false, 1],
+  [true, 0],
+] as const) {
+  test(`words that a third person replaced are told of unless they were read: ${wasRead}`, async (t) => {
+    const ana = await openTestPc(t)
+    const id = newVariable()
+    const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+    updateVariable(id, { value: 'ana' }, LIBRARY)
+    const fromAna = write(LIBRARY, '2020-01-02T00:00:00.000Z')
+    await openTestPc(t)
+    const known = wasRead ? [...made, ...fromAna] : made
+    take(LIBRARY, known)
+    updateVariable(id, { value: 'carol' }, LIBRARY)
+    const fromCarol = write(LIBRARY, '2020-01-03T00:00:00.000Z')
+    await openTestPc(t)
+    take(LIBRARY, [...known, ...fromCarol])
+    updateVariable(id, { value: 'dan' }, LIBRARY)
+    const fromDan = write(LIBRARY, '2020-01-04T00:00:00.000Z')
+    ana()
+    // Nothing says whose pages are read first.
+    take(LIBRARY, [...fromDan, ...fromCarol])
+    assert.equal(variable(id)!.value, 'dan')
+    assert.equal(listIssues(LIBRARY).length, told)
+  })
+}

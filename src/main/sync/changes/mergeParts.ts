@@ -9,6 +9,7 @@ import { thisDeviceId } from '../../storage/device.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { captureItem } from './capture.ts'
+import { type ReadingDoubt, settleDoubts } from './lostWords.ts'
 import {
   heldTimes,
   type PartedKind,
@@ -29,9 +30,11 @@ export type Merged = {
   kept: Plain | null
   /** Something stays that nobody has been told yet. */
   isStillNews: boolean
-  /** What stood here by this computer, and whoever replaced it hadn't read. */
-  unread: Plain | null
+  /** What stood here by this computer, and whoever replaced it hadn't read, or may not have. */
+  unread: UnreadPart[]
 }
+
+type UnreadPart = { words: Plain; doubt: ReadingDoubt | null }
 
 /** Before the change touches any clock. Null where the item here can't be read. */
 export function mergeParts(
@@ -46,8 +49,9 @@ export function mergeParts(
   if (present === UNREADABLE) return null
   const held = heldTimes(db, libraryId, kind, id)
   const arriving = sentTimes(kind, payload, meta)
+  settleDoubts(db, libraryId, { kind, id }, arriving)
   const times = new Map<string, PartTime>()
-  const merged: Merged = { times, taken: null, kept: null, isStillNews: false, unread: null }
+  const merged: Merged = { times, taken: null, kept: null, isStillNews: false, unread: [] }
   for (const [part, columns] of partsOf(kind)) {
     const [ours, theirs] = [held.get(part)!, arriving.get(part)!]
     const told = columns.filter((column) => Object.hasOwn(sent, column))
@@ -64,14 +68,25 @@ export function mergeParts(
     times.set(part, { ...theirs, from: null, isNew: false })
     if (a === b) continue
     merged.taken = { ...merged.taken, ...comes }
-    const isRead = theirs.from === null ? !ours.isNew : theirs.from >= ours.ts
-    if (!isRead && ours.deviceId === thisDeviceId(db)) {
+    const reading = readingOf(ours, theirs)
+    if (reading !== 'read' && ours.deviceId === thisDeviceId(db)) {
       const lost = told.filter((column) => stays[column] !== comes[column])
-      merged.unread ??= {}
-      for (const column of lost) merged.unread[column] = stays[column]
+      const words = Object.fromEntries(lost.map((column) => [column, stays[column]]))
+      merged.unread.push({ words, doubt: reading === 'unread' ? null : reading })
     }
   }
   return merged
+}
+
+/** Whether the change that takes the place of ours was made by somebody who had read it. */
+function readingOf(ours: PartTime, theirs: PartTime): 'read' | 'unread' | ReadingDoubt {
+  if (ours.isNew) return 'unread'
+  if (theirs.from === null) {
+    // A line of an older version doesn't say what it replaces.
+    return theirs.isNew ? 'read' : { madeAt: ours.ts, awaited: theirs.ts }
+  }
+  if (theirs.from === ours.ts) return 'read'
+  return theirs.from < ours.ts ? 'unread' : { madeAt: ours.ts, awaited: theirs.from }
 }
 
 /** A line may carry changes of others and doesn't say whose: so values decide between two of the same moment. */
