@@ -12,6 +12,7 @@ import type { ModelTool, StreamResult } from '../ai/requests.ts'
 import { openGenerateStream } from '../ai/stream.ts'
 import { TimeoutHold } from '../ai/timeouts.ts'
 import { addCounts, type ReportedUsage, resolveTokenCounts } from '../library/aiRuns.ts'
+import { errorKind } from '../log/log.ts'
 import { approveChange } from './approvals.ts'
 import { addChatLoadedTools } from './chats.ts'
 import { itemsGivenTo } from './givenItems.ts'
@@ -126,8 +127,10 @@ export class ReplyWriter {
       this.#request = request
       this.#stream = this.#open()
     } catch (error) {
-      const reason = error instanceof Error ? error.message : error
-      console.warn(`[Brindlewick API] Chat summary not written (chat ${chatId}): ${reason}`)
+      // Its message may quote the chat.
+      console.warn(
+        `[Brindlewick API] Chat summary not written (chat ${chatId}): ${errorKind(error)}`,
+      )
     }
   }
 

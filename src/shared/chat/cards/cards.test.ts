@@ -20,6 +20,8 @@ const ANSWERS: Record<string, unknown> = {
     blockRefs: [{ blockId: 'b6', includeName: false, includeType: false }],
   },
   '/prompts/p1': { id: 'p1', name: 'Weekly', saveMode: 'static', staticText: 'Old' },
+  '/prompts/p5': { id: 'p5', name: 'Diary', blockRefs: [{ blockId: 'b1' }, { blockId: 'b6' }] },
+  '/prompts/p5/notes': [{ id: 'n1' }, { id: 'n2' }],
   '/prompts/p4': { id: 'p4', name: 'Morning', format: 'set', promptSteps: [{ promptId: 'p1' }] },
   '/blocks/b7': { id: 'b7', name: 'Read', libraryId: 'reader' },
   '/blocks/b8': { id: 'b8', name: 'Kept', libraryId: 'noApps' },
@@ -115,9 +117,9 @@ for (const [tool, input, ...expected] of [
   ],
   [
     'move_to_library',
-    { entityType: 'prompt', id: 'p1', libraryId: 'team', includeBlocks: true },
-    'Move prompt "Weekly" to library "Design"',
-    ['Blocks that it uses', null, 'Can move with it'],
+    { entityType: 'prompt', id: 'p5', libraryId: 'team', includeBlocks: true },
+    'Move prompt "Diary" to library "Design"',
+    ['Goes along', null, 'Block "Old intro"\n2 comments'],
   ],
   ['delete_folder', { id: 'f3', recursive: false }, 'Delete folder "Old"'],
   [

@@ -180,12 +180,27 @@ export const organizingTools = [
         .describe('Prompts only: also move the blocks the target library could not otherwise use.'),
     },
     access: 'write',
-    card({ includeBlocks }, { item, library }) {
-      const blocks = { label: 'Blocks that it uses', before: null, after: 'Can move with it' }
+    async card({ entityType, id, libraryId, includeBlocks }, { item, library, stored, list }) {
+      // Everybody there can read them.
+      const [blocks, notes, outputs] = await Promise.all([
+        includeBlocks ? blocksGoingAlong(stored, libraryId, list) : [],
+        list(`${itemPath(entityType, id)}/notes`),
+        list(`${itemPath(entityType, id)}/expected-outputs`),
+      ])
+      const along = [
+        ...blocks.map(({ name }) => `Block ${quoted(String(name))}`),
+        ...(notes.length > 0 ? [counted(notes.length, 'comment')] : []),
+        ...(outputs.length > 0 ? [counted(outputs.length, 'expected output')] : []),
+      ]
       return {
         action: `Move ${item} to ${library}`,
         tells: ['libraryId'],
-        instead: { includeBlocks: includeBlocks ? blocks : null },
+        instead: {
+          includeBlocks:
+            along.length > 0
+              ? { label: 'Goes along', before: null, after: along.join('\n') }
+              : null,
+        },
       }
     },
     async run({ entityType, id, ...target }, request) {
@@ -200,6 +215,14 @@ export const organizingTools = [
 ]
 
 type Item = Readonly<Record<string, unknown>>
+
+/** The shared blocks of a prompt that aren't in the other library yet. */
+async function blocksGoingAlong(prompt: Item | null, libraryId: string, list: CardFacts['list']) {
+  const refs = Array.isArray(prompt?.blockRefs) ? prompt.blockRefs : []
+  const used = new Set(refs.map((ref) => argumentsOf(ref).blockId))
+  const all = await Promise.all(['/blocks', '/blocks?archived=true'].map(list))
+  return all.flat().filter((block) => used.has(block.id) && block.libraryId !== libraryId)
+}
 
 /** What a folder holds, with all that lies in folders below it. */
 async function itemsInFolder(id: string, list: CardFacts['list']) {
