@@ -56,6 +56,20 @@ export function noteFilePathSent(
   recordPaths(db, libraryId, fileId, path, path)
 }
 
+/** What is told of a file's path: it may have to have another one here. */
+export function intendedPathOf(
+  db: DatabaseSync,
+  libraryId: string,
+  file: { id: string; path: string },
+): string {
+  const paths = db
+    .prepare(`
+      SELECT intended_path AS intendedPath, effective_path AS effectivePath FROM sync_file_paths
+      WHERE library_id = ? AND file_id = ?`)
+    .get(libraryId, file.id) as Pick<FileRow, 'intendedPath' | 'effectivePath'> | undefined
+  return intendedPath({ ...file, intendedPath: null, effectivePath: null, ...paths })
+}
+
 type SettledFile = { file: FileRow; intended: string; path: string }
 
 function settlePaths(files: readonly FileRow[]): SettledFile[] {
@@ -74,7 +88,7 @@ function settlePaths(files: readonly FileRow[]): SettledFile[] {
 }
 
 /** A file that was renamed since its paths were settled is meant to have its new one. */
-function intendedPath(file: FileRow): string {
+function intendedPath(file: Pick<FileRow, 'path' | 'intendedPath' | 'effectivePath'>): string {
   return file.intendedPath !== null && file.effectivePath === file.path
     ? file.intendedPath
     : file.path

@@ -52,6 +52,7 @@ export const ITEM_PARTS = {
     ],
   },
   note: { text: ['content'], author: ['author'] },
+  skillFile: { path: ['path'], text: ['kind', 'content', 'linked_prompt_id', 'bytes'] },
 } as const satisfies Record<string, Parts>
 
 export const REST = ''
@@ -63,6 +64,7 @@ const TABLES = {
   folder: 'folders',
   variable: 'variables',
   note: 'notes',
+  skillFile: 'prompt_files',
 } as const
 const ENCRYPTED: ReadonlySet<string> = new Set([
   'content',

@@ -24,7 +24,7 @@ import { fillLeftOut, mergeFormat } from './olderVersions.ts'
 import { enqueueNew, waitingRow } from './outbox.ts'
 import { bringBackOwnBlocks } from './ownBlocks.ts'
 import { bringsWords, hasParts, heldTimes, partsOf, saveTimes } from './partTimes.ts'
-import type { ChangeMeta, ItemPayload, SyncedKind } from './payload.ts'
+import type { ChangeMeta, ChangePayload, ItemPayload, SyncedKind } from './payload.ts'
 import { captureVersion, historyHas, versionsTravel, wordsDiffer } from './versions.ts'
 
 /** Somebody else has removed what was changed here, and nobody has seen the change. */
@@ -133,7 +133,11 @@ export function isWorthVersion(
  * What was joined from two changes: older versions know only the newest line, so that they get it as
  * one. Whoever made one of the two sends it.
  */
-export function sendMerged(db: DatabaseSync, libraryId: string, { kind, id }: ItemPayload) {
+export function sendMerged(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+) {
   if (getLibrary(libraryId)?.role !== 'reader') {
     enqueueNew(db, libraryId, [{ kind, id, op: 'resend' }])
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { SkillFileInput } from '../../../shared/schemas/skills.ts'
 import {
   createBlock,
   deleteBlock,
@@ -19,6 +20,7 @@ import {
 } from '../../library/prompts/prompts.ts'
 import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
+import { readFilesWithText } from '../../library/prompts/skillFileStore.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { createVariable, getVariables, updateVariable } from '../../library/variables/variables.ts'
 import { getDb } from '../../storage/database.ts'
@@ -45,6 +47,11 @@ const newPrompt = () =>
   createPrompt({ ...labels, name: 'p', saveMode: 'static', staticText: 'old' }, LIBRARY).id
 const variable = (id: string) => getVariables(LIBRARY).find((one) => one.id === id)
 
+const filesOf = (id: string) =>
+  readFilesWithText(getDb(), id).map(({ id: fileId, path, text }) => ({ id: fileId, path, text }))
+const saveFiles = (id: string, change: (files: SkillFileInput[]) => SkillFileInput[]) =>
+  updatePrompt(id, { files: change(filesOf(id)) }, LIBRARY)
+
 const STORIES: Record<string, Story> = {
   'a text and the archive': {
     make: newBlock,
@@ -52,6 +59,20 @@ const STORIES: Record<string, Story> = {
     laptop: (id) => updateBlock(id, { content: 'new' }, LIBRARY),
     seen: (id) => [getBlock(id, LIBRARY)!.content, getBlock(id, LIBRARY)!.archivedAt !== null],
     expected: ['new', true],
+  },
+  'the name and the text of a Skill’s file': {
+    make: () => {
+      const files = ['a.md', 'b.md'].map((path) => ({ path, text: 'old' }))
+      const skill = { ...labels, name: 's', kind: 'skill', saveMode: 'static', files } as const
+      return createPrompt(skill, LIBRARY).id
+    },
+    desk: (id) => saveFiles(id, ([a, b]) => [{ ...a, path: 'c.md' }, b]),
+    laptop: (id) => saveFiles(id, ([a, b]) => [{ ...a, text: 'new' }, b]),
+    seen: (id) => filesOf(id).map(({ path, text }) => [path, text]),
+    expected: [
+      ['b.md', 'old'],
+      ['c.md', 'new'],
+    ],
   },
   'tags and a name': {
     make: newBlock,

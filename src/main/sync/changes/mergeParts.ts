@@ -89,6 +89,26 @@ function readingOf(ours: PartTime, theirs: PartTime): 'read' | 'unread' | Readin
   return theirs.from < ours.ts ? 'unread' : { madeAt: ours.ts, awaited: theirs.from }
 }
 
+type SentChange = { payload: ChangePayload & { kind: PartedKind }; meta: ChangeMeta }
+
+/** Two changes of an item that can't be applied yet, as one: the newer, with what counts of the older. */
+export function joinChanges(newer: SentChange, older: SentChange): ChangePayload {
+  const { kind } = newer.payload
+  const [theirs, ours] = [newer, older].map(({ payload, meta }) => sentTimes(kind, payload, meta))
+  const row = { ...newer.payload.row }
+  const changedAt: Record<string, string> = {}
+  for (const [part, columns] of partsOf(kind)) {
+    const [a, b] = [newer, older].map(({ payload }) =>
+      Object.fromEntries(columns.map((column) => [column, payload.row[column]])),
+    )
+    const [time, other] = [theirs.get(part)!, ours.get(part)!]
+    const isOlderOne = isNewer(other, JSON.stringify(b), time, JSON.stringify(a))
+    if (isOlderOne) Object.assign(row, b)
+    changedAt[part] = (isOlderOne ? other : time).ts
+  }
+  return { ...newer.payload, row, changedAt, changedFrom: {} }
+}
+
 /** A line may carry changes of others and doesn't say whose: so values decide between two of the same moment. */
 function isNewer(a: PartTime, valueA: string, b: PartTime, valueB: string): boolean {
   return a.ts === b.ts ? valueA < valueB : a.ts > b.ts

@@ -6,16 +6,24 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { noteFilePathSent, settleFilePaths } from '../../library/prompts/skillFilePaths.ts'
+import {
+  intendedPathOf,
+  noteFilePathSent,
+  settleFilePaths,
+} from '../../library/prompts/skillFilePaths.ts'
+import { thisDeviceId } from '../../storage/device.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { insertRow, updateRow } from '../../storage/rows.ts'
 import { newer, noteApplied, readClock, wins } from './clocks.ts'
 import { hasLeft } from './collisions.ts'
 import { plainRow, plainValue, readItemRow, storedRow } from './columns.ts'
+import { sendMerged } from './crossing.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
 import { KINDS } from './kinds.ts'
 import { wentAlong } from './leaving.ts'
+import { joinChanges, laterSave, type Merged, mergeParts } from './mergeParts.ts'
+import { noteTimesTold, saveTimes } from './partTimes.ts'
 import type { Applied, ChangeMeta, ChangePayload } from './payload.ts'
 import { hasVersionOf, insertVersion, skillSnapshot, versionsTravel } from './versions.ts'
 
@@ -45,6 +53,10 @@ export function applyFileChange(
   const isHere = stored?.workspace_id === libraryId
   if (stored && !isHere && payload.op !== 'delete' && !hasLeft(db, 'skillFile', stored))
     return 'collision'
+  const merged =
+    isHere && payload.op !== 'delete' ? merge(db, libraryId, payload, meta, stored) : null
+  const wasLastHere =
+    readClock(db, libraryId, 'skillFile', payload.id)?.deviceId === thisDeviceId(db)
   const isNewest = wins(db, libraryId, payload, meta)
   if (payload.op === 'delete') {
     return isNewest ? deleteFile(db, libraryId, payload, meta, isHere ? stored : null) : 'outranked'
@@ -57,28 +69,58 @@ export function applyFileChange(
   }
   if (parents !== 'here') return parents
 
-  const hasNewText = row.kind === 'text' && row.content !== textOf(stored)
+  const hasNewText =
+    row.kind === 'text' && row.content !== textOf(stored) && (!stored || bringsText(payload))
   const makesVersions = !versionsTravel(libraryId, payload)
+  const change =
+    merged && (merged.kept || !isNewest)
+      ? {
+          ...payload.row,
+          ...merged.kept,
+          updated_at: laterSave(stored!.updated_at, payload.row.updated_at),
+        }
+      : payload.row
   if (!isNewest) {
     if (isHere && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
-    return 'outranked'
+    if (merged) saveTimes(db, libraryId, payload.id, merged.times)
+    if (!merged?.taken) return 'outranked'
   }
-  if (!stored || !isHere || isOther(stored, payload)) {
+  if (!stored || !isHere || isOther(stored, change)) {
     const values = {
-      ...storedRow(KINDS.skillFile, payload.row),
+      ...storedRow(KINDS.skillFile, change),
       workspace_id: libraryId,
-      updated_by: meta.deviceId,
-      updated_via: payload.via,
+      ...(isNewest && { updated_by: meta.deviceId, updated_via: payload.via }),
     }
     if (stored) updateRow(db, table, payload.id, values)
     else insertRow(db, table, { id: payload.id, ...values })
-    if (hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
+    if (isNewest && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
     if (makesVersions) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
   }
-  noteFilePathSent(db, libraryId, payload.id, row.path)
-  noteApplied(db, libraryId, payload, meta)
+  noteFilePathSent(db, libraryId, payload.id, String(change.path))
+  if (isNewest) noteApplied(db, libraryId, payload, meta, merged ?? {})
+  if (merged) saveTimes(db, libraryId, payload.id, merged.times)
+  else noteTimesTold(db, libraryId, { ...payload, kind: 'skillFile' }, meta)
+  if (wasLastHere && (merged?.kept || !isNewest)) sendMerged(db, libraryId, payload)
   settleFilePaths(db, libraryId, row.prompt_id)
   return 'applied'
+}
+
+/** A file that one computer renames while another one writes in it keeps both. */
+function merge(
+  db: DatabaseSync,
+  libraryId: string,
+  payload: ChangePayload,
+  meta: ChangeMeta,
+  stored: Row,
+): Merged | null {
+  const [id, path] = [payload.id, String(stored.path)]
+  const here = { ...stored, path: intendedPathOf(db, libraryId, { id, path }) }
+  return mergeParts(db, libraryId, { ...payload, kind: 'skillFile' }, meta, here)
+}
+
+/** Whether the line is the first to tell its text, and not only carries it along. */
+function bringsText({ changedAt, changedFrom }: ChangePayload): boolean {
+  return !changedAt || Object.hasOwn(changedFrom ?? {}, 'text')
 }
 
 /** For a prompt that has just come: the files that waited for it, as their Skill or as their document. */
@@ -159,7 +201,7 @@ function textOf(stored: Row | null): unknown {
 }
 
 /** What was only sent again changes nothing, or everything would read as changed by one computer. */
-function isOther(stored: Row, { row }: ChangePayload): boolean {
+function isOther(stored: Row, row: ChangePayload['row']): boolean {
   const here = plainRow(KINDS.skillFile, stored)
   return here === UNREADABLE || Object.keys(here).some((column) => here[column] !== row[column])
 }
@@ -238,11 +280,14 @@ function keepUntilParentArrives(
   payload: ChangePayload,
   meta: ChangeMeta,
 ): Applied {
-  const waiting = waitingStamp(db, libraryId, payload.id)
-  if (!newer({ ...meta, seed: 0 }, waiting)) return 'outranked'
+  const waiting = readWaiting(db, libraryId, payload.id)
   const count = db.prepare('SELECT count(*) AS files FROM sync_early_files WHERE library_id = ?')
   if (!waiting && Number(count.get(libraryId)?.files) >= WAITING_MAX) return 'skipped'
-  const { prompt_id: skillId, linked_prompt_id: documentId } = payload.row as FileRow
+  const arriving = { payload: { ...payload, kind: 'skillFile' as const }, meta }
+  const isNewest = !waiting || newer({ ...meta, seed: 0 }, { ...waiting.meta, seed: 0 })
+  const [first, second] = isNewest ? [arriving, waiting] : [waiting, arriving]
+  const joined = second ? joinChanges(first, second) : payload
+  const { prompt_id: skillId, linked_prompt_id: documentId } = joined.row as FileRow
   db.prepare(`
     INSERT OR REPLACE INTO sync_early_files
       (library_id, file_id, prompt_id, linked_prompt_id, device_id, ts, meta, payload)
@@ -251,12 +296,25 @@ function keepUntilParentArrives(
     payload.id,
     skillId,
     documentId,
-    meta.deviceId,
-    meta.ts,
-    JSON.stringify(meta),
-    encryptPayload(payload),
+    first.meta.deviceId,
+    first.meta.ts,
+    JSON.stringify(first.meta),
+    encryptPayload(joined),
   )
   return 'applied'
+}
+
+/** Null also for one that can't be read any more. */
+function readWaiting(db: DatabaseSync, libraryId: string, fileId: string) {
+  const row = db
+    .prepare('SELECT meta, payload FROM sync_early_files WHERE library_id = ? AND file_id = ?')
+    .get(libraryId, fileId) as { meta: string; payload: string } | undefined
+  const payload = row && decryptPayload(row.payload)
+  if (!payload) return null
+  return {
+    payload: { ...payload, kind: 'skillFile' as const },
+    meta: JSON.parse(row.meta) as ChangeMeta,
+  }
 }
 
 function waitingStamp(db: DatabaseSync, libraryId: string, fileId: string) {
