@@ -84,6 +84,28 @@ test('a chat changes the library with the person’s word, and goes on in the ba
   await focused('New chat')
 })
 
+test('a variable that a chat changes is seen at once in the texts that use it', async (t) => {
+  const { page, server, backEnd } = await openChat(t)
+  const ask = (path: string, body: object) =>
+    backEnd.request<{ id: string }>('renderer', 'POST', path, body)
+  const { body: tone } = await ask('/variables', { name: 'tone', value: 'calm' })
+  await ask('/blocks', { type: 'Role', name: 'Editor', content: 'Stay {{tone}}.' })
+  await page.reload()
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  server.play(
+    { says: [{ call: 'load_tools', input: { names: ['update_variable'] } }] },
+    { says: [{ call: 'update_variable', input: { id: tone.id, value: 'cheerful' } }] },
+  )
+  await messageBox(page).fill('Be cheerful')
+  await page.keyboard.press('Enter')
+  await button(page, 'Allow').click()
+  await page.getByText('OK', { exact: true }).waitFor()
+  await button(page, 'Blocks').click()
+  await page.getByRole('button', { name: 'Editor' }).first().click()
+  // By themselves, the lists are read again only after half a minute.
+  await page.getByText('Stay cheerful.').waitFor({ timeout: 20_000 })
+})
+
 test('a card shows all that changes as it is written, and fits into a small window', async (t) => {
   const { page, server, backEnd } = await openChat(t)
   const text = Array.from({ length: 30 }, (_, line) => `Line ${line}`).join('\n')

@@ -41,10 +41,7 @@ export function ChatScreen() {
       assist?.providers.find(({ id }) => id === provider)?.models[0] ??
       assist?.status?.providers[provider].model ??
       '',
-    onLibraryUsed() {
-      const lists = [data.reloadBlocks(), data.reloadPrompts(), data.reloadFolders()]
-      Promise.all(lists).catch(() => {})
-    },
+    onLibraryUsed: () => void data.reloadAll().catch(() => {}),
   })
   const { session, activeId } = chat
   const skills = useChatSkills(chat.skillId)
