@@ -138,6 +138,20 @@ for (const [what, name, input, refusal] of [
     }),
     /^The steps run in the order of the list/,
   ],
+  [
+    'the rating of a set',
+    'update_prompt_set',
+    ({ set }) => ({ id: set, name: 'New', rating: 5 }),
+    /^This tool can't change `rating`, so nothing was changed\. Use update_prompt/,
+  ],
+  [
+    'the tags of a Skill, beside its text',
+    'update_skill',
+    ({ skill }) => ({
+      ...{ id: skill, skillMd: '---\nname: x\ndescription: d\n---\nNew', tags: ['new'] },
+    }),
+    /^This tool can't change `tags`/,
+  ],
 ] as [string, string, (ids: ReturnType<typeof makeItems>) => object, RegExp][]) {
   test(`what a tool can’t change is refused in words: ${what}`, async (t) => {
     await openTestApi(t)

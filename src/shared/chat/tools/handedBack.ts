@@ -4,8 +4,13 @@
  */
 import { z } from 'zod'
 import type { Prompt } from '../../items.ts'
+import { sameValue } from '../../saves/sameValue.ts'
 import { itemIdSchema } from '../../schemas/items.ts'
-import type { PromptPatch, PromptSetStepInfo } from '../../schemas/prompts.ts'
+import {
+  type PromptPatch,
+  PromptPatchSchema,
+  type PromptSetStepInfo,
+} from '../../schemas/prompts.ts'
 import type { SkillFileInput } from '../../schemas/skills.ts'
 import { FILE_LIMITS_MESSAGE, SKILL_FILE_MAX_BYTES, SKILL_FILES_MAX } from '../../skills/limits.ts'
 import { isKindWord, isSkillType } from '../../text/categories.ts'
@@ -30,6 +35,20 @@ export function assertFixedStay(given: Fields, stored: Fields) {
     const value = given[field]
     if (value !== undefined && value !== (stored[field] ?? null)) refuse(words)
   }
+}
+
+/** For a tool that changes only a part of a prompt: it would leave the other fields as they are, without a word. */
+export async function assertOthersStay(others: Fields, readStored: () => Promise<Fields>) {
+  const isEmpty = (value: unknown) => value == null || value === '' || sameValue(value, [])
+  const sent = Object.entries(others).filter(
+    ([field, value]) => Object.hasOwn(PromptPatchSchema.shape, field) && !isEmpty(value),
+  )
+  if (sent.length === 0) return
+  const stored = await readStored()
+  const changed = sent.filter(([field, value]) => !sameValue(value, stored[field]))
+  if (changed.length === 0) return
+  const fields = changed.map(([field]) => `\`${field}\``).join(', ')
+  refuse(`This tool can't change ${fields}, so nothing was changed. Use update_prompt for that.`)
 }
 
 /** `promptType` is the older name of the category, which also made a Skill of a prompt. */
