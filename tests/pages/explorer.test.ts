@@ -74,6 +74,41 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   )
 })
 
+test('what is selected goes along with the one thing that is dragged', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    async prepare({ request }) {
+      for (const name of ['Box', 'Shelf']) {
+        await request('renderer', 'POST', '/folders', { name, parentId: null })
+      }
+      for (const name of ['One', 'Two', 'Three']) {
+        const block = { type: 'Role', tags: [], name, content: name, folderId: null }
+        await request('renderer', 'POST', '/blocks', block)
+      }
+    },
+  })
+  const main = page.getByRole('main')
+  await page.getByRole('button', { name: 'Explorer' }).first().click()
+  await main.getByRole('radio', { name: 'All Files' }).click()
+  for (const name of ['One', 'Two', 'Shelf']) {
+    await main.getByRole('group', { name, exact: true }).hover()
+    await main.getByRole('checkbox', { name: `Select ${name}` }).click()
+  }
+  const box = main.getByRole('button', { name: 'Box', exact: true })
+  await drag(page, main.getByText('Two', { exact: true }).first(), box)
+  await main.getByRole('group', { name: 'Shelf', exact: true }).waitFor({ state: 'detached' })
+
+  const list = async <Item>(path: string) =>
+    (await backEnd.request<Item[]>('mcp', 'GET', path)).body
+  const folders = await list<Folder>('/folders')
+  const inside = folders.find(({ name }) => name === 'Box')!.id
+  assert.equal(folders.find(({ name }) => name === 'Shelf')!.parentId, inside)
+  const blocks = (await list<Block>('/blocks')).filter(({ folderId }) => folderId === inside)
+  assert.deepEqual(
+    blocks.map(({ name }) => name),
+    ['One', 'Two'],
+  )
+})
+
 test('the copy of a folder stands for itself, and whoever uses the original is named', async (t) => {
   const { page, backEnd } = await openApp(t, {
     async prepare({ request }) {

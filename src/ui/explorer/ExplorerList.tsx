@@ -1,6 +1,7 @@
 import { FolderOpen, FolderPlus } from 'lucide-react'
 import type { Folder } from '../../shared/items.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
+import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { useSingleClick } from '../foundation/useSingleClick.ts'
 import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
@@ -9,6 +10,7 @@ import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import type { ArtifactListState } from '../library/browser/useArtifactListState.ts'
 import type { LeadingItems } from '../library/contracts.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
+import type { Fileable, SingleFileable } from '../library/folders/FilingArea.tsx'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import type { FolderActions } from '../library/folders/useFolderActions.ts'
 import { useRemoveEntries } from '../library/removing/useRemoveEntries.ts'
@@ -45,11 +47,22 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
     onRemove: (entry) => removeEntries([entry]),
   })
 
+  const selection = bulk.listSelection(list.sortedRows, removeEntries, shownFolders)
+  /** Who takes hold of one selected thing moves all of them. Rows that didn't change keep asking. */
+  const draggedWith = useLatestCallback((own: SingleFileable): Fileable => {
+    const isSelected =
+      own.type === 'item' ? selection.isSelected(own.entry) : bulk.isFolderSelected(own.folder)
+    if (!isSelected || selection.totalCount < 2) return own
+    const entries = list.sortedRows.filter(selection.isSelected)
+    return { type: 'selection', entries, folders: shownFolders.filter(bulk.isFolderSelected) }
+  })
+
   const folderProps = (folder: Folder) => ({
     folder,
     selected: bulk.isFolderSelected(folder),
     onToggleSelect: () => bulk.toggleFolderSelected(folder),
     onOpen: () => openFolder(folder.id),
+    dragged: () => draggedWith({ type: 'folder', folder }),
     actions: folderActions,
   })
   const folderAt = (index: number) => shownFolders[index]!
@@ -68,7 +81,7 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
   const browser = (
     <ArtifactBrowser
       list={list}
-      selection={bulk.listSelection(list.sortedRows, removeEntries, shownFolders)}
+      selection={selection}
       contextMenuActions={contextMenuActions}
       rowActions={rowActions}
       onRowClick={(entry, byKeyboard) => {
@@ -78,7 +91,9 @@ export function ExplorerList({ place, folderActions }: ExplorerListProps) {
       onRowDoubleClick={edit}
       onLocationClick={openFolder}
       shownFolderId={mode === 'browse' ? folderId : undefined}
-      renderContainer={(entry, view) => <DraggableEntry entry={entry}>{view}</DraggableEntry>}
+      renderContainer={(entry, view) => (
+        <DraggableEntry dragged={() => draggedWith({ type: 'item', entry })}>{view}</DraggableEntry>
+      )}
       leadingItems={leadingItems}
       aboveToolbarSlot={<ActiveFilterBars withFolder={false} />}
       toolbarExtraContent={<UnresolvedVariablesToggle scope="all" />}

@@ -28,11 +28,20 @@ interface FolderViewProps {
   selected: boolean
   onToggleSelect: () => void
   onOpen: () => void
+  /** Asked when the pointer takes hold of it. */
+  dragged: () => Fileable
   actions: FolderActions
 }
 
 /** A folder among the tiles. */
-export function FolderTile({ folder, selected, onToggleSelect, onOpen, actions }: FolderViewProps) {
+export function FolderTile({
+  folder,
+  selected,
+  onToggleSelect,
+  onOpen,
+  dragged,
+  actions,
+}: FolderViewProps) {
   const { folders } = useAppData()
   const { libraryName } = useLibraries()
   const takeHold = useTakeHold<Fileable>()
@@ -46,7 +55,7 @@ export function FolderTile({ folder, selected, onToggleSelect, onOpen, actions }
         title={folderTooltipText(folder, folders)}
         onClick={onOpen}
         className={cn('items-center gap-2 px-3.5', DRAG_MARKS)}
-        onPointerDown={(event) => takeHold(event, { type: 'folder', folder })}
+        onPointerDown={(event) => takeHold(event, dragged())}
         {...dropTarget(folder.id)}
       >
         <TileCheckbox
@@ -73,6 +82,7 @@ export function FolderRow({
   selected,
   onToggleSelect,
   onOpen,
+  dragged,
   actions,
   columns,
 }: FolderViewProps & { columns: readonly ColumnKey[] }) {
@@ -108,7 +118,7 @@ export function FolderRow({
         onClick={onOpen}
         actions={<FolderButtons folder={folder} actions={actions} />}
         className={DRAG_MARKS}
-        onPointerDown={(event) => takeHold(event, { type: 'folder', folder })}
+        onPointerDown={(event) => takeHold(event, dragged())}
         {...dropTarget(folder.id)}
       >
         {columns.map((column) =>

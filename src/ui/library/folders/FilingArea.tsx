@@ -5,8 +5,13 @@ import { DragArea, type Point } from '../../foundation/dragging/DragArea.tsx'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import { getEntryIcon } from '../entries/itemIcons.ts'
 
-/** What can be dragged into a folder. */
-export type Fileable = { type: 'item'; entry: ArtifactEntry } | { type: 'folder'; folder: Folder }
+export type SingleFileable =
+  { type: 'item'; entry: ArtifactEntry } | { type: 'folder'; folder: Folder }
+
+/** What can be dragged into a folder: one thing, or all that is selected. */
+export type Fileable =
+  | SingleFileable
+  | { type: 'selection'; entries: readonly ArtifactEntry[]; folders: readonly Folder[] }
 
 /** A place to drop it; without a folder, the top of a library. */
 export interface DropPlace {
@@ -38,11 +43,7 @@ export function FilingArea({ onDrop, children }: FilingAreaProps) {
   return (
     <div ref={area} className="contents">
       <DragArea<Fileable>
-        preview={(dragged) =>
-          dragged.type === 'item'
-            ? { name: dragged.entry.name, icon: getEntryIcon(dragged.entry) }
-            : { name: dragged.folder.name, icon: FolderIcon }
-        }
+        preview={previewOf}
         markLanding={(_, point) => {
           const target = point && targetAt(point)
           markedAt.current = point
@@ -67,4 +68,15 @@ export function FilingArea({ onDrop, children }: FilingAreaProps) {
 
 function placeOf({ dataset }: HTMLElement): DropPlace {
   return { folderId: dataset.dropFolder || null, libraryId: dataset.dropLibrary || null }
+}
+
+function previewOf(dragged: Fileable) {
+  switch (dragged.type) {
+    case 'item':
+      return { name: dragged.entry.name, icon: getEntryIcon(dragged.entry) }
+    case 'folder':
+      return { name: dragged.folder.name, icon: FolderIcon }
+    case 'selection':
+      return { name: `${dragged.entries.length + dragged.folders.length} items` }
+  }
 }
