@@ -76,8 +76,8 @@ export function snapshotEmbeddedBlocks(
 }
 
 /**
- * The words that the blocks had at that time, from their own histories. A version that was made of
- * another computer's change doesn't hold them itself.
+ * The words that the blocks had at that time, or with which they arrived here later, from their own
+ * histories. A version that was made of another computer's change doesn't hold them itself.
  */
 export function embeddedBlocksAt(
   db: DatabaseSync,
@@ -92,8 +92,10 @@ export function embeddedBlocksAt(
   const versionAt = db.prepare(`
     SELECT * FROM block_versions WHERE block_id = ? AND created_at <= ?
     ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+  const firstVersion = db.prepare(`
+    SELECT * FROM block_versions WHERE block_id = ? ORDER BY created_at, rowid LIMIT 1`)
   return refs.flatMap(({ blockId: id }) => {
-    const row = own.has(id) ? versionAt.get(id, time) : undefined
+    const row = own.has(id) ? (versionAt.get(id, time) ?? firstVersion.get(id)) : undefined
     const version = row && rowToBlockVersion(row)
     if (!version || version.unreadable) return []
     const { name, type, content, tags } = version

@@ -62,14 +62,15 @@ function withOthersEdits(
   return history.toReversed()
 }
 
-/** The oldest first. */
+/** The oldest first. With its first version, a block has only arrived here. */
 function othersEdits(db: DatabaseSync, promptId: string): BlockEdit[] {
   return db
     .prepare(`
       SELECT version.id, block_id, ai_run_id, ai_provider, ai_model, author_id, via,
         version.created_at
       FROM block_versions version JOIN blocks ON blocks.id = block_id
-      WHERE scoped_to_prompt_id = ? AND author_id <> ?
+      WHERE scoped_to_prompt_id = ? AND author_id <> ? AND EXISTS (
+        SELECT 1 FROM block_versions WHERE block_id = blocks.id AND created_at < version.created_at)
       ORDER BY version.created_at, version.rowid`)
     .all(promptId, thisDeviceId(db)) as BlockEdit[]
 }

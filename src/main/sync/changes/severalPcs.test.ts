@@ -139,6 +139,14 @@ test('a prompt’s history has the texts that others wrote in its own blocks', a
     const present = own.map(({ blockId }) => getBlock(blockId, 'team')!.content)
     assert.equal(present.join(), expected)
   }
+
+  // Who joins only now hears the last words, and of no edits.
+  getDb().prepare('UPDATE blocks SET updated_at = ? WHERE id = ?').run(inHours(1), own[1]!.blockId)
+  resendEverything(getDb(), 'team')
+  const last = write('team')
+  await openTestPc(t)
+  take('team', last)
+  assert.deepEqual(texts(), ['a 2,b 2'])
 })
 
 test('an edit of what waits for its folder leaves it there for the others', async (t) => {
