@@ -19,6 +19,7 @@ import { insertSyncRow, updateSyncRow } from './syncRow.ts'
 for (const [value, name] of [
   ['  Ana’s\t\u0007 laptop ', 'Ana’s laptop'],
   [' \n\u0000', null],
+  ['Ana\u202E 1234\u2066', 'Ana 1234'],
   [7, null],
   ['x'.repeat(100), 'x'.repeat(80)],
   [`${'x'.repeat(79)}\u{1F600}`, 'x'.repeat(79)],

@@ -9,14 +9,13 @@ import { displayName } from '../members/privatePart.ts'
 
 const MAX_NAME = 80
 
+/** Signs that nobody sees, and that could turn around the words behind the name, such as an approval code. */
+const HIDDEN = /[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu
+
 /** Null for what leaves no name. */
 export function cleanPcName(value: unknown): string | null {
   if (typeof value !== 'string') return null
-  const name = value
-    .toWellFormed()
-    .replace(/\p{Cc}/gu, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const name = value.toWellFormed().replace(HIDDEN, ' ').replace(/\s+/g, ' ').trim()
   return cutText(name, MAX_NAME) || null
 }
 
