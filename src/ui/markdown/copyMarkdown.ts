@@ -1,16 +1,7 @@
 import { plainText } from '../../shared/markdown/plainText.ts'
 import { splitTextSections } from '../../shared/markdown/textSections.ts'
+import { rememberCopy } from './lastCopy.ts'
 import { renderMarkdown } from './renderMarkdown.ts'
-
-let lastCopy: { html: string; text: string } | null = null
-
-/**
- * What was copied last. Formatted text says less than the markdown that it was made of: whoever finds
- * this HTML on the clipboard takes the text itself.
- */
-export function lastCopiedText(): { html: string; text: string } | null {
-  return lastCopy
-}
 
 /** Puts a text on the clipboard as formatted and as plain text, or as plain text alone. */
 export async function copyMarkdownToClipboard(text: string): Promise<void> {
@@ -23,7 +14,7 @@ export async function copyMarkdownToClipboard(text: string): Promise<void> {
         'text/plain': new Blob([plain], { type: 'text/plain' }),
       }),
     ])
-    lastCopy = { html, text }
+    rememberCopy({ html, text })
   } catch {
     await navigator.clipboard.writeText(plain)
   }

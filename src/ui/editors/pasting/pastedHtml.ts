@@ -2,7 +2,7 @@
 // markdown has no sign for becomes plain text.
 
 import { writtenText } from '../../../shared/markdown/writtenText.ts'
-import { lastCopiedText } from '../../markdown/copyMarkdown.ts'
+import { lastCopiedText } from '../../markdown/lastCopy.ts'
 import { addInline, type InlineText, inlineMarkdown, SKIPPED } from './pastedInline.ts'
 import { markWordLists } from './wordLists.ts'
 
