@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { deleteFolder } from '../../library/deleteFolder.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { moveBlock } from '../../library/moves.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
@@ -290,6 +291,20 @@ test('a change of an item that is in another library here waits until it isn’t
   assert.deepEqual([await sync(), names()], [['id-collision'], ''])
   deleteFolder(id)
   assert.deepEqual([await sync(), names()], [[], 'moved'])
+})
+
+test('stars that somebody gave an item before hearing where it went tell nobody anything', async (t) => {
+  const { ana, lib, otherPc, sign, sync } = await openTestFolder(t)
+  const other = newPc()
+  sign([attachPc(lib, ana, other)])
+  const { id } = createBlock({ type: 'Role', name: 'b', content: '' }, TEAM)
+  await sync()
+  moveBlock(id, 'local')
+  await sync()
+  const laptop = otherPc(other)
+  laptop.add({ kind: 'rating', op: 'upsert', id, row: { value: 2 }, via: 'app', aiAssist: null })
+  laptop.send()
+  assert.deepEqual(await sync(), [])
 })
 
 test('such a change also waits for the lines up to its pin', async (t) => {

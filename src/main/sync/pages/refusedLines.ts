@@ -84,7 +84,9 @@ function keepAside(
   const item: ItemKey =
     itemsOf(payload).find((item) => otherLibraryOf(getDb(), libraryId, item)) ?? payload
   const left = readClock(getDb(), libraryId, item.kind, item.id)
-  if (left && ts <= left.ts) return
+  // Marks go where the item went, by a line of that library.
+  const isMark = payload.kind === 'rating' || payload.kind === 'favorite'
+  if (left && (isMark || ts <= left.ts)) return
   const key = itemKey(item)
   const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
   raiseIssue(libraryId, 'id-collision', key, message)
