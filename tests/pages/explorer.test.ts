@@ -44,6 +44,10 @@ test('a person files a block by hand, opens it, and deletes a folder with all in
   // "Back" goes to the folder before, and only then to the screen before.
   await sidebar.getByRole('button', { name: 'Work', exact: true }).click()
   await main.getByRole('button', { name: 'Drafts', exact: true }).waitFor()
+  await sidebar.getByRole('button', { name: 'Archive' }).click()
+  await main.getByRole('heading', { name: 'Archive', level: 1 }).waitFor()
+  await sidebar.getByRole('button', { name: 'Back' }).click()
+  await main.getByRole('button', { name: 'Drafts', exact: true }).waitFor()
   await sidebar.getByRole('button', { name: 'Back' }).click()
   await sidebar.locator('[aria-current]', { hasText: 'Drafts' }).waitFor()
   await main.getByRole('heading', { name: 'Explorer', level: 1 }).waitFor()

@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useStoredFlag } from '../foundation/useStoredChoice.ts'
 import { type ExplorerMode, firstMode } from './explorerPlace.ts'
 
@@ -11,16 +12,25 @@ interface Step {
   folderId: string | null
 }
 
+/** How the person left the explorer, for when they come back. */
+let lastVisit: { mode: ExplorerMode; steps: readonly Step[] } = { mode: 'recent', steps: [] }
+
 /** What the explorer lists: recent items, or a folder, which is the sidebar's folder too. */
 export function useExplorerPlace() {
   const { folders } = useAppData()
   const filters = useAppFilters()
   const { activeFolderId, unresolvedOnly, selectFolder } = filters
-  const [mode, setMode] = useState<ExplorerMode>(() => firstMode(filters))
+  const { isBack } = useNavigation()
+  const [mode, setMode] = useState<ExplorerMode>(() =>
+    isBack && lastVisit.mode === 'browse' ? 'browse' : firstMode(filters),
+  )
   const [wantsFolders, setWantsFolders] = useStoredFlag('explorer-show-folders', true)
   const [last, setLast] = useState<Step>({ mode, folderId: activeFolderId })
   /** Where the person was before, the latest last. */
-  const [steps, setSteps] = useState<readonly Step[]>([])
+  const [steps, setSteps] = useState<readonly Step[]>(() => (isBack ? lastVisit.steps : []))
+  useEffect(() => {
+    lastVisit = { mode, steps }
+  }, [mode, steps])
   if (activeFolderId !== last.folderId) {
     setSteps([...steps, last])
     if (activeFolderId !== null) setMode('browse')
