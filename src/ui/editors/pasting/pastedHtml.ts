@@ -40,7 +40,8 @@ export function pastedMarkdown(clipboard: DataTransfer): string | null {
 /** The text that was copied from a preview in this window, if that is what the HTML says. */
 export function copiedHere(markdown: string): string | null {
   const copy = lastCopiedText()
-  if (!copy) return null
+  // Reading a long one again takes a moment, and a much shorter one can't be it.
+  if (!copy || markdown.length * 5 < copy.text.length) return null
   const { body } = new DOMParser().parseFromString(copy.html, 'text/html')
   return htmlToMarkdown(body) === markdown ? copy.text : null
 }
