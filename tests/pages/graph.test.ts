@@ -157,3 +157,26 @@ test('the graph in space draws frames only while something moves, and opens a no
   await graph.dblclick()
   await page.getByRole('heading', { name: 'Tone', level: 2 }).waitFor()
 })
+
+test('the keyboard goes from node to node in space, too', async (t) => {
+  const config = { graph3d: true, graphAnimate: false }
+  const { page } = await openGraph(t, ['Tone', 'Role'], config)
+  const node = page.getByRole('button', { name: /\((Block|Dynamic Prompt)\)$/ })
+  await node.waitFor()
+  const reached = () => page.evaluate(() => document.activeElement?.ariaLabel)
+  await page.getByRole('button', { name: 'Fit to card' }).focus()
+  await page.keyboard.press('Tab')
+  assert.equal(await reached(), 'Tone (Block)')
+
+  // Wherever the nodes lie, there is one on some side.
+  for (const key of ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown']) {
+    if ((await reached()) === 'Tone (Block)') await page.keyboard.press(key)
+  }
+  assert.match((await reached())!, /^(Role \(Block|Letter \(Dynamic Prompt)\)$/)
+
+  await page.keyboard.press(' ')
+  await page.getByRole('button', { name: 'Clear focus' }).waitFor()
+  const [name] = (await reached())!.split(' (')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name, level: 2 }).waitFor()
+})

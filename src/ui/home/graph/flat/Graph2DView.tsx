@@ -12,6 +12,7 @@ import { FitButton } from '../FitButton.tsx'
 import { GraphToolbar } from '../GraphToolbar.tsx'
 import type { GraphViewProps } from '../graphView.ts'
 import { GraphLayout, type Picture, stepsBeforeGrowth } from '../layout/GraphLayout.ts'
+import { answerNodeKey, nodeTowards } from '../nodeKeys.ts'
 import { FlatDrawing } from './FlatDrawing.ts'
 import {
   boundsOf,
@@ -23,7 +24,6 @@ import {
   ZOOM_MIN,
   zoomAround,
 } from './flatView.ts'
-import { nodeTowards } from './nodeTowards.ts'
 
 const ZOOM_STEP = 1.25
 const DRAG_THRESHOLD_PX = 3
@@ -122,15 +122,16 @@ export function Graph2DView({
   }
 
   function answerKey(event: KeyboardEvent) {
-    const key = nodeKeyOf(event.target)
-    const node = nodeOf(key)
-    if (!node || !picture || event.ctrlKey || event.metaKey || event.altKey) return
-    const next = nodeTowards(picture.positions, picture.indexOf.get(node.key)!, event.key)
-    if (event.key === 'Enter') onNodeOpen(node)
-    else if (event.key === ' ') onNodeFocus(node)
-    else if (next !== null) drawing.current?.focusNode(next)
-    else if (!event.key.startsWith('Arrow')) return
-    event.preventDefault()
+    const node = nodeOf(nodeKeyOf(event.target))
+    if (!node || !picture) return
+    answerNodeKey(event, {
+      open: () => onNodeOpen(node),
+      focus: () => onNodeFocus(node),
+      move(key) {
+        const next = nodeTowards(picture.positions, picture.indexOf.get(node.key)!, key)
+        if (next !== null) drawing.current?.focusNode(next)
+      },
+    })
   }
 
   return (

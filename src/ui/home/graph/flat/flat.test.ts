@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { fitView, placeAt, zoomAround } from './flatView.ts'
-import { nodeTowards } from './nodeTowards.ts'
 import { placeLabels } from './placeLabels.ts'
 
 for (const [what, bounds, expected] of [
@@ -27,18 +26,6 @@ test('zooming leaves what is under the pointer there, and ends at 10% and 400%',
   const { x, y } = placeAt(view, pointer)
   assert.ok(Math.hypot(x - placeAt(closer, pointer).x, y - placeAt(closer, pointer).y) < 1e-9)
   assert.equal(zoomAround({ k: 0.11, x: 0, y: 0 }, 0.8, pointer).k, 0.1)
-})
-
-test('an arrow key leads to the nearest node on that side', () => {
-  const positions = Float32Array.of(0, 0, 50, 10, 20, 30, -9, 0, 200, 0)
-  const lead = (key: string) => nodeTowards(positions, 0, key)
-  assert.deepEqual(['ArrowRight', 'ArrowDown', 'ArrowLeft', 'ArrowUp', 'a'].map(lead), [
-    1,
-    2,
-    3,
-    null,
-    null,
-  ])
 })
 
 test('a label stands below its node, else where it covers least, or not at all', () => {

@@ -1,11 +1,12 @@
 import { Minus, Plus } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { IconButton } from '../../../foundation/controls/IconButton.tsx'
 import { FitButton } from '../FitButton.tsx'
 import { GraphToolbar } from '../GraphToolbar.tsx'
-import type { GraphData } from '../graphNodes.ts'
+import { type GraphData, type GraphNode, nodeTitle } from '../graphNodes.ts'
 import type { GraphViewProps } from '../graphView.ts'
 import { GraphLayout, stepsBeforeGrowth } from '../layout/GraphLayout.ts'
+import { answerNodeKey } from '../nodeKeys.ts'
 import { SpaceScene } from './SpaceScene.ts'
 import { useThemeColors } from './themeColors.ts'
 
@@ -17,6 +18,7 @@ interface Graph3DViewProps extends GraphViewProps {
 }
 
 const ZOOM_STEP = 1.25
+
 /** The library as a network in space. */
 export function Graph3DView({
   data,
@@ -24,6 +26,8 @@ export function Graph3DView({
   activeKeys,
   onHover,
   onNodeClick,
+  onNodeFocus,
+  onNodeOpen,
   fitKey,
   toolbarEnd,
   speed,
@@ -33,6 +37,11 @@ export function Graph3DView({
   const space = useRef<{ scene: SpaceScene; layout: GraphLayout }>(null)
   const [drawn, setDrawn] = useState<GraphData>()
   const colors = useThemeColors()
+  // The node that the Tab key leads to; the arrow keys go on from there.
+  const [stopKey, setStopKey] = useState<string | null>(null)
+  const [hasKeyboard, setHasKeyboard] = useState(false)
+  const stop = drawn?.nodes.find(({ key }) => key === stopKey) ?? drawn?.nodes[0]
+  const reachedKey = hasKeyboard && stop ? stop.key : null
 
   const open = useEffectEvent(() => {
     const scene = new SpaceScene(host.current!, {
@@ -74,11 +83,32 @@ export function Graph3DView({
   useEffect(() => space.current?.scene.followGraph(0), [fitKey])
   useEffect(() => space.current?.layout.setData(data), [data])
   useEffect(
-    () => space.current?.scene.mark({ activeKey, activeKeys, colors }),
-    [activeKey, activeKeys, colors],
+    () => space.current?.scene.mark({ activeKey, activeKeys, reachedKey, colors }),
+    [activeKey, activeKeys, reachedKey, colors],
   )
-  useEffect(() => (speed === null ? undefined : space.current?.scene.spin(speed)), [speed])
+  // Under the arrow keys, the graph holds still.
+  const isSpinning = speed !== null && !hasKeyboard
+  useEffect(() => (isSpinning ? space.current?.scene.spin(speed) : undefined), [isSpinning, speed])
 
+  function reach(node: GraphNode) {
+    setHasKeyboard(true)
+    onHover(node.key)
+    space.current?.scene.bringInSight(node)
+  }
+  function leave() {
+    setHasKeyboard(false)
+    onHover(null)
+  }
+  function answerKey(event: KeyboardEvent, node: GraphNode) {
+    answerNodeKey(event, {
+      open: () => onNodeOpen(node),
+      focus: () => onNodeFocus(node),
+      move(key) {
+        const next = space.current?.scene.nodeTowards(node, key)
+        if (next) setStopKey(next.key)
+      },
+    })
+  }
   const zoomBy = (factor: number) => space.current?.scene.zoomBy(factor)
   return (
     <>
@@ -94,12 +124,28 @@ export function Graph3DView({
         </div>
         {toolbarEnd}
       </GraphToolbar>
-      <div
-        ref={host}
-        role="img"
-        aria-label="3D graph of your library"
-        className="relative min-h-0 flex-1 cursor-grab touch-none overflow-hidden rounded-b-card select-none active:cursor-grabbing"
-      />
+      <div className="relative min-h-0 flex-1 overflow-hidden rounded-b-card">
+        <div
+          ref={host}
+          role="img"
+          aria-label="3D graph of your library"
+          className="absolute inset-0 cursor-grab touch-none select-none active:cursor-grabbing"
+        />
+        {stop && (
+          <button
+            // One for each node, so that a screen reader says where the keyboard has come.
+            key={stop.key}
+            type="button"
+            // biome-ignore lint/a11y/noAutofocus: it takes over from the node before
+            autoFocus={hasKeyboard}
+            aria-label={nodeTitle(stop)}
+            onFocus={() => reach(stop)}
+            onBlur={leave}
+            onKeyDown={(event) => answerKey(event, stop)}
+            className="pointer-events-none absolute inset-0 outline-none"
+          />
+        )}
+      </div>
     </>
   )
 }

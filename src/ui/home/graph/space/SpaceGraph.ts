@@ -20,6 +20,8 @@ import type { ThemeColors } from './themeColors.ts'
 export interface SpaceMarks {
   activeKey: string | null
   activeKeys: ReadonlySet<string> | null
+  /** Where the keyboard is. */
+  reachedKey: string | null
   colors: ThemeColors
 }
 

@@ -6,7 +6,10 @@ import type { SpaceMarks } from './SpaceGraph.ts'
 const LABELS_MAX = 300
 const LINE_HEIGHT = 16
 
-/** The names under the nodes, as large at any distance: on a flat canvas above the others. */
+/**
+ * The names under the nodes, as large at any distance, and the ring around the one that the
+ * keyboard has reached: on a flat canvas above the others.
+ */
 export class SpaceLabels {
   readonly canvas = document.createElement('canvas')
   readonly #context = this.canvas.getContext('2d')!
@@ -33,7 +36,11 @@ export class SpaceLabels {
       .slice(0, LABELS_MAX)
   }
 
-  draw({ positions, radii }: Picture, { colors }: SpaceMarks, camera: PerspectiveCamera) {
+  draw(
+    { positions, radii, indexOf }: Picture,
+    { colors, reachedKey }: SpaceMarks,
+    camera: PerspectiveCamera,
+  ) {
     const { width, height } = this.canvas
     const scale = devicePixelRatio
     const context = this.#context
@@ -51,13 +58,21 @@ export class SpaceLabels {
     const taken: { x: number; y: number; width: number }[] = []
     const place = new Vector3()
     const pixelsPerUnit = height / scale / 2 / Math.tan((camera.fov * Math.PI) / 360)
-    for (const { text, node } of this.#shown) {
+    const circleOf = (node: number) => {
       const distance = place.fromArray(positions, 3 * node).distanceTo(camera.position)
       place.project(camera)
-      if (place.z > 1) continue // behind the camera
-      const x = ((place.x + 1) / 2) * (width / scale)
-      const y = ((1 - place.y) / 2) * (height / scale)
-      const below = y + (radii[node]! * pixelsPerUnit) / distance + 10
+      if (place.z > 1) return null // behind the camera
+      return {
+        x: ((place.x + 1) / 2) * (width / scale),
+        y: ((1 - place.y) / 2) * (height / scale),
+        r: (radii[node]! * pixelsPerUnit) / distance,
+      }
+    }
+    for (const { text, node } of this.#shown) {
+      const circle = circleOf(node)
+      if (!circle) continue
+      const { x } = circle
+      const below = circle.y + circle.r + 10
       const { width: textWidth } = context.measureText(text)
       // Nobody could read either.
       const isCovered = taken.some(
@@ -70,5 +85,14 @@ export class SpaceLabels {
       context.strokeText(text, x, below)
       context.fillText(text, x, below)
     }
+
+    const reached = indexOf.get(reachedKey ?? '')
+    const ringed = reached === undefined ? null : circleOf(reached)
+    if (!ringed) return
+    context.beginPath()
+    context.arc(ringed.x, ringed.y, ringed.r + 4, 0, 2 * Math.PI)
+    context.lineWidth = 2
+    context.strokeStyle = colors.text
+    context.stroke()
   }
 }

@@ -20,6 +20,7 @@ import { prefersLessMotion } from '../../../foundation/drawing/lessMotion.ts'
 import { INPUT_IDLE_MS, watchInput } from '../../../foundation/drawing/watchInput.ts'
 import { type GraphNode, nodeTitle } from '../graphNodes.ts'
 import type { Picture } from '../layout/GraphLayout.ts'
+import { nodeTowards } from '../nodeKeys.ts'
 import { createIdleSpin } from './idleSpin.ts'
 import { pickNode } from './pickNode.ts'
 import { SpaceGraph, type SpaceMarks } from './SpaceGraph.ts'
@@ -123,6 +124,36 @@ export class SpaceScene {
     const target = this.#controls.target.clone()
     const position = this.#camera.position.clone().sub(target).divideScalar(factor).add(target)
     this.#moveCamera({ position, target }, ZOOM_MS)
+  }
+
+  /** The nearest node on the side of an arrow key, as one sees the graph; null when there is none. */
+  nodeTowards(from: GraphNode, key: string): GraphNode | null {
+    const index = this.#picture?.indexOf.get(from.key)
+    if (!this.#picture || index === undefined) return null
+    const { data, positions } = this.#picture
+    const seen = new Float32Array(2 * data.nodes.length)
+    const place = new Vector3()
+    this.#camera.updateMatrixWorld()
+    for (const node of data.nodes.keys()) {
+      const { x, y, z } = place
+        .fromArray(positions, 3 * node)
+        .applyMatrix4(this.#camera.matrixWorldInverse)
+      // Those behind the camera keep their side.
+      const depth = Math.max(-z, this.#camera.near)
+      seen.set([x / depth, -y / depth], 2 * node)
+    }
+    const next = nodeTowards(seen, index, key)
+    return next === null ? null : data.nodes[next]!
+  }
+
+  /** Moves the camera only if the node is out of sight. */
+  bringInSight({ key }: GraphNode) {
+    const index = this.#picture?.indexOf.get(key)
+    if (!this.#picture || index === undefined) return
+    const { x, y, z } = new Vector3()
+      .fromArray(this.#picture.positions, 3 * index)
+      .project(this.#camera)
+    if (Math.max(Math.abs(x), Math.abs(y), z) > 1) this.followGraph()
   }
 
   /** Turns slowly while somebody may be watching; gives what ends it. */

@@ -1,3 +1,5 @@
+import type { KeyboardEvent } from 'react'
+
 const DIRECTIONS: Readonly<Record<string, readonly [number, number]>> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
@@ -25,4 +27,17 @@ export function nodeTowards(positions: Float32Array, from: number, key: string):
     }
   }
   return best
+}
+
+/** What a key does on a node, in both views. */
+export function answerNodeKey(
+  event: KeyboardEvent,
+  does: { open: () => void; focus: () => void; move: (key: string) => void },
+) {
+  if (event.ctrlKey || event.metaKey || event.altKey) return
+  if (event.key === 'Enter') does.open()
+  else if (event.key === ' ') does.focus()
+  else if (event.key in DIRECTIONS) does.move(event.key)
+  else return
+  event.preventDefault()
 }
