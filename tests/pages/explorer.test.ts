@@ -84,21 +84,26 @@ test('what is selected goes along with the one thing that is dragged', async (t)
       for (const name of ['Box', 'Shelf']) {
         await request('renderer', 'POST', '/folders', { name, parentId: null })
       }
-      for (const name of ['One', 'Two', 'Three']) {
+      const sales = await request<{ id: string }>('renderer', 'POST', '/libraries', { name: 'S' })
+      for (const name of ['One', 'Two', 'Three', 'Theirs']) {
+        const library = name === 'Theirs' ? sales.body.id : 'local'
         const block = { type: 'Role', tags: [], name, content: name, folderId: null }
-        await request('renderer', 'POST', '/blocks', block)
+        await request('renderer', 'POST', `/blocks?libraryId=${library}`, block)
       }
     },
   })
   const main = page.getByRole('main')
   await page.getByRole('button', { name: 'Explorer' }).first().click()
   await main.getByRole('radio', { name: 'All Files' }).click()
-  for (const name of ['One', 'Two', 'Shelf']) {
+  for (const name of ['One', 'Two', 'Theirs', 'Shelf']) {
     await main.getByRole('group', { name, exact: true }).hover()
     await main.getByRole('checkbox', { name: `Select ${name}` }).click()
   }
   const box = main.getByRole('button', { name: 'Box', exact: true })
   await drag(page, main.getByText('Two', { exact: true }).first(), box)
+  const refusal = page.getByRole('alertdialog', { name: 'Not everything was changed' })
+  await refusal.getByText('That didn’t work for “Theirs”.').waitFor()
+  await refusal.getByRole('button', { name: 'OK' }).click()
   await main.getByRole('group', { name: 'Shelf', exact: true }).waitFor({ state: 'detached' })
 
   const list = async <Item>(path: string) =>

@@ -23,14 +23,15 @@ export function useFileByDrop({ reparentFolder }: FolderActions) {
   }
 
   async function fileAll({ entries, folders }: Selection, folderId: string | null) {
-    const { failed } = await runFolderAction(
+    const { done, failed } = await runFolderAction(
       { mode: 'move', entries, folders },
       { folderId },
       lists,
     )
     await Promise.all([reloadBlocks(), reloadPrompts(), reloadFolders()]).catch(() => {})
     if (failed.length === 0) return
-    throw new ApiError(refusalMessage(failed, entries.length + folders.length))
+    const reason = refusalMessage(failed, entries.length + folders.length)
+    tellRefusal(new ApiError(reason), done.length > 0)
   }
 
   function file(dragged: Fileable, folderId: string | null) {

@@ -4,19 +4,25 @@
  */
 import { problemSentence } from './api/problemSentence.ts'
 
-let refusal: string | null = null
+interface Refusal {
+  reason: string
+  /** Something else that was asked for at the same time was done. */
+  isPartial: boolean
+}
+
+let refusal: Refusal | null = null
 const listeners = new Set<() => void>()
 
 /** For the `catch` of a request: `request.catch(tellRefusal)`. */
-export function tellRefusal(error: unknown) {
-  setRefusal(problemSentence(error))
+export function tellRefusal(error: unknown, isPartial = false) {
+  setRefusal({ reason: problemSentence(error), isPartial })
 }
 
 export function forgetRefusal() {
   setRefusal(null)
 }
 
-export function currentRefusal(): string | null {
+export function currentRefusal(): Refusal | null {
   return refusal
 }
 
@@ -25,7 +31,7 @@ export function onRefusal(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
-function setRefusal(next: string | null) {
+function setRefusal(next: Refusal | null) {
   refusal = next
   for (const listener of listeners) listener()
 }

@@ -20,8 +20,10 @@ export function RefusalDialog() {
     <Dialog open={refusal !== null} onOpenChange={forgetRefusal}>
       <DialogContent role="alertdialog" className="max-w-110">
         <DialogHeader>
-          <DialogTitle>Nothing was changed</DialogTitle>
-          <DialogDescription>{shown}</DialogDescription>
+          <DialogTitle>
+            {shown.isPartial ? 'Not everything was changed' : 'Nothing was changed'}
+          </DialogTitle>
+          <DialogDescription>{shown.reason}</DialogDescription>
         </DialogHeader>
         <DialogFooter>
           <Button variant="outline" onClick={forgetRefusal}>
