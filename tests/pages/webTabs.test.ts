@@ -18,6 +18,8 @@ const TEXT = 'You answer customers.\n\nSay first what will happen,\nthen why.'
 async function openTabs(t: TestContext, ...urls: string[]) {
   const { window, call, openLog } = await openWindow(t)
   await call('renderer', 'POST /blocks', { type: 'Role', name: 'Support', content: TEXT })
+  await call('renderer', 'POST /variables', { name: 'topic', value: '', runtime: true })
+  await call('renderer', 'POST /blocks', { type: 'Task', name: 'Asks', content: 'On {{topic}}' })
   const tabs = urls.map((url, n) => ({ id: `t${n}`, url, title: `Tab ${n}` }))
   const stored = JSON.stringify(JSON.stringify({ tabs, activeId: 't0' }))
   await window.evaluate(`localStorage.setItem('chat-web-tabs', ${stored})`)
@@ -119,7 +121,7 @@ test('a page with typed text is left only when the person agrees, and a video fi
 test('keys never go to a page out of sight', async (t) => {
   const site = await startSite(t, {
     '/': '<title>First</title><input>',
-    '/other': '<title>Other</title>',
+    '/other': '<title>Other</title><input autofocus>',
   })
   const { window, pages } = await openTabs(t, `${site}/`, `${site}/other`)
   const focusPage = async () => {
@@ -138,6 +140,18 @@ test('keys never go to a page out of sight', async (t) => {
     await press(window, comeBack!)
   }
   assert.equal(pages[0]!.isClosed(), false)
+
+  // "This tab" is the one in front when the values are filled in.
+  await focusPage()
+  await press(window, 'Asks')
+  await press(window, 'Run in this tab')
+  await until(window, `document.body.textContent.includes('Fill in your values')`)
+  await press(window, 'Other')
+  await pages[1]!.click(20, 20)
+  await until(pages[1]!, 'document.hasFocus()')
+  await press(window, 'Run in this tab')
+  await until(pages[1]!, `document.querySelector('input').value.startsWith('On ')`)
+  assert.equal(await pages[0]!.evaluate(`document.querySelector('input').value`), '')
 })
 
 test('a site that can’t be reached is told until it can', async (t) => {

@@ -16,7 +16,9 @@ export function describeToolCall(
   const words = name === GUIDE_TOOL.name ? GUIDE_TOOL.line : chatToolInfo(name)?.line
   if (result.isError) {
     const label = `Couldn't ${words?.failed ?? 'use a tool'}`
-    return { name, label, ok: false, error: result.text, item: null }
+    // What stands below tells the model how to go on, and may be a whole text.
+    const [error = ''] = result.text.split('\n')
+    return { name, label, ok: false, error, item: null }
   }
   const { done, kind }: LineWords = words ?? { done: 'Used a tool' }
   const answer = parseJson(result.text)

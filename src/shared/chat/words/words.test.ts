@@ -34,7 +34,7 @@ test('a failed call tells why, and later turns hear only of what was done', () =
   const failed = describeToolCall(
     { name: 'get_block' },
     {},
-    { text: 'Block not found', isError: true },
+    { text: 'Block not found\nList the blocks to find it.', isError: true },
   )
   assert.partialDeepStrictEqual(failed, {
     label: "Couldn't read a block",

@@ -38,7 +38,7 @@ interface EntryPreviewProps {
 /** Shows the chosen entry as it reads in use; with a click it is run or copied. */
 export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   const { finished, problem } = useFinishedEntry(entry)
-  const run = useEntryRun(entry)
+  const run = useEntryRun(entry, action)
   const { pending, refused } = run
   const isDocument = finished?.format === 'markdown' || finished?.skill !== undefined
   const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
@@ -51,7 +51,7 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
         <div className="flex flex-wrap gap-2">
           {action && (
             <Hint text={action.hint}>
-              <Button size="sm" busy={run.busy} onClick={() => run.start(action)}>
+              <Button size="sm" busy={run.busy} onClick={() => run.start(true)}>
                 {action.label}
               </Button>
             </Hint>
@@ -59,7 +59,7 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
           <Button
             variant={action ? 'outline' : 'default'}
             size="sm"
-            onClick={() => run.start(null)}
+            onClick={() => run.start(false)}
           >
             <CopyLabel copied={run.copied}>{copyLabel}</CopyLabel>
           </Button>
@@ -182,7 +182,7 @@ function TextCard({ entry, finished, run }: TextCardProps) {
   const card = {
     text: previewMarkdown(finished),
     copied: run.copied,
-    onCopy: () => run.start(null),
+    onCopy: () => run.start(false),
   }
   return entry.kind === 'prompt' && entry.promptKind === 'dynamic' ? (
     <DynamicCard prompt={entry.data} run={run} {...card} />
@@ -206,7 +206,7 @@ function DynamicCard({ prompt, run, ...card }: DynamicCardProps) {
   const { maxCharCount } = prompt
   function copyChosen() {
     setOpen(false)
-    void run.start(null, async () => ({ ...(await choice.read()), maxCharCount }))
+    void run.start(false, async () => ({ ...(await choice.read()), maxCharCount }))
   }
   return (
     <PreviewCard

@@ -8,8 +8,8 @@ interface ValuesPanelProps {
 
 /** Asks for the values of what is about to be copied or run. */
 export function ValuesPanel({ run, pending }: ValuesPanelProps) {
-  const { action, isSkill, runtime, template, charLimit } = pending
-  const submitLabel = action?.label ?? (isSkill ? 'Copy SKILL.md' : undefined)
+  const { isSkill, runtime, template, charLimit } = pending
+  const submitLabel = run.runLabel ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
     <section aria-labelledby="panel-values" className="flex flex-col gap-3">
       <div>

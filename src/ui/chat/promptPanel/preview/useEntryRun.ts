@@ -22,23 +22,28 @@ export interface RunAction {
 
 /** The values that a copy or run waits for. */
 interface PendingRun extends ResolvedText {
-  action: RunAction | null
+  /** Else it is copied. */
+  isRun: boolean
   /** Gives what is copied or run, as it is by then. */
   read: () => Promise<FinishedEntry>
   isSkill: boolean
   charLimit: number | null
 }
 
-/** Copies the entry as it is now, or runs it. */
-export function useEntryRun(entry: ArtifactEntry) {
+/**
+ * Copies the entry as it is now, or runs it. `runAction` is what the host can do with it at this
+ * moment: while values are filled in, the person may have gone to another tab.
+ */
+export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
   const [pending, setPending] = useState<PendingRun | null>(null)
   const [refused, setRefused] = useState<readonly string[]>([])
   const [problem, setProblem] = useState('')
   const [busy, setBusy] = useState(false)
   const { copied, showCopied } = useCopied()
 
-  async function deliver(plan: Extract<CopyPlan, { text: string }>, action: RunAction | null) {
+  async function deliver(plan: Extract<CopyPlan, { text: string }>, isRun: boolean) {
     const { kind, text } = plan
+    const action = isRun ? runAction : null
     try {
       const isMarkdown = kind === 'text'
       if (action) return await action.run(isMarkdown ? writtenText(text) : text, entry)
@@ -50,7 +55,7 @@ export function useEntryRun(entry: ArtifactEntry) {
     showCopied()
   }
 
-  async function start(action: RunAction | null, read = () => readFinished(entry)) {
+  async function start(isRun: boolean, read = () => readFinished(entry)) {
     if (busy) return
     setBusy(true)
     setProblem('')
@@ -64,12 +69,12 @@ export function useEntryRun(entry: ArtifactEntry) {
         setPending({
           ...finished,
           ...finished.preview,
-          action,
+          isRun,
           read,
           isSkill: skill !== undefined,
           charLimit,
         })
-      } else await deliver(plan, action)
+      } else await deliver(plan, isRun)
     } catch (error) {
       setProblem(error instanceof Error ? error.message : String(error))
     } finally {
@@ -80,7 +85,7 @@ export function useEntryRun(entry: ArtifactEntry) {
   /** Fails where the form must stay open, with what was typed. */
   async function finish({ values, entries }: RuntimeFormResult) {
     if (!pending) return
-    const { action, isSkill, read } = pending
+    const { isRun, isSkill, read } = pending
     // The person may have changed it on another screen, with the form left open here. And
     // whether a Skill is in order may hang on what was filled in.
     const latest = await (isSkill ? readFinished(entry, values) : read())
@@ -89,11 +94,13 @@ export function useEntryRun(entry: ArtifactEntry) {
       : { kind: 'text', text: answeredText(latest, values) }
     if (plan.kind === 'refused') setRefused(plan.problems)
     else if (plan.kind !== 'ask') {
-      await deliver(plan, action)
+      await deliver(plan, isRun)
       apiClient.rememberedValues.remember(entries).catch(() => {})
     }
     setPending(null)
   }
 
-  return { start, finish, cancel: () => setPending(null), pending, refused, problem, busy, copied }
+  const runLabel = pending?.isRun ? runAction?.label : undefined
+  const cancel = () => setPending(null)
+  return { start, finish, cancel, pending, runLabel, refused, problem, busy, copied }
 }
