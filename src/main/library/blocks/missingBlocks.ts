@@ -21,7 +21,6 @@ export function isBlockElsewhere(db: DatabaseSync, id: string): boolean {
 export function noteGoneBlocks(db: DatabaseSync, ids: readonly string[]) {
   db.prepare(`
     INSERT OR IGNORE INTO sync_item_clock (library_id, kind, item_id, ts, device_id)
-    SELECT workspace_id, 'gone', id, '', '' FROM blocks WHERE id ${IN_JSON_IDS}`).run(
-    JSON.stringify(ids),
-  )
+    SELECT workspace_id, 'gone', id, '', '' FROM blocks WHERE id ${IN_JSON_IDS}
+    ORDER BY rowid`).run(JSON.stringify(ids))
 }
