@@ -86,4 +86,6 @@ export const limits = {
   voucherBytes: 64 * KIB,
   requestsPerPass: 64,
   refusedPerDevice: 100,
+  farAheadPerDevice: 1000,
+  collisionsPerItem: 20,
 } as const

@@ -50,10 +50,15 @@ export function refuseLive(ctx: PassContext, { head }: ListView, author: Author,
   if (others < limits.refusedPerDevice) keepLine(ctx, deviceId, at, versionHash(head))
 }
 
-/** Its time is so far ahead that it waits until that is nearer. */
+/** Its time is so far ahead that it waits until that is nearer. Nobody has that many by mistake. */
 export function keepForLater(ctx: PassContext, author: Author, at: LinePlace, ts: string) {
   const { deviceId } = author.device
-  keepLine(ctx, deviceId, at, `${UNTIL}${ts}`)
+  const { others } = getDb()
+    .prepare(`
+      SELECT count(*) AS others FROM sync_refused_live
+      WHERE library_id = ? AND device_id = ? AND seq <> ? AND judged_head GLOB ?`)
+    .get(ctx.libraryId, deviceId, at.seq, `${UNTIL}*`) as { others: number }
+  if (others < limits.farAheadPerDevice) keepLine(ctx, deviceId, at, `${UNTIL}${ts}`)
 }
 
 /** For a line that was taken, whatever became of it. */
@@ -91,7 +96,19 @@ function keepAside(
   const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
   raiseIssue(libraryId, 'id-collision', key, message)
   const place = otherLibraryOf(getDb(), libraryId, item)
-  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${key}:${place}`)
+  const { deviceId } = author.device
+  const judgedHead = `${IN_THE_WAY}${key}:${place}`
+  keepLine(ctx, deviceId, at, judgedHead)
+  // Each has the whole item, and every pass looks at them all.
+  getDb()
+    .prepare(`
+      DELETE FROM sync_refused_live
+      WHERE library_id = :libraryId AND device_id = :deviceId AND judged_head = :judgedHead
+        AND seq <= (
+          SELECT seq FROM sync_refused_live
+          WHERE library_id = :libraryId AND device_id = :deviceId AND judged_head = :judgedHead
+          ORDER BY seq DESC LIMIT 1 OFFSET :most)`)
+    .run({ libraryId, deviceId, judgedHead, most: limits.collisionsPerItem })
 }
 
 /** The item has left the library: what was kept aside for it will never be applied. */
@@ -164,10 +181,12 @@ function isDue(
   { seq, judgedHead }: RefusedLine,
   lastSeq: number,
 ): boolean {
+  const isEarly = judgedHead?.startsWith(UNTIL)
+  if (isEarly && isFarAhead(judgedHead!.slice(UNTIL.length), now())) return false
   // Whether a pinned line counts is known once all up to its pin has been read.
   const boundary = boundaryFor(chain, deviceId, seq)
   if (boundary && boundary.seq > lastSeq) return false
-  if (judgedHead?.startsWith(UNTIL)) return !isFarAhead(judgedHead.slice(UNTIL.length), now())
+  if (isEarly) return true
   const inTheWay = itemInTheWay(judgedHead)
   if (inTheWay) {
     const place = otherLibraryOf(getDb(), libraryId, inTheWay)
