@@ -87,5 +87,4 @@ export const limits = {
   requestsPerPass: 64,
   refusedPerDevice: 100,
   farAheadPerDevice: 1000,
-  collisionsPerItem: 20,
 } as const

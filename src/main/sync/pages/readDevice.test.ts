@@ -307,25 +307,14 @@ test('stars that somebody gave an item before hearing where it went tell nobody 
   assert.deepEqual(await sync(), [])
 })
 
-test('however many changes somebody dates far ahead or makes of one such item, few are looked at again', async (t) => {
+test('however many changes somebody dates far ahead, few are looked at again', async (t) => {
   const { danPc, sync } = await openTestFolder(t)
-  const { id } = createFolder({ name: 'mine', parentId: null })
-  const waiting = () => getDb().prepare('SELECT count(*) AS lines FROM sync_refused_live').get()
-  for (let count = 10; count < 60; count++) {
-    danPc.add(folderChange(id, `moved ${count}`), { ts: `2031-01-01T00:00:00.0${count}Z` })
-  }
-  danPc.send()
-  await sync()
-  assert.equal(waiting()?.lines, limits.collisionsPerItem)
-  deleteFolder(id)
-  await sync()
-  assert.deepEqual([names(), waiting()?.lines], ['moved 59', 0])
-
   const ts = '9000-01-01T00:00:00.000Z'
   for (let count = 0; count < 1100; count++) danPc.add(folderChange('later', 'later'), { ts })
   danPc.send()
   await sync()
-  assert.equal(waiting()?.lines, limits.farAheadPerDevice)
+  const waiting = getDb().prepare('SELECT count(*) AS lines FROM sync_refused_live').get()
+  assert.equal(waiting?.lines, limits.farAheadPerDevice)
 })
 
 test('such a change also waits for the lines up to its pin', async (t) => {

@@ -96,19 +96,7 @@ function keepAside(
   const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
   raiseIssue(libraryId, 'id-collision', key, message)
   const place = otherLibraryOf(getDb(), libraryId, item)
-  const { deviceId } = author.device
-  const judgedHead = `${IN_THE_WAY}${key}:${place}`
-  keepLine(ctx, deviceId, at, judgedHead)
-  // Each has the whole item, and every pass looks at them all.
-  getDb()
-    .prepare(`
-      DELETE FROM sync_refused_live
-      WHERE library_id = :libraryId AND device_id = :deviceId AND judged_head = :judgedHead
-        AND seq <= (
-          SELECT seq FROM sync_refused_live
-          WHERE library_id = :libraryId AND device_id = :deviceId AND judged_head = :judgedHead
-          ORDER BY seq DESC LIMIT 1 OFFSET :most)`)
-    .run({ libraryId, deviceId, judgedHead, most: limits.collisionsPerItem })
+  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${key}:${place}`)
 }
 
 /** The item has left the library: what was kept aside for it will never be applied. */
