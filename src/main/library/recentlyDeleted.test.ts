@@ -160,3 +160,18 @@ test('items are removed for good after 30 days, or when the person says so', (t)
   }
   assert.deepEqual(getDb().prepare('SELECT * FROM item_ratings').all(), [])
 })
+
+test('the blocks of a deleted prompt stay as long as it does', (t) => {
+  openAt(t, 0)
+  const { id } = promptWithBlocks(2)
+  deletePrompt(id)
+  getDb().exec(`
+    INSERT INTO sync_libraries (library_id, sync_id, created_at, updated_at)
+    VALUES ('local', 's', '', '');
+    INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id)
+    VALUES ('local', 'deleted', '${id}:prompt', '${new Date(20 * DAY).toISOString()}', '')`)
+  for (const _start of [1, 2]) purgeExpiredDeletions(new Date(40 * DAY))
+  assert.deepEqual([rowsLeft('prompts'), rowsLeft('blocks')], [1, 2])
+  for (const _start of [1, 2]) purgeExpiredDeletions(new Date(51 * DAY))
+  assert.deepEqual([rowsLeft('prompts'), rowsLeft('blocks')], [0, 0])
+})

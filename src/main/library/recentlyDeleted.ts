@@ -153,19 +153,25 @@ export function purgeExpiredDeletions(now = new Date()): { blocks: number; promp
     noteDeletedSince(db, lastStart)
     const isWaiting = outboxCheck(db)
     /** `waitsWith`: the item whose sharing decides; embedded blocks go and stay with their prompt. */
-    const expired = (entityType: EntityType, waitsWith: string) =>
+    const expired = (entityType: EntityType, waitsWith: string, isAlone = 'TRUE') =>
       db
         .prepare(`
           SELECT id, workspace_id AS libraryId, ${waitsWith} AS waitsWith
           FROM ${ITEM_TABLES[entityType]}
-          WHERE deleted_at < :cutOff AND ${deletedSince(entityType)} < :cutOff`)
+          WHERE deleted_at < :cutOff AND ${deletedSince(entityType)} < :cutOff AND ${isAlone}`)
         .all({ cutOff, lastStart })
         .filter((row) => !isWaiting(String(row.libraryId), String(row.waitsWith)))
         .map((row) => String(row.id))
 
     const prompts = expired('prompt', 'id')
     const embedded = removePromptsForGood(db, prompts)
-    const blocks = expired('block', 'coalesce(scoped_to_prompt_id, id)')
+    // Those that would come back with their prompt stay as long as that does.
+    const blocks = expired(
+      'block',
+      'coalesce(scoped_to_prompt_id, id)',
+      `NOT EXISTS (SELECT 1 FROM prompts
+        WHERE id = scoped_to_prompt_id AND deleted_at = blocks.deleted_at)`,
+    )
     removeBlocksForGood(db, blocks)
     return { blocks: embedded + blocks.length, prompts: prompts.length }
   })
