@@ -45,7 +45,11 @@ test('bookmarks are added, renamed and removed, and a failed save keeps what was
   await held.asked
   held.end('refuse')
   await page.getByText("Your bookmarks couldn't be saved. Try again.").waitFor()
-  for (const _ of 'ab') await page.getByLabel('Web address').press('Enter')
+  const saving = await holdAnswers(page, 'PATCH', '/settings')
+  await page.getByLabel('Web address').press('Enter')
+  await saving.asked
+  await page.getByLabel('Web address').press('Enter')
+  saving.end('answer')
   await list.getByText('forum.example').first().waitFor()
   assert.deepEqual(await titles(), ['forum.example'])
 
@@ -59,7 +63,10 @@ test('bookmarks are added, renamed and removed, and a failed save keeps what was
   const opened = page.waitForEvent('popup')
   await list.getByText('Bikes').click()
   await opened
-  await page.getByRole('button', { name: 'Remove Bikes' }).click()
+  // A second press doesn't remove the one before, too.
+  await page.getByRole('button', { name: 'Remove Bikes' }).focus()
+  for (const _ of 'ab') await page.keyboard.press('Enter')
+  await page.getByLabel(/^New name for/).waitFor()
   await list.getByText('Bikes').waitFor({ state: 'detached' })
   assert.deepEqual(await titles(), [])
 })

@@ -25,10 +25,23 @@ export function leaveFocus(event: Event): void {
 
 const CONTROLS = 'input, textarea, button'
 
-/** For a part of a form that is about to go: the keyboard goes on at the control before it. */
+/**
+ * For a part of a form that is about to go: the keyboard goes on at the control before it. That is
+ * never one that does the same to the part before, which a second press would take away too.
+ */
 export function focusBefore(part: Element | null): void {
   const controls = [...document.querySelectorAll<HTMLElement>(CONTROLS)]
+  const pressed = verbOf(document.activeElement)
   const isBefore = (control: HTMLElement) =>
     part?.compareDocumentPosition(control) === Node.DOCUMENT_POSITION_PRECEDING
-  controls.findLast((it) => isBefore(it) && it.tabIndex === 0 && !it.matches(':disabled'))?.focus()
+  const takesFocus = (control: HTMLElement) =>
+    control.tabIndex === 0 &&
+    !control.matches(':disabled') &&
+    (pressed === null || verbOf(control) !== pressed)
+  controls.findLast((it) => isBefore(it) && takesFocus(it))?.focus()
+}
+
+/** "Remove" of "Remove model 2"; null where a control has no such name. */
+function verbOf(control: Element | null): string | null {
+  return control?.ariaLabel?.split(' ')[0] ?? null
 }
