@@ -88,6 +88,14 @@ test('a suggestion is read as changes, accepted, undone and saved as such', asyn
     '/ai/activity',
   )
   assert.partialDeepStrictEqual(activity, { outcomes: { accepted: 1, discarded: 1 } })
+
+  await page.getByRole('button', { name: 'Edit block' }).click()
+  await text.click()
+  await page.keyboard.press('Control+Shift+a')
+  await card.getByRole('button', { name: 'Accept' }).and(page.locator(':enabled')).waitFor()
+  await backEnd.request('mcp', 'PATCH', `/blocks/${blockId}`, { content: 'By an app.' })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await card.getByText('Somebody else changed the text after you asked').waitFor()
 })
 
 test('a version is marked only while it holds something of the suggestion', async (t) => {

@@ -18,6 +18,8 @@ interface SuggestionCardProps {
   rewrite: Rewrite
   /** The editor's text now. */
   text: string
+  /** The person hasn't touched it: others have changed what is new in it. */
+  isOthersText?: boolean
   asDocument?: boolean
 }
 
@@ -32,7 +34,8 @@ interface CardProps extends SuggestionCardProps {
   suggestion: Suggestion
 }
 
-function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
+function Card(props: CardProps) {
+  const { rewrite, suggestion, text, isOthersText = false, asDocument = false } = props
   const { provider, streaming, partial } = suggestion
   const [showsChanges, setShowsChanges] = useState(false)
   const { copied, copyText } = useCopied()
@@ -86,7 +89,7 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
           </div>
         )}
       </div>
-      <Warnings suggestion={suggestion} text={text} />
+      <Warnings warnings={warningsOf(suggestion, text, isOthersText)} />
       <footer className="flex flex-wrap justify-end gap-2 border-t px-3 py-2">
         {streaming && (
           <Button variant="outline" size="sm" onClick={rewrite.stop}>
@@ -116,9 +119,8 @@ function Card({ rewrite, suggestion, text, asDocument = false }: CardProps) {
   )
 }
 
-function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }) {
-  const warnings = warningsOf(suggestion, text)
-  if (suggestion.streaming || warnings.length === 0) return null
+function Warnings({ warnings }: { warnings: readonly string[] }) {
+  if (warnings.length === 0) return null
   return (
     <div
       role="status"
@@ -134,8 +136,9 @@ function Warnings({ suggestion, text }: { suggestion: Suggestion; text: string }
   )
 }
 
-function warningsOf(suggestion: Suggestion, text: string): string[] {
-  const { missingTokens, partial, sentText, provider } = suggestion
+function warningsOf(suggestion: Suggestion, text: string, isOthersText: boolean): string[] {
+  const { missingTokens, partial, sentText, provider, streaming } = suggestion
+  if (streaming) return []
   if (partial === 'failed') {
     return ["This is all that came, so it can't replace your text. Copy what is worth keeping."]
   }
@@ -150,8 +153,10 @@ function warningsOf(suggestion: Suggestion, text: string): string[] {
     warnings.push([why, whatHelps(partial), next].filter((part) => part !== '').join(' '))
   }
   if (text !== sentText) {
+    const who = isOthersText ? 'Somebody else' : 'You'
+    const when = isOthersText ? 'after you asked' : 'after asking'
     warnings.push(
-      'You changed the text after asking for this suggestion. Accept replaces all of it, including those changes.',
+      `${who} changed the text ${when} for this suggestion. Accept replaces all of it, including those changes.`,
     )
   }
   return warnings

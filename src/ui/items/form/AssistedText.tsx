@@ -51,7 +51,7 @@ export function AssistedText({
           {...props}
         />
       </AssistArea>
-      <SuggestionCard rewrite={rewrite} text={text} />
+      <SuggestionCard rewrite={rewrite} text={text} isOthersText={followsText} />
     </>
   )
 }
