@@ -83,6 +83,8 @@ export function withOwnBlocks(
   { prompt, knownIds }: Pick<CodeSave, 'prompt' | 'knownIds'>,
 ): BlocksCodeEntry[] {
   return entries.map((entry) => {
+    const rewritten = entry.kind === 'reference' && rewrittenBlock(db, entry, prompt.id)
+    if (rewritten) return rewritten
     const words = entry.kind === 'reference' && wordsOfReference(entry)
     if (!words || keepsPlace(db, entry.id, { prompt, knownIds })) return entry
     const block = findUsableBlock(db, entry.id, prompt.libraryId)
@@ -90,6 +92,29 @@ export function withOwnBlocks(
     const { includeName = false, includeType = false } = entry
     return { kind: 'new', ...words, includeName, includeType, saveToLibrary: false }
   })
+}
+
+/**
+ * Somebody has deleted a block of the prompt's own while its words were changed here: these stay, as a
+ * new block in its place.
+ */
+function rewrittenBlock(
+  db: DatabaseSync,
+  entry: BlocksCodeReference,
+  promptId: string,
+): BlocksCodeNewBlock | null {
+  const row = db
+    .prepare(`
+      SELECT * FROM blocks WHERE id = ? AND scoped_to_prompt_id = ? AND deleted_at IS NOT NULL`)
+    .get(entry.id, promptId)
+  if (!row) return null
+  const deleted = rowToBlock(row)
+  const { name = deleted.name, type = deleted.type, tags = deleted.tags } = entry
+  const { content = deleted.content, includeName = false, includeType = false } = entry
+  const words = { name, type, content, tags }
+  if (!wordsChanged(words, deleted)) return null
+  const { saveToLibrary = false } = entry
+  return { kind: 'new', ...words, includeName, includeType, saveToLibrary }
 }
 
 function addNewBlock(

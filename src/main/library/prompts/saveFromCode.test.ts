@@ -14,7 +14,7 @@ import {
   getBlockVersions,
 } from '../blocks/blocks.ts'
 import { createFolder } from '../folders.ts'
-import { createPrompt, getPrompt, getPrompts } from './prompts.ts'
+import { createPrompt, getPrompt, getPrompts, updatePrompt } from './prompts.ts'
 import { getPromptVersions } from './promptVersions.ts'
 import { createPromptFromCode, updatePromptFromCode } from './saveFromCode.ts'
 
@@ -179,6 +179,29 @@ test('a prompt keeps a block of a library that only another computer has', (t) =
   const another = () => updatePromptFromCode(id, input([{ id: 'unheard-of' }]))
   assert.throws(another, { message: 'No block found with id "unheard-of".' })
   assert.deepEqual(updatePromptFromCode(id, input([]))?.blockRefs, [])
+})
+
+test('new words of an own block that was deleted meanwhile stay in the prompt', (t) => {
+  openTestLibrary(t)
+  const { id, blockRefs } = createPromptFromCode(input([task, task]))
+  const [first, second] = blockRefs!.map(({ blockId }) => ({ id: blockId }))
+  deleteBlock(first!.id)
+  const edits = [{ ...first, content: 'Write more.' }, second!]
+  const began = {
+    code: input([first!, second!]).code,
+    blocks: { [first!.id]: { content: 'Write.' } },
+  }
+  for (const save of [input(edits), { ...input(edits), began }]) {
+    updatePromptFromCode(id, input([{ ...first, content: task.content }, second!]))
+    assert.equal(getPrompt(id)?.blockRefs?.[0]?.blockId, first!.id, 'it says nothing new')
+    const [written, other] = updatePromptFromCode(id, save)!.blockRefs!
+    const { name, type, content } = getBlock(written!.blockId)!
+    assert.deepEqual(
+      [{ name, type, content }, other],
+      [{ ...task, content: 'Write more.' }, blockRefs![1]],
+    )
+    updatePrompt(id, { blockRefs: blockRefs! })
+  }
 })
 
 test('a deleted block keeps its place until somebody takes it out', (t) => {
