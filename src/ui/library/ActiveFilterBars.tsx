@@ -1,7 +1,9 @@
-import { ChevronRight, Folder, ListFilter, Tag, TriangleAlert, X } from 'lucide-react'
-import { Fragment, type ReactNode } from 'react'
+import { ChevronRight, Folder as FolderIcon, ListFilter, Tag, TriangleAlert, X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { Folder } from '../../shared/items.ts'
 import { counted } from '../../shared/text/counted.ts'
 import { Badge } from '../foundation/controls/Badge.tsx'
+import { cn } from '../foundation/controls/cn.ts'
 import { TagDot } from '../foundation/controls/TagDot.tsx'
 import type { Icon } from '../foundation/Icon.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
@@ -10,6 +12,9 @@ import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { compareText } from '../foundation/textOrder.ts'
 import { folderAncestorIds, resolveFolderPath } from './entries/folderTree.ts'
+
+/** So many folders above the chosen one are named. */
+const NAMED_ABOVE = 4
 
 /**
  * What the sidebar has narrowed the lists to; nothing for what it hasn't. `withFolder` is
@@ -27,29 +32,26 @@ export function ActiveFilterBars({ withFolder = true }: { withFolder?: boolean }
   )
 }
 
-/** The path down to the folder; each folder above it leads there. */
+/** The path down to the folder; each folder above it leads there, and "…" to those farther up. */
 function ActiveFolderFilterBar() {
   const { folders } = useAppData()
-  const { activeFolderId, selectFolder } = useAppFilters()
+  const { activeFolderId } = useAppFilters()
   const path = resolveFolderPath(folders, folderAncestorIds(folders, activeFolderId))
   const active = path.pop()
+  const farther = path.at(-NAMED_ABOVE - 1)
 
   return (
-    <FilterBar icon={Folder} label="Filtered to">
+    <FilterBar icon={FolderIcon} label="Filtered to">
       <span className="flex min-w-0 flex-1 items-center gap-1">
-        {path.map(({ id, name }) => (
-          <Fragment key={id}>
-            <button
-              dir="auto"
-              type="button"
-              title={name}
-              onClick={() => selectFolder(id)}
-              className="truncate rounded-chip hover:text-text hover:underline"
-            >
-              {name}
-            </button>
-            <ChevronRight aria-hidden className="size-3" />
-          </Fragment>
+        {farther && (
+          <PathStep folder={farther} className="shrink-0">
+            …
+          </PathStep>
+        )}
+        {path.slice(-NAMED_ABOVE).map((folder) => (
+          <PathStep key={folder.id} folder={folder} className="truncate">
+            {folder.name}
+          </PathStep>
         ))}
         <strong
           dir="auto"
@@ -60,6 +62,30 @@ function ActiveFolderFilterBar() {
         </strong>
       </span>
     </FilterBar>
+  )
+}
+
+function PathStep(props: {
+  folder: Pick<Folder, 'id' | 'name'>
+  className: string
+  children: ReactNode
+}) {
+  const { id, name } = props.folder
+  const { selectFolder } = useAppFilters()
+  return (
+    <>
+      <button
+        dir="auto"
+        type="button"
+        title={name}
+        aria-label={name}
+        onClick={() => selectFolder(id)}
+        className={cn('rounded-chip hover:text-text hover:underline', props.className)}
+      >
+        {props.children}
+      </button>
+      <ChevronRight aria-hidden className="size-3 shrink-0" />
+    </>
   )
 }
 

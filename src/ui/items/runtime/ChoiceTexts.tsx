@@ -4,7 +4,8 @@ import type { ChoiceOption } from './runtimeFields.ts'
 export function ChoiceOptionText({ value, label }: ChoiceOption) {
   if (!label)
     return (
-      <span dir="auto" className="block truncate">
+      // Long values often begin alike.
+      <span dir="auto" className="line-clamp-4 wrap-anywhere">
         {value}
       </span>
     )

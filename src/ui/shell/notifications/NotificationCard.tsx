@@ -39,7 +39,9 @@ export function NotificationCard({ item, onClose }: NotificationCardProps) {
           {whenLabel(item.createdAt)}
         </time>
       </div>
-      {item.libraryName && <p className="text-caption text-text-3">{item.libraryName}</p>}
+      {item.libraryName && (
+        <p className="text-caption wrap-anywhere text-text-3">{item.libraryName}</p>
+      )}
       <p className="mt-1 text-small text-pretty wrap-anywhere whitespace-pre-line text-text-2">
         {item.message}
       </p>

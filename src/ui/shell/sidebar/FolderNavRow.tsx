@@ -12,6 +12,9 @@ import type { FolderTreeRow } from './folderTreeRows.ts'
 
 export const NAV_ROW_HEIGHT = 26
 const DEPTH_INDENT = 14
+/** Below these levels each one counts for less, so that its name keeps some room. */
+const WIDE_LEVELS = 5
+const DEEP_INDENT = 3
 
 interface NavRowProps {
   isActive: boolean
@@ -91,7 +94,7 @@ function NavRow({
     <ActionContextMenu actions={menu}>
       <div
         onPointerDown={onPointerDown}
-        style={{ height: NAV_ROW_HEIGHT, paddingLeft: 8 + depth * DEPTH_INDENT }}
+        style={{ height: NAV_ROW_HEIGHT, paddingLeft: 8 + indentAt(depth) }}
         className={cn(
           'flex items-center rounded-row text-text-2 hover:bg-hover hover:text-text data-dragging:opacity-40',
           isActive && 'bg-press font-medium text-text hover:bg-press',
@@ -124,4 +127,9 @@ function NavRow({
       </div>
     </ActionContextMenu>
   )
+}
+
+function indentAt(depth: number): number {
+  const wide = Math.min(depth, WIDE_LEVELS)
+  return wide * DEPTH_INDENT + (depth - wide) * DEEP_INDENT
 }
