@@ -48,7 +48,7 @@ export function matchesColumnFilters<Row, Key extends string>(
   columns: Columns<Row, Key>,
 ): boolean {
   for (const [key, chosen] of filters) {
-    if (chosen.size > 0 && !chosen.has(columns[key].textOf(row))) return false
+    if (chosen.size > 0 && !chosen.has(filterValueOf(row, columns[key]))) return false
   }
   return true
 }
@@ -72,24 +72,27 @@ export function offeredColumnValues<Row, Key extends string>(
 }
 
 /** Each text once: ordered ones by the smallest that shows it, the others by the alphabet, blanks last. */
-export function distinctColumnValues<Row>(
-  rows: readonly Row[],
-  { textOf, sortOf, isOrdered }: Column<Row>,
-): string[] {
+export function distinctColumnValues<Row>(rows: readonly Row[], column: Column<Row>): string[] {
+  const { sortOf, isOrdered } = column
   if (isOrdered) {
     const smallest = new Map<string, string | number>()
     for (const row of rows) {
-      const text = textOf(row)
+      const text = filterValueOf(row, column)
       const value = sortOf(row)
       const known = smallest.get(text)
       if (known === undefined || value < known) smallest.set(text, value)
     }
     return [...smallest].sort(([, a], [, b]) => compareValues(a, b)).map(([text]) => text)
   }
-  const values = new Set(rows.map(textOf))
+  const values = new Set(rows.map((row) => filterValueOf(row, column)))
   const hasBlanks = values.delete('')
   const sorted = [...values].sort().sort(compareText)
   return hasBlanks ? [...sorted, ''] : sorted
+}
+
+/** Accents can be written in two ways that look the same; they are one value. */
+function filterValueOf<Row>(row: Row, { textOf }: Column<Row>): string {
+  return textOf(row).normalize('NFC')
 }
 
 /** Texts by their code units. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import {
   distinctColumnValues,
+  matchesColumnFilters,
   offeredColumnValues,
   sortRows,
 } from '../../foundation/table/columns.ts'
@@ -65,6 +66,16 @@ test('a column filter offers what its own choice excludes, not what the others e
     ['name', new Set<string>()], // an empty choice lets everything through
   ] as const)
   assert.deepEqual(offeredColumnValues(entries, 'type', filters, COLUMNS), ['Role', 'Task'])
+})
+
+test('a column filter takes two spellings that look the same for one value', () => {
+  const types = ['Rôle', 'Rôle'.normalize('NFD'), 'Task']
+  const entries = types.map((type) => blockToEntry(testBlock('1', { type })))
+  const [first, ...others] = distinctColumnValues(entries, COLUMNS.type)
+  assert.deepEqual(others, ['Task'])
+  const filters = new Map([['type', new Set([first!])]] as const)
+  const isFound = entries.map((entry) => matchesColumnFilters(entry, filters, COLUMNS))
+  assert.deepEqual(isFound, [true, true, false])
 })
 
 const ENTRIES = [
