@@ -2,6 +2,7 @@
 
 import { RECENTLY_DELETED_DAYS } from '../../shared/libraries.ts'
 import type { PurgeResult } from '../../shared/schemas/deletedItems.ts'
+import { nameInText } from '../foundation/nameInText.ts'
 import type { Owners } from '../foundation/state/librariesOverview.ts'
 import { itemCount } from '../library/entries/selection.ts'
 
@@ -41,7 +42,7 @@ export function deletedNotice(count: number, spared = 0): Notice {
 
 export function deleteOneQuestion(item: { kind: string; name: string }, owners: Owners): Question {
   return {
-    title: `Delete ${item.kind} “${item.name}”?`,
+    title: `Delete ${item.kind} “${nameInText(item.name)}”?`,
     text: whereDeletedItemsGo('It', 1, owners),
     confirmLabel: owners.team ? 'Delete for everyone' : 'Delete',
   }
@@ -57,7 +58,7 @@ export function deleteSelectedQuestion(count: number, owners: Owners): Question 
 
 /** `hidden`: how many of them the list doesn't show at present. */
 export function emptyArchiveQuestion(count: number, hidden: number, owners: Owners): Question {
-  const archive = owners.team ? `the archive of ${owners.team}` : 'the archive'
+  const archive = owners.team ? `the archive of ${nameInText(owners.team)}` : 'the archive'
   const everything =
     count === 1 ? `The only item in ${archive}` : `All ${count} items in ${archive}`
   return {

@@ -1,6 +1,7 @@
 import type { LibraryVariable } from '../../shared/schemas/variables.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { QuestionDialog } from '../foundation/controls/QuestionDialog.tsx'
+import { nameInText } from '../foundation/nameInText.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../foundation/useLastShown.ts'
@@ -39,7 +40,7 @@ function Question({
   return (
     <QuestionDialog
       open={open}
-      title={`Delete variable “${variable.name}”?`}
+      title={`Delete variable “${nameInText(variable.name)}”?`}
       onCancel={onClose}
       confirmLabel={team ? 'Delete for everyone' : 'Delete'}
       onConfirm={deleteIt}

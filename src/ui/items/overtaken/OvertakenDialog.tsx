@@ -17,6 +17,7 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { LayersWait } from '../../foundation/controls/layers.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
 import { Segments } from '../../foundation/controls/Segments.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import {
   askedSave,
   onAskedSave,
@@ -89,7 +90,7 @@ function MovedQuestion({ isOpen, libraryId, onAnswer }: MovedQuestionProps) {
   return (
     <QuestionDialog
       open={isOpen}
-      title={`Save it in “${libraryName(libraryId)}”?`}
+      title={`Save it in “${nameInText(libraryName(libraryId))}”?`}
       cancelLabel="Keep Editing"
       onCancel={() => onAnswer('goBack')}
       confirmLabel="Save there"

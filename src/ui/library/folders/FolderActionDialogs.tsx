@@ -1,6 +1,7 @@
 import type { Folder } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
@@ -87,7 +88,7 @@ function DeleteFolderDialog({
   return (
     <QuestionDialog
       open={open}
-      title={`Delete folder "${folder.name}"${team ? ` of ${team}` : ''}${isEmpty ? '' : ' and everything inside it'}?`}
+      title={`Delete folder "${nameInText(folder.name)}"${team ? ` of ${nameInText(team)}` : ''}${isEmpty ? '' : ' and everything inside it'}?`}
       onCancel={() => running || onClose()}
       confirmLabel={team ? 'Delete for everyone' : 'Delete'}
       onConfirm={() => run(() => onDelete().then(onClose))}

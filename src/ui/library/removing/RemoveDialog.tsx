@@ -11,6 +11,7 @@ import {
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import type { RemoveRequest } from '../contracts.ts'
 import { UseWarning } from './UseWarning.tsx'
@@ -76,7 +77,7 @@ export function RemoveDialog({ request, open, onClose }: RemoveDialogProps) {
 
 function titleOf({ itemName, itemKind = 'item', count = 1 }: RemoveRequest): string {
   if (count > 1) return `Remove ${count} ${itemKind}s?`
-  return itemName ? `Remove ${itemKind} “${itemName}”?` : `Remove ${itemKind}?`
+  return itemName ? `Remove ${itemKind} “${nameInText(itemName)}”?` : `Remove ${itemKind}?`
 }
 
 function isAllInTeam({ count = 1, teamLibraryName, teamCount = count }: RemoveRequest): boolean {

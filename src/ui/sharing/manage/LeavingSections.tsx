@@ -2,6 +2,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
 import { GuideLink } from '../../foundation/guides/GuideLink.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { whatOwnPromptsKeep } from './askAboutLeaving.ts'
 import { Section, SectionAction } from './Section.tsx'
@@ -103,7 +104,7 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
     const isSure = await ask(
       syncing
         ? {
-            title: `Take ${name} off this computer?`,
+            title: `Take ${nameInText(name)} off this computer?`,
             text: sentences(
               !isSent && 'Changes made here that the others don’t have yet are lost.',
               kept,
@@ -111,7 +112,7 @@ export function TakeOff({ managed, onDone }: LeavingProps) {
             confirmLabel: 'Take off this computer',
           }
         : {
-            title: `Delete ${name}?`,
+            title: `Delete ${nameInText(name)}?`,
             text: sentences('It is only on this computer. This can’t be undone.', kept),
             confirmLabel: `Delete ${name}`,
           },

@@ -8,6 +8,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { PROVIDER_NAMES, providerOf } from '../folders/folderLabels.ts'
 import { RemoveComputerDialog } from './RemoveComputerDialog.tsx'
@@ -138,7 +139,7 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
   }
   async function makePrimary() {
     const isSure = await ask({
-      title: `Hand the primary owner role to ${name}?`,
+      title: `Hand the primary owner role to ${nameInText(name)}?`,
       text: `From now on ${name} approves computers and manages members and settings. It happens straight away, and ${name} can hand it back.`,
       confirmLabel: 'Make primary owner',
       harmful: false,
@@ -152,7 +153,7 @@ function MemberEntry({ member, managed, onRemove }: MemberEntryProps) {
   async function remove() {
     const provider = PROVIDER_NAMES[providerOf(library.location ?? '')]
     const isSure = await ask({
-      title: `Remove ${name} from ${library.name}?`,
+      title: `Remove ${nameInText(name)} from ${nameInText(library.name)}?`,
       text: `Their computers stop getting new changes straight away. Afterwards, also remove ${name} from the folder’s sharing in ${provider}.`,
       confirmLabel: `Remove ${name}`,
     })

@@ -5,6 +5,7 @@ import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharin
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { RetryMessage } from '../../foundation/controls/RetryMessage.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
@@ -147,7 +148,7 @@ export function RemoveComputerDialog(props: RemoveComputerDialogProps) {
     )
   }
   return frame(
-    `Remove ${pc} from ${library.name}?`,
+    `Remove ${nameInText(pc)} from ${nameInText(library.name)}?`,
     'It stops getting new changes straight away.',
     ['lost-device', 'recovery-kit'],
     <>

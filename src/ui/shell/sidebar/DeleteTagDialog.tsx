@@ -5,6 +5,7 @@ import { readsTheSame } from '../../../shared/text/readingKey.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { changeItems } from '../../foundation/changeItems.ts'
 import { QuestionDialog } from '../../foundation/controls/QuestionDialog.tsx'
+import { nameInText } from '../../foundation/nameInText.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -64,7 +65,7 @@ function Question({ tag, open, onClose }: { tag: string; open: boolean; onClose:
   return (
     <QuestionDialog
       open={open}
-      title={`Delete tag "${tag}"?`}
+      title={`Delete tag "${nameInText(tag)}"?`}
       onCancel={() => running || onClose()}
       confirmLabel="Delete Permanently"
       onConfirm={() => run(deleteTag)}
