@@ -18,6 +18,8 @@ export function assertNewestParts(library: string, lines: readonly Line[], { lib
     if (Object.keys(row).length === 0) left.add(`${kind} ${id}`)
     else {
       for (const [part, columns] of partsOf(kind)) {
+        // Two files of one path can't both have it.
+        if (part === 'path') continue
         const { ts, isNew } = times.get(part)!
         if (!isNew) continue
         const key = `${kind} ${id} ${part}`

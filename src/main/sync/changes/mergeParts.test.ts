@@ -121,6 +121,16 @@ const STORIES: Record<string, Story> = {
     },
     expected: 'new',
   },
+  'a deletion, and a later one that was taken back': {
+    make: newBlock,
+    laptop: (id) => deleteBlock(id, LIBRARY),
+    desk: (id) => {
+      deleteBlock(id, LIBRARY)
+      restoreDeletedItem('block', id)
+    },
+    seen: (id) => getBlock(id, LIBRARY)?.content,
+    expected: 'old',
+  },
 }
 
 for (const [what, { make, desk, laptop, seen, expected }] of Object.entries(STORIES)) {

@@ -57,7 +57,10 @@ export function prepareChange(
   if (kind === 'ack' || kind === 'version') return { row, payload, rowHash: null, seed: 0, clock }
   const setting = kind === 'preference' && hasEntries(id) ? id : null
   const rowHash = setting ? entriesHash(payload) : payloadHash(payload)
-  if (rowHash === clock?.rowHash && !hasNewParts(db, libraryId, id)) {
+  const isAsTold = rowHash === clock?.rowHash
+  // Somebody else may have deleted meanwhile what was deleted and brought back here.
+  const isRestored = wasRestored(db, libraryId, row)
+  if (isAsTold && !isRestored && !hasNewParts(db, libraryId, id)) {
     forgetSavedAnew(db, libraryId, id)
     return 'done'
   }
@@ -69,7 +72,7 @@ export function prepareChange(
   return {
     ...{ row, payload, rowHash, clock },
     seed: kind === 'favorite' ? Math.min(seed, 1) : seed,
-    isBack: payload.op !== 'delete' && wasRestored(db, libraryId, row),
+    isBack: payload.op !== 'delete' && isRestored && !isAsTold,
   }
 }
 
