@@ -109,7 +109,7 @@ test('Settings keep fewer days of history, and clear the data of all sites', asy
   const days = page.getByLabel('Keep pages for')
   await days.fill('400')
   await days.press('Enter')
-  await page.getByText('on this computer for 30 days.').waitFor()
+  await page.getByText('on this computer for 365 days.').waitFor()
   await days.fill('1')
   await days.press('Enter')
   await page.getByText('on this computer for 1 day.').waitFor()
