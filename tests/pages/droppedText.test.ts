@@ -79,7 +79,8 @@ test('values that were typed for a text come back as well', async (t) => {
     assert.match(copied, new RegExp(`${name} for Ann: Thanks`))
   }
 
-  await button(`Copy SKILL.md`).or(button('Copied')).click()
+  // The one of the dialog may still be fading out.
+  await button('Copy SKILL.md').or(button('Copied')).first().click()
   await value('who').fill('Not this')
   await page.keyboard.press('Escape')
   await button('Bring it back').waitFor()
