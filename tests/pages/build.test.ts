@@ -369,7 +369,7 @@ test('a library block edited on the canvas keeps what others write in it', async
   await text.fill('Be kind.')
   await backEnd.request('renderer', 'DELETE', `/blocks/${id}`)
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await page.locator('[data-canvas-entry]').waitFor({ state: 'detached' })
+  await page.locator('[data-canvas-entry][aria-label="[Block removed]"]').waitFor()
   await button(page, 'Save block').click()
   await button(page, 'Keep Editing').click()
   await page.getByText('This block was deleted meanwhile, so').waitFor()
