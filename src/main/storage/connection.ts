@@ -1,4 +1,4 @@
-import { DatabaseSync, type DatabaseSyncOptions, type StatementSync } from 'node:sqlite'
+import { DatabaseSync, type DatabaseSyncOptions, StatementSync } from 'node:sqlite'
 
 const MAX_STATEMENTS = 500
 const WRITES = /\b(INSERT|UPDATE|DELETE)\b/i
@@ -40,10 +40,10 @@ export class Connection extends DatabaseSync {
     const statement = super.prepare(sql)
     if (this.readOnly || !WRITES.test(sql)) return statement
     for (const way of ['run', 'get', 'all'] as const) {
-      const execute = statement[way].bind(statement) as (...values: unknown[]) => unknown
       const announced = (...values: unknown[]) => {
         this.beforeWrite?.()
-        return execute(...values)
+        const execute = StatementSync.prototype[way] as (...values: unknown[]) => unknown
+        return execute.apply(statement, values)
       }
       Object.assign(statement, { [way]: announced })
     }
