@@ -17,3 +17,11 @@ test('code at the start of a block keeps its signs below another block', () => {
   assert.match(text, /^### a_b .*c.* d ###\nExplain \*this\*:\n/)
   assert.match(text, /\{\{a_b_c\}\}/)
 })
+
+test('a block keeps its look below the table or quote of another', () => {
+  const blocks = ['a | b\n--|--\n1 | **2**', '**Say** it', '> **Quoted**', '*Briefly*, a\\_b'].map(
+    (content) => ({ type: 'Task', name: '', content, includeType: false, includeName: false }),
+  )
+  const text = asOneText(composePromptText(blocks, { blockBreakMarks: true }))
+  assert.equal(plainText(text), 'a | b\n--|--\n1 | **2**\nSay it\n> **Quoted**\nBriefly, a_b')
+})

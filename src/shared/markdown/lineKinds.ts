@@ -15,9 +15,14 @@ export function tableColumns(header: string, border: string): number {
   return header.includes('|') && TABLE_BORDER.test(border) ? border.match(/-+/g)!.length : 0
 }
 
+/** Whether a table goes on with this line. Below its rows, text stands without an empty line, too. */
+export function isTableRow(line: string): boolean {
+  return line.includes('|')
+}
+
 /** Whether a line ends the block that the line before it belongs to. */
 export function startsBlock(line: string, lastLine: string): boolean {
-  if (QUOTE.test(line)) return !QUOTE.test(lastLine)
+  if (QUOTE.test(line) !== QUOTE.test(lastLine)) return true
   return HEADING.test(line) || SEPARATOR.test(line)
 }
 

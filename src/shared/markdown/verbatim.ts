@@ -5,7 +5,7 @@
 import { commentSpans } from '../text/comments.ts'
 import { VARIABLE_TOKEN_RE } from '../text/variables.ts'
 import { findFences } from './fences.ts'
-import { endsBlock, quotedText, startsBlock } from './lineKinds.ts'
+import { endsBlock, isTableRow, quotedText, startsBlock, tableColumns } from './lineKinds.ts'
 import { literalSpans } from './literals.ts'
 
 /** `end` is exclusive. */
@@ -65,8 +65,8 @@ export function withWholeTokens(text: string, tokens: readonly Span[]): string {
 }
 
 /**
- * What the renderers see as headings, quotes and rules is one paragraph here. They read each
- * on its own, so that no code span and no bold text runs from one into the next.
+ * What the renderers see as headings, quotes, rules and tables is one paragraph here. They read
+ * each on its own, so that no code span and no bold text runs from one into the next.
  */
 export function renderedBlocks(paragraph: string): Span[] {
   const lines = withWholeTokens(paragraph, tokenSpans(paragraph))
@@ -74,12 +74,16 @@ export function renderedBlocks(paragraph: string): Span[] {
   let start = 0
   let lineStart = 0
   let lastLine = ''
+  let isTable = false
   const isFence = fenceSpans(lines).length > 0
   for (const line of isFence ? [] : lines.split('\n')) {
-    if (lineStart > 0 && (endsBlock(lastLine) || startsBlock(line, lastLine))) {
+    const endsTable = isTable && !isTableRow(line)
+    if (lineStart > 0 && (endsBlock(lastLine) || startsBlock(line, lastLine) || endsTable)) {
       blocks.push({ start, end: lineStart })
       start = lineStart
+      isTable = false
     }
+    isTable ||= tableColumns(lastLine, line) > 0
     lineStart += line.length + 1
     lastLine = line
   }

@@ -27,6 +27,11 @@ for (const [what, markdown, html] of [
     '<blockquote>\n<p>a</p>\n</blockquote>\n<p>&lt;/rules&gt;</p>',
   ],
   [
+    'text is not part of the quote or table above it',
+    '> a\n*b*\na|b\n-|-\nc\n1|2',
+    '<blockquote>\n<p>a</p>\n</blockquote>\n<p><em>b</em></p>\n<table>\n<thead>\n<tr>\n<th>a</th>\n<th>b</th>\n</tr>\n</thead>\n</table>\n<p>c<br>1|2</p>',
+  ],
+  [
     'the line over a block, unlike other headings',
     '### ROLE: Agent ###\n### Rules',
     '<h3 class="block-header">ROLE: Agent</h3>\n<h3>Rules</h3>',

@@ -3,7 +3,7 @@
 
 import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked'
 import { findFences } from '../../shared/markdown/fences.ts'
-import { isTagLine, tableColumns } from '../../shared/markdown/lineKinds.ts'
+import { isTableRow, isTagLine, tableColumns } from '../../shared/markdown/lineKinds.ts'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
 import { joinParts } from './joinParts.ts'
@@ -23,9 +23,17 @@ const { defaults } = new Marked({
       if (!marker) return undefined
       return Tokenizer.prototype.list.call(this, beforeTagLine(source, marker.length))
     },
+    // Text right below a quote or table is no part of it.
     blockquote(source) {
-      if (!/^ {0,3}>/.test(source)) return undefined
-      return Tokenizer.prototype.blockquote.call(this, beforeTagLine(source, 4))
+      const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
+      return quote ? Tokenizer.prototype.blockquote.call(this, quote[0]) : undefined
+    },
+    table(source) {
+      const table = Tokenizer.prototype.table.call(this, source)
+      const lines = table?.raw.split('\n') ?? []
+      const end = lines.findIndex((line, index) => index > 1 && !isTableRow(unseal(line)))
+      if (end < 0 || lines.slice(end).join('').trim() === '') return table
+      return Tokenizer.prototype.table.call(this, `${lines.slice(0, end).join('\n')}\n`)
     },
     // For an email address, the library would look through all of a long word, at each sign in it.
     inlineText(source) {
@@ -83,7 +91,7 @@ function sealBars(markdown: string): string {
   return lines
     .map((line, index) => {
       const begun = tableColumns(line, lines[index + 1] ?? '')
-      if (begun > 0 || line.trim() === '') columns = begun
+      if (begun > 0 || !isTableRow(line)) columns = begun
       return columns > 0 ? sealRowBars(line, begun > 0 ? Number.POSITIVE_INFINITY : columns) : line
     })
     .join('\n')
