@@ -9,7 +9,8 @@ import { createBlock, deleteBlock } from './blocks/blocks.ts'
 import { createExpectedOutput } from './expectedOutputs.ts'
 import { createFolder } from './folders.ts'
 import { createNote } from './notes.ts'
-import { createPrompt, getPrompts } from './prompts/prompts.ts'
+import { createPrompt, getPrompts, updatePrompt } from './prompts/prompts.ts'
+import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { resolvePromptText } from './prompts/resolve.ts'
 import { removeLibraryFromThisPc } from './removeLibrary.ts'
 
@@ -48,6 +49,30 @@ test('a reader takes a team library off this computer, without a trace or a word
     assert.equal(count, (before[table] ?? 0) + (added[table as keyof typeof added] ?? 0), table)
   }
   assert.throws(() => removeLibraryFromThisPc(library.id), { status: 404 })
+})
+
+test('older versions of one’s own prompts keep the texts of a library that left', (t) => {
+  openTestLibrary(t)
+  const library = createLibrary({ name: 'Team' })
+  const [first, second] = ['Hello', 'Bye'].map(
+    (content) => createBlock({ type: 'Task', name: content, content }, library.id).id,
+  )
+  const refs = (...ids: string[]) =>
+    ids.map((blockId) => ({ blockId, includeName: false, includeType: false }))
+  const saveMode = 'dynamic'
+  const { id } = createPrompt({
+    ...{ name: 'Letter', description: '', tags: [], saveMode },
+    blockRefs: refs(first!, second!),
+  })
+  updatePrompt(id, { blockRefs: refs(second!) })
+  const [, both] = getPromptVersions(id)
+  removeLibraryFromThisPc(library.id)
+
+  restorePromptVersion(id, both!.id)
+  assert.equal(resolvePromptText(id)?.text, 'Hello\nBye')
+  updatePrompt(id, { saveMode: 'static', staticText: '' })
+  restorePromptVersion(id, both!.id)
+  assert.equal(resolvePromptText(id)?.text, 'Hello\nBye')
 })
 
 test('the personal library stays', (t) => {

@@ -34,6 +34,13 @@ const CASES: [
     { content: 'y' },
     { content: 'y' },
   ],
+  [
+    'the kind stays, whatever the older name of the category would say of it',
+    { kind: 'skill', promptType: 'Skill' },
+    { kind: 'skill', promptType: 'Skill' },
+    { kind: 'skill', promptType: 'User Prompt' },
+    { kind: 'skill', promptType: 'User Prompt' },
+  ],
   ['null is what isn’t there', { rating: null }, {}, { rating: 4 }, { rating: 4 }],
 
   [

@@ -38,6 +38,8 @@ export function settleSave<Patch extends object>(
     for (const fields of TOGETHER) settleTogether(save, fields)
     const alone = Object.keys(sent).filter((field) => !TOGETHER.flat().includes(field))
     for (const field of alone) settleField(save, field)
+    // Who names the kind means only a category by `promptType`, also where the kind stays.
+    if (patch.promptType !== undefined && 'kind' in sent) patch.kind ??= save.stored.kind
   }
   return { patch: patch as Partial<Patch>, overtaken }
 }

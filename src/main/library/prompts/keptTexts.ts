@@ -5,15 +5,17 @@
 
 import { createHash } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
-import { type Block, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { type Block, type BlockRef, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { encryptString } from '../../storage/encryption.ts'
 import { type PromptRow, rowToBlock } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
+import type { PromptVersionRow } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { addBlock } from '../blocks/blockRows.ts'
 import { newEmbeddedBlock } from '../blocks/embeddedBlocks.ts'
 import { blockRefsJson, toStoredPrompt } from './promptRows.ts'
 import { saveChangedPrompt } from './promptSaves.ts'
+import { readVersion } from './promptVersions.ts'
 
 /** One's own prompts that use blocks of the library, by name. */
 export function ownPromptsUsing(
@@ -27,6 +29,11 @@ export function ownPromptsUsing(
 
 /** Inside the transaction that takes the library away. */
 export function keepTextsOf(db: DatabaseSync, libraryId: string) {
+  keepInPrompts(db, libraryId)
+  keepInVersions(db, libraryId)
+}
+
+function keepInPrompts(db: DatabaseSync, libraryId: string) {
   const prompts = promptsWithBlocks(db, libraryId)
   if (prompts.length === 0) return
   assertCanWrite(db, PERSONAL_LIBRARY_ID)
@@ -42,13 +49,48 @@ export function keepTextsOf(db: DatabaseSync, libraryId: string) {
       // It comes back with its prompt.
       db.prepare('UPDATE blocks SET deleted_at = ? WHERE id = ?').run(row.deleted_at, id)
     }
-    const refs = parseBlockRefs(prompt.blocksJson) ?? []
-    const blocksJson = blockRefsJson(
-      refs.map((ref) => ({ ...ref, blockId: own.get(ref.blockId) ?? ref.blockId })),
-    )
+    const blocksJson = blockRefsJson(withOwn(parseBlockRefs(prompt.blocksJson) ?? [], own))
     const change = { files: null, movesTime: true, makesVersion: true }
     saveChangedPrompt(db, { ...prompt, blocksJson }, prompt, change, now)
   }
+}
+
+/** An older version brings them back with it, also those that the prompt has no more use for. */
+function keepInVersions(db: DatabaseSync, libraryId: string) {
+  const versions = db
+    .prepare(`
+      SELECT id, block_ids AS blocksJson FROM prompt_versions
+      WHERE save_mode = 'dynamic' AND block_ids IS NOT NULL
+        AND prompt_id IN (SELECT id FROM prompts WHERE workspace_id = ?)`)
+    .all(PERSONAL_LIBRARY_ID) as { id: string; blocksJson: string }[]
+  const readBlock = readerOfBlocks(db, libraryId)
+  const readRow = db.prepare(`
+    SELECT prompt_versions.*, prompts.format FROM prompt_versions
+    JOIN prompts ON prompts.id = prompt_id WHERE prompt_versions.id = ?`)
+  const update = db.prepare(
+    'UPDATE prompt_versions SET block_ids = ?, embedded_blocks = ? WHERE id = ?',
+  )
+  for (const { id: versionId, blocksJson } of versions) {
+    const refs = parseBlockRefs(blocksJson) ?? []
+    const blocks = refs.flatMap((ref) => readBlock(ref.blockId) ?? [])
+    if (blocks.length === 0) continue
+    const version = readVersion(db, readRow.get(versionId) as PromptVersionRow)
+    if (version.unreadable) continue
+    const kept = new Map(version.embeddedBlocks?.map((words) => [words.id, words]))
+    const own = new Map<string, string>()
+    for (const { id, name, type, content, tags } of blocks) {
+      const newId = ownId(version.promptId, id)
+      own.set(id, newId)
+      kept.set(newId, { id: newId, name, type, content, tags })
+    }
+    const next = withOwn(refs, own)
+    const embeddedBlocks = next.flatMap(({ blockId }) => kept.get(blockId) ?? [])
+    update.run(blockRefsJson(next), encryptString(JSON.stringify(embeddedBlocks)), versionId)
+  }
+}
+
+function withOwn(refs: readonly BlockRef[], own: ReadonlyMap<string, string>): BlockRef[] {
+  return refs.map((ref) => ({ ...ref, blockId: own.get(ref.blockId) ?? ref.blockId }))
 }
 
 type FoundPrompt = { row: PromptRow & { deleted_at: string | null }; blocks: Block[] }
@@ -60,16 +102,28 @@ function promptsWithBlocks(db: DatabaseSync, libraryId: string): FoundPrompt[] {
       SELECT * FROM prompts
       WHERE workspace_id = ? AND save_mode = 'dynamic' AND block_ids IS NOT NULL ORDER BY name`)
     .all(PERSONAL_LIBRARY_ID) as FoundPrompt['row'][]
-  const used = db.prepare(`
-    SELECT * FROM blocks WHERE workspace_id = ? AND deleted_at IS NULL AND id ${IN_JSON_IDS}`)
+  const readBlock = readerOfBlocks(db, libraryId)
   return rows.flatMap((row) => {
-    const ids = (parseBlockRefs(row.block_ids) ?? []).map((ref) => ref.blockId)
-    const blocks = used
-      .all(libraryId, JSON.stringify(ids))
-      .map(rowToBlock)
-      .filter((block) => !block.unreadable)
+    const refs = parseBlockRefs(row.block_ids) ?? []
+    const blocks = refs.flatMap((ref) => readBlock(ref.blockId) ?? [])
     return blocks.length > 0 ? { row, blocks } : []
   })
+}
+
+/** Null for what isn't the library's, or can't be read. */
+function readerOfBlocks(db: DatabaseSync, libraryId: string) {
+  const select = db.prepare(
+    'SELECT * FROM blocks WHERE id = ? AND workspace_id = ? AND deleted_at IS NULL',
+  )
+  const found = new Map<string, Block | null>()
+  return (id: string): Block | null => {
+    if (!found.has(id)) {
+      const row = select.get(id, libraryId)
+      const block = row ? rowToBlock(row) : null
+      found.set(id, block?.unreadable ? null : block)
+    }
+    return found.get(id)!
+  }
 }
 
 /** The same on all computers of the person, each of which may have had the library. */

@@ -58,7 +58,7 @@ export function getPromptVersions(
   return currentFirst(versions, present, (version) => isLike(version, present))
 }
 
-function readVersion(db: DatabaseSync, row: PromptVersionRow): PromptVersion {
+export function readVersion(db: DatabaseSync, row: PromptVersionRow): PromptVersion {
   const version = rowToPromptVersion(row)
   const { promptId, saveMode, blockRefs, embeddedBlocks, createdAt } = version
   if (saveMode !== 'dynamic' || !blockRefs || embeddedBlocks) return version
