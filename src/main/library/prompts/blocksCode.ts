@@ -140,11 +140,7 @@ function applyReference(
   const stored = findUsableBlock(db, entry.id, prompt.libraryId)
   if (!stored) {
     const deleted = findUsableBlock(db, entry.id, prompt.libraryId, 'deleted')
-    throw new BlocksCodeError(
-      deleted
-        ? `The block "${deleted.name}" was deleted. Take it out, or restore it from Recently deleted.`
-        : `No block found with id "${entry.id}".`,
-    )
+    throw new BlocksCodeError(missingBlockProblem(entry, deleted))
   }
   // A static prompt takes the text over; a dynamic one may name a damaged block.
   if (prompt.saveMode === 'static') assertReadable(stored)
@@ -174,6 +170,16 @@ function applyReference(
   updateEmbeddedBlock(db, block, stored)
   stampRow(db, 'blocks', block.id)
   return { block, wroteBlock, embeddedContentChanged }
+}
+
+function missingBlockProblem({ id, name }: BlocksCodeReference, deleted: Block | null): string {
+  if (deleted) {
+    return `The block "${deleted.name}" was deleted. Take it out, or restore it from Recently deleted.`
+  }
+  // Copied code names a deleted block, but has no text of it.
+  return name
+    ? `The block "${name}" isn't here, and this code doesn't hold its text. Take it out of the code, or restore the block where the code comes from and copy it again.`
+    : `No block found with id "${id}".`
 }
 
 /** What a prompt named before stays in it, also when it is deleted or only another computer has it. */

@@ -58,7 +58,7 @@ export function codeToShow(build: Build, blocks: CanvasBlocks): string {
       const found = blocks.lookup.get(entry.blockId)
       return found
         ? blockToDisplayEntry(found.block, entry)
-        : { id: entry.blockId, ...includesOf(entry) }
+        : goneEntry(entry.blockId, lastName(blocks.removedNames, entry.blockId), entry)
     }),
   )
 }
@@ -77,7 +77,9 @@ export function formatCode(
         includeType: entry.includeType ?? false,
       }
       const block = blocks.get(entry.id)
-      if (!block) return { id: entry.id, ...wordsOfReference(entry), ...includes }
+      if (!block) {
+        return { ...goneEntry(entry.id, entry.name, includes), ...wordsOfReference(entry) }
+      }
       if (block.scopedToPromptId === null) return blockToDisplayEntry(block, includes)
       const isOwn = block.scopedToPromptId === ownerPromptId
       const words = isOwn ? ownWords(entry) : wordsOfReference(entry)
@@ -85,6 +87,15 @@ export function formatCode(
       return blockToDisplayEntry({ ...block, ...words }, includes, saveToLibrary)
     }),
   )
+}
+
+/** The name tells which block it was, also in another library. */
+function goneEntry(
+  id: string,
+  name: string | null | undefined,
+  includes: BlockIncludes,
+): CodeEntry {
+  return { id, ...(name && { name }), ...includesOf(includes) }
 }
 
 /** What typed code says of a block of its own prompt. */

@@ -42,7 +42,7 @@ const edited = after(
 
 test('a save names library blocks and places of deleted ones, and writes out what is the prompt’s own', () => {
   const [deleted, ...others] = JSON.parse(codeToSave(edited, blocks, 'dynamic')).blocks
-  assert.deepEqual(deleted, { id: 'deleted', ...PLAIN })
+  assert.deepEqual(deleted, { id: 'deleted', name: 'House style', ...PLAIN })
   const asText = codeToSave(edited, blocks, 'static')
   assert.deepEqual(JSON.parse(asText).blocks, others)
   assert.equal(
@@ -60,7 +60,7 @@ test('the Code view shows the words of every block, with the edits that are held
   const code = codeToShow(edited, shown)
   assert.ok(code.startsWith('{\n  "brindlewickFormat": "blocks/v1",\n  "blocks": [\n    {\n'))
   const [deleted, first, , third, last] = JSON.parse(code).blocks
-  assert.deepEqual(deleted, { id: 'deleted', ...PLAIN })
+  assert.deepEqual(deleted, { id: 'deleted', name: 'House style', ...PLAIN })
   assert.deepEqual(Object.entries(first), [
     ['id', 'tone'],
     ['name', 'tone'],
@@ -96,7 +96,7 @@ test('Format puts a library block’s words back, and keeps those of the prompt�
   const [library, mine, gone, fresh] = format('Letter')
   assert.deepEqual([library.content, library.includeType], [tone.content, true])
   assert.deepEqual([mine.content, mine.tags, mine.saveToBlocksLibrary], ['Other', ['x'], true])
-  assert.deepEqual(gone, { id: 'deleted', ...PLAIN })
+  assert.deepEqual(gone, { id: 'deleted', name: 'Other', ...PLAIN })
   assert.deepEqual([fresh.tags, fresh.saveToBlocksLibrary, fresh.variables], [[], false, []])
   assert.deepEqual([format(null)[1].content, format(null)[1].saveToBlocksLibrary], ['', false])
 })
