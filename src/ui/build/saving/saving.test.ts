@@ -42,7 +42,7 @@ const edited = after(
 
 test('a save names library blocks and places of deleted ones, and writes out what is the prompt’s own', () => {
   const [deleted, ...others] = JSON.parse(codeToSave(edited, blocks, 'dynamic')).blocks
-  assert.deepEqual(deleted, { id: 'deleted', name: 'House style', ...PLAIN })
+  assert.deepEqual(deleted, { id: 'deleted', ...PLAIN })
   const asText = codeToSave(edited, blocks, 'static')
   assert.deepEqual(JSON.parse(asText).blocks, others)
   assert.equal(
