@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test'
 import type { Page } from 'playwright-core'
 import type { ListedBlock } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -154,6 +155,24 @@ test('a change that waits is refused when another chat is opened, and its reply 
   await page.getByText('Not allowed: Create block "Editor"').waitFor()
   await page.getByText('Then not.').waitFor()
   assert.deepEqual((await backEnd.request('renderer', 'GET', '/blocks')).body, [])
+})
+
+test('who begins another chat while the first is still being made stays there', async (t) => {
+  const { page, server } = await openChat(t)
+  const made = await holdAnswers(page, 'POST', '/chats')
+  await messageBox(page).fill('First')
+  await page.keyboard.press('Enter')
+  await made.asked
+  await button(page, 'New chat').click()
+  made.end('answer')
+  const chats = page.getByRole('list', { name: 'Chats' })
+  await chats.getByText('First').waitFor()
+  await button(page, 'Send').waitFor()
+  await messageBox(page).fill('Second')
+  await page.keyboard.press('Enter')
+  await chats.getByText('Second').waitFor()
+  await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
+  assert.doesNotMatch(JSON.stringify(server.requests[1].body.messages), /First/)
 })
 
 test('a reply is stopped, tried again, and a refused message comes back', async (t) => {

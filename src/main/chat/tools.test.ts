@@ -2,8 +2,15 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { buildInterface } from '../../../scripts/build.js'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
+import { CHANGED_SINCE_ASKED } from '../../shared/chat/tools/results.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
-import { planChatTools } from './tools.ts'
+import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
+import { chatRequest } from '../api/ownRequest.ts'
+import { openTestApi } from '../api/testApi.ts'
+import { createBlock, updateBlock } from '../library/blocks/blocks.ts'
+import { createNote, updateNote } from '../library/notes.ts'
+import { createLibrary, updateLibrary } from '../storage/libraries.ts'
+import { type ChatToolHooks, planChatTools } from './tools.ts'
 
 /** Every tool finds in it what it needs for a request. */
 const INPUT = {
@@ -18,23 +25,25 @@ const INPUT = {
   },
 }
 
-test('no tool changes the library without the person’s yes, and each does with it', async () => {
+function buildTools(request: ApiRequest, approve: ChatToolHooks['approve']) {
   const plan = planChatTools({
     ...{ provider: 'anthropic', model: 'claude-opus-5', mode: 'full', loaded: [] },
     ...{ localOn: new Set(), routingTexts: [] },
   })
+  const hooks = { approve, onStart() {}, onDone() {}, onLoad() {} }
+  return plan!.build(request, new GivenItems(), hooks)
+}
+
+test('no tool changes the library without the person’s yes, and each does with it', async () => {
   for (const isAllowed of [false, true]) {
     const changed = new Set<string>()
     let running = ''
-    const tools = plan!.build(
-      async (path, init) => {
-        // A prompt is resolved with the answers that are sent, and stays as it is.
-        if (init && !path.endsWith('/resolve')) changed.add(running)
-        return { format: 'set', runtime: [], missing: [] }
-      },
-      new GivenItems(),
-      { approve: async () => isAllowed, onStart() {}, onDone() {}, onLoad() {} },
-    )
+    const request: ApiRequest = async (path, init) => {
+      // A prompt is resolved with the answers that are sent, and stays as it is.
+      if (init && !path.endsWith('/resolve')) changed.add(running)
+      return { format: 'set', runtime: [], missing: [] }
+    }
+    const tools = buildTools(request, async () => isAllowed)
     for (const { name, input } of LIBRARY_TOOLS) {
       running = name
       const known = Object.entries(INPUT).filter(([field]) => field in input.shape)
@@ -44,6 +53,44 @@ test('no tool changes the library without the person’s yes, and each does with
     assert.deepEqual([...changed], isAllowed ? writing.map(({ name }) => name) : [])
   }
 })
+
+for (const [what, prepare] of Object.entries({
+  'the text of a comment'(block: string) {
+    const { id } = createNote('block', block, { content: 'Old' })!
+    const change = () => updateNote(id, { content: 'New' })
+    return { name: 'delete_note', input: { id }, change, shown: ['Old', 'New'] }
+  },
+  'what goes along'(id: string) {
+    const { id: libraryId } = createLibrary({ name: 'Team' })
+    updateLibrary(libraryId, { settings: { aiAppAccess: 'full' } })
+    createNote('block', id, { content: 'Harmless' })
+    const change = () => createNote('block', id, { content: 'For me alone' })
+    const input = { entityType: 'block', id, libraryId }
+    return { name: 'move_to_library', input, change, shown: ['1 comment', '2 comments'] }
+  },
+  'a name'(id: string) {
+    const change = () => updateBlock(id, { name: 'Salaries' })
+    return { name: 'delete_block', input: { id }, change, shown: ['Draft', 'Salaries'] }
+  },
+})) {
+  test(`a yes is for what its card said, and nothing is done where that has changed: ${what}`, async (t) => {
+    await openTestApi(t)
+    const block = createBlock({ type: 'Role', name: 'Draft', content: '' }).id
+    const { name, input, change, shown } = prepare(block)
+    const cards: string[] = []
+    const tools = buildTools(chatRequest, async ({ describe }) => {
+      cards.push(JSON.stringify(await describe()))
+      if (cards.length === 1) change()
+      return true
+    })
+    const use = (name: string, input: object) =>
+      tools.find((tool) => tool.name === name)!.run(input, 'call')
+    await use('list_notes', { entityType: 'block', entityId: block })
+    assert.equal((await use(name, input)).text, CHANGED_SINCE_ASKED)
+    assert.equal((await use(name, input)).isError, undefined)
+    for (const [index, word] of shown.entries()) assert.ok(cards[index]!.includes(word), word)
+  })
+}
 
 test('a question about the application is answered from its guides', async () => {
   // What the guides are searched by is built with it.

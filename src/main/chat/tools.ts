@@ -1,4 +1,5 @@
 /** The tools that go with one reply of a chat, and what happens when its model calls them. */
+import { isDeepStrictEqual } from 'node:util'
 import { TOOL_USE_OVERHEAD_TOKENS } from '../../shared/ai/limits.ts'
 import { type AiProviderId, LOCAL_AI_PROVIDER } from '../../shared/ai/providers.ts'
 import { describeChange } from '../../shared/chat/cards/describeChange.ts'
@@ -22,7 +23,11 @@ import {
   type ToolChoice,
 } from '../../shared/chat/offering/offered.ts'
 import type { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
-import { DECLINED_TOOL_RESULT, localToolResult } from '../../shared/chat/tools/results.ts'
+import {
+  CHANGED_SINCE_ASKED,
+  DECLINED_TOOL_RESULT,
+  localToolResult,
+} from '../../shared/chat/tools/results.ts'
 import { changesLibrary } from '../../shared/chat/tools/table.ts'
 import {
   type ApiRequest,
@@ -53,7 +58,7 @@ export type ChatToolPlan = {
   build: (request: ApiRequest, given: GivenItems, hooks: ChatToolHooks) => ModelTool[]
 }
 
-type ChatToolHooks = {
+export type ChatToolHooks = {
   /** Whether the change may be made. Its description is worked out once. */
   approve: (change: ToolChange) => Promise<boolean>
   onStart: (callId: string, name: string) => void
@@ -164,6 +169,11 @@ function libraryRun(
         hooks.onDone(callId, declinedToolCall(name, await describe()))
         return { text: DECLINED_TOOL_RESULT }
       }
+      // A yes is for what the card said.
+      const isSame =
+        !described ||
+        isDeepStrictEqual(await described, await describeChange(tool, input, call.secondLook()))
+      if (!isSame) throw new LibraryToolError(409, CHANGED_SINCE_ASKED)
     } catch (error) {
       // Nobody is asked for what can't be saved.
       if (error instanceof LibraryToolError) return end(refusal(error.message))

@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
 import { type ApiRequest, itemPath } from '../tools/tool.ts'
+import { cannotBeShown } from './names.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
 
@@ -33,6 +34,11 @@ export class CardReader {
     this.#given = given
   }
 
+  /** What a call changes, or where it puts something: nobody is asked about what they can't be shown. */
+  async needed(kind: string, id: unknown): Promise<Fields> {
+    return (await this.item(kind, id)) ?? cannotBeShown(kind)
+  }
+
   async item(kind: string, id: unknown): Promise<Fields | null> {
     if (typeof id !== 'string' || !isSafeId(id)) return null
     const path = PATHS[kind]
@@ -43,13 +49,12 @@ export class CardReader {
   }
 
   async #attached(kind: string, id: string): Promise<Fields | null> {
-    const given = this.#given(id)
-    const { entityType, entityId } = given ?? {}
+    const { entityType, entityId } = this.#given(id) ?? {}
     const list = LISTED_AT_ITEM[kind]
     const isItem = entityType === 'block' || entityType === 'prompt'
-    if (!list || !isItem || typeof entityId !== 'string') return given
+    if (!list || !isItem || typeof entityId !== 'string') return null
     const entries = await this.list(`${itemPath(entityType, entityId)}/${list}`)
-    return entries.find((entry) => entry.id === id) ?? given
+    return entries.find((entry) => entry.id === id) ?? null
   }
 
   async name(kind: string, id: unknown): Promise<string | null> {

@@ -6,6 +6,7 @@ import { describeChange } from './describeChange.ts'
 
 const ANSWERS: Record<string, unknown> = {
   '/blocks': [{ id: 'b1', name: 'Old intro', folderId: 'f3' }],
+  '/blocks?archived=true': [{ id: 'b9', name: 'Archived' }],
   '/prompts': [],
   '/blocks/b1': { id: 'b1', name: 'Old intro', content: 'One\nTwo', scopedToPromptId: null },
   '/blocks/b2': { id: 'b2', name: `${'Long '.repeat(14)}name` },
@@ -55,8 +56,6 @@ const card = async (name: string, input: object) => {
 for (const [tool, input, ...expected] of [
   ['delete_block', { id: 'b1' }, 'Delete block "Old intro"'],
   ['delete_block', { id: 'b3' }, 'Delete block "Theirs" in library "Design"'],
-  ['delete_block', { id: '../secret' }, 'Delete a block'],
-  ['delete_block', { id: 'hidden' }, 'Delete a block'],
   ['delete_prompt', { id: 'p2' }, 'Delete prompt "ylkeew"'],
   ['archive_block', { id: 'b2' }, `Archive block "${'Long '.repeat(11)}Long…"`],
   // As people read it, whether the model keeps the backslashes of the stored text or not.
@@ -76,12 +75,6 @@ for (const [tool, input, ...expected] of [
     { name: 'Role', folderId: 'f2' },
     'Create block "Role" in library "Design"',
     ['Folder', null, '"Shared"'],
-  ],
-  [
-    'create_folder',
-    { name: 'New', libraryId: 'gone' },
-    'Create folder "New" in another library',
-    ['Library', null, "a library that can't be read (gone)"],
   ],
   // What the headline can't tell whole stands below it.
   [
@@ -111,9 +104,9 @@ for (const [tool, input, ...expected] of [
   ],
   [
     'move_items_to_folder',
-    { itemType: 'block', ids: ['b1', 'b1', 'x'], folderId: null },
+    { itemType: 'block', ids: ['b1', 'b1', 'b9'], folderId: null },
     'Move 2 blocks out of their folders',
-    ['Moved', null, 'Old intro\nx'],
+    ['Moved', null, 'Old intro\nArchived'],
   ],
   [
     'move_to_library',
@@ -146,21 +139,11 @@ for (const [tool, input, ...expected] of [
     ['SKILL.md', null, '\uFEFF# Pdf tools\nRead.'],
   ],
   [
-    'update_skill',
-    { id: 'hidden', skillMd: '# A', files: [] },
-    'Replace the text of a Skill',
-    ['SKILL.md', null, '# A'],
-    ['Files', null, null],
-  ],
-  ['update_note', { id: 'n', content: 'Better' }, 'Change a note', ['Text', null, 'Better']],
-  [
     'copy_block',
     { id: 'b1', folderId: null, name: 'Intro' },
     'Copy block "Old intro"',
     ['Name of the copy', null, 'Intro'],
   ],
-  // Nobody can tell what is there: all that is sent may be a change.
-  ['update_block', { id: 'hidden', content: '' }, 'Change a block', ['Text', null, null]],
   [
     'update_block',
     { id: 'b1', content: '' },
@@ -236,6 +219,14 @@ test('nobody is asked for what a library refuses', async () => {
     ['create_block', { name: 'New', libraryId: 'reader' }, /not change it/],
     ['create_note', { entityType: 'block', entityId: 'b8', content: 'New' }, /read-only for AI/],
     ['move_to_library', { entityType: 'block', id: 'b1', libraryId: 'noApps' }, /read-only for AI/],
+    // What can't be named: it is gone, or AI apps may not see it.
+    ['delete_block', { id: '../secret' }, /block can't be read/],
+    ['update_skill', { id: 'hidden', skillMd: '# A' }, /prompt can't be read/],
+    ['delete_note', { id: 'n' }, /note can't be read/],
+    ['create_note', { entityType: 'block', entityId: 'hidden', content: 'New' }, /can't be read/],
+    ['create_folder', { name: 'New', libraryId: 'hidden' }, /library can't be read/],
+    ['move_block_to_folder', { id: 'b1', folderId: 'hidden' }, /folder can't be read/],
+    ['move_items_to_folder', { itemType: 'block', ids: ['b1', 'x'], folderId: null }, /be read/],
   ] as const) {
     await assert.rejects(card(tool, input), reason, tool)
   }

@@ -3,9 +3,8 @@ import { textsOf } from '../../json/textsOf.ts'
 import type { ToolArguments } from '../words/arguments.ts'
 import type { Fields } from './CardReader.ts'
 
-/** `stored` is the item so far: null where it can't be read, and empty for a new one. */
-export function withConsequences(sent: ToolArguments, stored: Fields | null): ToolArguments {
-  if (!stored) return sent
+/** `stored` is the item so far, and empty for a new one. */
+export function withConsequences(sent: ToolArguments, stored: Fields): ToolArguments {
   const isChanged = (field: string) =>
     sent[field] !== undefined && stored[field] !== undefined && sent[field] !== stored[field]
   return {

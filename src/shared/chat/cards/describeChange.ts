@@ -23,7 +23,7 @@ import { asRead } from './asRead.ts'
 import { blocksCodeTexts } from './blocksCode.ts'
 import { CardReader, type Fields } from './CardReader.ts'
 import { withConsequences } from './consequences.ts'
-import { type FieldText, fieldTexts, labelOf } from './fieldTexts.ts'
+import { type FieldText, fieldTexts } from './fieldTexts.ts'
 import { quoted, withHiddenMarked } from './names.ts'
 
 /** These say what is changed, not how. */
@@ -36,8 +36,8 @@ type Call = {
 }
 
 /**
- * A name that can't be read is left out. Fails only where the person would be asked for something
- * that can't be saved: the library refuses it, or somebody has changed the item since the model read it.
+ * Fails where the person would be asked for something that can't be saved, or that no card can show:
+ * the library refuses it, the item can't be read, or somebody has changed it since the model read it.
  */
 export async function describeChange(
   tool: LibraryTool,
@@ -48,12 +48,13 @@ export async function describeChange(
   const args = withNewerNames(argumentsOf(input))
   const ask = chatToolInfo(tool.name)?.ask ?? { does: 'Change', kind: 'item' }
   const kind = ask.kind === 'item' ? blockOrPrompt(args) : ask.kind
-  const item = await reader.item(kind, args.id ?? args.entityId)
+  const target = args.id ?? args.entityId
+  const item = target === undefined ? null : await reader.needed(kind, target)
   const facts = await factsOf(kind, args, item, reader)
   const card = (await tool.card?.(args, facts)) ?? usualCard(ask.does, facts)
 
   // What is made or added is compared with nothing.
-  const stored = args.id === undefined || card.isNew ? {} : item
+  const stored = args.id === undefined || card.isNew ? {} : (item ?? {})
   const sent = Object.entries(args).filter(
     ([field]) =>
       Object.hasOwn(tool.input.shape, field) &&
@@ -61,7 +62,7 @@ export async function describeChange(
       !Object.hasOwn(card.instead ?? {}, field),
   )
   const began = typeof args.id === 'string' ? known(args.id) : null
-  const settled = stored && began ? asSettled(sent, began, stored) : sent
+  const settled = asSettled(sent, began ?? stored, stored)
   const changes = await changesOf(Object.fromEntries(settled), stored, reader)
   const shown = changes.filter(
     ({ key, after }) => !card.tells?.includes(key) || !isTold(after, card.action),
@@ -115,22 +116,17 @@ async function factsOf(
   // What is new is named by the call; it may be a comment on an item that is there.
   const { name } = item ?? (args.id === undefined ? args : {})
   const folderId = args.folderId === undefined ? args.parentId : args.folderId
-  const folder = folderId ? await reader.item('folder', folderId) : null
+  const folder = folderId ? await reader.needed('folder', folderId) : null
   const library = args.libraryId ?? folder?.libraryId ?? item?.libraryId ?? PERSONAL_LIBRARY_ID
-  const found = await reader.item('library', library)
+  const found = await reader.needed('library', library)
   assertMayChange(found, args)
-  const libraryName = typeof found?.name === 'string' ? found.name : null
-  const libraryWords = libraryName ? `library ${quoted(libraryName)}` : 'another library'
+  const libraryWords = `library ${quoted(String(found.name))}`
   return {
     item: typeof name === 'string' ? `${kind} ${quoted(name)}` : `${article(kind)} ${kind}`,
     name: typeof name === 'string' ? quoted(name) : null,
     kind,
     stored: item,
-    to: !folderId
-      ? 'out of its folder'
-      : typeof folder?.name === 'string'
-        ? `to folder ${quoted(folder.name)}`
-        : 'to another folder',
+    to: folder ? `to folder ${quoted(String(folder.name))}` : 'out of its folder',
     library: libraryWords,
     // Others will see what goes into their library.
     place: library === PERSONAL_LIBRARY_ID ? '' : ` in ${libraryWords}`,
@@ -141,20 +137,20 @@ async function factsOf(
 /** What readers may set, too: it is theirs alone. */
 const OWN_MARKS = new Set(['rating', 'favorite'])
 
-function assertMayChange(library: Fields | null, args: ToolArguments) {
+function assertMayChange(library: Fields, args: ToolArguments) {
   const fields = Object.keys(args).filter((field) => !ADDRESS.has(field))
   const isOwnMark = fields.length > 0 && fields.every((field) => OWN_MARKS.has(field))
-  const { aiAppAccess } = argumentsOf(library?.settings)
-  if (library?.role === 'reader' && !isOwnMark) throw new LibraryToolError(403, READER_CANNOT_EDIT)
+  const { aiAppAccess } = argumentsOf(library.settings)
+  if (library.role === 'reader' && !isOwnMark) throw new LibraryToolError(403, READER_CANNOT_EDIT)
   if (aiAppAccess === 'read-only') throw new LibraryToolError(403, READ_ONLY_FOR_AI_APPS)
 }
 
 type Change = ApprovalChange & { key: string }
 
-/** `stored` is what the item holds so far: null where that can't be read. */
+/** `stored` is what the item holds so far. */
 async function changesOf(
   args: ToolArguments,
-  stored: Fields | null,
+  stored: Fields,
   reader: CardReader,
 ): Promise<Change[]> {
   const before: FieldText[] = []
@@ -167,25 +163,19 @@ async function changesOf(
       continue
     }
     const key = STORED_AS[field] ?? field
-    const old = stored && (await storedValue(key, stored, reader))
+    const old = await storedValue(key, stored, reader)
     const sent = key === 'promptSteps' ? asSteps(value) : value
     const [was, will] = isBlockText(key, stored) ? asRead(old, sent) : [old, sent]
-    const texts = await fieldTexts(key, will, reader)
-    after.push(...texts)
-    if (stored) {
-      const isOff = typeof value === 'boolean' && old === undefined
-      before.push(...(await fieldTexts(key, isOff ? false : was, reader)))
-    } else if (texts.length === 0) {
-      // Nobody can tell what goes, but that it goes has to be said.
-      after.push({ key, label: labelOf(key), text: null })
-    }
+    after.push(...(await fieldTexts(key, will, reader)))
+    const isOff = typeof value === 'boolean' && old === undefined
+    before.push(...(await fieldTexts(key, isOff ? false : was, reader)))
   }
-  return changesBetween(before, after, stored !== null)
+  return changesBetween(before, after)
 }
 
-function isBlockText(field: string, stored: Fields | null): boolean {
-  if (field === 'content') return Object.hasOwn(stored ?? {}, 'scopedToPromptId')
-  return field === 'staticText' && stored?.kind === 'prompt'
+function isBlockText(field: string, stored: Fields): boolean {
+  if (field === 'content') return Object.hasOwn(stored, 'scopedToPromptId')
+  return field === 'staticText' && stored.kind === 'prompt'
 }
 
 /** Where an item keeps what a call names otherwise. */
@@ -211,17 +201,13 @@ async function storedValue(field: string, stored: Fields, reader: CardReader): P
   return argumentsOf(await reader.read(`/skills/${pathSegment(id)}`)).skillMd
 }
 
-function changesBetween(
-  before: readonly FieldText[],
-  after: readonly FieldText[],
-  isKnown: boolean,
-): Change[] {
+function changesBetween(before: readonly FieldText[], after: readonly FieldText[]): Change[] {
   const old = new Map(before.map((entry) => [entry.key, entry]))
   const keys = new Set(after.map(({ key }) => key))
   const gone = before.filter(({ key }) => !keys.has(key)).map((entry) => ({ ...entry, text: null }))
   return [...after, ...gone].flatMap(({ key, label, text }) => {
     const was = old.get(key)?.text ?? null
-    return isKnown && text === was ? [] : { key, label, before: was, after: text }
+    return text === was ? [] : { key, label, before: was, after: text }
   })
 }
 

@@ -1,4 +1,5 @@
 import { cutText } from '../../cutText.ts'
+import { LibraryToolError } from '../tools/tool.ts'
 
 const NAME_CHARS = 60
 /** Marks by which a text could turn around the words that follow it on the card. */
@@ -18,6 +19,14 @@ export function shortName(name: string): string {
 
 export function quoted(name: string): string {
   return `"${shortName(name)}"`
+}
+
+/** Told to the model, in place of a card that would name nothing. */
+export function cannotBeShown(kind: string): never {
+  throw new LibraryToolError(
+    404,
+    `This ${kind} can't be read, so nothing was changed.\nIts id may be wrong, or it may be gone. Read it first, in the list that has it.`,
+  )
 }
 
 export function withHiddenMarked(text: string): string {

@@ -59,6 +59,12 @@ export class ToolCall {
   /** What the model was told of an item, or nothing. */
   known = (id: string): Fields | null => this.#known.get(id) ?? null
 
+  /** For another look at what its card has shown: it is read anew. */
+  secondLook() {
+    const known = (id: string) => this.#known.get(id) ?? this.#read.get(id) ?? null
+    return { request: this.#send, known }
+  }
+
   request: ApiRequest = async (path, init) => {
     if (!init) {
       // The tool goes on from what its card has shown, whatever has come since.

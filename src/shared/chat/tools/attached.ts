@@ -3,7 +3,7 @@
 import { ExpectedOutputInputObjectSchema } from '../../schemas/expectedOutputs.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { NoteInputSchema, NotePatchSchema } from '../../schemas/notes.ts'
-import { givenText } from '../words/arguments.ts'
+import { argumentsOf, givenText } from '../words/arguments.ts'
 import { FULL_ACCESS } from './notes.ts'
 import {
   answerOf,
@@ -21,9 +21,15 @@ const owner = { entityType: entityTypeParam, entityId: idParam }
 
 /** It has no name to tell it by. */
 function deletedTextCard(_input: unknown, { item, stored }: CardFacts): ToolCard {
-  const before = givenText(stored?.content)
-  const text = before === null ? null : { label: 'Text', before, after: null }
-  return { action: `Delete ${item}`, instead: { content: text } }
+  const gone = (label: string, text: unknown) => {
+    const before = givenText(text)
+    return before === null ? null : { label, before, after: null }
+  }
+  const file = gone('File', argumentsOf(stored?.attachment).filename)
+  return {
+    action: `Delete ${item}`,
+    instead: { content: gone('Text', stored?.content), attachment: file },
+  }
 }
 
 export const attachedTools = [

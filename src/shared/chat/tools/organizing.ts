@@ -4,7 +4,7 @@ import { z } from 'zod'
 import { type FolderContents, FolderInputSchema, FolderPatchSchema } from '../../schemas/folders.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
-import { quoted } from '../cards/names.ts'
+import { cannotBeShown, quoted } from '../cards/names.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import {
   FULL_ACCESS,
@@ -123,8 +123,10 @@ export const organizingTools = [
     access: 'write',
     async card({ itemType, ids, folderId }, { to, list }) {
       const moved = new Set(ids)
-      const known = await list(`/${itemType}s`)
-      const names = [...moved].map((id) => known.find((entry) => entry.id === id)?.name ?? id)
+      const known = await allOf(itemType, list)
+      const names = [...moved].map(
+        (id) => known.find((entry) => entry.id === id)?.name ?? cannotBeShown(itemType),
+      )
       const where = folderId === null ? 'out of their folders' : to
       return {
         action: `Move ${counted(moved.size, itemType)} ${where}`,
@@ -220,8 +222,14 @@ type Item = Readonly<Record<string, unknown>>
 async function blocksGoingAlong(prompt: Item | null, libraryId: string, list: CardFacts['list']) {
   const refs = Array.isArray(prompt?.blockRefs) ? prompt.blockRefs : []
   const used = new Set(refs.map((ref) => argumentsOf(ref).blockId))
-  const all = await Promise.all(['/blocks', '/blocks?archived=true'].map(list))
-  return all.flat().filter((block) => used.has(block.id) && block.libraryId !== libraryId)
+  const blocks = await allOf('block', list)
+  return blocks.filter((block) => used.has(block.id) && block.libraryId !== libraryId)
+}
+
+/** Those in the archive, too. */
+async function allOf(kind: 'block' | 'prompt', list: CardFacts['list']) {
+  const lists = await Promise.all([`/${kind}s`, `/${kind}s?archived=true`].map(list))
+  return lists.flat()
 }
 
 /** What a folder holds, with all that lies in folders below it. */

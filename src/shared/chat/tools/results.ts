@@ -10,6 +10,9 @@ const LOCAL_TOOL_RESULT_CHARS = 6000
 const CUT_NOTE =
   '[Cut short: the result was too long. Search with more specific words, or ask for one item by its id.]'
 
+export const CHANGED_SINCE_ASKED =
+  'This has changed since the person was asked, so nothing was done.\nRead it again. If it is still right, call the tool again: the person is asked about it as it is.'
+
 const LIST_FIELDS: Readonly<Record<string, readonly string[]>> = {
   '/blocks': ['id', 'libraryId', 'name', 'type', 'folderId', 'tags'],
   '/prompts': ['id', 'libraryId', 'name', 'kind', 'category', 'format', 'folderId', 'tags'],

@@ -29,6 +29,8 @@ export class ChatSession {
   readonly replies: ChatReplies
   readonly #newChatProvider: ChatHost['newChatProvider']
   #isCreating = false
+  /** Grows whenever the person goes to a chat, or to the beginning of a new one. */
+  #moves = 0
   #draftKept: Promise<void> | null = null
 
   constructor({ newChatProvider, onLibraryUsed }: ChatHost) {
@@ -44,9 +46,9 @@ export class ChatSession {
     this.store.isClosed = false
     await this.#readList()
     const last = readStoredText(ACTIVE_CHAT_KEY)
-    const { activeId, live, chats } = this.store.state
-    const isUntouched = activeId === null && !live
-    if (isUntouched && chats?.some(({ id }) => id === last)) void this.select(last)
+    const isUntouched = this.#moves === 0 && !this.#isCreating && !this.store.state.live
+    const isThere = this.store.state.chats?.some(({ id }) => id === last)
+    if (isUntouched && isThere) void this.select(last)
     // Only now: what was written for that chat must not begin a new one, which others may answer.
     this.#draftKept ??= keepDraft(this.store)
   }
@@ -58,6 +60,7 @@ export class ChatSession {
 
   /** Opens a chat, or for null the beginning of a new one. */
   async select(id: string | null) {
+    this.#moves += 1
     const { live, pending } = this.store.state
     if (live?.chatId !== id) this.replies.denyWaiting()
     writeStored(ACTIVE_CHAT_KEY, id)
@@ -144,6 +147,7 @@ export class ChatSession {
 
   async #createChat(): Promise<ChatSummary> {
     const { provider, model, skillId } = this.store.state.pending
+    const moves = this.#moves
     this.#isCreating = true
     try {
       const chat = await apiClient.chats.create({
@@ -151,16 +155,19 @@ export class ChatSession {
         ...(model && { model }),
         ...(skillId && { skillId }),
       })
-      writeStored(ACTIVE_CHAT_KEY, chat.id)
-      const nothingYet = { messages: [], earlierSummary: null, usage: [] }
       const others = this.store.state.chats?.filter(({ id }) => id !== chat.id) ?? []
-      this.store.change({
-        activeId: chat.id,
-        // The true access is read after the first reply.
-        conversation: { ...chat, ...nothingYet, libraryAccess: 'off' },
-        chats: [chat, ...others],
-        pending: NOTHING_PENDING,
-      })
+      this.store.change({ chats: [chat, ...others] })
+      // Who has gone elsewhere meanwhile stays there: the next message is for what is open.
+      if (moves === this.#moves) {
+        writeStored(ACTIVE_CHAT_KEY, chat.id)
+        const nothingYet = { messages: [], earlierSummary: null, usage: [] }
+        this.store.change({
+          activeId: chat.id,
+          // The true access is read after the first reply.
+          conversation: { ...chat, ...nothingYet, libraryAccess: 'off' },
+          pending: NOTHING_PENDING,
+        })
+      }
       return chat
     } finally {
       this.#isCreating = false
