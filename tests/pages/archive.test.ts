@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Block } from '../../src/shared/items.ts'
+import type { Block, Folder } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 
@@ -62,9 +62,10 @@ test('what a team would lose is called by the name of its library', async (t) =>
   ).body
   for (const libraryId of ['local', team]) {
     const query = `?libraryId=${libraryId}`
-    const folder = { name: 'Work', parentId: null }
-    await request('renderer', 'POST', `/folders${query}`, folder)
-    const block = { type: 'Context', name: 'Price', content: 'Free', tags: ['old'], folderId: null }
+    const work = { name: 'Work', parentId: null }
+    const folder = await request<Folder>('renderer', 'POST', `/folders${query}`, work)
+    const folderId = folder.body.id
+    const block = { type: 'Context', name: 'Price', content: 'Free', tags: ['old'], folderId }
     const { body } = await request<Block>('renderer', 'POST', `/blocks${query}`, block)
     await request('renderer', 'POST', `/blocks/${body.id}/archive`)
   }
@@ -79,6 +80,7 @@ test('what a team would lose is called by the name of its library', async (t) =>
   await theirs.hover()
   await theirs.getByRole('button', { name: 'Delete folder' }).click()
   await question.getByText('Delete folder "Work" of Sales?').waitFor()
+  await question.getByText('An archived item of this folder stays in the archive.').waitFor()
   await button('Cancel').click()
 
   await page.getByRole('button', { name: 'Archive' }).first().click()

@@ -6,6 +6,7 @@ import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { folderContents } from '../entries/folderTree.ts'
 import { promptsUsingBlocks, setsUsingPrompts } from '../entries/usedBy.ts'
 import { UseWarning } from '../removing/UseWarning.tsx'
 import { FolderFormDialog } from './FolderFormDialog.tsx'
@@ -79,7 +80,9 @@ function DeleteFolderDialog({
   const { run, running, problem } = useRequest()
   const isEmpty = isEmptyFolder(contents)
   const { team } = useLibraries().ownersOf([folder])
-  const { prompts } = useAppData()
+  const { folders, prompts, archivedBlocks, archivedPrompts } = useAppData()
+  const archived = folderContents(folders, archivedBlocks, archivedPrompts, folder.id)
+  const archivedCount = archived.blocks.length + archived.prompts.length
   const users = [
     ...promptsUsingBlocks(contents.blocks, prompts, contents.prompts),
     ...setsUsingPrompts(contents.prompts, prompts),
@@ -97,6 +100,14 @@ function DeleteFolderDialog({
     >
       {!isEmpty &&
         `This deletes ${contents.folders.length} subfolder(s), ${contents.blocks.length} block(s), and ${contents.prompts.length} prompt(s). The blocks and prompts go to Recently deleted for 30 days; the folders are gone for good.`}
+      {archivedCount > 0 && (
+        <p className={isEmpty ? undefined : 'mt-3'}>
+          {archivedCount === 1
+            ? 'An archived item of this folder stays in the archive. Once restored, it is'
+            : `${archivedCount} archived items of this folder stay in the archive. Once restored, they are`}{' '}
+          in no folder.
+        </p>
+      )}
       {users.length > 0 && (
         <div className="mt-3">
           <UseWarning names={users}>
