@@ -300,6 +300,19 @@ test('where the chosen default is gone, nothing goes to another provider without
   const { page, server, backEnd } = await openBlock(t)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const { request } = backEnd
+  const message = page.getByRole('textbox', { name: 'Message' })
+  const dialog = page.getByRole('dialog')
+  const askInChat = async (missing: string) => {
+    await button('Chat & Browse').click()
+    await message.fill('Hello')
+    await page.keyboard.press('Enter')
+    await dialog.getByText(missing).waitFor()
+    await button('Cancel').click()
+    assert.equal(await message.inputValue(), 'Hello')
+    assert.equal(server.requests.length, 0)
+  }
+  await askInChat("Your default, OpenAI, isn't set up on this computer.")
+
   const settings = await request<{ ai: object }>('renderer', 'GET', '/settings')
   const noticeAcknowledged = { chosen: ['openai-compatible'], insteadOfLocal: [] }
   const ai = { ...settings.body.ai, defaultProvider: 'local', noticeAcknowledged }
@@ -312,19 +325,12 @@ test('where the chosen default is gone, nothing goes to another provider without
   await page.getByRole('textbox', { name: 'Text' }).click()
   await page.keyboard.press('Control+Shift+a')
   const missing = "Your default, Local model, isn't downloaded on this computer."
-  await page.getByRole('dialog').getByText(missing).waitFor()
+  await dialog.getByText(missing).waitFor()
   await button('Cancel').click()
 
-  await button('Chat & Browse').click()
-  const message = page.getByRole('textbox', { name: 'Message' })
-  await message.fill('Hello')
-  await page.keyboard.press('Enter')
-  await page.getByRole('dialog').getByText(missing).waitFor()
-  await button('Cancel').click()
-  assert.equal(await message.inputValue(), 'Hello')
-  assert.equal(server.requests.length, 0)
+  await askInChat(missing)
   await page.keyboard.press('Enter')
   await page.getByText("Don't show this again").click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Send', exact: true }).click()
+  await dialog.getByRole('button', { name: 'Send', exact: true }).click()
   await page.getByText('OK', { exact: true }).waitFor()
 })

@@ -23,8 +23,9 @@ async function openChat(t: TestContext) {
         'GET',
         '/settings',
       )
-      const models = { ...body.ai.models, 'openai-compatible': 'test' }
-      await ask('PATCH', '/settings', { ai: { ...body.ai, models } })
+      const defaultProvider = 'openai-compatible'
+      const models = { ...body.ai.models, [defaultProvider]: 'test' }
+      await ask('PATCH', '/settings', { ai: { ...body.ai, models, defaultProvider } })
     },
   })
   await app.page.getByRole('button', { name: 'Chat & Browse' }).click()
@@ -233,9 +234,9 @@ test('a new chat’s message comes back with whom it was written for, and what i
   }
   await openAgain()
   const model = button(page, 'Model')
-  await model.getByText('OpenAI · ').waitFor()
+  await model.getByText('OpenAI-compatible server · ').waitFor()
   await model.press('Enter')
-  await page.getByRole('menuitem', { name: 'OpenAI-compatible server' }).press('ArrowRight')
+  await page.getByRole('menuitem', { name: 'OpenAI', exact: true }).press('ArrowRight')
   await page.getByRole('menuitemradio').first().press('Enter')
   await messageBox(page).fill('/returns')
   await messageBox(page).press('Enter')
@@ -271,6 +272,8 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
     ...{ name: 'Article', description: '', tags: [], saveMode: 'static' },
     staticText: 'Write about {{topic}}.',
   })
+  const letter = { type: 'Role', name: 'Letter', content: 'Dear' }
+  await backEnd.request('renderer', 'POST', '/blocks', letter)
   await page.reload()
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   const panel = page.getByRole('region', { name: 'Prompts' })
@@ -279,6 +282,13 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await panel.getByRole('option', { name: 'Article', selected: true }).waitFor()
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await panel.getByLabel('topic').fill('*bikes*')
+  // Neither "Cancel" nor another choice takes what was typed away for good.
+  await panel.getByRole('button', { name: 'Cancel' }).click()
+  await button(page, 'Bring it back').click()
+  await panel.getByLabel('Search', { exact: true }).fill('')
+  await panel.getByRole('option', { name: 'Letter' }).click()
+  await panel.getByText('Dear').waitFor()
+  await panel.getByRole('option', { name: 'Article' }).click()
   // Why it can't be sent now is told where the values stand.
   server.play({ says: ['Busy'], ends: 'never' })
   await messageBox(page).fill('First')

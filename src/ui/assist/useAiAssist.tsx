@@ -14,7 +14,6 @@ import {
 import type { AiStatus } from '../../shared/ai/status.ts'
 import { cutText } from '../../shared/cutText.ts'
 import type { AiAssistBody } from '../../shared/schemas/ai.ts'
-import { DEFAULT_SETTINGS } from '../../shared/settings/defaults.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { useNavigation } from '../foundation/state/useNavigation.tsx'
@@ -121,10 +120,8 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
   })
 
   function mayBeginChat(): Promise<boolean> {
-    const { defaultProvider: saved } = settings.ai
-    // Nobody may have chosen the one that is there from the beginning.
-    const isChosen = saved !== DEFAULT_SETTINGS.ai.defaultProvider
-    return isChosen && !isUsable(saved) ? mayBeSent(defaultProvider, 'chat') : Promise.resolve(true)
+    if (isUsable(settings.ai.defaultProvider)) return Promise.resolve(true)
+    return mayBeSent(defaultProvider, 'chat')
   }
 
   async function requestStream(

@@ -1,4 +1,4 @@
-import { type ComponentProps, useEffect, useRef } from 'react'
+import { type ComponentProps, useRef } from 'react'
 import {
   Dialog,
   DialogContent,
@@ -6,17 +6,8 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
-import {
-  droppedText,
-  dropText,
-  forgetDroppedText,
-  useReturnedText,
-} from '../../foundation/state/droppedText.ts'
 import { RuntimeValuesForm } from './RuntimeValuesForm.tsx'
-import { hasAnswers, type RuntimeFields } from './runtimeFields.ts'
-
-const TITLE = 'Fill in your values'
-const KEY = 'values'
+import { useForgottenValues, useReturningValues, VALUES_TITLE } from './useReturningValues.ts'
 
 interface RuntimeValuesDialogProps
   extends Omit<ComponentProps<typeof RuntimeValuesForm>, 'returned' | 'held'> {
@@ -29,28 +20,18 @@ interface RuntimeValuesDialogProps
 
 /** Asks for the values of a text before it is used. */
 export function RuntimeValuesDialog({ open, then, again, ...form }: RuntimeValuesDialogProps) {
-  const returned = useReturnedText<RuntimeFields>(KEY)
-  const held = useRef<RuntimeFields>(null)
-  // What asked for the values goes with it.
-  useEffect(() => () => void (droppedText()?.key === KEY && forgetDroppedText()), [])
-
-  function cancel() {
-    if (held.current && hasAnswers(held.current)) {
-      dropText({ key: KEY, held: held.current, what: `“${TITLE}”`, reopen: again })
-    }
-    form.onCancel()
-  }
-
+  const values = useReturningValues(again, form.onCancel, useRef(null))
+  useForgottenValues()
   return (
-    <Dialog open={open} onOpenChange={cancel}>
+    <Dialog open={open} onOpenChange={values.onCancel}>
       <DialogContent>
         <DialogHeader>
-          <DialogTitle>{TITLE}</DialogTitle>
+          <DialogTitle>{VALUES_TITLE}</DialogTitle>
           <DialogDescription>
             Type a value for each one, then {then}. Press Enter to move to the next box.
           </DialogDescription>
         </DialogHeader>
-        <RuntimeValuesForm {...form} onCancel={cancel} returned={returned} held={held} />
+        <RuntimeValuesForm {...form} {...values} />
       </DialogContent>
     </Dialog>
   )

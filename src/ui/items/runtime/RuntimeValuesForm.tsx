@@ -51,9 +51,9 @@ interface RuntimeValuesFormProps {
   onCopy: (result: RuntimeFormResult) => Promise<void>
   onCancel: () => void
   /** What the person had typed when they closed it. */
-  returned?: RuntimeFields | null
+  returned: RuntimeFields | null
   /** Holds what stands in the boxes. */
-  held?: RefObject<RuntimeFields | null>
+  held: RefObject<RuntimeFields | null>
 }
 
 /** A box for each variable that asks each time. */
@@ -65,7 +65,7 @@ export function RuntimeValuesForm({
   keepsAsWritten = false,
   onCopy,
   onCancel,
-  returned = null,
+  returned,
   held,
 }: RuntimeValuesFormProps) {
   const [fields, setFields] = useState(() => {
@@ -73,7 +73,7 @@ export function RuntimeValuesForm({
     return returned ? withTypedValues(initial, returned) : initial
   })
   useLayoutEffect(() => {
-    if (held) held.current = fields
+    held.current = fields
   })
   const { remembered, read, forget } = useRememberedValues(runtime, (values) =>
     setFields((held) => withRememberedValues(held, values)),

@@ -1,4 +1,5 @@
 import { RuntimeValuesForm } from '../../../items/runtime/RuntimeValuesForm.tsx'
+import { useReturningValues, VALUES_TITLE } from '../../../items/runtime/useReturningValues.ts'
 import type { useEntryRun } from './useEntryRun.ts'
 
 interface ValuesPanelProps {
@@ -9,12 +10,13 @@ interface ValuesPanelProps {
 /** Asks for the values of what is about to be copied or run. */
 export function ValuesPanel({ run, pending }: ValuesPanelProps) {
   const { isSkill, runtime, template, charLimit } = pending
+  const values = useReturningValues(run.again, run.cancel, pending.held)
   const submitLabel = run.runLabel ?? (isSkill ? 'Copy SKILL.md' : undefined)
   return (
     <section aria-labelledby="panel-values" className="flex flex-col gap-3">
       <div>
         <h3 id="panel-values" className="font-strong">
-          Fill in your values
+          {VALUES_TITLE}
         </h3>
         <p className="text-text-3">
           Type a value for each one, then {submitLabel ? `choose ${submitLabel}` : 'copy'}. Press
@@ -28,7 +30,7 @@ export function ValuesPanel({ run, pending }: ValuesPanelProps) {
         submitLabel={submitLabel}
         keepsAsWritten={isSkill}
         onCopy={run.finish}
-        onCancel={run.cancel}
+        {...values}
       />
     </section>
   )

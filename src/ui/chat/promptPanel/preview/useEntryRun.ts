@@ -6,7 +6,8 @@ import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
-import { answeredText } from '../../../items/runtime/runtimeFields.ts'
+import { answeredText, hasAnswers } from '../../../items/runtime/runtimeFields.ts'
+import { type HeldValues, useForgottenValues } from '../../../items/runtime/useReturningValues.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
@@ -28,18 +29,31 @@ interface PendingRun extends ResolvedText {
   read: () => Promise<FinishedEntry>
   isSkill: boolean
   charLimit: number | null
+  held: HeldValues
 }
+
+/** By entry: who looks at another one meanwhile finds what they had typed. */
+const pendingRuns = new Map<string, PendingRun>()
 
 /**
  * Copies the entry as it is now, or runs it. `runAction` is what the host can do with it at this
  * moment: while values are filled in, the person may have gone to another tab.
  */
 export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
-  const [pending, setPending] = useState<PendingRun | null>(null)
+  const [pending, showPending] = useState(() => {
+    const left = pendingRuns.get(entry.key)
+    return left?.held.current && hasAnswers(left.held.current) ? left : null
+  })
   const [refused, setRefused] = useState<readonly string[]>([])
   const [problem, setProblem] = useState('')
   const [busy, setBusy] = useState(false)
   const { copied, showCopied } = useCopied()
+
+  function setPending(next: PendingRun | null) {
+    if (next) pendingRuns.set(entry.key, next)
+    else pendingRuns.delete(entry.key)
+    showPending(next)
+  }
 
   async function deliver(plan: Extract<CopyPlan, { text: string }>, isRun: boolean) {
     const { kind, text } = plan
@@ -73,6 +87,7 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
           read,
           isSkill: skill !== undefined,
           charLimit,
+          held: { current: null },
         })
       } else await deliver(plan, isRun)
     } catch (error) {
@@ -102,5 +117,8 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
 
   const runLabel = pending?.isRun ? runAction?.label : undefined
   const cancel = () => setPending(null)
-  return { start, finish, cancel, pending, runLabel, refused, problem, busy, copied }
+  /** Asks for the values once more. */
+  const again = () => void (pending && start(pending.isRun, pending.read))
+  useForgottenValues()
+  return { start, finish, cancel, again, pending, runLabel, refused, problem, busy, copied }
 }

@@ -1,0 +1,35 @@
+import { type RefObject, useEffect, useState } from 'react'
+import {
+  droppedText,
+  dropText,
+  forgetDroppedText,
+  useReturnedText,
+} from '../../foundation/state/droppedText.ts'
+import { hasAnswers, type RuntimeFields } from './runtimeFields.ts'
+
+export const VALUES_TITLE = 'Fill in your values'
+const KEY = 'values'
+
+/** What stands in the boxes. */
+export type HeldValues = RefObject<RuntimeFields | null>
+
+/**
+ * What was typed comes back with one click after "Cancel"; `again` does what asked for the values.
+ * A form may also go on with what `held` has from before.
+ */
+export function useReturningValues(again: () => void, onCancel: () => void, held: HeldValues) {
+  const [before] = useState(held.current)
+  const returned = useReturnedText<RuntimeFields>(KEY) ?? before
+  function cancel() {
+    if (held.current && hasAnswers(held.current)) {
+      dropText({ key: KEY, held: held.current, what: `“${VALUES_TITLE}”`, reopen: again })
+    }
+    onCancel()
+  }
+  return { returned, held, onCancel: cancel }
+}
+
+/** For what asks for values: once it has gone, nothing could ask again. */
+export function useForgottenValues() {
+  useEffect(() => () => void (droppedText()?.key === KEY && forgetDroppedText()), [])
+}
