@@ -14,6 +14,8 @@ import { startLocalModelIfDefault } from '../ai/status.ts'
 import { setUpTestProviders, TEST_KEY } from '../ai/testProviders.ts'
 import { listAiRuns } from '../library/aiRuns.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
+import { createPrompt } from '../library/prompts/prompts.ts'
+import { createVariable } from '../library/variables/variables.ts'
 import { diagnosticsLog, installDiagnosticsLog } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
 import { getSettings, updateSettings } from '../storage/settings.ts'
@@ -291,8 +293,19 @@ test('an evaluation reads the saved item, and nobody is asked about its answer',
   const { body } = await api.call<AiAssistReply>('renderer', 'POST /ai/assist', grade)
   assert.equal(body.text, 'Good.')
   assert.equal('missingTokens' in body, false)
-  const sent = JSON.stringify(server.requests[0].body)
-  assert.match(sent, /Be \{\{tone\}\}\."/)
+  const sent = (request: number) => JSON.stringify(server.requests[request].body)
+  assert.match(sent(0), /Be \{\{tone\}\}\."/)
+  // What is private may stand in a value: a copy has it.
+  createVariable({ name: 'tone', value: 'like {{boss}}' })
+  createVariable({ name: 'boss', value: 'Ann Lee' })
+  const text = { saveMode: 'static' as const, staticText: 'Be {{Tone}}.' }
+  const prompt = createPrompt({ name: 'Mail', description: '', tags: [], ...text })
+  for (const [itemKind, { id }] of Object.entries({ block, prompt })) {
+    await api.call('renderer', 'POST /ai/assist', {
+      ...{ ...grade, target: 'privacy', itemKind, itemId: id },
+    })
+  }
+  for (const request of [1, 2]) assert.match(sent(request), /Be like Ann Lee\."/)
   const missing = { ...grade, itemKind: 'prompt' }
   assert.partialDeepStrictEqual(await api.call('renderer', 'POST /ai/assist', missing), {
     status: 404,

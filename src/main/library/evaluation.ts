@@ -1,4 +1,4 @@
-/** Blocks and prompts as AI grading reads them: as they read in use, but with their variables as written. */
+/** Blocks and prompts as evaluations read them: as they read in use, with their variables as written and filled in. */
 
 import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
 import { AppError } from '../../shared/errors.ts'
@@ -9,6 +9,7 @@ import { buildSkillMd } from '../../shared/skills/writeSkill.ts'
 import { composeRenderedText } from '../../shared/text/blocks.ts'
 import { stripComments } from '../../shared/text/comments.ts'
 import { joinPromptSetSections } from '../../shared/text/promptSets.ts'
+import { resolveVariables } from '../../shared/text/variables.ts'
 import { isLibraryVisible } from '../storage/libraries.ts'
 import { readBlockFormat } from '../storage/settings.ts'
 import { getBlock } from './blocks/blocks.ts'
@@ -21,32 +22,41 @@ import {
   skillBuildInput,
 } from './prompts/composition.ts'
 import { getPrompt } from './prompts/prompts.ts'
+import { resolvePromptText, variablesIn } from './prompts/resolve.ts'
 import { assertReadable } from './unreadable.ts'
+
+type WrittenItem = Omit<EvaluationItem, 'filledText'>
 
 /** Refused when there is nothing or too much to read. */
 export function itemToEvaluate(type: EntityType, id: string): EvaluationItem {
   const libraryId = libraryOfItem(type, id)
   const read = type === 'block' ? blockForEvaluation : promptForEvaluation
   const item = libraryId !== null && isLibraryVisible(libraryId) ? read(id, libraryId) : null
-  if (!item) throw new AppError(404, type === 'block' ? 'Block not found' : 'Prompt not found')
+  if (!item || libraryId === null) {
+    throw new AppError(404, type === 'block' ? 'Block not found' : 'Prompt not found')
+  }
 
   const noun = nounOf(item.kind)
   if (item.text.trim() === '') {
     throw new AppError(400, `This ${noun} has no text to evaluate yet.`)
   }
+  const filledText =
+    type === 'block'
+      ? resolveVariables(item.text, variablesIn(item.text, libraryId)).text
+      : (resolvePromptText(id, libraryId)?.text ?? item.text)
   const limit = aiAssistTextLimit('grade', item.kind)
-  if (item.text.length > limit) {
+  if (Math.max(item.text.length, filledText.length) > limit) {
     const characters = limit.toLocaleString('en')
     throw new AppError(
       400,
       `This ${noun} is too long to evaluate: AI assist works on text up to ${characters} characters.`,
     )
   }
-  return item
+  return { ...item, filledText }
 }
 
 /** Null when the library has no such block. */
-export function blockForEvaluation(id: string, libraryId: string): EvaluationItem | null {
+export function blockForEvaluation(id: string, libraryId: string): WrittenItem | null {
   const block = getBlock(id, libraryId)
   if (!block) return null
   assertReadable(block)
@@ -65,14 +75,14 @@ export function promptForEvaluation(
   id: string,
   libraryId: string,
   asStep = false,
-): EvaluationItem | null {
+): WrittenItem | null {
   const prompt = getPrompt(id, libraryId)
   if (!prompt) return null
   assertReadable(prompt)
   return { name: prompt.name, blockType: '', ...contentOf(prompt, asStep) }
 }
 
-type Content = Pick<EvaluationItem, 'kind' | 'text' | 'blocks'>
+type Content = Pick<WrittenItem, 'kind' | 'text' | 'blocks'>
 
 function contentOf(prompt: Prompt, asStep: boolean): Content {
   const { format, libraryId, staticText = '' } = prompt

@@ -75,5 +75,7 @@ export type EvaluationItem = {
   name: string
   blockType: string
   text: string
+  /** With the values of its variables, as a copy has them. */
+  filledText: string
   blocks: { type: string; name: string; text: string }[]
 }

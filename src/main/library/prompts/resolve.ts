@@ -99,7 +99,7 @@ function resolveBody(prompt: Prompt, resolving: Resolving): ResolvedBody {
   return resolveMarkdown(text, variablesIn(text, resolving.libraryId), resolving.answers)
 }
 
-function variablesIn(text: string, libraryId: string): VariableMap {
+export function variablesIn(text: string, libraryId: string): VariableMap {
   return buildVariableMap(getVariablesNamed(extractVariableNames(text), libraryId))
 }
 

@@ -53,18 +53,21 @@ export function assembleAssistRequest(
   return { system: systemText(read, options), user: userTurn(say, set, options), scope }
 }
 
-/** An evaluation reads the saved item, and nothing else of the person's. */
+/**
+ * An evaluation reads the saved item, and nothing else of the person's. What is private may stand in
+ * the value of a variable.
+ */
 export function evaluationRequestOptions(
   target: AiEvaluationTarget,
   provider: AiProviderId,
-  { kind, name, text, blockType, blocks }: EvaluationItem,
+  { kind, name, text, filledText, blockType, blocks }: EvaluationItem,
 ): AiAssistOptions {
   return {
     target,
     provider,
     evaluated: kind,
     name,
-    text,
+    text: target === 'privacy' ? filledText : text,
     ...(blockType !== '' && { blockType }),
     ...(blocks.length > 0 && { blocks }),
   }

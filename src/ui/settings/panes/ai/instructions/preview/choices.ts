@@ -37,7 +37,7 @@ interface Picker {
 
 const EVALUATION_PICKER: Picker = {
   label: 'Item',
-  help: 'Evaluate reads the saved item: variables left as written and comments taken out, a prompt made of blocks put together in order, and a Markdown document as it is.',
+  help: 'Evaluate reads the saved item: comments taken out, a prompt made of blocks put together in order, and a Markdown document as it is. Grade leaves variables as written, and Privacy fills them in.',
 }
 
 export const PICKERS: Readonly<Record<AiAssistTarget, Picker>> = {
