@@ -39,6 +39,7 @@ export const SearchQuerySchema = z.strictObject({
   favorite: queryBoolean.optional(),
   saveMode: SaveModeSchema.optional(),
   includeArchived: queryBoolean.optional(),
+  beyondLists: queryBoolean.optional(), // leaves out what the window finds in its own lists
   unresolvedVariables: queryBoolean.optional(),
   limit: queryNumber.min(1).max(200).optional(),
   offset: queryNumber.min(0).optional(),

@@ -118,6 +118,8 @@ test('which items pass the filters', (t) => {
     [{ promptType: ' skill ' }, ['skill']],
     [{ promptType: 'Skill', kind: ['set', 'document'] }, ['document', 'set']],
     [{ unresolvedVariables: true }, ['red', 'dynamic']],
+    [{ beyondLists: true }, ['red', 'static', 'skill', 'own block']],
+    [{ beyondLists: true, includeArchived: true, query: 'cat' }, ['red', 'old', 'older']],
     [{ unresolvedVariables: false, query: 'cat' }, ['document']],
   ] satisfies [LibrarySearch, string[]][]) {
     assert.deepEqual(found(search), expected, JSON.stringify(search))

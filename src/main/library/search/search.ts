@@ -99,6 +99,7 @@ function kindsThatTakePart(search: LibrarySearch) {
     tags.length > 0 ||
     search.folderId !== undefined ||
     search.favorite !== undefined ||
+    search.beyondLists === true ||
     search.unresolvedVariables !== undefined
   const takesPart = {
     block: !asksPrompts,
@@ -183,13 +184,24 @@ const ITEMS = {
 
 type ItemRow = BlockRow | PromptRow
 
+/**
+ * The window holds the texts of all active items, and finds them faster than anybody. It knows
+ * neither the archived ones nor what hangs on an item: comments, outputs, files, a prompt's own blocks.
+ */
+const BEYOND_LISTS = `AND (archived_at IS NOT NULL OR id IN (
+  SELECT entity_id FROM notes UNION ALL SELECT entity_id FROM expected_outputs
+  UNION ALL SELECT prompt_id FROM prompt_files
+  UNION ALL SELECT scoped_to_prompt_id FROM blocks WHERE scoped_to_prompt_id IS NOT NULL))`
+
 /** The rows that pass the filters of all items, without their texts. */
 function itemRows<Item extends ItemRow>(searching: Searching, kind: EntityType): Item[] {
   const { search, libraries, kept } = searching
   const scope = scopeSql(libraries)
   const archived = search.includeArchived ? '' : 'AND archived_at IS NULL'
+  const beyond = search.beyondLists ? BEYOND_LISTS : ''
   const sql = `
-    SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ORDER BY ${ARCHIVED_LAST}`
+    SELECT ${ITEMS[kind]} ${scope.sql} AND deleted_at IS NULL ${archived} ${beyond}
+    ORDER BY ${ARCHIVED_LAST}`
   const rows = kept.once(
     `${sql} ${libraries}`,
     () =>

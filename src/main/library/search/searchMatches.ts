@@ -4,7 +4,7 @@ import type { EntityType, Variable } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
 import { assertAwaited } from '../../storage/awaitedRead.ts'
-import { scopeSql } from '../../storage/conditions.ts'
+import { IN_JSON_IDS, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { visibleScope } from '../../storage/libraries.ts'
 import { type BlockRow, type PromptRow, rowFormat } from '../../storage/records.ts'
@@ -164,15 +164,22 @@ function joinedMatcher(wanted: string, textOf: (id: string) => string) {
 
 /** Of every library that the request may see; deleted blocks have none. */
 function textsOfBlocks(ids: ReadonlySet<string>, kept: KeptForSearches) {
-  const live = kept.once('live blocks', () => {
+  const live = kept.once('live blocks', () => new Map<string, boolean>())
+  const unknown = [...ids].filter((id) => !live.has(id))
+  if (unknown.length > 0) {
     const scope = scopeSql(visibleScope())
-    const rows = getDb()
-      .prepare(`SELECT id FROM blocks WHERE ${scope.sql} AND deleted_at IS NULL`)
-      .all(...scope.params) as { id: string }[]
-    return new Set(idsOf(rows))
-  })
-  const textOf = kept.textsOf('block', [...ids.intersection(live)])
-  return (id: string) => (live.has(id) ? textOf(id) : '')
+    const found = getDb()
+      .prepare(`
+        SELECT id FROM blocks WHERE id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`)
+      .all(JSON.stringify(unknown), ...scope.params)
+    for (const id of unknown) live.set(id, false)
+    for (const { id } of found) live.set(String(id), true)
+  }
+  const textOf = kept.textsOf(
+    'block',
+    [...ids].filter((id) => live.get(id)),
+  )
+  return (id: string) => (live.get(id) ? textOf(id) : '')
 }
 
 function idsOf(rows: readonly { id: string }[]): string[] {

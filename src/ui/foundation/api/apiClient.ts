@@ -35,13 +35,14 @@ interface SearchFields {
   entityType?: ('block' | 'prompt' | 'variable')[]
   tags?: string[]
   includeArchived?: boolean
+  beyondLists?: boolean
   limit?: number
   offset?: number
 }
 
 const search = {
   query: (
-    { query, entityType, tags, includeArchived, limit, offset }: SearchFields,
+    { query, entityType, tags, includeArchived, beyondLists, limit, offset }: SearchFields,
     signal?: AbortSignal,
   ) =>
     ask(
@@ -51,6 +52,7 @@ const search = {
         entityType,
         tags,
         includeArchived: includeArchived || null,
+        beyondLists: beyondLists || null,
         limit,
         offset,
       },

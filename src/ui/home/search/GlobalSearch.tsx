@@ -14,7 +14,7 @@ import { useLibrarySearch } from './useLibrarySearch.ts'
 
 /** Looks through the whole library at once: the lists at each key press, the back end after a pause. */
 export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTarget) => void }) {
-  const { blocks, prompts, folders } = useAppData()
+  const { blocks, archivedBlocks, prompts, variables, folders, loading } = useAppData()
   const { features } = useSettings().settings
   const [text, setText] = useState('')
   const [wantsOpen, setWantsOpen] = useState(false)
@@ -24,10 +24,10 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
 
   const query = text.trim()
   const isShown = wantsOpen && query !== ''
-  const answer = useLibrarySearch(query, wantsOpen)
+  const answer = useLibrarySearch(query, wantsOpen && !loading)
   const lists = useMemo(
-    () => ({ blocks, prompts, folders, features }),
-    [blocks, prompts, folders, features],
+    () => ({ blocks, archivedBlocks, prompts, variables, folders, features }),
+    [blocks, archivedBlocks, prompts, variables, folders, features],
   )
   useEffect(() => prepareLocalSearch(lists), [lists])
   const results = answer?.results

@@ -2,6 +2,7 @@
 // The lists are kept in the order of their titles, so that no key press has to sort them.
 
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
+import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
@@ -14,6 +15,8 @@ import {
 } from '../../library/entries/entries.ts'
 import { kindLabel } from '../../library/entries/entryLabels.ts'
 import {
+  blocksToSearch,
+  entryTextContent,
   matchesQuery,
   prepareSearchText,
   type SearchSources,
@@ -28,10 +31,12 @@ export const RESULT_LIMIT = 200
 /** One more tells that there are more. */
 const ENOUGH = RESULT_LIMIT + 1
 
-/** The live items and folders that a search looks at, and the feature switches. */
+/** What a search looks at, and the feature switches. Of archived blocks, only prompts have the texts. */
 export interface SearchLists {
   blocks: readonly ListedBlock[]
+  archivedBlocks: readonly ListedBlock[]
   prompts: readonly ListedPrompt[]
+  variables: readonly LibraryVariable[]
   folders: readonly Folder[]
   features: FeatureSwitches
 }
@@ -45,9 +50,10 @@ export function findItems(
   lists: SearchLists,
   known: ReadonlySet<string>,
 ): SearchHit[] {
+  const sources = sourcesOf(lists)
   return [blocksByTitle(lists.blocks), promptsByTitle(lists.prompts)].flatMap((items) =>
-    findBest(items, query, sourcesOf(lists), known).map(({ key, entry }) => {
-      const matches = localMatchFields(entry, query, lists)
+    findBest(items, query, sources, known).map(({ key, entry }) => {
+      const matches = localMatchFields(entry, query, sources)
       return entry.kind === 'block'
         ? { kind: 'block', key, group: 'blocks', block: entry.data, matches }
         : { kind: 'prompt', key, group: 'prompts', prompt: entry.data, matches }
@@ -55,7 +61,10 @@ export function findItems(
   )
 }
 
-/** Those with the text in their names come first; what comes after the last is never looked at. */
+/**
+ * Those with the text in their names come first; what comes after the last is never looked at. Whoever
+ * types on looks for no more than before: what one letter has ruled out, the next one passes over.
+ */
 function findBest(
   items: readonly ListedItem[],
   query: string,
@@ -63,14 +72,39 @@ function findBest(
   known: ReadonlySet<string>,
 ): ListedItem[] {
   const wanted = normalizeQuery(query)
+  const last = lastLooks.get(items)
+  const ruledOut: Set<ListedItem> =
+    last?.sources === sources && wanted.includes(last.wanted) ? last.ruledOut : new Set()
+  lastLooks.set(items, { sources, wanted, ruledOut })
   const isNamed = ({ name }: ListedItem) => name.includes(wanted)
   const found = items.filter((item) => isNamed(item) && !known.has(item.key))
   for (const item of items) {
     if (found.length >= ENOUGH) break
-    const isOther = !isNamed(item) && matchesQuery(item.entry, query, sources)
-    if (isOther && !known.has(item.key)) found.push(item)
+    if (isNamed(item) || known.has(item.key) || ruledOut.has(item)) continue
+    if (item.description.includes(wanted) || matchesQuery(item.entry, query, sources)) {
+      found.push(item)
+    } else {
+      ruledOut.add(item)
+    }
   }
   return found.slice(0, ENOUGH)
+}
+
+const lastLooks = new WeakMap<
+  readonly ListedItem[],
+  { sources: SearchSources; wanted: string; ruledOut: Set<ListedItem> }
+>()
+
+export function findVariables(query: string, { variables, features }: SearchLists): SearchHit[] {
+  if (!isFeatureOn(features, 'variables')) return []
+  return variables.flatMap((variable): SearchHit | [] => {
+    const { id, name, description, value } = variable
+    const matches = fieldsWith(query, { name, description, value })
+    const key = `variable:${id}`
+    return matches.length > 0
+      ? { kind: 'variable', key, group: 'variables', variable, matches }
+      : []
+  })
 }
 
 export function findTags(query: string, { blocks, prompts, features }: SearchLists): SearchHit[] {
@@ -100,24 +134,36 @@ export function findFolders(query: string, { folders }: SearchLists): SearchHit[
     }))
 }
 
-/** Where the text was found; "details" for what has no word of its own, such as a date. */
+/**
+ * Where the text was found: in what the person wrote, as the back end tells it, else around that;
+ * "details" for what has no word of its own, such as a date.
+ */
 function localMatchFields(
   entry: ArtifactEntry,
   query: string,
-  { folders, features }: Pick<SearchLists, 'folders' | 'features'>,
+  { folders, blocks, withTags }: SearchSources,
 ): MatchField[] {
-  const isBlock = entry.kind === 'block'
-  const texts: [MatchField, string][] = [
-    ['name', entry.name],
-    ['description', isBlock ? '' : entry.data.description],
-    ['tags', isFeatureOn(features, 'tags') ? entry.tags.join(' ') : ''],
-    [isBlock ? 'type' : 'category', entry.type],
-    ['kind', kindLabel(entry)],
-    ['folder', folderPathLabel(folders, entry.folderId)],
-    ['content', isBlock ? entry.data.content : (entry.data.staticText ?? '')],
-  ]
-  const fields = texts.filter(([, text]) => text !== '' && matchesSearch(query, text))
-  return fields.length > 0 ? fields.map(([field]) => field) : ['details']
+  const { name, type, folderId } = entry
+  const tags = withTags ? entry.tags.join(' ') : ''
+  const content = entryTextContent(entry, blocks)
+  const around = { kind: kindLabel(entry), folder: folderPathLabel(folders, folderId) }
+  const places: Partial<Record<MatchField, string>>[] =
+    entry.kind === 'block'
+      ? [
+          { name, content, tags },
+          { type, ...around },
+        ]
+      : [
+          { name, description: entry.data.description, tags, content },
+          { category: type, ...around },
+        ]
+  const found = places.map((texts) => fieldsWith(query, texts)).find(({ length }) => length > 0)
+  return found ?? ['details']
+}
+
+function fieldsWith(query: string, texts: Partial<Record<MatchField, string>>): MatchField[] {
+  const fields = Object.keys(texts) as MatchField[]
+  return fields.filter((field) => texts[field] && matchesSearch(query, texts[field]))
 }
 
 /** Does what the first search would have to do, while the page is idle; gives what stops it. */
@@ -142,14 +188,19 @@ export function prepareLocalSearch(lists: SearchLists): () => void {
   }
 }
 
-function sourcesOf({ blocks, folders, features }: SearchLists): SearchSources {
-  return { blocks, folders, withTags: isFeatureOn(features, 'tags') }
-}
+const sourcesOf = cachedPer(
+  ({ blocks, archivedBlocks, folders, features }: SearchLists): SearchSources => ({
+    blocks: blocksToSearch(blocks, archivedBlocks),
+    folders,
+    withTags: isFeatureOn(features, 'tags'),
+  }),
+)
 
 interface ListedItem {
   key: string
-  /** As a search compares it. */
+  /** As a search compares them. */
   name: string
+  description: string
   entry: ArtifactEntry
 }
 
@@ -169,5 +220,11 @@ function sortByName<Item extends { name: string }>(items: readonly Item[]): Item
 }
 
 function listedItem(entry: ArtifactEntry): ListedItem {
-  return { key: entryKey(entry), name: joinFields([entry.name]), entry }
+  const description = entry.kind === 'prompt' && entry.data.description
+  return {
+    key: entryKey(entry),
+    name: joinFields([entry.name]),
+    description: joinFields([description]),
+    entry,
+  }
 }

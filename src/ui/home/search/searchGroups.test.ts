@@ -2,13 +2,15 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Folder } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
+import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
 import { testBlock, testPrompt } from '../../library/entries/testItems.ts'
-import { buildSearchGroups } from './searchGroups.ts'
+import { buildSearchGroups, flattenGroups } from './searchGroups.ts'
 import { hitBadge, hitDetail, hitTitle } from './searchHits.ts'
 
 const ARCHIVED = { archivedAt: '2026-04-01T00:00:00.000Z' }
 const { features } = DEFAULT_SETTINGS
+const refTo = (blockId: string) => ({ blockId, includeName: false, includeType: false })
 const lists = {
   blocks: [
     testBlock('Polite reply', { content: 'Say thanks.', tags: ['tone'], folderId: 'mail' }),
@@ -19,7 +21,11 @@ const lists = {
   prompts: [
     testPrompt('Guide', { format: 'markdown', tags: ['tone', 'Long tone'] }),
     testPrompt('Set', { format: 'set', category: 'Toner' }),
+    testPrompt('Built', { saveMode: 'dynamic', blockRefs: [refTo('Polite reply'), refTo('Old')] }),
+    testPrompt('Described', { description: 'Role, described.' }),
   ],
+  archivedBlocks: [testBlock('Old', { ...ARCHIVED, content: 'Goodbye.' })],
+  variables: [{ id: 'v', name: 'reply days', value: 'a long reply' }] as LibraryVariable[],
   folders: [
     { id: 'mail', name: 'Mail', parentId: null },
     { id: 'tones', name: 'Tones', parentId: 'mail' },
@@ -51,7 +57,6 @@ test('what the back end found shows once, with its places, beside what only it c
   const found = [
     result(lists.blocks[0]!, ['name', 'note']),
     result(testBlock('Old', ARCHIVED), ['expected_output']),
-    result({ id: 'v', name: 'reply days' }, ['name', 'value'], 'variable'),
   ]
   assert.deepEqual(search('reply', found), [
     'Blocks: Polite reply (Found in name · comments)',
@@ -64,10 +69,22 @@ test('what belongs to a feature that is off neither finds nor shows anything', (
   const off = { ...features, tags: false, comments: false, variables: false }
   const found = [
     result(testBlock('Only noted'), ['note']),
-    result({ id: 'v', name: 'long days' }, ['name'], 'variable'),
     result(testBlock('Both'), ['content', 'note']),
   ]
   assert.deepEqual(search('long', found, off), ['Blocks: Both (Found in content)'])
+})
+
+test('a prompt is found by its description, and by its blocks’ texts, archived ones too', () => {
+  assert.deepEqual(search('thanks. goodbye'), ['Prompts: Built (Found in content)'])
+  assert.deepEqual(search('role, d'), ['Prompts: Described (Found in description)'])
+})
+
+test('whoever types on, corrects and begins anew finds what a fresh search does', () => {
+  const found = (query: string, searched: typeof lists) =>
+    flattenGroups(buildSearchGroups(query, [], searched)).map(({ key }) => key)
+  for (const query of ['t', 'to', 'tonight', 'ton', 'tone', 'one', 'ne', 'ärg', 'a', 'reply']) {
+    assert.deepEqual(found(query, lists), found(query, { ...lists }), query)
+  }
 })
 
 test('a date or the word "markdown" is found in the details', () => {

@@ -1,10 +1,11 @@
 import type { SearchResult } from '../../../shared/schemas/search.ts'
-import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
+import type { FeatureSwitches } from '../../../shared/settings/features.ts'
 import {
   compareTitles,
   findFolders,
   findItems,
   findTags,
+  findVariables,
   RESULT_LIMIT,
   type SearchLists,
 } from './localHits.ts'
@@ -19,7 +20,7 @@ export interface SearchGroup {
   isCut: boolean
 }
 
-/** Merges what the back end found with what the interface finds in its own lists. */
+/** Joins what the interface finds in its own lists with what only the back end could find. */
 export function buildSearchGroups(
   query: string,
   results: readonly SearchResult[],
@@ -31,6 +32,7 @@ export function buildSearchGroups(
   const hits = [
     ...resultHits,
     ...findItems(query, lists, known),
+    ...findVariables(query, lists),
     ...findTags(query, lists),
     ...findFolders(query, lists),
   ]
@@ -78,8 +80,6 @@ function resultToHit(result: SearchResult, features: FeatureSwitches): SearchHit
         matches,
       }
     case 'variable':
-      return isFeatureOn(features, 'variables')
-        ? { kind: 'variable', key, group: 'variables', variable: result, matches }
-        : null
+      return null // The window has them all.
   }
 }

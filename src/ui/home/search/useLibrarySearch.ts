@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { RESULT_LIMIT } from './localHits.ts'
 
 const DEBOUNCE_MS = 200
@@ -14,9 +13,8 @@ interface SearchAnswer {
   failed: boolean
 }
 
-/** What the back end finds for this very text; null while that isn't known. */
+/** What only the back end finds for this very text; null while that isn't known. */
 export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer | null {
-  const hasVariables = useFeature('variables')
   const [held, setHeld] = useState<SearchAnswer | null>(null)
 
   useEffect(() => {
@@ -25,39 +23,28 @@ export function useLibrarySearch(query: string, isWanted: boolean): SearchAnswer
     const outdated = new AbortController()
     const { signal } = outdated
     const timer = setTimeout(async () => {
-      const answer = await askBackEnd(query, hasVariables, signal)
+      const answer = await askBackEnd(query, signal)
       if (!signal.aborted) setHeld(answer)
     }, DEBOUNCE_MS)
     return () => {
       outdated.abort()
       clearTimeout(timer)
     }
-  }, [query, isWanted, hasVariables])
+  }, [query, isWanted])
 
   return held?.query === query ? held : null
 }
 
-async function askBackEnd(
-  query: string,
-  withVariables: boolean,
-  signal: AbortSignal,
-): Promise<SearchAnswer> {
-  const kinds = withVariables
-    ? (['block', 'prompt', 'variable'] as const)
-    : (['block', 'prompt'] as const)
+async function askBackEnd(query: string, signal: AbortSignal): Promise<SearchAnswer> {
+  const wanted = { query, includeArchived: true, beyondLists: true, limit: RESULT_LIMIT }
   try {
-    const answers = await Promise.all(
-      kinds.map((kind) =>
-        apiClient.search.query(
-          { query, entityType: [kind], includeArchived: true, limit: RESULT_LIMIT },
-          signal,
-        ),
-      ),
-    )
+    // One after the other: a second thread of the back end would take longer to start than both do.
+    const blocks = await apiClient.search.query({ ...wanted, entityType: ['block'] }, signal)
+    const prompts = await apiClient.search.query({ ...wanted, entityType: ['prompt'] }, signal)
     return {
       query,
-      results: answers.flatMap(({ results }) => results),
-      truncated: answers.some(({ results, total }) => total > results.length),
+      results: [...blocks.results, ...prompts.results],
+      truncated: [blocks, prompts].some(({ results, total }) => total > results.length),
       failed: false,
     }
   } catch {

@@ -39,7 +39,7 @@ export function blocksToSearch(
 }
 
 /** A block's text, or a prompt's; a dynamic prompt has that of its blocks. */
-function entryTextContent(entry: ArtifactEntry, blocks: readonly Block[]): string {
+export function entryTextContent(entry: ArtifactEntry, blocks: readonly Block[]): string {
   if (entry.kind === 'block') return entry.data.content
   const { saveMode, staticText = '', blockRefs = [] } = entry.data
   if (saveMode === 'static') return staticText
