@@ -8,12 +8,7 @@ import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprot
 import { z } from 'zod'
 import { GivenItems } from '../shared/chat/tools/GivenItems.ts'
 import { mcpToolsFor } from '../shared/chat/tools/outsideTools.ts'
-import {
-  type ApiRequest,
-  inputProblem,
-  refusal,
-  type ToolResult,
-} from '../shared/chat/tools/tool.ts'
+import { type ApiRequest, checkInput, refusal, type ToolResult } from '../shared/chat/tools/tool.ts'
 import { RECENTLY_DELETED_DAYS } from '../shared/libraries.ts'
 import { type ClientAccess, Connection, VERSION } from './connection.ts'
 import { wholeMessages } from './wholeMessages.ts'
@@ -56,10 +51,10 @@ server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
 async function call(name: string, given: unknown): Promise<ToolResult> {
   const tool = mcpToolsFor('full').find((tool) => tool.name === name)
   if (!tool) return refusal(`There is no tool called ${name}.`)
-  const { data, error } = tool.input.safeParse(given)
-  if (error) return refusal(inputProblem(tool.input, given, error))
+  const checked = checkInput(tool.input, given)
+  if ('problem' in checked) return refusal(checked.problem)
   const request: ApiRequest = (path, init) => connection.request(path, init)
-  return givenItems.begin(tool, data, request).run((path) => connection.fetchBytes(path))
+  return givenItems.begin(tool, checked.value, request).run((path) => connection.fetchBytes(path))
 }
 
 /** The person may change what AI apps may do at any time. */

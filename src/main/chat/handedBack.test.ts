@@ -1,19 +1,20 @@
 // Models hand back whole what a tool gave them, with a word changed.
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
-import { runLibraryTool } from '../../shared/chat/tools/tool.ts'
+import { checkInput } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
 import { createBlock } from '../library/blocks/blocks.ts'
 import { createPrompt, getPrompt, getPromptFiles } from '../library/prompts/prompts.ts'
 import { createVariable } from '../library/variables/variables.ts'
 
-const use = async (name: string, input: object) => {
+const use = async (name: string, input: object, given = new GivenItems()) => {
   const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
-  const { data, error } = tool.input.safeParse(input)
-  if (error) return { isError: true, text: error.message }
-  return runLibraryTool(tool, data, chatRequest)
+  const checked = checkInput(tool.input, input)
+  if ('problem' in checked) return { isError: true, text: checked.problem }
+  return given.begin(tool, checked.value, chatRequest).run()
 }
 
 const words = { description: 'Old', tags: ['a'] }
@@ -54,14 +55,16 @@ for (const [item, read, write, change] of [
     const ids = makeItems()
     const id = ids[item]
     const before = getPrompt(id)
-    const answer = JSON.parse((await use(read, { id })).text)
-    const given = Array.isArray(answer) ? answer[0] : answer
-    const same = await use(write, given)
+    const chat = new GivenItems()
+    const isList = read === 'list_variables'
+    const answer = JSON.parse((await use(read, isList ? {} : { id }, chat)).text)
+    const given = isList ? answer[0] : answer
+    const same = await use(write, given, chat)
     assert.equal(same.isError, undefined, same.text)
     assert.deepEqual(getPrompt(id), before)
-    const changed = await use(write, { ...given, ...change })
+    const changed = await use(write, { ...given, ...change }, chat)
     assert.equal(changed.isError, undefined, changed.text)
-    const after = await use(read, { id })
+    const after = await use(read, isList ? {} : { id })
     assert.match(after.text, /New/)
     // The title of a Skill isn't in a text without a heading, and a link stays one.
     assert.equal(getPrompt(id)?.name, before?.name)
@@ -142,7 +145,25 @@ for (const [what, name, input, refusal] of [
     'the rating of a set',
     'update_prompt_set',
     ({ set }) => ({ id: set, name: 'New', rating: 5 }),
-    /^This tool can't change `rating`, so nothing was changed\. Use update_prompt/,
+    /^update_prompt_set has no field `rating`, so nothing was done\. Use update_prompt/,
+  ],
+  [
+    'a field of no item',
+    'update_variable',
+    ({ variable }) => ({ id: variable, value: 'New', colour: 'red' }),
+    /^update_variable has no field `colour`, so nothing was done\.$/,
+  ],
+  [
+    'a library to list',
+    'list_blocks',
+    () => ({ libraryId: 'team' }),
+    /^list_blocks has no field `libraryId`/,
+  ],
+  [
+    'a field of a step',
+    'update_prompt_set',
+    ({ set, prompt }) => ({ id: set, steps: [{ promptId: prompt, values: { who: 'Ann' } }] }),
+    /^A step has no field `values`/,
   ],
   [
     'the tags of a Skill, beside its text',
@@ -150,7 +171,7 @@ for (const [what, name, input, refusal] of [
     ({ skill }) => ({
       ...{ id: skill, skillMd: '---\nname: x\ndescription: d\n---\nNew', tags: ['new'] },
     }),
-    /^This tool can't change `tags`/,
+    /^update_skill has no field `tags`/,
   ],
 ] as [string, string, (ids: ReturnType<typeof makeItems>) => object, RegExp][]) {
   test(`what a tool can’t change is refused in words: ${what}`, async (t) => {

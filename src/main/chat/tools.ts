@@ -31,7 +31,7 @@ import {
 import { changesLibrary } from '../../shared/chat/tools/table.ts'
 import {
   type ApiRequest,
-  inputProblem,
+  checkInput,
   type LibraryTool,
   LibraryToolError,
   refusal,
@@ -136,9 +136,8 @@ function toModelTool(
     description,
     json,
     check(input) {
-      const given = local ? emptyAsNone(schema, input) : input
-      const { data, error } = schema.safeParse(given)
-      return error ? { problem: new Error(inputProblem(schema, given, error)) } : { value: data }
+      const checked = checkInput(schema, local ? emptyAsNone(schema, input) : input)
+      return 'problem' in checked ? { problem: new Error(checked.problem) } : checked
     },
     run,
   }

@@ -10,15 +10,10 @@ import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import { withNewerNames } from '../tools/handedBack.ts'
-import {
-  type ApiRequest,
-  type CardFacts,
-  type LibraryTool,
-  LibraryToolError,
-  type ToolCard,
-} from '../tools/tool.ts'
+import { assertNothingElse, type Call, ownFields } from '../tools/otherFields.ts'
+import { type CardFacts, type LibraryTool, LibraryToolError, type ToolCard } from '../tools/tool.ts'
 import { argumentsOf, type ToolArguments } from '../words/arguments.ts'
-import { chatToolInfo } from '../words/toolInfo.ts'
+import { chatToolInfo, kindOfTarget } from '../words/toolInfo.ts'
 import { asRead } from './asRead.ts'
 import { blocksCodeTexts } from './blocksCode.ts'
 import { CardReader, type Fields } from './CardReader.ts'
@@ -29,12 +24,6 @@ import { quoted, withHiddenMarked } from './names.ts'
 /** These say what is changed, not how. */
 const ADDRESS = new Set(['id', 'entityId', 'entityType', 'itemType'])
 
-type Call = {
-  request: ApiRequest
-  /** What the model was told of an item before it made the call. */
-  known: (id: string) => Fields | null
-}
-
 /**
  * Fails where the person would be asked for something that can't be saved, or that no card can show:
  * the library refuses it, the item can't be read, or somebody has changed it since the model read it.
@@ -42,24 +31,23 @@ type Call = {
 export async function describeChange(
   tool: LibraryTool,
   input: unknown,
-  { request, known }: Call,
+  call: Call,
 ): Promise<ApprovalRequest> {
+  await assertNothingElse(tool, input, call)
+  const { request, known } = call
   const reader = new CardReader(request, known)
-  const args = withNewerNames(argumentsOf(input))
-  const ask = chatToolInfo(tool.name)?.ask ?? { does: 'Change', kind: 'item' }
-  const kind = ask.kind === 'item' ? blockOrPrompt(args) : ask.kind
+  const args = withNewerNames(ownFields(tool, input))
+  const does = chatToolInfo(tool.name)?.ask?.does ?? 'Change'
+  const kind = kindOfTarget(tool.name, args)
   const target = args.id ?? args.entityId
   const item = target === undefined ? null : await reader.needed(kind, target)
   const facts = await factsOf(kind, args, item, reader)
-  const card = (await tool.card?.(args, facts)) ?? usualCard(ask.does, facts)
+  const card = (await tool.card?.(args, facts)) ?? usualCard(does, facts)
 
   // What is made or added is compared with nothing.
   const stored = args.id === undefined || card.isNew ? {} : (item ?? {})
   const sent = Object.entries(args).filter(
-    ([field]) =>
-      Object.hasOwn(tool.input.shape, field) &&
-      !ADDRESS.has(field) &&
-      !Object.hasOwn(card.instead ?? {}, field),
+    ([field]) => !ADDRESS.has(field) && !Object.hasOwn(card.instead ?? {}, field),
   )
   const began = typeof args.id === 'string' ? known(args.id) : null
   const settled = asSettled(sent, began ?? stored, stored)
@@ -209,11 +197,6 @@ function changesBetween(before: readonly FieldText[], after: readonly FieldText[
     const was = old.get(key)?.text ?? null
     return text === was ? [] : { key, label, before: was, after: text }
   })
-}
-
-function blockOrPrompt({ itemType, entityType }: ToolArguments): string {
-  const type = itemType ?? entityType
-  return type === 'block' || type === 'prompt' ? type : 'item'
 }
 
 function article(word: string): string {

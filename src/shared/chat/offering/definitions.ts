@@ -74,9 +74,14 @@ function makeTool(name: string, local: boolean): OfferedTool {
     return { ...cloudTool(name, chatToolDescription(library), library.input), library }
   }
   const info = chatToolInfo(name)
-  const schema = narrowed(library.input, info?.localFields)
-  const description = info?.local ?? library.description
-  return { name, description, schema, json: jsonSchemaOf(schema), library }
+  const json = jsonSchemaOf(narrowed(library.input, info?.localFields))
+  return {
+    name,
+    description: info?.local ?? library.description,
+    schema: library.input,
+    json,
+    library,
+  }
 }
 
 function cloudTool(name: string, description: string, schema: z.ZodObject): OfferedTool {

@@ -137,12 +137,8 @@ test('models read short schemas, and what they send is checked by the whole one'
   const prompt = offeredTool('create_prompt', false).json as { properties: object }
   assert.equal('files' in prompt.properties, false)
   assert.partialDeepStrictEqual(prompt.properties, { skill: { type: ['object', 'null'] } })
-  assert.deepEqual(Object.keys(offeredTool('create_block', true).schema.shape), [
-    'name',
-    'type',
-    'content',
-    'folderId',
-  ])
+  const forLocal = offeredTool('create_block', true).json as { properties: object }
+  assert.deepEqual(Object.keys(forLocal.properties), ['name', 'type', 'content', 'folderId'])
 })
 
 test('chat models hear nothing of what only AI apps must know', () => {

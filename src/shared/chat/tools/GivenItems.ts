@@ -3,6 +3,7 @@ import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
 import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
+import { assertNothingElse, ownFields } from './otherFields.ts'
 import {
   type ApiRequest,
   type ByteRequest,
@@ -92,7 +93,12 @@ export class ToolCall {
   }
 
   async run(bytes?: ByteRequest): Promise<ToolResult> {
-    const result = await runLibraryTool(this.#tool, this.#input, this.request, bytes)
+    const tool = this.#tool
+    const run: LibraryTool['run'] = async (input, ...means) => {
+      await assertNothingElse(tool, input, this)
+      return tool.run(ownFields(tool, input), ...means)
+    }
+    const result = await runLibraryTool({ ...tool, run }, this.#input, this.request, bytes)
     for (const item of this.#told) this.#given.note(item)
     if (result.isError) return result
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.

@@ -1,7 +1,4 @@
-import { z } from 'zod'
-import type { Block } from '../../items.ts'
 import { BlockInputSchema, BlockPatchSchema } from '../../schemas/blocks.ts'
-import { assertFixedStay } from './handedBack.ts'
 import { lifeTools } from './lifeTools.ts'
 import {
   FULL_ACCESS,
@@ -52,14 +49,10 @@ export const blockTools = [
   defineTool({
     name: 'update_block',
     description: `Update an existing prompt block. ${FULL_ACCESS}`,
-    // Keeps what it can't change, to say so in plain words.
-    input: z.looseObject({ id: idParam, ...BlockPatchSchema.shape }),
+    input: { id: idParam, ...BlockPatchSchema.shape },
     access: 'write',
-    async run({ id, ...given }, request) {
-      assertFixedStay(given, (await request(itemPath('block', id))) as Block)
-      const patch = BlockPatchSchema.strip().parse(given)
-      return answerOf(request(itemPath('block', id), sending('PATCH', patch)))
-    },
+    run: ({ id, ...patch }, request) =>
+      answerOf(request(itemPath('block', id), sending('PATCH', patch))),
   }),
   ...lifeTools('block', {
     copied: 'its core fields and its expected outputs',

@@ -1,55 +1,20 @@
 /**
- * Models hand back whole what the tools gave them, with a word changed. What a tool can't change is
- * no fault while it says what is stored; another value is refused, in words that lead on.
+ * Models hand back whole what the tools gave them, with a word changed. What an item of its kind can't
+ * have is no fault while it says what is stored; another value is refused, in words that lead on.
  */
 import { z } from 'zod'
 import type { Prompt } from '../../items.ts'
-import { sameValue } from '../../saves/sameValue.ts'
 import { itemIdSchema } from '../../schemas/items.ts'
-import {
-  type PromptPatch,
-  PromptPatchSchema,
-  type PromptSetStepInfo,
-} from '../../schemas/prompts.ts'
+import type { PromptPatch, PromptSetStepInfo } from '../../schemas/prompts.ts'
 import type { SkillFileInput } from '../../schemas/skills.ts'
 import { FILE_LIMITS_MESSAGE, SKILL_FILE_MAX_BYTES, SKILL_FILES_MAX } from '../../skills/limits.ts'
 import { isKindWord, isSkillType } from '../../text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../text/promptSets.ts'
+import { FORMAT_STAYS } from './otherFields.ts'
 import { promptSetStepOutput } from './promptOutput.ts'
 import { type ApiRequest, itemPath, LibraryToolError } from './tool.ts'
 
 type Fields = Readonly<Record<string, unknown>>
-
-export const FORMAT_STAYS =
-  "A prompt's format can't be changed: a Markdown document stays a Markdown document, and an ordinary prompt stays an ordinary prompt. To get the other kind, save a new one with create_prompt."
-
-const CHANGED_ELSEWHERE: Readonly<Record<string, string>> = {
-  format: FORMAT_STAYS,
-  libraryId: 'To move it to another library, use move_to_library.',
-  archivedAt: 'To archive it or bring it back, use the archive and restore tools.',
-}
-
-/** `given` holds all that came, also what the tool doesn't know. */
-export function assertFixedStay(given: Fields, stored: Fields) {
-  for (const [field, words] of Object.entries(CHANGED_ELSEWHERE)) {
-    const value = given[field]
-    if (value !== undefined && value !== (stored[field] ?? null)) refuse(words)
-  }
-}
-
-/** For a tool that changes only a part of a prompt: it would leave the other fields as they are, without a word. */
-export async function assertOthersStay(others: Fields, readStored: () => Promise<Fields>) {
-  const isEmpty = (value: unknown) => value == null || value === '' || sameValue(value, [])
-  const sent = Object.entries(others).filter(
-    ([field, value]) => Object.hasOwn(PromptPatchSchema.shape, field) && !isEmpty(value),
-  )
-  if (sent.length === 0) return
-  const stored = await readStored()
-  const changed = sent.filter(([field, value]) => !sameValue(value, stored[field]))
-  if (changed.length === 0) return
-  const fields = changed.map(([field]) => `\`${field}\``).join(', ')
-  refuse(`This tool can't change ${fields}, so nothing was changed. Use update_prompt for that.`)
-}
 
 /** `promptType` is the older name of the category, which also made a Skill of a prompt. */
 export function withNewerNames<Labels extends { promptType?: unknown }>(labels: Labels): Labels {
@@ -140,6 +105,12 @@ export const toolStepsSchema = z
   )
   .max(PROMPT_SET_MAX_STEPS, `A prompt set holds up to ${PROMPT_SET_MAX_STEPS} steps.`)
 
+/** What get_prompt_set tells of a step, and no set changes. */
+const TOLD_OF_STEPS = [
+  ...['step', 'name', 'description', 'kind'],
+  ...['missing', 'archived', 'unavailable'],
+]
+
 /** `stored`: the steps so far, of a set that is there already. */
 export function stepsToSave(
   steps: z.infer<typeof toolStepsSchema>,
@@ -153,6 +124,8 @@ export function stepsToSave(
     stored.map((step) => [step.promptId, promptSetStepOutput(step)]),
   )
   return steps.map(({ promptId, includeStep, includeName, ...rest }) => {
+    const other = Object.keys(rest).find((field) => !TOLD_OF_STEPS.includes(field))
+    if (other) refuse(`A step has no field \`${other}\`, so nothing was saved.`)
     const now = known.get(promptId)
     for (const field of ['name', 'description', 'kind']) {
       if (now && rest[field] !== undefined && rest[field] !== now[field]) {

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { Prompt } from '../../items.ts'
 import type { PromptSetStepInfo } from '../../schemas/prompts.ts'
 import { PROMPT_SET_HOW_TO_RUN, PROMPT_SET_MAX_STEPS } from '../../text/promptSets.ts'
-import { assertOthersStay, stepsToSave, toolStepsSchema } from './handedBack.ts'
+import { stepsToSave, toolStepsSchema } from './handedBack.ts'
 import { FULL_ACCESS, LIBRARY_ACCESS_NOTE } from './notes.ts'
 import { promptSetStepOutput } from './promptOutput.ts'
 import {
@@ -86,18 +86,14 @@ export const promptSetTools = [
   defineTool({
     name: 'update_prompt_set',
     description: `Change a prompt set: its name, description, tags, folder, or its steps (\`promptIds\`, or \`steps\` to choose each step heading; the whole list in order). Only the fields you send change. ${FULL_ACCESS}`,
-    // Keeps what it can't change, to say so in plain words.
-    input: z.looseObject({ id: idParam, name: z.string().min(1).optional(), ...otherFields }),
+    input: { id: idParam, name: z.string().min(1).optional(), ...otherFields },
     access: 'write',
-    async run(given, request) {
-      const { id, promptIds, steps, name, description, tags, folderId, ...others } = given
-      if (promptIds && steps) return refusal(PROMPT_SET_STEPS_ONE_WAY)
+    async run({ id, steps, ...patch }, request) {
+      if (patch.promptIds && steps) return refusal(PROMPT_SET_STEPS_ONE_WAY)
       const set = await requirePromptSet(id, request)
       if (!set) return refusal(NOT_A_PROMPT_SET)
-      await assertOthersStay(others, async () => set)
       const promptSteps = steps && stepsToSave(steps, await stepsOf(id, request))
-      const patch = { name, description, tags, folderId, promptIds, promptSteps }
-      return answerOf(request(itemPath('prompt', id), sending('PATCH', patch)))
+      return answerOf(request(itemPath('prompt', id), sending('PATCH', { ...patch, promptSteps })))
     },
   }),
 ]

@@ -11,14 +11,7 @@ import {
 import { recordOf } from '../../schemas/record.ts'
 import { isSkillType } from '../../text/categories.ts'
 import { markdownFilename } from '../../text/markdownFilename.ts'
-import {
-  assertFixedStay,
-  assertKept,
-  FORMAT_STAYS,
-  filesToSave,
-  toolFilesSchema,
-  withNewerNames,
-} from './handedBack.ts'
+import { assertKept, filesToSave, toolFilesSchema, withNewerNames } from './handedBack.ts'
 import { lifeTools } from './lifeTools.ts'
 import {
   BLOCKS_CODE_FORMAT_DESCRIPTION,
@@ -31,6 +24,7 @@ import {
   MARKDOWN_DOCUMENT_NOTE,
   PROMPT_FILES_NOTE,
 } from './notes.ts'
+import { FORMAT_STAYS } from './otherFields.ts'
 import {
   PROMPT_SET_RESOLVE_NOTE,
   resolvePromptOutput,
@@ -135,8 +129,7 @@ export const promptTools = [
   defineTool({
     name: 'update_prompt',
     description: `Change a prompt: its name, description, tags, category, saved text or block composition, folder, rating or favorite, with the same full patch as update_block. To put a text in place of the blocks, or blocks in place of the text, send \`saveMode\` too. A Markdown document can change its name, category, tags, folder, description and \`staticText\` (stored exactly as given). \`format\` can't be changed (a request that carries another one is refused), and a document can't be made dynamic. ${FULL_ACCESS}`,
-    // Keeps what it can't change, to say so in plain words.
-    input: z.looseObject({
+    input: {
       id: idParam,
       ...patchFields,
       ...labels,
@@ -149,13 +142,11 @@ export const promptTools = [
         .describe(
           `${PROMPT_FILES_NOTE} Leave out to keep the saved files; [] removes them all. To replace the text of a Skill written as text, use update_skill.`,
         ),
-    }),
+    },
     access: 'write',
     async run({ id, kind, files, ...given }, request) {
       const stored = (await request(itemPath('prompt', id))) as Prompt
-      assertFixedStay(given, stored)
-      const known = Object.entries(given).filter(([key]) => Object.hasOwn(patchFields, key))
-      const patch: PromptPatch = withNewerNames(Object.fromEntries(known))
+      const patch: PromptPatch = withNewerNames(given)
       if (kind === 'prompt' || kind === 'skill') patch.kind = kind
       else if (kind && kind !== stored.kind) return refusal(FORMAT_STAYS)
       // get_prompt gives the steps of a set in both ways.

@@ -1,9 +1,8 @@
 import { z } from 'zod'
-import type { Prompt } from '../../items.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { quoted } from '../cards/names.ts'
 import { argumentsOf, givenText } from '../words/arguments.ts'
-import { assertOthersStay, filesToSave, toolFilesSchema } from './handedBack.ts'
+import { filesToSave, toolFilesSchema } from './handedBack.ts'
 import { FULL_ACCESS, LIBRARY_ACCESS_NOTE } from './notes.ts'
 import {
   answerOf,
@@ -73,8 +72,7 @@ export const skillTools = [
   defineTool({
     name: 'update_skill',
     description: `Replace the text of a Skill saved with save_skill: pass the full SKILL.md. A new version is recorded. \`files\` replaces its supporting files with exactly that list; leave it out to keep them. Only a Skill written as text can be replaced this way. ${FULL_ACCESS}`,
-    // Keeps what it can't change, to say so in plain words.
-    input: z.looseObject({
+    input: {
       id: idParam,
       skillMd,
       files: toolFilesSchema
@@ -82,14 +80,11 @@ export const skillTools = [
         .describe(
           'The complete list of supporting files the Skill should have. A file not in the list is removed; [] removes them all; left out, the files are kept.',
         ),
-    }),
+    },
     access: 'write',
     card: (_input, { name }) => ({ action: `Replace the text of ${name ?? 'a Skill'}` }),
     line: skillLine,
-    async run({ id, skillMd, files, ...given }, request) {
-      // The SKILL.md says these.
-      const { name: _name, description: _description, ...others } = given
-      await assertOthersStay(others, async () => (await request(itemPath('prompt', id))) as Prompt)
+    async run({ id, skillMd, files }, request) {
       const skill = { skillMd, files: await filesToSave(files, request) }
       return answerOf(request(`/skills/${pathSegment(id)}`, sending('PUT', skill)))
     },

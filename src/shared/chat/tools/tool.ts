@@ -96,8 +96,17 @@ export function defineTool<Input extends Fields | z.ZodObject>(
   }
 }
 
+/** What a model sent, with the fields that the tool doesn't know: `ToolCall` refuses them by name. */
+export function checkInput(
+  schema: z.ZodObject,
+  input: unknown,
+): { value: unknown } | { problem: string } {
+  const { data, error } = schema.loose().safeParse(input)
+  return error ? { problem: inputProblem(schema, input, error) } : { value: data }
+}
+
 /** Why an input doesn't fit, for a model. Where it left out an id, it is told that there may be none. */
-export function inputProblem(schema: z.ZodObject, input: unknown, error: z.ZodError): string {
+function inputProblem(schema: z.ZodObject, input: unknown, error: z.ZodError): string {
   const given = isPlainObject(input) ? input : {}
   const missing = error.issues.flatMap(({ path: [field] }) => {
     const isField = typeof field === 'string' && Object.hasOwn(schema.shape, field)

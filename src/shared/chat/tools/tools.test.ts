@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { createHash, randomBytes } from 'node:crypto'
 import { test } from 'node:test'
 import { z } from 'zod'
+import { GivenItems } from './GivenItems.ts'
 import { mcpToolsFor } from './outsideTools.ts'
 import { needsInputMessage } from './promptOutput.ts'
 import { SKILL_ZIP_TOOL } from './skills.ts'
@@ -57,12 +58,7 @@ for (const [name, input, expected] of [
     { itemType: 'prompt', id: 'p', tags: ['URGENT'] },
     ['GET /prompts/p', 'PATCH /prompts/p {"tags":[]}'],
   ],
-  ['update_prompt', { id: 'p', format: null }, ['GET /prompts/p']],
-  [
-    'update_prompt',
-    { id: 'p', name: 'N', color: 'red' },
-    ['GET /prompts/p', 'PATCH /prompts/p {"name":"N"}'],
-  ],
+  ['update_prompt', { id: 'p', name: 'N' }, ['GET /prompts/p', 'PATCH /prompts/p {"name":"N"}']],
   ['create_prompt_set', { name: 'S' }, []],
   [
     'create_prompt_set',
@@ -90,6 +86,19 @@ for (const [name, input, expected] of [
     assert.deepEqual(asked, expected)
   })
 }
+
+test('every tool refuses by name what it doesn’t know, and does nothing', async () => {
+  for (const tool of mcpToolsFor('full')) {
+    const given = new GivenItems()
+    const call = given.begin(tool, { id: 'x', colour: 'red' }, async (path, init) => {
+      assert.equal(init, undefined, `${tool.name}: ${path}`)
+      return { id: 'x', colour: 'green' }
+    })
+    const { text, isError } = await call.run()
+    assert.match(text, new RegExp(`^${tool.name} has no field .*\`colour\`, so nothing was done`))
+    assert.equal(isError, true)
+  }
+})
 
 test('a prompt that still asks for something gives no text', async () => {
   const who = { name: 'who', hasDefault: true, default: 'Ana' }

@@ -5,6 +5,7 @@
 
 import type { ChatToolCategoryId } from '../categoryIds.ts'
 import type { ToolItemKind } from '../chats.ts'
+import type { ToolArguments } from './arguments.ts'
 
 type ChatToolInfo = {
   category: ChatToolCategoryId
@@ -354,6 +355,14 @@ export const LIBRARY_TOOL_NAMES = Object.keys(CATALOGUE) as LibraryToolName[]
 /** None for a tool of another name, as the guide search. */
 export function chatToolInfo(name: string): ChatToolInfo | undefined {
   return Object.hasOwn(CATALOGUE, name) ? CHAT_TOOL_INFO[name as LibraryToolName] : undefined
+}
+
+/** What a call is about, in a word for the person. */
+export function kindOfTarget(name: string, { itemType, entityType }: ToolArguments): AskKind {
+  const kind = chatToolInfo(name)?.ask?.kind ?? 'item'
+  if (kind !== 'item') return kind
+  const type = itemType ?? entityType
+  return type === 'block' || type === 'prompt' ? type : 'item'
 }
 
 /** The search of the guides, which is no tool of the library. */
