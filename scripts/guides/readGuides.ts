@@ -17,7 +17,12 @@ export type Guide = {
   markdown: string
   tokens: Token[]
   headings: HelpHeading[]
+  /** What people ask who don't know its headings, by section; "" for the guide itself. */
+  asked: Record<string, string[]>
 }
+
+/** Beside the guides: what people ask, by `guide#section`. */
+const ASKED_FILE = 'asked.yaml'
 
 /** Screens and notices link to these. */
 const LINKED_ANCHORS: Partial<Record<GuideSlug, readonly string[]>> = {
@@ -42,6 +47,8 @@ export function readGuides(folder: string): Guide[] {
   const guides = GUIDE_SLUGS.filter((slug) => files.includes(`${slug}.md`)).map((slug) =>
     readGuide(slug, readFileSync(join(folder, `${slug}.md`), 'utf8')),
   )
+  const asked = join(folder, ASKED_FILE)
+  if (existsSync(asked)) readAsked(guides, readFileSync(asked, 'utf8'))
   checkLinks(guides, join(folder, 'shots'))
   return guides
 }
@@ -80,7 +87,18 @@ function readGuide(slug: GuideSlug, source: string): Guide {
     if (TAKEN_IDS.has(id)) refuse(slug, `can't have a heading that is only "${id}"`)
     if (ids.indexOf(id) < index) refuse(slug, `has the heading "${id}" twice`)
   }
-  return { slug, title, description, ask, source, markdown, tokens, headings }
+  return { slug, title, description, ask, source, markdown, tokens, headings, asked: {} }
+}
+
+function readAsked(guides: readonly Guide[], source: string) {
+  for (const [section, questions] of Object.entries<string>(parse(source))) {
+    const [slug, anchor = ''] = section.split('#')
+    const guide = guides.find((guide) => guide.slug === slug)
+    if (!guide || (anchor && !guide.headings.some(({ id }) => id === anchor))) {
+      refuse(ASKED_FILE, `names "${section}", which isn't there`)
+    }
+    guide.asked[anchor] = questions.split('; ')
+  }
 }
 
 function checkLinks(guides: readonly Guide[], shots: string) {

@@ -4,7 +4,7 @@ import { type Guide, isHeading, targetOf } from './readGuides.ts'
 
 /** What the search and AI models read: a guide's beginning, then the text under each heading. */
 export function searchEntries(guide: Guide): HelpSearchEntry[] {
-  const { slug, title, description, tokens, headings } = guide
+  const { slug, title, description, tokens, headings, asked } = guide
   const entries: HelpSearchEntry[] = [
     { slug, guideTitle: title, heading: title, anchor: '', text: '', description },
   ]
@@ -26,7 +26,11 @@ export function searchEntries(guide: Guide): HelpSearchEntry[] {
       last.text += token.type === 'table' ? tableAsList(token as Tokens.Table) : token.raw
     }
   }
-  return entries.map((entry) => ({ ...entry, text: withSiteLinks(entry.text, guide) }))
+  return entries.map((entry) => ({
+    ...entry,
+    text: withSiteLinks(entry.text, guide),
+    asked: [entry.heading, ...(asked[entry.anchor] ?? [])],
+  }))
 }
 
 /** A row's first cell, then each further one after its column's name. */

@@ -10,6 +10,8 @@ export type HelpSearchEntry = {
   parent?: string
   /** Markdown, up to the next heading. */
   text: string
+  /** What people ask whom it answers: its heading, and how they say it who don't know that. */
+  asked?: readonly string[]
   /** Of the guide, at its beginning only. */
   description?: string
 }

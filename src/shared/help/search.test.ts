@@ -66,6 +66,15 @@ for (const [question, anchor] of [
   })
 }
 
+test('a section is found by what others have asked about it, in any order and with other words', () => {
+  const entries = GUIDES.map((entry) => ({
+    ...entry,
+    asked: entry.anchor === 'on-a-new-computer' ? ['my laptop was stolen', 'start over'] : [],
+  }))
+  const [found] = createHelpSearch(entries).search('somebody took the machine, stolen from my bag')
+  assert.equal(found?.anchor, 'on-a-new-computer')
+})
+
 test('words that no guide holds are told as they were written', () => {
   assert.deepEqual(help.unknownWords("My PC's giraffes restore the giraffes"), ['pc', 'giraffes'])
 })

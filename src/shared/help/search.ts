@@ -2,6 +2,7 @@
 // over weighted fields, with bonuses for words that stand in a section's heading or in its
 // guide's title. The interface and the back end must rank alike.
 
+import { createAskedIndex } from './asked.ts'
 import type { HelpSearchEntry } from './entries.ts'
 import { plainHelpText } from './plainHelpText.ts'
 import {
@@ -28,6 +29,8 @@ const MIN_LENGTH = 1
 const COMMON_SHARE = 0.25
 const SYNONYM_WEIGHT = 0.6
 const ACTION_SHARE = 0.5
+/** What people have asked says more about a section than its text does. */
+const ASKED_BONUS = 3.3
 
 export type HelpSearchResult = HelpSearchEntry & { score: number }
 
@@ -72,13 +75,19 @@ export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearc
     headingWeight: sumOf([...entry.headingTerms], headingIdf),
     titleWeight: sumOf([...entry.titleTerms], idf),
   }))
+  const findAsked = createAskedIndex(entries)
   return { search, unknownWords }
 
   function search(query: string, limit = 10): HelpSearchResult[] {
     const question = readQuestion(query)
     if (question.terms.length === 0) return []
+    const asked = findAsked(query)
+    const bonusOf = (entry: HelpSearchEntry) => ASKED_BONUS * (asked.get(entry) ?? 0)
     return weighed
-      .map((entry) => ({ ...entry.entry, score: scoreOf(entry, question) }))
+      .map((entry) => ({
+        ...entry.entry,
+        score: scoreOf(entry, question) + bonusOf(entry.entry),
+      }))
       .filter(({ score }) => score > 0)
       .sort((a, b) => b.score - a.score)
       .slice(0, limit)

@@ -1,6 +1,8 @@
 // How guides and questions become comparable words. Both processes must agree on every
 // step, so nothing here depends on the computer's language.
 
+import { SYNONYM_GROUPS } from './synonyms.ts'
+
 const STOP_WORDS = words(
   `a an and are as at be by can do does for from has have how i if in into is it its me my no not
   of or so that the their them then there these they this to was what when where which who why
@@ -31,18 +33,11 @@ export const ACTION_WORDS = stems(
   `add create make new build use get set put open find see show do go start write change edit`,
 )
 
-const SYNONYM_GROUPS = [
-  'add create make new build',
-  'add use insert put',
-  'edit change modify',
-  'delete remove erase',
-  'export download',
-  'copy duplicate',
-].map(stems)
+const SYNONYMS = SYNONYM_GROUPS.map(stems)
 
 /** The other words for one, in the order of the groups. */
 export function synonymsOf(term: string): ReadonlySet<string> {
-  const groups = SYNONYM_GROUPS.filter((group) => group.has(term))
+  const groups = SYNONYMS.filter((group) => group.has(term))
   const others = new Set(groups.flatMap((group) => [...group]))
   others.delete(term)
   return others
@@ -100,6 +95,6 @@ function words(list: string): ReadonlySet<string> {
   return new Set(list.split(/\s+/))
 }
 
-function stems(list: string): ReadonlySet<string> {
+export function stems(list: string): ReadonlySet<string> {
   return new Set([...words(list)].map(stem))
 }
