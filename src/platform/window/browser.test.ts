@@ -37,10 +37,11 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   const hasEnded = !existsSync(former) || /^State:\s+Z/m.test(readFileSync(former, 'utf8'))
   assert.ok(hasEnded)
 
-  // A browser that didn't know the setting would have left it out.
+  // A browser that didn't know a setting would have left it out.
   await browser.end()
   const preferences = readFileSync(join(profileFolder, 'Default', 'Preferences'), 'utf8')
-  assert.equal(JSON.parse(preferences).printing.enabled, false)
+  const { printing, extensions } = JSON.parse(preferences)
+  assert.deepEqual([printing.enabled, extensions.theme.system_theme], [false, 0])
 })
 
 test('the log tells of a browser that crashed, and of no other end', { skip }, async (t) => {

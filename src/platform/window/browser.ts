@@ -61,7 +61,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findBrowser(env)
   if (!program) throw new NoBrowserError(missingBrowser(env[BROWSER_SETTING]))
   const headless = !hasScreen(env)
-  refusePrinting(options.profileFolder)
+  setPreferences(options.profileFolder)
   const flags = browserFlags(options)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
 
@@ -85,18 +85,33 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   }
 }
 
-/** The dialog for it covers the whole window, and a page in a web tab could ask for it for ever. */
-function refusePrinting(profileFolder: string) {
+const PREFERENCES = {
+  // The dialog for it covers the whole window, and a page in a web tab could ask for it for ever.
+  'printing.enabled': false,
+  // Many desktops draw the title bar in colours of their own otherwise, whatever our page's are.
+  'extensions.theme.system_theme': 0,
+  // Until the page has told its colour, the title bar is grey and not blue.
+  'browser.theme.is_grayscale2': true,
+}
+
+/** The browser reads them when it starts, and keeps its own beside them. */
+function setPreferences(profileFolder: string) {
   const folder = join(profileFolder, 'Default')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const file = join(folder, 'Preferences')
   const stored = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
-  const preferences = isPlainObject(stored) ? stored : {}
-  const printing = isPlainObject(preferences.printing) ? preferences.printing : {}
-  if (printing.enabled === false) return
-  const next = { ...preferences, printing: { ...printing, enabled: false } }
+  let next = stored
+  for (const [path, value] of Object.entries(PREFERENCES)) {
+    next = withPreference(next, path.split('.'), value)
+  }
   writeFileSync(`${file}.new`, JSON.stringify(next), { flush: true })
   renameSync(`${file}.new`, file)
+}
+
+function withPreference(stored: unknown, [name, ...rest]: string[], value: unknown): unknown {
+  if (name === undefined) return value
+  const group = isPlainObject(stored) ? stored : {}
+  return { ...group, [name]: withPreference(group[name], rest, value) }
 }
 
 function missingBrowser(chosen: string | undefined): string {

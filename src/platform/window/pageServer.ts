@@ -80,8 +80,7 @@ const MANIFEST = {
   start_url: START_PAGE,
   scope: '/',
   display: 'standalone',
-  // No background: it would show before the first page does, whatever the theme.
-  theme_color: LIGHT,
+  // No colours: they would show before the first page does, whatever the theme.
   icons: [{ src: ICON_FILE, sizes: '256x256', type: 'image/svg+xml', purpose: 'any' }],
   permissions_policy: {
     'cross-origin-isolated': ['self'],
