@@ -93,6 +93,7 @@ export interface ApiAnswers {
   'GET /prompts': ListedPrompt[]
   'GET /prompts?since': ListDelta<ListedPrompt>
   'GET /prompts?news': ListNews<ListedPrompt>
+  'GET /prompts?first': FirstItems<ListedPrompt>
   'POST /prompts': Prompt
   'POST /prompts/from-code': Prompt
   'GET /prompts/:id': ListedPrompt

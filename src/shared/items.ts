@@ -262,11 +262,17 @@ export type ListNews<Item> =
   | { cursor: string; full: true; items: Item[] }
   | { cursor: string; full: false; items: Item[]; after: (string | null)[]; gone: string[] }
 
-export const FIRST_ITEMS_BY = ['name', 'createdAt', 'updatedAt'] as const
+const FIRST_PROMPTS_BY = ['name', 'favorite', 'rating', 'createdAt', 'updatedAt'] as const
+
+/** By what a list can be sorted before all of it has been read. */
+export const FIRST_ITEMS_BY = {
+  block: [...FIRST_PROMPTS_BY, 'type'],
+  prompt: FIRST_PROMPTS_BY,
+} as const
 
 /** How the window sorts a list of which it shows the beginning before it has all. */
 export type FirstItemsOrder = {
-  by: (typeof FIRST_ITEMS_BY)[number]
+  by: (typeof FIRST_ITEMS_BY)[EntityType][number]
   descending: boolean
   count: number
 }

@@ -360,17 +360,21 @@ test('a block whose text is damaged says so, and gets it back from its history',
   await page.getByText('Hi.').first().waitFor()
 })
 
-test('the first blocks show before all have been read; what needs them all waits', async (t) => {
+test('the first items show before all have been read; what needs them all waits', async (t) => {
   const { page } = await openApp(t, {
     async prepare({ request }) {
       for (const name of ['Zebra', 'émigré', 'Apple', 'banana']) {
         await request('renderer', 'POST', '/blocks', { name, type: 'Role', content: `${name}!` })
       }
+      const prompt = { name: 'Zoo', description: '', tags: [], saveMode: 'static' }
+      await request('renderer', 'POST', '/prompts', prompt)
     },
   })
   const reading = await holdAnswers(page, 'GET', '/blocks?news=')
   await page.reload()
   await reading.asked
+  await button(page, 'Prompts').click()
+  await page.locator('main [aria-busy=true]').getByText('Zoo').waitFor()
   await button(page, 'Blocks').click()
   const shown = page.locator('main [role=group][data-row]')
   await shown.getByText('Apple!').waitFor()

@@ -87,12 +87,16 @@ async function boxOf(place: Locator) {
   return box
 }
 
-test('the first Home begins a block, and lists what there is', async (t) => {
+test('the first Home lists what there is before all has been read, and begins a block', async (t) => {
   const { page } = await openHome(t, seedStarterHomeWidgets(true))
+  const reading = await holdAnswers(page, 'GET', '/blocks?news=')
+  await page.reload()
+  await reading.asked
+  await card(page, 'Favorites').getByText('No favorites yet').waitFor()
   await card(page, 'Recent').getByRole('button', { name: 'Letter Dynamic Prompt' }).click()
+  reading.end('answer')
   await page.getByRole('heading', { name: 'Letter', level: 2 }).waitFor()
   await page.getByRole('button', { name: 'Home', exact: true }).click()
-  await card(page, 'Favorites').getByText('No favorites yet').waitFor()
   await page.getByRole('button', { name: 'New Block' }).click()
   await reaches(page, 'Name')
 })

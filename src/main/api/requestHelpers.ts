@@ -62,14 +62,15 @@ export function idsParam({ query: { ids } }: Asked): string[] | null {
 }
 
 /** By which order the window asks for the beginning of a list; null when it asks for all. */
-export function firstParam({ query }: Asked): FirstItemsOrder | null {
+export function firstParam({ query }: Asked, kind: EntityType): FirstItemsOrder | null {
   if (query.first === undefined || currentClient() !== 'renderer') return null
   const count = Number(query.first)
-  const by = FIRST_ITEMS_BY.find((column) => column === query.by)
+  const columns = FIRST_ITEMS_BY[kind]
+  const by = columns.find((column) => column === query.by)
   if (by && Number.isInteger(count) && count > 0 && count <= MAX_READ_AT_ONCE) {
     return { by, descending: query.descending === 'true', count }
   }
-  throw new HttpError(400, `first: up to ${MAX_READ_AT_ONCE}, by ${FIRST_ITEMS_BY.join(' or ')}`)
+  throw new HttpError(400, `first: up to ${MAX_READ_AT_ONCE}, by ${columns.join(' or ')}`)
 }
 
 /** Where a new item goes: the requested library, else its folder's, else the personal one. */

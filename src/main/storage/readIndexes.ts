@@ -9,7 +9,7 @@ const READ_INDEXES = {
     WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
   read_recent_blocks: `blocks (workspace_id, updated_at, type)
     WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
-  read_block_names: `blocks (workspace_id, name)
+  read_block_order: `blocks (workspace_id, name, type, favorite, rating)
     WHERE scoped_to_prompt_id IS NULL AND archived_at IS NULL AND deleted_at IS NULL`,
   read_archived_blocks: 'blocks (archived_at) WHERE archived_at IS NOT NULL',
   read_deleted_blocks: 'blocks (deleted_at) WHERE deleted_at IS NOT NULL',
@@ -20,6 +20,8 @@ const READ_INDEXES = {
   read_item_notes: 'notes (entity_id)',
   read_item_outputs: 'expected_outputs (entity_id)',
   read_active_prompts: 'prompts (created_at) WHERE archived_at IS NULL AND deleted_at IS NULL',
+  read_prompt_order: `prompts (workspace_id, updated_at, created_at, name, favorite, rating)
+    WHERE archived_at IS NULL AND deleted_at IS NULL`,
   read_archived_prompts: 'prompts (archived_at) WHERE archived_at IS NOT NULL',
   read_deleted_prompts: 'prompts (deleted_at) WHERE deleted_at IS NOT NULL',
   read_block_authors: 'block_versions (block_id, created_at, author_id, via)',

@@ -1,5 +1,4 @@
-import { useMemo } from 'react'
-import type { FirstItems, ListedBlock } from '../../shared/items.ts'
+import type { ListedBlock } from '../../shared/items.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../foundation/state/useAppFilters.tsx'
 import { useEntryActions } from '../items/useEntryActions.tsx'
@@ -8,7 +7,8 @@ import { AllFoldersButton } from '../library/AllFoldersButton.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
 import { useArtifactListState } from '../library/browser/useArtifactListState.ts'
 import type { TileGroup } from '../library/contracts.ts'
-import { type ArtifactEntry, toEntries } from '../library/entries/entries.ts'
+import type { ArtifactEntry } from '../library/entries/entries.ts'
+import type { FirstLists } from '../library/entries/useFirstItems.ts'
 import { useFolderEntries } from '../library/entries/useFolderEntries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
@@ -17,7 +17,7 @@ import { BLOCKS_TABLE } from './blocksTable.ts'
 
 interface BlockListProps {
   /** What there is to see until all blocks have been read. */
-  first: FirstItems<ListedBlock> | null
+  first: FirstLists | null
   /** The block in the pane. */
   openId: string | null
   onOpen: (id: string, byKeyboard: boolean) => void
@@ -28,11 +28,10 @@ interface BlockListProps {
 export function BlockList({ first, openId, onOpen, onEdit, onRemove }: BlockListProps) {
   const { config } = useAppData()
   const { activeFolderId, activeLibraryId, selectFolder } = useAppFilters()
-  const folderEntries = useFolderEntries(activeFolderId, 'block')
-  const firstEntries = useMemo(() => first && toEntries(first.items, []), [first])
   const list = useArtifactListState({
     ...BLOCKS_TABLE,
-    entries: firstEntries ?? folderEntries,
+    first,
+    entries: useFolderEntries(activeFolderId, 'block'),
     neverShown: ['kind', 'category', 'typeCategory'],
   })
   const bulk = useBulkFolderActions(`${activeLibraryId} ${activeFolderId}`)
@@ -46,7 +45,6 @@ export function BlockList({ first, openId, onOpen, onEdit, onRemove }: BlockList
     <>
       <ArtifactBrowser
         list={list}
-        awaitedCount={first?.total}
         selection={bulk.listSelection(list.sortedRows, onRemove)}
         contextMenuActions={contextMenuActions}
         rowActions={[usedByButton]}

@@ -6,17 +6,18 @@ import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { ListWithPane } from '../items/ListWithPane.tsx'
 import { useOpenItem } from '../items/useOpenItem.ts'
+import { useFirstRows } from '../library/browser/useFirstRows.ts'
 import { blockToEntry } from '../library/entries/entries.ts'
 import { useRemoveInScreen } from '../library/removing/useRemoveInScreen.ts'
 import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { BlockDetailPane } from './BlockDetailPane.tsx'
 import { BlockList } from './BlockList.tsx'
-import { useFirstBlocks } from './useFirstBlocks.ts'
+import { BLOCKS_TABLE } from './blocksTable.ts'
 
 /** The blocks of the library beside the one that is open. */
 export function BlocksScreen() {
   const { blocks, loading } = useAppData()
-  const first = useFirstBlocks(loading)
+  const first = useFirstRows('block', BLOCKS_TABLE)
   const pane = useDetailPaneState(useScreenRequest('blocks'))
   const blockOf = (blockId: string | null) => blocks.find(({ id }) => id === blockId)
   // Filters may hide it from the list; it stays open.

@@ -7,31 +7,21 @@ import { useEntryActions } from '../items/useEntryActions.tsx'
 import { ActiveFilterBars } from '../library/ActiveFilterBars.tsx'
 import { AllFoldersButton } from '../library/AllFoldersButton.tsx'
 import { ArtifactBrowser } from '../library/browser/ArtifactBrowser.tsx'
-import type { ColumnKey } from '../library/browser/columns.ts'
 import {
   type ArtifactListState,
   useArtifactListState,
 } from '../library/browser/useArtifactListState.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
+import type { FirstLists } from '../library/entries/useFirstItems.ts'
 import { useFolderEntries } from '../library/entries/useFolderEntries.ts'
 import { useBulkFolderActions } from '../library/folders/useBulkFolderActions.ts'
 import { UnresolvedVariablesToggle } from '../library/UnresolvedVariablesToggle.tsx'
 import { MARKDOWN_EMPTY_HINT, showMarkdownEmptyHint } from './markdownHint.ts'
-
-const SORT_KEYS: readonly ColumnKey[] = [
-  'name',
-  'kind',
-  'category',
-  'location',
-  'library',
-  'favorite',
-  'rating',
-  'createdAt',
-  'updatedAt',
-  'versionCount',
-]
+import { PROMPTS_TABLE } from './promptsTable.ts'
 
 interface PromptListProps {
+  /** What there is to see until all prompts have been read. */
+  first: FirstLists | null
   /** The prompt in the pane. */
   openId: string | null
   onOpen: (id: string, byKeyboard: boolean) => void
@@ -39,14 +29,13 @@ interface PromptListProps {
   onRemove: (entries: readonly ArtifactEntry[], onRemoved?: () => void) => void
 }
 
-export function PromptList({ openId, onOpen, onEdit, onRemove }: PromptListProps) {
+export function PromptList({ first, openId, onOpen, onEdit, onRemove }: PromptListProps) {
   const { activeFolderId, activeLibraryId, selectFolder } = useAppFilters()
   const list = useArtifactListState({
-    storageKey: 'prompts',
+    ...PROMPTS_TABLE,
+    first,
     entries: useFolderEntries(activeFolderId, 'prompt'),
-    sortKeys: SORT_KEYS,
     neverShown: ['type', 'typeCategory', 'usedByCount'],
-    defaults: { view: 'list', sortKey: 'createdAt', sortDir: 'desc' },
   })
   const bulk = useBulkFolderActions(`${activeLibraryId} ${activeFolderId}`)
   const edit = (entry: ArtifactEntry) => entry.kind === 'prompt' && onEdit(entry.data)

@@ -8,6 +8,7 @@ import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle, useScreenRequest } from '../foundation/state/useScreen.ts'
 import { ListWithPane } from '../items/ListWithPane.tsx'
 import { useOpenItem } from '../items/useOpenItem.ts'
+import { useFirstRows } from '../library/browser/useFirstRows.ts'
 import { promptToEntry } from '../library/entries/entries.ts'
 import { kindIdOf } from '../library/entries/promptKinds.ts'
 import { useRemoveInScreen } from '../library/removing/useRemoveInScreen.ts'
@@ -15,11 +16,13 @@ import { useDetailPaneState } from '../library/useDetailPaneState.ts'
 import { NewPromptMenu } from './NewPromptMenu.tsx'
 import { PromptDetailPane } from './PromptDetailPane.tsx'
 import { PromptList } from './PromptList.tsx'
+import { PROMPTS_TABLE } from './promptsTable.ts'
 import { useSkillImport } from './skillImport/useSkillImport.tsx'
 
 /** Every kind of prompt, beside the one that is open. */
 export function PromptsScreen() {
   const { prompts, loading, reloadPrompts } = useAppData()
+  const first = useFirstRows('prompt', PROMPTS_TABLE)
   const { openPromptForEdit, goToScreen } = useNavigation()
   const guardPane = useScreenGuard()
   const pane = useDetailPaneState(useScreenRequest('prompts'))
@@ -42,8 +45,8 @@ export function PromptsScreen() {
   }
 
   function list() {
-    if (loading) return <p className="px-5 pt-3 text-text-3">Loading prompts…</p>
-    if (prompts.length === 0) {
+    if (loading && !first) return <p className="px-5 pt-3 text-text-3">Loading prompts…</p>
+    if (!first && prompts.length === 0) {
       return (
         <EmptyState
           icon={<FileText aria-hidden />}
@@ -67,7 +70,13 @@ export function PromptsScreen() {
       )
     }
     return (
-      <PromptList openId={pane.selectedId} onOpen={pane.select} onEdit={edit} onRemove={remove} />
+      <PromptList
+        first={first}
+        openId={pane.selectedId}
+        onOpen={pane.select}
+        onEdit={edit}
+        onRemove={remove}
+      />
     )
   }
 

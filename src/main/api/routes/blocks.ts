@@ -11,8 +11,9 @@ import {
   updateBlock,
 } from '../../library/blocks/blocks.ts'
 import { withBlockLibraryFields } from '../../library/libraryFields.ts'
-import { firstBlocks } from '../../library/lists/firstBlocks.ts'
+import { firstItems } from '../../library/lists/firstItems.ts'
 import { versionCountNews } from '../../library/lists/listNews.ts'
+import { blockList } from '../../library/lists/lists.ts'
 import { aiMarkerFor } from '../aiMarkers.ts'
 import { answerList, answerRead, FEW_CHANGES } from '../answerRead.ts'
 import {
@@ -38,8 +39,8 @@ export const blockRoutes = [
     const archived = query.archived === 'true'
     const ids = idsParam(call)
     if (ids !== null) return withBlockLibraryFields(getBlocksById(ids))
-    const first = firstParam(call)
-    if (first !== null) return firstBlocks(first)
+    const first = firstParam(call, 'block')
+    if (first !== null) return firstItems(blockList(false), first)
     if (query.embedded === 'true' && !archived) {
       const scope = listScope(call)
       // They are always answered whole; a cursor that is none is still refused.

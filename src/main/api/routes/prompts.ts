@@ -6,6 +6,8 @@ import {
 } from '../../../shared/schemas/prompts.ts'
 import { ResolveValuesSchema } from '../../../shared/schemas/variables.ts'
 import { withPromptLibraryFields } from '../../library/libraryFields.ts'
+import { firstItems } from '../../library/lists/firstItems.ts'
+import { promptList } from '../../library/lists/lists.ts'
 import {
   copyPrompt,
   createPrompt,
@@ -22,7 +24,13 @@ import { getPromptSetSteps, resolvePromptText } from '../../library/prompts/reso
 import { createPromptFromCode, updatePromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
 import { answerList, answerRead } from '../answerRead.ts'
-import { NOT_FOUND, notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
+import {
+  firstParam,
+  NOT_FOUND,
+  notFound,
+  requireLibraryOf,
+  targetLibrary,
+} from '../requestHelpers.ts'
 import { route } from '../route.ts'
 import { codeToSave, promptToSave } from '../textsFromAi.ts'
 import { itemRoutes } from './items.ts'
@@ -33,6 +41,8 @@ export const promptRoutes = [
   route('GET', '/prompts', {}, (call) => {
     const { response, query } = call
     const archived = query.archived === 'true'
+    const first = firstParam(call, 'prompt')
+    if (first !== null) return firstItems(promptList(false), first)
     return answerList(
       call,
       archived ? 'archived-prompts' : 'prompts',

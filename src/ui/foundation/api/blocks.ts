@@ -1,4 +1,3 @@
-import type { FirstItemsOrder } from '../../../shared/items.ts'
 import { MAX_READ_AT_ONCE } from '../../../shared/libraries.ts'
 import type { BlockInput, BlockPatch } from '../../../shared/schemas/blocks.ts'
 import { ask } from './ask.ts'
@@ -7,9 +6,6 @@ import { itemOperations } from './itemOperations.ts'
 export const blocks = {
   ...itemOperations<'/blocks', BlockInput, BlockPatch>('/blocks'),
 
-  /** The beginning of the list, long before all of it can be there. */
-  getFirst: ({ by, descending, count }: FirstItemsOrder) =>
-    ask('GET /blocks?first', { first: count, by, descending }),
   /** The active blocks that are embedded in prompts. */
   getEmbedded: () => ask('GET /blocks', { embedded: true }),
   /** Also archived and embedded ones; those that are gone are left out. */

@@ -1,3 +1,4 @@
+import type { FirstItemsOrder } from '../../../shared/items.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
 import type { CopyInput } from '../../../shared/schemas/blocks.ts'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
@@ -16,6 +17,10 @@ export function itemOperations<
     /** What has changed since a cursor; an empty one asks for the whole list. */
     news: (news: string) => askForNews(`GET ${root}?news`, { news }),
     archivedNews: (news: string) => askForNews(`GET ${root}?news`, { archived: true, news }),
+
+    /** The beginning of the list, long before all of it can be there. */
+    getFirst: ({ by, descending, count }: FirstItemsOrder) =>
+      ask(`GET ${root}?first`, { first: count, by, descending }),
 
     /** Also one that is archived, or a block that a prompt embeds. */
     get: (id: string) => ask(`GET ${root}/:id`, { id }),

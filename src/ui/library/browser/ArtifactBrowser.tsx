@@ -25,11 +25,6 @@ import type { ArtifactListState } from './useArtifactListState.ts'
 
 interface ArtifactBrowserProps {
   list: ArtifactListState
-  /**
-   * How long the list will be of which only the beginning is known so far. It can be seen; all that
-   * needs the rest, such as search and filters, waits for it.
-   */
-  awaitedCount?: number | undefined
   selection: ListSelection
   /** The right-click menu of an entry. */
   contextMenuActions: (entry: ArtifactEntry) => MenuAction[]
@@ -60,7 +55,6 @@ interface ArtifactBrowserProps {
 /** The list view of blocks and prompts, as a table or as tiles. */
 export function ArtifactBrowser({
   list,
-  awaitedCount,
   selection,
   contextMenuActions,
   rowActions = [],
@@ -80,6 +74,7 @@ export function ArtifactBrowser({
   const root = useRef<HTMLDivElement>(null)
   usePaneRowInView(root, list, isPaneActive)
   const isSelecting = selection.totalCount > 0
+  const isBeginning = list.awaitedCount !== undefined
   const acts = useLatest({
     contextMenuActions,
     rowActions,
@@ -129,8 +124,8 @@ export function ArtifactBrowser({
   return (
     <div
       ref={root}
-      inert={awaitedCount !== undefined}
-      aria-busy={awaitedCount !== undefined}
+      inert={isBeginning}
+      aria-busy={isBeginning}
       data-selecting={isSelecting || undefined}
       className="@container flex h-full min-h-0 flex-col"
     >
@@ -167,7 +162,7 @@ export function ArtifactBrowser({
       <Pagination
         page={list.page}
         pageSize={list.pageSize}
-        totalItems={awaitedCount ?? list.sortedRows.length}
+        totalItems={list.awaitedCount ?? list.sortedRows.length}
         onPageChange={list.setPage}
         onPageSizeChange={list.handlePageSizeChange}
       />

@@ -6,8 +6,9 @@ import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useTable } from '../../foundation/table/useTable.ts'
 import type { SortDefaults } from '../../foundation/table/useTableSort.ts'
 import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
-import type { ArtifactEntry } from '../entries/entries.ts'
+import { type ArtifactEntry, toEntries } from '../entries/entries.ts'
 import { useEntrySearch } from '../entries/useEntrySearch.ts'
+import type { FirstLists } from '../entries/useFirstItems.ts'
 import {
   ARTIFACT_COLUMNS,
   artifactColumns,
@@ -29,6 +30,8 @@ interface ArtifactListOptions {
    * screen's own. It must stay the very same array while nothing changes.
    */
   entries: readonly ArtifactEntry[]
+  /** Shown in their place while the library is still being read. */
+  first?: FirstLists | null
   sortKeys: readonly ColumnKey[]
   /** The columns that make no sense on this screen. */
   neverShown: readonly ColumnKey[]
@@ -43,6 +46,7 @@ export type ArtifactListState = ReturnType<typeof useArtifactListState>
 export function useArtifactListState({
   storageKey,
   entries,
+  first,
   neverShown,
   defaults,
   resetDeps = [],
@@ -56,7 +60,8 @@ export function useArtifactListState({
   const isOffered = (key: ColumnKey) => !forcedHiddenColumns.has(key) && !neverShown.includes(key)
   const [view, updateView] = useStoredChoice(`${storageKey}-view-mode`, LIST_VIEWS, defaults.view)
 
-  const rows = useNarrowedEntries(entries)
+  const firstEntries = useMemo(() => first && toEntries(first.blocks, first.prompts), [first])
+  const rows = useNarrowedEntries(firstEntries ?? entries)
   const { isBack } = useNavigation()
   const table = useTable({
     storageKey,
@@ -88,6 +93,11 @@ export function useArtifactListState({
     unresolvedOnly
   return {
     ...table,
+    /**
+     * How long the list will be of which only the beginning is known so far. It can be seen; all that
+     * needs the rest, such as search and filters, waits for it.
+     */
+    awaitedCount: first?.total,
     view,
     updateView,
     /** Whether a filter other than search and folder is on, here or in the sidebar. */
