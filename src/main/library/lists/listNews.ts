@@ -8,9 +8,9 @@ import type { ListNews, VersionCountsDelta } from '../../../shared/items.ts'
 import { IN_JSON_IDS, NOT_BY_LIBRARY, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { visibleScope } from '../../storage/libraries.ts'
-import { changedIds, startNewsRead } from '../../storage/listCursor.ts'
+import { startNewsRead } from '../../storage/listCursor.ts'
 import type { Row } from '../../storage/records.ts'
-import { countVersionsOf, getVersionCounts } from '../prompts/promptVersions.ts'
+import { changedHistories, countVersionsOf, getVersionCounts } from '../prompts/promptVersions.ts'
 import {
   blockList,
   folderList,
@@ -71,8 +71,7 @@ export function versionCountNews(cursor: string, most: number): VersionCountsDel
   const db = getDb()
   const read = startNewsRead(db, 'version-counts', cursor)
   if (read.after === null) return null
-  const blocks = changedIds(db, read.after, ['block'])
-  const prompts = changedIds(db, read.after, ['prompt'])
+  const { blocks, prompts } = changedHistories(db, read.after)
   if (blocks.length + prompts.length > most) return null
 
   const ofBlocks = countVersionsOf('block', blocks, visibleScope())

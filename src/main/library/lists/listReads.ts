@@ -4,7 +4,6 @@
  * together from these and what it has.
  */
 
-import type { DatabaseSync } from 'node:sqlite'
 import type {
   EntityType,
   Folder,
@@ -17,7 +16,7 @@ import type { ListedVariable } from '../../../shared/schemas/variables.ts'
 import { IN_JSON_IDS, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { changedIds, startListRead } from '../../storage/listCursor.ts'
-import { countVersionsOf, getVersionCounts } from '../prompts/promptVersions.ts'
+import { changedHistories, countVersionsOf, getVersionCounts } from '../prompts/promptVersions.ts'
 import { getVariablesWithUsedBy } from '../variables/variableReports.ts'
 import { blockList, folderList, type List, orderSql, promptList, readList } from './lists.ts'
 
@@ -71,8 +70,9 @@ export function versionCountsSince(
   const db = getDb()
   const { cursor, after } = startListRead(db, 'version-counts', libraryIds, since)
   if (after === null) return { cursor, full: true, counts: getVersionCounts(libraryIds) }
-  const blocks = changedCounts(db, 'block', libraryIds, after)
-  const prompts = changedCounts(db, 'prompt', libraryIds, after)
+  const changed = changedHistories(db, after)
+  const blocks = changedCounts('block', changed.blocks, libraryIds)
+  const prompts = changedCounts('prompt', changed.prompts, libraryIds)
   if (!blocks && !prompts) return { cursor, full: false }
   return {
     cursor,
@@ -112,12 +112,11 @@ type ChangedCounts = { changed: Record<string, number>; removed: string[] }
 
 /** Null when nothing of the libraries has changed. */
 function changedCounts(
-  db: DatabaseSync,
   kind: EntityType,
+  ids: readonly string[],
   libraryIds: readonly string[],
-  after: number,
 ): ChangedCounts | null {
-  const counts = countVersionsOf(kind, changedIds(db, after, [kind]), libraryIds)
+  const counts = countVersionsOf(kind, ids, libraryIds)
   if (counts.size === 0) return null
   const entries = [...counts]
   return {

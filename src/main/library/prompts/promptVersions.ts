@@ -13,6 +13,7 @@ import type { PromptRestoreResult } from '../../../shared/schemas/prompts.ts'
 import { compatPromptType, isSkillType } from '../../../shared/text/categories.ts'
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
+import { changedIds } from '../../storage/listCursor.ts'
 import { type PromptRow, skillJson } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { withTransaction } from '../../storage/transactions.ts'
@@ -42,7 +43,7 @@ import { getPrompt } from './prompts.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
 import { snapshotFiles } from './skillFileStore.ts'
 import { textOfKind } from './textOfKind.ts'
-import { promptVersionRows } from './versionRows.ts'
+import { countWithOthersEdits, promptVersionRows } from './versionRows.ts'
 
 const DAMAGED_VERSION = "This version is damaged and can't be restored. Choose another one."
 
@@ -180,9 +181,13 @@ function planFilesOf(
 
 /** How many versions each block and prompt has that isn't deleted. */
 export function getVersionCounts(libraries: Libraries = PERSONAL_LIBRARY_ID): VersionCounts {
+  const prompts = countVersions('prompts', 'prompt_versions', 'prompt_id', libraries)
+  for (const [id, versions] of countWithOthersEdits(getDb(), null)) {
+    if (prompts[id]) prompts[id] = versions
+  }
   return {
     blocks: countVersions('blocks', 'block_versions', 'block_id', libraries),
-    prompts: countVersions('prompts', 'prompt_versions', 'prompt_id', libraries),
+    prompts,
   }
 }
 
@@ -202,6 +207,21 @@ function countVersions(
   return Object.fromEntries(rows.map(({ id, versions }) => [id, versions]))
 }
 
+/** Whose number of versions may be another since then: an edit of a prompt's own block counts for it, too. */
+export function changedHistories(
+  db: DatabaseSync,
+  after: number,
+): Record<'blocks' | 'prompts', string[]> {
+  const blocks = changedIds(db, after, ['block'])
+  const owners = db
+    .prepare(`
+      SELECT DISTINCT scoped_to_prompt_id AS id FROM blocks
+      WHERE id ${IN_JSON_IDS} AND scoped_to_prompt_id IS NOT NULL`)
+    .all(JSON.stringify(blocks))
+    .map(({ id }) => String(id))
+  return { blocks, prompts: [...new Set([...changedIds(db, after, ['prompt']), ...owners])] }
+}
+
 /** For those of the items that the libraries have; a deleted one counts as without versions. */
 export function countVersionsOf(
   kind: EntityType,
@@ -216,5 +236,11 @@ export function countVersionsOf(
         (SELECT count(*) FROM ${kind}_versions WHERE ${kind}_id = ${kind}s.id) ELSE 0 END AS versions
       FROM ${kind}s WHERE id ${IN_JSON_IDS} AND ${scope.sql}`)
     .all(JSON.stringify(ids), ...scope.params) as { id: string; versions: number }[]
-  return new Map(rows.map(({ id, versions }) => [id, versions]))
+  const counts = new Map(rows.map(({ id, versions }) => [id, versions]))
+  if (kind === 'prompt') {
+    for (const [id, versions] of countWithOthersEdits(getDb(), ids)) {
+      if (counts.get(id)) counts.set(id, versions)
+    }
+  }
+  return counts
 }

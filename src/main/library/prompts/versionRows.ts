@@ -5,13 +5,17 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { thisDeviceId } from '../../storage/device.ts'
 import type { PromptVersionRow } from '../../storage/versionRecords.ts'
 
-type BlockEdit = Pick<
-  PromptVersionRow,
-  'id' | 'ai_run_id' | 'ai_provider' | 'ai_model' | 'author_id' | 'via' | 'created_at'
-> & { block_id: string }
+type Saved = Pick<PromptVersionRow, 'author_id' | 'created_at'>
+type ListVersion = Saved & Pick<PromptVersionRow, 'block_ids'>
+type BlockEdit = Saved &
+  Pick<PromptVersionRow, 'id' | 'ai_run_id' | 'ai_provider' | 'ai_model' | 'via'> & {
+    block_id: string
+    prompt_id: string
+  }
 
 /** What one save changes has times that differ by a little: first the blocks, then the prompt. */
 const SAVE_MS = 250
@@ -30,17 +34,37 @@ export function promptVersionRows(
       ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
     .all(promptId, libraryId) as PromptVersionRow[]
   // One's own computers send each other the versions themselves.
-  return libraryId === PERSONAL_LIBRARY_ID ? rows : withOthersEdits(rows, othersEdits(db, promptId))
+  if (libraryId === PERSONAL_LIBRARY_ID) return rows
+  return withOthersEdits(rows, othersEdits(db, [promptId]).get(promptId) ?? [])
 }
 
-function withOthersEdits(
-  rows: readonly PromptVersionRow[],
+/** How many versions those of the prompts have that such edits belong to; null for all prompts. */
+export function countWithOthersEdits(
+  db: DatabaseSync,
+  promptIds: readonly string[] | null,
+): Map<string, number> {
+  const edits = othersEdits(db, promptIds)
+  const versions = db
+    .prepare(`
+      SELECT prompt_id, author_id, created_at, block_ids FROM prompt_versions
+      WHERE prompt_id ${IN_JSON_IDS} ORDER BY created_at DESC, rowid DESC`)
+    .all(JSON.stringify([...edits.keys()])) as (ListVersion & { prompt_id: string })[]
+  return new Map(
+    Array.from(
+      Map.groupBy(versions, (version) => version.prompt_id),
+      ([id, rows]) => [id, withOthersEdits(rows, edits.get(id) ?? []).length],
+    ),
+  )
+}
+
+function withOthersEdits<Row extends ListVersion>(
+  rows: readonly Row[],
   edits: readonly BlockEdit[],
-): PromptVersionRow[] {
-  const history: PromptVersionRow[] = []
-  const ofBlocks = new Set<PromptVersionRow>()
+): Row[] {
+  const history: Row[] = []
+  const ofBlocks = new Set<Row>()
   /** The last one goes where it is only a part of the same save. */
-  function add(row: PromptVersionRow) {
+  function add(row: Row) {
     const last = history.at(-1)
     if (last && ofBlocks.has(last) && isOneSave(last, row)) history.pop()
     history.push(row)
@@ -62,20 +86,25 @@ function withOthersEdits(
   return history.toReversed()
 }
 
-/** The oldest first. With its first version, a block has only arrived here. */
-function othersEdits(db: DatabaseSync, promptId: string): BlockEdit[] {
-  return db
+/** By prompt, the oldest first. With its first version, a block has only arrived here. */
+function othersEdits(
+  db: DatabaseSync,
+  promptIds: readonly string[] | null,
+): Map<string, BlockEdit[]> {
+  const isAsked = promptIds
+    ? IN_JSON_IDS
+    : `IS NOT NULL AND workspace_id <> '${PERSONAL_LIBRARY_ID}'`
+  const edits = db
     .prepare(`
-      SELECT version.id, block_id, ai_run_id, ai_provider, ai_model, author_id, via,
-        version.created_at
+      SELECT scoped_to_prompt_id AS prompt_id, version.id, block_id, ai_run_id, ai_provider,
+        ai_model, author_id, via, version.created_at
       FROM block_versions version JOIN blocks ON blocks.id = block_id
-      WHERE scoped_to_prompt_id = ? AND author_id <> ? AND EXISTS (
+      WHERE scoped_to_prompt_id ${isAsked} AND author_id <> ? AND EXISTS (
         SELECT 1 FROM block_versions WHERE block_id = blocks.id AND created_at < version.created_at)
       ORDER BY version.created_at, version.rowid`)
-    .all(promptId, thisDeviceId(db)) as BlockEdit[]
+    .all(...(promptIds ? [JSON.stringify(promptIds)] : []), thisDeviceId(db)) as BlockEdit[]
+  return Map.groupBy(edits, (edit) => edit.prompt_id)
 }
-
-type Saved = Pick<PromptVersionRow, 'author_id' | 'created_at'>
 
 function isOneSave(first: Saved, last: Saved): boolean {
   const passed = Date.parse(last.created_at) - Date.parse(first.created_at)

@@ -26,7 +26,12 @@ import {
   getPrompts,
   updatePrompt,
 } from '../../library/prompts/prompts.ts'
-import { getPromptVersions, restorePromptVersion } from '../../library/prompts/promptVersions.ts'
+import {
+  countVersionsOf,
+  getPromptVersions,
+  getVersionCounts,
+  restorePromptVersion,
+} from '../../library/prompts/promptVersions.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { purgeDeletedItems, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
@@ -132,6 +137,8 @@ test('a prompt’s history has the texts that others wrote in its own blocks', a
       embeddedBlocks?.map(({ content }) => content).join(),
     )
   assert.deepEqual(texts(), ['a 2,b 2', 'a 2,b 1', 'a 1,b 1'])
+  assert.equal(getVersionCounts('team').prompts[id], 3)
+  assert.equal(countVersionsOf('prompt', [id], 'team').get(id), 3)
   for (const expected of ['a 2,b 1', 'a 1,b 1', 'a 2,b 2']) {
     const version = getPromptVersions(id, 'team')[texts().indexOf(expected)]!
     restorePromptVersion(id, version.id, 'team')
