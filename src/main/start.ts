@@ -2,7 +2,6 @@
 
 import { spawn } from 'node:child_process'
 import { arch, platform, release } from 'node:os'
-import { join } from 'node:path'
 import { SETTINGS_SYNCED_IPC_CHANNEL } from '../bridge/channels.ts'
 import { systemDialogs } from '../platform/dialogs.ts'
 import { openKeystore } from '../platform/keystore.ts'
@@ -52,7 +51,7 @@ import { noteSecondProfile } from './notices/secondProfile.ts'
 import { prepareReaders } from './reading/readers.ts'
 import { findDeepLinkArg, registerLinks } from './shell/deepLinks.ts'
 import { askForDownloads } from './shell/downloads.ts'
-import type { EarlyBrowser } from './shell/earlyBrowser.ts'
+import { type EarlyBrowser, ownWordsFile } from './shell/earlyBrowser.ts'
 import { installExports, removeExportDrafts } from './shell/exportFile.ts'
 import { installFileDialogs } from './shell/fileDialogs.ts'
 import { openExternalLink } from './shell/links.ts'
@@ -96,7 +95,7 @@ export async function start(instance: SingleInstance, browser: EarlyBrowser | nu
 
   const bridge = new BridgeHost()
   const dialogs = systemDialogs()
-  const spelling = new Spelling(join(dataFolder(), 'dictionary.txt'))
+  const spelling = new Spelling(ownWordsFile())
   const updates = startUpdates(bridge)
   const sources = appDiagnosticsSources({
     updates: () => updates.diagnostics(),

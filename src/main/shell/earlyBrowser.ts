@@ -22,9 +22,15 @@ export function startBrowserEarly(): EarlyBrowser {
     profileFolder: join(dataFolder(), 'browser'),
     pagesFolder: latestBuild(APP_FOLDER),
     trustedKey: certificate.fingerprint,
+    ownWordsFile: ownWordsFile(),
     chooseDownloadPath: askForDownloads(systemDialogs()),
     onDownloadFailed: noteFailedDownload,
   })
   desktop.catch(() => {}) // told when the window should open
   return { certificate, desktop }
+}
+
+/** The words that the person added to the dictionary. */
+export function ownWordsFile() {
+  return join(dataFolder(), 'dictionary.txt')
 }

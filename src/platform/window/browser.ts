@@ -19,6 +19,7 @@ import { parseJson } from '../../shared/json/parseJson.ts'
 import { buildChromeUserAgent } from '../../shared/web/webTabs.ts'
 import { hasScreen } from '../screen.ts'
 import { BrowserEndedError, Connection } from './protocol.ts'
+import { browserDictionary } from './spelling.ts'
 
 const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
 
@@ -31,6 +32,8 @@ interface BrowserOptions {
   trustedKey?: string
   /** The page whose window a `plain` browser opens with. */
   opens?: string
+  /** The words that the person added to the dictionary (`spelling.ts`). */
+  ownWordsFile?: string
   /** Width and height of new windows. */
   windowSize?: readonly [number, number]
   env?: NodeJS.ProcessEnv
@@ -61,7 +64,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findBrowser(env)
   if (!program) throw new NoBrowserError(missingBrowser(env[BROWSER_SETTING]))
   const headless = !hasScreen(env)
-  setPreferences(options.profileFolder)
+  prepareProfile(options)
   const flags = browserFlags(options)
   if (headless) flags.push('--headless=new', `--user-agent=${await userAgentWithScreen(program)}`)
 
@@ -94,18 +97,19 @@ const PREFERENCES = {
   'browser.theme.is_grayscale2': true,
 }
 
-/** The browser reads them when it starts, and keeps its own beside them. */
-function setPreferences(profileFolder: string) {
+/** The browser reads all this only when it starts, and keeps its own preferences beside ours. */
+function prepareProfile({ profileFolder, ownWordsFile }: BrowserOptions) {
   const folder = join(profileFolder, 'Default')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const file = join(folder, 'Preferences')
-  const stored = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
-  let next = stored
+  let preferences = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
   for (const [path, value] of Object.entries(PREFERENCES)) {
-    next = withPreference(next, path.split('.'), value)
+    preferences = withPreference(preferences, path.split('.'), value)
   }
-  writeFileSync(`${file}.new`, JSON.stringify(next), { flush: true })
+  writeFileSync(`${file}.new`, JSON.stringify(preferences), { flush: true })
   renameSync(`${file}.new`, file)
+  if (!ownWordsFile) return
+  writeFileSync(join(folder, 'Custom Dictionary.txt'), browserDictionary(ownWordsFile))
 }
 
 function withPreference(stored: unknown, [name, ...rest]: string[], value: unknown): unknown {

@@ -24,6 +24,7 @@ interface DesktopOptions extends DownloadOptions {
   pagesFolder: string
   /** The fingerprint of the certificate with which the API answers the window. */
   trustedKey: string
+  ownWordsFile?: string
   env?: NodeJS.ProcessEnv
 }
 

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { Spelling } from './spelling.ts'
+import { browserDictionary, Spelling } from './spelling.ts'
 
 test('misspelled words get suggestions, until the person adds them', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'spelling-'))
@@ -26,8 +26,15 @@ test('misspelled words get suggestions, until the person adds them', async (t) =
     assert.equal(await spelling.suggestionsFor(right), null, right)
   }
 
-  await spelling.learn('brindlewick')
-  assert.equal(await new Spelling(file).suggestionsFor('brindlewick'), null)
+  for (const word of ['brindlewick', 'O’Qzar']) {
+    await spelling.learn(word)
+    assert.equal(await spelling.suggestionsFor(word), null)
+    assert.equal(await new Spelling(file).suggestionsFor(word), null)
+  }
+  const known = browserDictionary(file).split('\n')
+  for (const word of ['brindlewick', 'Brindlewick', 'BRINDLEWICK', 'O’Qzar', "O'Qzar"]) {
+    assert.ok(known.includes(word), word)
+  }
 
   spelling.enabled = false
   assert.equal(await spelling.suggestionsFor('recieve'), null)

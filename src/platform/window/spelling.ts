@@ -24,15 +24,15 @@ export class Spelling {
     if (!this.enabled || word.length > MAX_WORD_LENGTH) return null
     if (!/^\p{L}[\p{L}\p{M}'’]*$/u.test(word)) return null
     const checker = await this.#load()
-    const plain = word.replaceAll('’', "'")
-    if (checker.correct(plain)) return null
-    const found = new Set([...commonSlips(plain), ...checker.suggest(plain)])
+    const typed = straight(word)
+    if (checker.correct(typed)) return null
+    const found = new Set([...commonSlips(typed), ...checker.suggest(typed)])
     return [...found].slice(0, MAX_SUGGESTIONS)
   }
 
   async learn(word: string) {
     const checker = await this.#load()
-    checker.add(word)
+    checker.add(straight(word))
     mkdirSync(dirname(this.#ownWordsFile), { recursive: true })
     appendFileSync(this.#ownWordsFile, `${word}\n`)
   }
@@ -44,14 +44,37 @@ export class Spelling {
   }
 }
 
+/**
+ * What the person added, for the browser, which draws its red lines without asking us. It compares
+ * letter by letter, so each word comes in every form that is right with it.
+ */
+export function browserDictionary(ownWordsFile: string): string {
+  return readOwnWords(ownWordsFile)
+    .flatMap((word) => [
+      word,
+      word.replace(/^./u, (first) => first.toUpperCase()),
+      word.toUpperCase(),
+    ])
+    .flatMap((word) => [word, word.replaceAll("'", '’')])
+    .join('\n')
+}
+
+function readOwnWords(file: string): string[] {
+  if (!existsSync(file)) return []
+  return straight(readFileSync(file, 'utf8')).split('\n').filter(Boolean)
+}
+
+/** With the apostrophe that the dictionary has. */
+function straight(text: string) {
+  return text.replaceAll('’', "'")
+}
+
 async function loadChecker(ownWordsFile: string) {
   const [{ default: create }, { default: dictionary }] = await Promise.all([
     import('nspell'),
     import('dictionary-en'),
   ])
   const checker = create(Buffer.from(dictionary.aff), Buffer.from(dictionary.dic))
-  if (existsSync(ownWordsFile)) {
-    for (const word of readFileSync(ownWordsFile, 'utf8').split('\n')) if (word) checker.add(word)
-  }
+  for (const word of readOwnWords(ownWordsFile)) checker.add(word)
   return checker
 }
