@@ -72,6 +72,14 @@ test('a row of a table loses nothing, whatever bars stand in it', () => {
   )
 })
 
+test('a table right below another is one of its own', () => {
+  const html = blockHtml('a|b\n-|-\n1|2\nc|d|e\n-|-|-\n3|4|5')
+  assert.deepEqual(
+    Array.from(html.matchAll(/<t[hd]>(.*)<\/t[hd]>/g), ([cell]) => cell.slice(1, 4) + cell[4]),
+    ['th>a', 'th>b', 'td>1', 'td>2', 'th>c', 'th>d', 'th>e', 'td>3', 'td>4', 'td>5'],
+  )
+})
+
 test('a text in thousands of levels is shown as it is', () => {
   const markdown = `${'> '.repeat(5000)}x`
   assert.equal(blockHtml(markdown), `<p>${'&gt; '.repeat(5000)}x</p>`)

@@ -12,6 +12,9 @@ import { unlessTooDeep } from './unlessTooDeep.ts'
 /** No text goes on behind it. */
 const TO_NEXT_SIGN = /^(?:`+|~+|.)[^\\<![`*~_\n]*.?/s
 
+/** The first line that may end a text. */
+const TEXT_END = /\n(?:(?<border>[ \t>]*\|?(?: *:?-+:? *\|))|[ \t]*(?:\n|$)| {0,3}[-+*_=>#`~\d])/
+
 const { defaults } = new Marked({
   gfm: true,
   breaks: true,
@@ -23,17 +26,19 @@ const { defaults } = new Marked({
       if (!marker) return undefined
       return Tokenizer.prototype.list.call(this, beforeTagLine(source, marker.length))
     },
-    // Text right below a quote or table is no part of it.
+    // Text right below a quote or table is no part of it, and neither is another table.
     blockquote(source) {
       const quote = /^(?: {0,3}>.*(?:\n|$))+/.exec(source)
       return quote ? Tokenizer.prototype.blockquote.call(this, quote[0]) : undefined
     },
     table(source) {
-      const table = Tokenizer.prototype.table.call(this, source)
-      const lines = table?.raw.split('\n') ?? []
-      const end = lines.findIndex((line, index) => index > 1 && !isTableRow(unseal(line)))
-      if (end < 0 || lines.slice(end).join('').trim() === '') return table
-      return Tokenizer.prototype.table.call(this, `${lines.slice(0, end).join('\n')}\n`)
+      return Tokenizer.prototype.table.call(this, source.slice(0, tableEnd(source)))
+    },
+    // The library would look for a heading's underline below the next tables, too: at each text.
+    lheading(source) {
+      const end = TEXT_END.exec(source)
+      const text = end?.groups?.border ? source.slice(0, end.index) : source
+      return Tokenizer.prototype.lheading.call(this, text)
     },
     // For an email address, the library would look through all of a long word, at each sign in it.
     inlineText(source) {
@@ -119,6 +124,23 @@ function createLexer() {
     inline: { ...inline, br: /^(?: *|\\)\n(?!\s*$)/ },
   }
   return lexer
+}
+
+/** Where a table ends that the source begins with: before text, or before another table. */
+function tableEnd(source: string): number | undefined {
+  const lineAt = (start: number) => {
+    const end = source.indexOf('\n', start)
+    return source.slice(start, end < 0 ? undefined : end)
+  }
+  const beginsAt = (start: number) => {
+    const header = lineAt(start)
+    return tableColumns(header, lineAt(start + header.length + 1)) > 0
+  }
+  if (!beginsAt(0)) return undefined
+  let end = lineAt(0).length + 1
+  do end += lineAt(end).length + 1
+  while (end < source.length && isTableRow(unseal(lineAt(end))) && !beginsAt(end))
+  return end
 }
 
 /** A line that holds only a tag ends the list or quote above it, unless it's indented into it. */
