@@ -29,6 +29,8 @@ export interface WebViewListener {
   onClosed(): void
   /** The page stands still until it is answered. */
   onQuestion(question: PageQuestion): void
+  /** It was answered without the person. */
+  onQuestionOver(question: PageQuestion): void
 }
 
 export interface PageQuestion {
@@ -61,6 +63,11 @@ export class WebView {
   readonly #bridge: BrindleWickApi['web']
   readonly #stopListening: () => void
   readonly #listener: WebViewListener
+  /** The dialogs over which the page stands still. */
+  readonly #dialogs = new Set<PageQuestion>()
+  /** How often it is being asked whether it may go. */
+  #leaving = 0
+  #hasFailed = false
   #site = ''
   /** Begun since the person last did something in the page. */
   #downloads = 0
@@ -103,13 +110,29 @@ export class WebView {
 
   /** Whether the page may go: the person is asked where they would lose what they typed. */
   async mayLeave(): Promise<boolean> {
-    // A page that doesn't answer holds nobody.
-    const asks = await this.#bridge.holdsTyped(await this.contentsId).catch(() => false)
-    if (!asks) return true
+    if (this.#hasFailed || !(await this.#holdsTyped())) return true
     return new Promise((resolve) => {
       const answer = (text: string | null) => resolve(text !== null)
       this.#listener.onQuestion({ kind: 'leave', site: this.#site, text: '', answer })
     })
+  }
+
+  async #holdsTyped(): Promise<boolean> {
+    this.#leaving += 1
+    // As in any browser, a page that is being left asks nothing else: it would stand still, and
+    // couldn't answer this.
+    for (const question of this.#dialogs) {
+      question.answer(null)
+      this.#listener.onQuestionOver(question)
+    }
+    try {
+      return await this.#bridge.holdsTyped(await this.contentsId)
+    } catch {
+      // Nobody knows what is in a page that doesn't answer.
+      return this.wasUsed
+    } finally {
+      this.#leaving -= 1
+    }
   }
 
   /** False: the person stays on the page. */
@@ -167,6 +190,10 @@ export class WebView {
 
   #follow(listener: WebViewListener) {
     const frame = this.#frame
+    const tellOfFailure = (kind: 'load' | 'crash' | null) => {
+      this.#hasFailed = kind !== null
+      listener.onFailure(kind)
+    }
     const on = <E extends keyof FrameEvents>(name: E, react: (event: FrameEvents[E]) => void) => {
       frame.addEventListener(name, react as unknown as EventListener)
     }
@@ -181,19 +208,20 @@ export class WebView {
     on('loadcommit', ({ isTopLevel, url }) => {
       if (!isTopLevel || url.startsWith('about:blank#')) return
       this.#site = hostLabel(url)
+      this.#dialogs.clear()
       listener.onAddress(url)
-      if (!hasFailed) listener.onFailure(null)
+      if (!hasFailed) tellOfFailure(null)
     })
     on('loadabort', ({ isTopLevel, code }) => {
       if (!isTopLevel || code === ERR_ABORTED) return
       hasFailed = true
-      listener.onFailure('load')
+      tellOfFailure('load')
     })
     // From the right-click menu.
     frame.addEventListener(WEB_STEP_EVENT, (event) => {
       this[(event as CustomEvent<WebStep>).detail]().catch(console.error)
     })
-    on('exit', () => listener.onFailure('crash'))
+    on('exit', () => tellOfFailure('crash'))
     on('close', () => listener.onClosed())
     on('permissionrequest', ({ permission, request }) => {
       // Each download asks the person where to save it: a page may begin some, but not without end.
@@ -208,13 +236,20 @@ export class WebView {
       // Not with the window's own boxes: a page that asks for ever would hold the whole window.
       event.preventDefault()
       const { messageType, messageText: text, dialog } = event
+      if (this.#leaving > 0) return dialog.cancel()
       const isLeaving = messageType === 'confirm' && text === LEAVE_QUESTION
-      const kind = isLeaving ? 'leave' : messageType
-      const answer = (given: string | null) => {
-        if (given === null) dialog.cancel()
-        else dialog.ok(given)
+      const question: PageQuestion = {
+        kind: isLeaving ? 'leave' : messageType,
+        site: this.#site,
+        text,
+        answer: (given) => {
+          this.#dialogs.delete(question)
+          if (given === null) dialog.cancel()
+          else dialog.ok(given)
+        },
       }
-      listener.onQuestion({ kind, site: this.#site, text, answer })
+      this.#dialogs.add(question)
+      listener.onQuestion(question)
     })
     on('newwindow', (event) => {
       event.preventDefault()

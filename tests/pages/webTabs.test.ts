@@ -98,6 +98,14 @@ test('a page with typed text is left only when the person agrees, and a video fi
   await until(window, asks)
   await press(window, 'Stay')
   await until(window, `!${asks}`)
+  // While the site says something itself, it stands still.
+  const says = `document.body.textContent.includes('Take care')`
+  await page.evaluate(`void setTimeout(() => alert('Take care'))`)
+  await until(window, says)
+  await press(window, 'Close Letter')
+  await until(window, `${asks} && !${says}`)
+  await press(window, 'Stay')
+  await until(window, `!${asks}`)
   // From the right-click menu.
   await page.step('reload')
   await until(window, asks)
@@ -229,9 +237,13 @@ test('a hostile page gets nowhere, and can be closed', async (t) => {
   assert.equal(existsSync(openLog), false, 'no other program was started')
   assert.equal(window.webTabs().length, 1)
 
+  await page!.click(20, 20)
   page!.evaluate(`while (true) alert('You are mine')`).catch(() => {})
   await until(window, `document.body.textContent.includes('You are mine')`)
   await press(window, 'Close Hostile')
-  for (let n = 0; !page!.isClosed() && n < 200; n++) await wait(20)
-  assert.equal(page!.isClosed(), true)
+  // It doesn't answer, so nobody knows what the person has typed there.
+  await press(window, 'Leave')
+  for (const deadline = Date.now() + PATIENCE_MS; !page!.isClosed(); await wait(20)) {
+    assert.ok(Date.now() < deadline, 'the page is closed')
+  }
 })

@@ -13,6 +13,7 @@ function listener(who: string): WebViewListener {
     onFailure: (kind) => told.push([who, 'failure', kind]),
     onOpenTab: (url) => told.push([who, 'open tab', url]),
     onClosed: () => told.push([who, 'closed']),
+    onQuestionOver() {},
     onQuestion({ kind, site, text, answer }) {
       told.push([who, kind, site, text])
       answers.push(answer)

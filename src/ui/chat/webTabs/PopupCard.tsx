@@ -32,6 +32,9 @@ export function PopupCard({ popup, onOpenTab, onPopup, onClose }: PopupCardProps
   })
   useEffect(() => showPage(), [])
 
+  async function close() {
+    if ((await page.view.current?.mayLeave()) ?? true) onClose()
+  }
   const site = hostLabel(url)
   return (
     <section
@@ -45,7 +48,7 @@ export function PopupCard({ popup, onOpenTab, onPopup, onClose }: PopupCardProps
         </h2>
         {/* Whoever types a password here must see where it goes. */}
         {title && <span className="min-w-0 shrink-0 text-text-3">{site}</span>}
-        <IconButton label="Close window" size="icon-row" className="ml-auto" onClick={onClose}>
+        <IconButton label="Close window" size="icon-row" className="ml-auto" onClick={close}>
           <X aria-hidden />
         </IconButton>
       </header>

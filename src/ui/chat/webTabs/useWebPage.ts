@@ -77,9 +77,18 @@ export function useWebPage(events: WebPageEvents) {
         onLeaveQuestion?.()
       }
       asked?.answer(null)
+      setPage((latest) => {
+        const others = latest.questions.filter((it) => it !== asked)
+        // Before all that the page may ask without end.
+        const questions = question.kind === 'leave' ? [question, ...others] : [...others, question]
+        return { ...latest, questions }
+      })
+    },
+    onQuestionOver(question) {
+      if (question === leaving.current) leaving.current = null
       setPage((latest) => ({
         ...latest,
-        questions: [...latest.questions.filter((it) => it !== asked), question],
+        questions: latest.questions.filter((it) => it !== question),
       }))
     },
     onOpenTab,
