@@ -4,7 +4,7 @@
  * hangs on it; and what names it here names the new one.
  */
 
-import { randomUUID } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
@@ -14,17 +14,22 @@ import { insertRow, updateRow } from '../storage/rows.ts'
 import { withoutSyncCapture } from '../storage/transactions.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
-/** Gives the new id. Inside the caller's transaction. */
+/** `leftAt` is when it went there. Gives the new id. Inside the caller's transaction. */
 export function becomeAnother(
   db: DatabaseSync,
   libraryId: string,
   entityType: EntityType,
   id: string,
+  leftAt: string,
 ): string {
+  let nextId = idOfReturned(id, leftAt)
+  // Another owner may have restored it before.
+  while (isTaken(db, entityType, nextId)) nextId = idOfReturned(nextId, leftAt)
   const rows = rowsOf(db, libraryId, entityType, id)
-  const ids = new Map(rows.map(({ row }) => [String(row.id), randomUUID() as string]))
+  const ids = new Map(rows.map(({ row }) => [String(row.id), idOfReturned(String(row.id), nextId)]))
+  ids.set(id, nextId)
   for (const { table, row } of rows) insertRow(db, table, renamed(row, ids))
-  pointTo(db, libraryId, ids)
+  pointTo(db, [libraryId, PERSONAL_LIBRARY_ID], ids)
   withoutSyncCapture(db, () => {
     // Those that others have given to the one in the other library may be here already.
     if (libraryId !== PERSONAL_LIBRARY_ID) {
@@ -39,7 +44,17 @@ export function becomeAnother(
     }
   })
   tellOfRemoval(db, libraryId, entityType, id, rows)
-  return ids.get(id)!
+  return nextId
+}
+
+/** The same on every computer: so all know which one took the place of the one that left. */
+export function idOfReturned(id: string, leftAt: string): string {
+  const hex = hash('sha256', `${id} ${leftAt}`)
+  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')
+}
+
+export function isTaken(db: DatabaseSync, entityType: EntityType, id: string): boolean {
+  return db.prepare(`SELECT 1 FROM ${ITEM_TABLES[entityType]} WHERE id = ?`).get(id) !== undefined
 }
 
 /** A removal for good tells nobody, but this one has to be heard. */
@@ -117,8 +132,12 @@ function withIds(stored: string, ids: ReadonlyMap<string, string>): string {
   return text === UNREADABLE ? stored : encryptString(rename(text))
 }
 
-/** Prompts, sets and Skills of the library, and one's own prompts, which may use blocks of any. */
-function pointTo(db: DatabaseSync, libraryId: string, ids: ReadonlyMap<string, string>) {
+/** In the prompts, sets and Skills of these libraries. One's own prompts may use blocks of any. */
+export function pointTo(
+  db: DatabaseSync,
+  libraryIds: readonly string[],
+  ids: ReadonlyMap<string, string>,
+) {
   for (const [table, column] of [
     ['prompts', 'block_ids'],
     ['prompts', 'prompt_ids'],
@@ -127,8 +146,8 @@ function pointTo(db: DatabaseSync, libraryId: string, ids: ReadonlyMap<string, s
     const rows = db
       .prepare(`
         SELECT id, ${column} AS text FROM ${table}
-        WHERE workspace_id IN (?, ?) AND ${column} IS NOT NULL`)
-      .all(libraryId, PERSONAL_LIBRARY_ID)
+        WHERE workspace_id ${IN_JSON_IDS} AND ${column} IS NOT NULL`)
+      .all(JSON.stringify(libraryIds))
     for (const { id, text } of rows) {
       const next = withIds(String(text), ids)
       if (next !== text) updateRow(db, table, String(id), { [column]: next })

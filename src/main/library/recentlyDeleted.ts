@@ -93,23 +93,23 @@ export function restoreDeletedItem(entityType: EntityType, id: string): Block | 
     db.prepare(`
       UPDATE blocks SET deleted_at = NULL, deleted_by = NULL
       WHERE scoped_to_prompt_id = ? AND deleted_at = ?`).run(id, deletedAt)
-    if (isInUseElsewhere(db, libraryId, entityType, id)) {
-      restoredId = becomeAnother(db, libraryId, entityType, id)
-    }
+    const leftAt = timeOfLeaving(db, libraryId, entityType, id)
+    if (leftAt !== null) restoredId = becomeAnother(db, libraryId, entityType, id, leftAt)
   })
   return entityType === 'block' ? getBlock(restoredId, libraryId) : getPrompt(restoredId, libraryId)
 }
 
-/** Whether somebody moved the item to another library, where it goes on under its id. */
-function isInUseElsewhere(
+/** When somebody moved the item to another library, where it goes on under its id; null if nobody did. */
+function timeOfLeaving(
   db: DatabaseSync,
   libraryId: string,
   entityType: EntityType,
   id: string,
-): boolean {
+): string | null {
   const left = db.prepare(`
-    SELECT 1 FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
-  return left.get(libraryId, `${id}:${entityType}`) !== undefined
+    SELECT ts FROM sync_item_clock WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
+  const row = left.get(libraryId, `${id}:${entityType}`)
+  return row ? String(row.ts) : null
 }
 
 /** Removes the chosen items for good, and tells which have to stay. */

@@ -5,27 +5,12 @@
 
 import { normalizeAiInstructionSet } from '../../shared/ai/instructions/instructionSet.ts'
 import { ModelNameSchema } from '../../shared/ai/modelNames.ts'
-import {
-  AI_PROVIDER_IDS,
-  type AiProviderId,
-  type AiSettings,
-  defaultAiModels,
-  defaultExtraAiModels,
-  isAiProviderId,
-  KEYED_AI_PROVIDER_IDS,
-} from '../../shared/ai/providers.ts'
 import { normalizeChatLocalTools } from '../../shared/chat/offering/categories.ts'
-import { cutText } from '../../shared/cutText.ts'
 import { normalizeQuickLaunchLayouts } from '../../shared/home/quickLaunch.ts'
 import { clampGridSize, normalizeLegacyHomeWidgets } from '../../shared/home/storedWidgets.ts'
 import { isPlainObject } from '../../shared/isPlainObject.ts'
-import { textsOf } from '../../shared/json/textsOf.ts'
 import { normalizePackItems } from '../../shared/packs.ts'
-import {
-  type AppSettingsPatch,
-  AppSettingsPatchSchema,
-  MAX_MODEL_NAME_LENGTH,
-} from '../../shared/schemas/settings.ts'
+import { type AppSettingsPatch, AppSettingsPatchSchema } from '../../shared/schemas/settings.ts'
 import {
   type AppSettings,
   DEFAULT_SETTINGS,
@@ -34,6 +19,7 @@ import {
 import { readFeatureSwitches } from '../../shared/settings/features.ts'
 import { normalizeBlockFormat } from '../../shared/text/blocks.ts'
 import { normalizeWebBookmarks, normalizeWebHistoryDays } from '../../shared/web/webTabs.ts'
+import { normalizeAiSettings } from './aiSettings.ts'
 import { APP_LOCK_HASH_KEY } from './settingRows.ts'
 
 type ExternalAccess = AppSettings['externalAccess']
@@ -82,31 +68,6 @@ export function cleanSettings(stored: Record<string, unknown>): AppSettings {
   }
 }
 
-function normalizeAiSettings(stored: unknown): AiSettings {
-  const ai = isPlainObject(stored) ? stored : {}
-  const storedModels = isPlainObject(ai.models) ? ai.models : {}
-  const storedExtras = isPlainObject(ai.extraModels) ? ai.extraModels : {}
-  // Older versions stored one mark for all providers, which says yes to none.
-  const acknowledged = isPlainObject(ai.noticeAcknowledged) ? ai.noticeAcknowledged : {}
-  const models = defaultAiModels()
-  const extraModels = defaultExtraAiModels()
-  for (const id of AI_PROVIDER_IDS) models[id] = modelNames([storedModels[id]])[0] ?? models[id]
-  for (const id of KEYED_AI_PROVIDER_IDS) extraModels[id] = modelNames(storedExtras[id])
-  return {
-    defaultProvider: isAiProviderId(ai.defaultProvider) ? ai.defaultProvider : 'openai',
-    models,
-    extraModels,
-    noticeAcknowledged: {
-      chosen: providerIds(acknowledged.chosen),
-      insteadOfLocal: providerIds(acknowledged.insteadOfLocal),
-    },
-  }
-}
-
-function providerIds(stored: unknown): AiProviderId[] {
-  return Array.isArray(stored) ? AI_PROVIDER_IDS.filter((id) => stored.includes(id)) : []
-}
-
 function normalizeLocalModelLicence(stored: unknown): LocalModelLicence | null {
   if (!isPlainObject(stored)) return null
   const { licence, modelName, modelVersion, acceptedAt } = stored
@@ -136,10 +97,4 @@ function savedOrDefault<Key extends keyof AppSettingsPatch>(key: Key, value: unk
   const saved = AppSettingsPatchSchema.shape[key].safeParse(value).data
   // Null is a choice of the person's: "never".
   return (saved === undefined ? DEFAULT_SETTINGS[key] : saved) as AppSettings[Key]
-}
-
-/** The usable names of a list, each once. */
-function modelNames(stored: unknown): string[] {
-  const names = textsOf(stored).map((name) => cutText(name.trim(), MAX_MODEL_NAME_LENGTH))
-  return [...new Set(names.filter((name) => name !== ''))]
 }

@@ -29,6 +29,7 @@ const READ_INDEXES = {
   read_block_version_times: 'block_versions (created_at, author_id, block_id)',
   read_prompt_version_times: 'prompt_versions (created_at, author_id, prompt_id)',
   read_chat_prompts: 'chat_messages (conversation_id, prompt_id) WHERE prompt_id IS NOT NULL',
+  read_refused_lines: 'sync_refused_live (library_id, device_id, judged_head, seq)',
   read_waiting_changes: 'sync_outbox (library_id, kind, item_id)',
 }
 

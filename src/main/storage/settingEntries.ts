@@ -10,10 +10,12 @@ import {
   normalizeAiInstructionSet,
 } from '../../shared/ai/instructions/instructionSet.ts'
 import { isShippedSetScope } from '../../shared/ai/instructions/shippedSets.ts'
+import { AI_PROVIDER_IDS, type AiProviderId, type AiSettings } from '../../shared/ai/providers.ts'
 import { normalizeQuickLaunchLayouts } from '../../shared/home/quickLaunch.ts'
 import { isPlainObject } from '../../shared/isPlainObject.ts'
 import { parseJson } from '../../shared/json/parseJson.ts'
 import { textsOf } from '../../shared/json/textsOf.ts'
+import { FEATURE_IDS, readFeatureSwitches } from '../../shared/settings/features.ts'
 import {
   type CustomShortcuts,
   findComboOwner,
@@ -28,6 +30,7 @@ import {
   sameBookmarkUrl,
   type WebBookmark,
 } from '../../shared/web/webTabs.ts'
+import { normalizeAiSettings } from './aiSettings.ts'
 
 /** In their order. One that is null was taken away, although it is there by default. */
 export type SettingEntries = ReadonlyMap<string, unknown>
@@ -75,6 +78,18 @@ export const ENTRY_SETTINGS = {
     valueOf: (entries) => normalizeQuickLaunchLayouts(entriesRecord(entries)),
     wordsOf: () => null,
   },
+  features: {
+    entriesOf: (value) => goneEntries(FEATURE_IDS.filter((id) => !readFeatureSwitches(value)[id])),
+    valueOf: (entries) =>
+      readFeatureSwitches(Object.fromEntries(goneNames(entries).map((id) => [id, false]))),
+    wordsOf: () => null,
+  },
+  hiddenColumns: {
+    entriesOf: (value) => goneEntries(textsOf(value)),
+    valueOf: goneNames,
+    wordsOf: () => null,
+  },
+  ai: { entriesOf: modelEntries, valueOf: modelSettings, wordsOf: () => null },
 } as const satisfies Record<string, EntrySetting>
 
 export type EntrySettingKey = keyof typeof ENTRY_SETTINGS
@@ -102,6 +117,49 @@ export function leftOut(key: EntrySettingKey, entries: SettingEntries, value: un
     !kept.has(id) &&
     !urls.some((url) => sameBookmarkUrl(url, (entry as WebBookmark).url))
   return [...entries].flatMap(([id, entry]) => (isMissed(id, entry) ? [id] : []))
+}
+
+// What is there by default, and was switched off or hidden
+
+function goneEntries(names: readonly string[]): Map<string, unknown> {
+  return new Map(names.map((name) => [MARK + name, null]))
+}
+
+function goneNames(entries: SettingEntries): string[] {
+  return [...entries.keys()].map((id) => id.slice(MARK.length))
+}
+
+// AI models
+
+type ModelSettings = Omit<AiSettings, 'noticeAcknowledged'>
+
+function modelEntries(value: unknown): Map<string, unknown> {
+  const { defaultProvider, models, extraModels } = normalizeAiSettings(value)
+  const defaults = normalizeAiSettings(null)
+  const isOwn = defaultProvider !== defaults.defaultProvider
+  return new Map<string, unknown>([
+    ...(isOwn ? [[`${MARK}provider`, defaultProvider] as const] : []),
+    ...AI_PROVIDER_IDS.filter((id) => models[id] !== defaults.models[id]).map(
+      (id) => [`${MARK}first ${id}`, { id, model: models[id] }] as const,
+    ),
+    ...AI_PROVIDER_IDS.flatMap((id) =>
+      extraModels[id].map((model) => [`${MARK}extra ${id} ${model}`, { id, model }] as const),
+    ),
+  ])
+}
+
+function modelSettings(entries: SettingEntries): ModelSettings {
+  const { defaultProvider, models, extraModels } = normalizeAiSettings(null)
+  const settings = { defaultProvider, models, extraModels }
+  for (const [key, entry] of entries) {
+    if (key === `${MARK}provider`) settings.defaultProvider = entry as AiProviderId
+    else {
+      const { id, model } = entry as { id: AiProviderId; model: string }
+      if (key.startsWith(`${MARK}first `)) models[id] = model
+      else extraModels[id].push(model)
+    }
+  }
+  return settings
 }
 
 // Lists of names, and records

@@ -55,6 +55,21 @@ const CHOICES: Choose[] = [
     updateSettings({ customShortcuts: { ...customShortcuts, [id]: combo } })
     return [`shortcut ${id}`, combo]
   },
+  (random) => {
+    const { features } = getSettings()
+    const id = random.pick(['tags', 'comments', 'chat'] as const)
+    updateSettings({ features: { ...features, [id]: !features[id] } })
+    return [`feature ${id}`, features[id] ? null : 'on']
+  },
+  (random) => {
+    const { ai } = getSettings()
+    const { openai } = ai.extraModels
+    const name = random.pick(['a', 'b', 'c'])
+    const isThere = openai.includes(name)
+    const others = isThere ? openai.filter((model) => model !== name) : [...openai, name]
+    updateSettings({ ai: { ...ai, extraModels: { ...ai.extraModels, openai: others } } })
+    return [`model ${name}`, isThere ? null : name]
+  },
 ]
 
 export function choose(random: Random, text: string): Choice {
@@ -64,12 +79,16 @@ export function choose(random: Random, text: string): Choice {
 /** What an entry is here. */
 export function chosen(entry: string): string | null {
   const [kind, id] = entry.split(' ')
-  const { webBookmarks, aiInstructions, customShortcuts } = getSettings()
+  const { webBookmarks, aiInstructions, customShortcuts, features, ai } = getSettings()
   switch (kind) {
     case 'type':
       return getConfig().blockTypes.includes(entry) ? entry : null
     case 'bookmark':
       return webBookmarks.find((bookmark) => bookmark.id === id)?.title ?? null
+    case 'feature':
+      return features[id as 'tags'] ? 'on' : null
+    case 'model':
+      return ai.extraModels.openai.includes(id) ? id : null
     case 'instruction':
       return aiInstructions.entries[Number(id)].text
     default:

@@ -2,6 +2,7 @@
 
 import { getDb } from '../../../src/main/storage/database.ts'
 import { withoutSyncCapture } from '../../../src/main/storage/transactions.ts'
+import { followReturned } from '../../../src/main/sync/changes/leaving.ts'
 import { partMovedEdits } from '../../../src/main/sync/changes/movedEdits.ts'
 import { seedPreferences } from '../../../src/main/sync/changes/seeds.ts'
 import {
@@ -75,6 +76,7 @@ export function read(libraryId: string, lines: readonly Line[]): string[] {
 /** What stood in the way of a change may have gone to another library since. */
 export function readAgain(libraryId: string) {
   const db = getDb()
+  followReturned(db, libraryId)
   partMovedEdits(db, libraryId)
   const heldUp = pc.heldUp.get(libraryId) ?? []
   pc.heldUp.set(

@@ -18,6 +18,7 @@ import {
   createPrompt,
   deletePrompt,
   getPrompt,
+  getPrompts,
   setPromptArchived,
   updatePrompt,
 } from '../../../src/main/library/prompts/prompts.ts'
@@ -113,6 +114,9 @@ const WORK: Work[] = [
   (task) => updateText(task),
   (task) => updatePrompt(any(task, 'prompts'), { folderId: folder(task) }, task.library),
   (task) => updatePrompt(any(task, 'prompts'), { files: files(task) }, task.library),
+  (task) => updatePrompt(any(task, 'prompts'), { kind: kindWord(task) }, task.library),
+  (task) => rearrange(task),
+  (task) => rearrange(task),
   (task) => setPromptArchived(any(task, 'prompts'), task.random.chance(0.7), task.library),
   (task) => deletePrompt(any(task, 'prompts'), task.library),
   (task) => {
@@ -166,7 +170,7 @@ function block({ text }: Task) {
 }
 
 function staticPrompt({ text }: Task): PromptInput {
-  return { ...labels, name: 'new', saveMode: 'static', staticText: text }
+  return { ...labels, name: 'new', saveMode: 'static', staticText: `${text} \\*` }
 }
 
 function promptSet(task: Task): PromptInput {
@@ -201,13 +205,30 @@ function dynamicPrompt(task: Task) {
 function updateText(task: Task): string | null {
   const id = any(task, 'prompts')
   if (getPrompt(id, task.library)?.saveMode !== 'static') return null
-  return updatePrompt(id, { staticText: task.text }, task.library) && task.text
+  return updatePrompt(id, { staticText: `${task.text} \\*` }, task.library) && task.text
+}
+
+/** A built prompt gets another order, and perhaps a block more or less. */
+function rearrange(task: Task) {
+  const { random, library } = task
+  const built = getPrompts(library).filter(({ blockRefs }) => blockRefs && blockRefs.length > 0)
+  if (built.length === 0) return
+  const { id, blockRefs } = random.pick(built.slice(0, 2))
+  const refs = random.chance(0.3) ? blockRefs!.slice(1) : blockRefs!.toReversed()
+  const blockId = any(task, 'blocks')
+  const isNew = blockId !== '' && refs.every((ref) => ref.blockId !== blockId)
+  const added = isNew ? [{ blockId, includeName: false, includeType: false }] : []
+  return updatePrompt(id, { blockRefs: [...refs, ...added] }, library)
 }
 
 function output({ text, random }: Task) {
   const attachment = { filename: 'a.txt', mimeType: 'text/plain', dataBase64: btoa(text) }
   const labels = { content: text, aiTool: 'chat', aiModel: 'm' }
   return random.chance(0.5) ? { ...labels, attachment } : labels
+}
+
+function kindWord({ random }: Task) {
+  return random.pick(['prompt', 'skill'] as const)
 }
 
 function stars({ random }: Task): number | null {

@@ -9,6 +9,8 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { writtenText } from '../../../shared/markdown/writtenText.ts'
+import { isSkillType } from '../../../shared/text/categories.ts'
 import { readText } from '../encryption.ts'
 import { changesAny } from './triggers.ts'
 
@@ -80,6 +82,15 @@ export function notePartTimes(db: DatabaseSync) {
     const text = typeof stored === 'string' ? readText(stored) : stored
     return typeof text === 'symbol' ? stored : text
   })
+  db.function('says_same_as_other_kind', (text, type, textBefore, typeBefore) => {
+    const isSkill = isSkillType(String(type))
+    if (isSkill === isSkillType(String(typeBefore))) return 0
+    const [skill, prompt] = (isSkill ? [text, textBefore] : [textBefore, text]).map((stored) =>
+      typeof stored === 'string' ? readText(stored) : null,
+    )
+    return Number(typeof prompt === 'string' && writtenText(prompt) === skill)
+  })
+  db.function('next_after', (last) => (typeof last === 'string' ? afterTime(last) : null))
   db.function('time_after', (last) => {
     const now = new Date().toISOString()
     return typeof last === 'string' && last >= now ? afterTime(last) : now
@@ -94,9 +105,10 @@ export function notePartTimes(db: DatabaseSync) {
     const when = `${STAYS} AND ${changesAny(columns)}`
     createTrigger(db, kind, { name: `${table}_parts`, after: `UPDATE ON ${table}`, when }, [
       restRow(kind),
+      ...(kind === 'prompt' ? [CARDS_BEFORE] : []),
       ...rows,
     ])
-    const anew = [anewRow(kind)]
+    const anew = [anewRow(kind), ...(kind === 'prompt' ? [FORGET_CARDS] : [])]
     createTrigger(db, kind, { name: `${table}_anew`, after: `INSERT ON ${table}` }, anew)
     const moves = { after: `UPDATE OF workspace_id ON ${table}`, when: `NOT (${STAYS})` }
     createTrigger(db, kind, { name: `${table}_moved`, ...moves }, anew)
@@ -134,6 +146,15 @@ function partId(part: string): string {
   return `NEW.id || ':${part}'`
 }
 
+/** What a built prompt was made of: by that, the changes of two people can be told apart. */
+const CARDS_BEFORE = `${INTO}
+    SELECT NEW.workspace_id, 'cards', NEW.id, '', '',
+      json_object('block_ids', OLD.block_ids, 'prompt_ids', OLD.prompt_ids), 0
+    WHERE ${changesAny(ITEM_PARTS.prompt.text)} AND NOT EXISTS (${clockOf('part', partId('text'))} AND seed = 1)
+    ON CONFLICT DO UPDATE SET row_hash = excluded.row_hash`
+const FORGET_CARDS = `DELETE FROM sync_item_clock
+    WHERE library_id = NEW.workspace_id AND kind = 'cards' AND item_id = NEW.id`
+
 /** Before a part of the item gets a time of its own. */
 function restRow(kind: string): string {
   return `${INTO}
@@ -145,8 +166,12 @@ function restRow(kind: string): string {
 /** Until the change has left, it is one that began where the first save found the part. */
 function partRow(part: string, columns: readonly string[]): string {
   const last = `coalesce((${clockOf('part', partId(part))}), (${clockOf('part', partId(REST))}))`
+  // To make a prompt a Skill changes how its text is written, and isn't newer than what somebody wrote.
+  const time = columns.includes('static_text')
+    ? `iif(${onlyReadsOther(columns)}, next_after(${last}), time_after(${last}))`
+    : `time_after(${last})`
   return `${INTO}
-    SELECT NEW.workspace_id, 'part', ${partId(part)}, time_after(${last}), ${THIS_DEVICE}, ${last}, 1
+    SELECT NEW.workspace_id, 'part', ${partId(part)}, ${time}, ${THIS_DEVICE}, ${last}, 1
     WHERE ${columns.map(saysOther).join(' OR ')}
     ON CONFLICT DO UPDATE SET ts = excluded.ts, device_id = excluded.device_id,
       row_hash = iif(seed = 1, row_hash, excluded.row_hash), seed = 1`
@@ -156,6 +181,12 @@ function saysOther(column: string): string {
   const isOther = `NEW.${column} IS NOT OLD.${column}`
   if (!ENCRYPTED.has(column)) return isOther
   return `(${isOther} AND plain_text(NEW.${column}) IS NOT plain_text(OLD.${column}))`
+}
+
+function onlyReadsOther(columns: readonly string[]): string {
+  const others = columns.filter((column) => column !== 'static_text')
+  return `NOT ${changesAny(others)} AND says_same_as_other_kind(
+    NEW.static_text, NEW.prompt_type, OLD.static_text, OLD.prompt_type)`
 }
 
 function anewRow(kind: string): string {

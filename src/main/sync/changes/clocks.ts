@@ -60,10 +60,10 @@ export function clockId(kind: PayloadKind, itemId: string, memberId: string): st
  * "column": of a column that the item's last change left out. "left": of an
  * item that went to another library, "overruled" if somebody has edited it here since,
  * "moved" if that was this computer, and
- * "twin" if somebody else has moved it too. `partTimes.ts`
- * has more, as "part".
+ * "twin" if somebody else has moved it too. "cards": of a built prompt, what it was
+ * made of before it was last changed here. `partTimes.ts` has more, as "part".
  */
-type ClockKind = PayloadKind | 'column' | 'left' | 'overruled' | 'moved' | 'twin'
+type ClockKind = PayloadKind | 'column' | 'left' | 'overruled' | 'moved' | 'twin' | 'cards'
 
 export function readClock(
   db: DatabaseSync,

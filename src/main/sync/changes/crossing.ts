@@ -16,7 +16,7 @@ import { heldClock } from './clocks.ts'
 import { storedValue } from './columns.ts'
 import { placeInFolder, settleFolders } from './folders.ts'
 import { KINDS, type Kind } from './kinds.ts'
-import { noteLeft, noteOverruled } from './leaving.ts'
+import { noteLeft } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { laterSave, type Merged } from './mergeParts.ts'
 import { noteMovedEdit } from './movedEdits.ts'
@@ -87,8 +87,7 @@ export function takeOlder(
 ): 'applied' | 'outranked' {
   keepOutranked(db, libraryId, payload, meta, here)
   if (payload.rowAbsent && !payload.textsSeen) {
-    if (here.deleted_at !== null) noteLeft(db, libraryId, payload, meta)
-    else noteOverruled(db, libraryId, payload, meta)
+    noteLeft(db, libraryId, here.deleted_at === null ? 'overruled' : 'left', payload, meta)
   }
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   if (!merged?.taken) return 'outranked'

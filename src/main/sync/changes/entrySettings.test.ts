@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { FEATURE_IDS, type FeatureId } from '../../../shared/settings/features.ts'
 import { MAX_WEB_BOOKMARKS, type WebBookmark } from '../../../shared/web/webTabs.ts'
 import { getConfig, updateConfig } from '../../storage/config.ts'
 import { getDb } from '../../storage/database.ts'
@@ -45,6 +46,54 @@ test('who joins brings what is their own, takes nothing away, and is told what g
   assert.equal(getConfig().blockTypes.at(-1), 'Tone')
   assert.equal(kept().length, 1)
   assert.match(kept()[0], /AI instruction .* It was: of the laptop$/)
+})
+
+test('switches, columns and models that are chosen on two computers are so on both', async (t) => {
+  const desk = await openTestPc(t)
+  const { features, ai } = getSettings()
+  const switched = (off: FeatureId[]) =>
+    Object.assign({ ...features }, ...off.map((id) => ({ [id]: false })))
+  const withModels = (openai: string[]) => ({
+    ...ai,
+    extraModels: { ...ai.extraModels, openai },
+  })
+  updateSettings({ features: switched(['tags']), hiddenColumns: ['tags'], ai: withModels(['old']) })
+  seed(false)
+  const founded = write('local', inHours(-9))
+
+  const laptop = await openTestPc(t)
+  updateSettings({ features: switched(['home']), hiddenColumns: ['rating'] })
+  seed(true)
+  take('local', founded)
+  write('local', inHours(-8))
+  const shown = () => {
+    const { features, hiddenColumns, ai } = getSettings()
+    const off = FEATURE_IDS.filter((id) => !features[id])
+    return [off, [...hiddenColumns].sort(), ai.extraModels.openai.toSorted(), ai.defaultProvider]
+  }
+  assert.deepEqual(shown(), [['tags'], ['tags'], ['old'], 'openai'], 'the library’s stay')
+
+  updateSettings({
+    features: switched(['tags', 'chat']),
+    hiddenColumns: ['tags', 'name'],
+    ai: { ...withModels(['old', 'laptop']), defaultProvider: 'google' },
+  })
+  const fromLaptop = write('local', inHours(-2))
+  desk()
+  const noticeAcknowledged = { chosen: ['openai' as const], insteadOfLocal: [] }
+  updateSettings({
+    features: switched(['comments']),
+    hiddenColumns: ['type'],
+    ai: { ...withModels(['desk']), noticeAcknowledged },
+  })
+  const fromDesk = write('local', inHours(-1))
+  take('local', fromLaptop)
+  const expected = [['comments', 'chat'], ['name', 'type'], ['desk', 'laptop'], 'google']
+  assert.deepEqual(shown(), expected)
+  assert.deepEqual(getSettings().ai.noticeAcknowledged, noticeAcknowledged)
+  laptop()
+  take('local', fromDesk)
+  assert.deepEqual(shown(), expected)
 })
 
 test('what is joined keeps the rules of its setting', async (t) => {

@@ -60,13 +60,14 @@ export function applyItem(
     keepLostWords(db, libraryId, kind, named, unread.words, { ts: meta.ts, doubt: unread.doubt })
   }
   const wasLastHere = readClock(db, libraryId, kind, payload.id)?.deviceId === thisDeviceId(db)
+  const isTeller = wasLastHere || merged?.isStillNews === true
   if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
     if (!here) return 'outranked'
     if (wasLastHere || waitingRow(db, libraryId, kind, payload.id)) {
       overruleDeletion(db, libraryId, payload, meta, here)
     }
     const taken = takeOlder(db, libraryId, payload, meta, here, merged)
-    if (taken === 'applied' && wasLastHere) sendMerged(db, libraryId, payload)
+    if (taken === 'applied' && isTeller) sendMerged(db, libraryId, payload)
     return taken
   }
   if (fit === 'only the stored') return 'skipped'
@@ -91,7 +92,7 @@ export function applyItem(
   noteApplied(db, libraryId, payload, meta, merged ?? {})
   if (merged) saveTimes(db, libraryId, payload.id, merged.times)
   else if (hasParts(kind)) noteTimesTold(db, libraryId, { ...payload, kind }, meta)
-  if (merged?.kept && wasLastHere) sendMerged(db, libraryId, payload)
+  if (merged?.kept && isTeller) sendMerged(db, libraryId, payload)
   if (kind === 'folder' && op !== 'delete') fileEarlyArrivals(db, libraryId, payload.id)
   return 'applied'
 }
@@ -154,7 +155,7 @@ function write(
   )
   placeEarlyMarks(db, libraryId, kind, id, meta.selfMemberId)
   // One's stars stay with an item that somebody else has moved.
-  if (row) enqueueFirstRating(db, libraryId, kind, id, meta.selfMemberId)
+  enqueueFirstRating(db, libraryId, kind, id, meta.selfMemberId)
   placeEarlyVersions(db, libraryId, id)
   if (kind === 'prompt') placeEarlyFiles(db, libraryId, id)
 }

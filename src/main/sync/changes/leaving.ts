@@ -5,10 +5,14 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { deleteAttachmentsOnCommit } from '../../library/attachments.ts'
+import { idOfReturned, isTaken, pointTo } from '../../library/becomeAnother.ts'
 import type { Row } from '../../storage/records.ts'
 import { updateRow } from '../../storage/rows.ts'
+import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
+import { readItemRow } from './columns.ts'
 import { KINDS } from './kinds.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -20,7 +24,7 @@ export function markLeft(
   { ts, deviceId }: ChangeMeta,
   here: Row,
 ) {
-  noteLeft(db, libraryId, payload, { ts, deviceId })
+  noteLeft(db, libraryId, 'left', payload, { ts, deviceId })
   // By this hash the clocks of all that left so are known.
   const hash = payloadHash(payload)
   const isBlock = payload.kind === 'block'
@@ -49,27 +53,44 @@ export function markLeft(
   })
 }
 
-/** Whoever brings it back here gets another item: under its id it goes on elsewhere. */
+/**
+ * "left": whoever brings it back here gets another item, since under its id it goes on elsewhere.
+ * "overruled": it was edited here later, and so is here again until whoever edited it parts the two. If
+ * it is deleted before that, it is only in the other library.
+ */
 export function noteLeft(
   db: DatabaseSync,
   libraryId: string,
+  what: 'left' | 'overruled',
   { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
   { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
 ) {
-  writeClock(db, libraryId, 'left', `${id}:${kind}`, { ts, deviceId, seed: 0, rowHash: null })
+  const key = `${id}:${kind}`
+  const known = readClock(db, libraryId, what, key)
+  // Its removal is told once more when somebody has restored it.
+  if (known && known.ts < ts) return
+  writeClock(db, libraryId, what, key, { ts, deviceId, seed: 0, rowHash: idOfReturned(id, ts) })
 }
 
-/**
- * It went to another library, but was edited here later, and so is here again until whoever edited it
- * parts the two. If it is deleted before that, it is only in the other library.
- */
-export function noteOverruled(
-  db: DatabaseSync,
-  libraryId: string,
-  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
-  { ts, deviceId }: Pick<ChangeMeta, 'ts' | 'deviceId'>,
-) {
-  writeClock(db, libraryId, 'overruled', `${id}:${kind}`, { ts, deviceId, seed: 0, rowHash: null })
+/** Others have restored what had left a team's library: one's own prompts use what is there in its place. */
+export function followReturned(db: DatabaseSync, libraryId: string) {
+  if (libraryId === PERSONAL_LIBRARY_ID) return
+  const left = db
+    .prepare(`
+      SELECT item_id AS key, row_hash AS nextId FROM sync_item_clock
+      WHERE library_id = ? AND kind = 'left' AND row_hash IS NOT NULL`)
+    .all(libraryId)
+  for (const { key, nextId } of left) {
+    const [id, kind] = String(key).split(':') as [string, 'block' | 'prompt']
+    if (!isTaken(db, kind, String(nextId))) continue
+    const isElsewhere = (readItemRow(db, kind, id)?.workspace_id ?? libraryId) !== libraryId
+    withTransaction(db, () => {
+      if (!isElsewhere) pointTo(db, [PERSONAL_LIBRARY_ID], new Map([[id, String(nextId)]]))
+      db.prepare(`
+        UPDATE sync_item_clock SET row_hash = NULL
+        WHERE library_id = ? AND kind = 'left' AND item_id = ?`).run(libraryId, key!)
+    })
+  }
 }
 
 /**
@@ -104,7 +125,7 @@ export function takeBack(
   if (kind !== 'block' && kind !== 'prompt') return
   const left = readClock(db, libraryId, 'left', `${id}:${kind}`)
   if (!forgetLeft(db, libraryId, payload) || !left) return
-  if (!isFromElsewhere) noteOverruled(db, libraryId, payload, left)
+  if (!isFromElsewhere) noteLeft(db, libraryId, 'overruled', payload, left)
   dropGone(db, libraryId, kind, id)
 }
 

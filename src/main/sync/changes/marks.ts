@@ -116,6 +116,18 @@ export function placeEarlyMarks(
   }
 }
 
+/** An item that is still to come into the library has a twin elsewhere, and one's stars stand on both. */
+export function keepOwnRating(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: { kind: RatedKind; id: string },
+  { selfMemberId, ts }: Pick<ChangeMeta, 'selfMemberId' | 'ts'>,
+) {
+  const item = db.prepare(`SELECT rating FROM ${KINDS[kind].table} WHERE id = ?`).get(id)
+  if (!item || item.rating === null) return
+  keepEarlyRating(db, libraryId, id, { memberId: selfMemberId, ts }, Number(item.rating))
+}
+
 /** For an item that has come into the library with a rating, of which nobody there has heard. */
 export function enqueueFirstRating(
   db: DatabaseSync,
@@ -182,7 +194,7 @@ function keepEarlyRating(
   db: DatabaseSync,
   libraryId: string,
   id: string,
-  { memberId, ts }: ChangeMeta,
+  { memberId, ts }: Pick<ChangeMeta, 'memberId' | 'ts'>,
   rating: number | null,
 ) {
   if (rating === null) {

@@ -88,6 +88,16 @@ const STORIES: Record<string, Story> = {
     seen: (id) => [getPrompt(id, LIBRARY)!.description, getPrompt(id, LIBRARY)!.staticText],
     expected: ['new', 'new'],
   },
+  'the text of a prompt that becomes a Skill': {
+    make: () => {
+      const text = { saveMode: 'static', staticText: 'no \\*.ts' } as const
+      return createPrompt({ ...labels, name: 'p', ...text }, LIBRARY).id
+    },
+    desk: (id) => updatePrompt(id, { kind: 'skill' }, LIBRARY),
+    laptop: (id) => updatePrompt(id, { staticText: 'all \\*.ts' }, LIBRARY),
+    seen: (id) => [getPrompt(id, LIBRARY)!.promptType, getPrompt(id, LIBRARY)!.staticText],
+    expected: ['Skill', 'all *.ts'],
+  },
   'a variable, which is encrypted anew at each save': {
     make: newVariable,
     desk: (id) => updateVariable(id, { description: 'new' }, LIBRARY),
@@ -169,6 +179,56 @@ for (const [what, { make, desk, laptop, seen, expected }] of Object.entries(STOR
 function toldAsWhole({ payload, ...line }: Line): Line {
   const { changedAt: _at, changedFrom: _from, ...change } = JSON.parse(payload)
   return { ...line, payload: JSON.stringify(change) }
+}
+
+for (const [what, desk, laptop, expected] of [
+  ['one reorders, one adds', ['c', 'a', 'b'], ['a', 'new', 'b', 'c'], 'c,a,new,b'],
+  ['one adds and takes out, one adds', ['a', 'x', 'c'], ['a', 'b', 'c', 'y'], 'a,x,c,y'],
+  ['the same card', ['a', 'b', 'c', 'x'], ['a', 'b', 'c', 'x'], 'a,b,c,x'],
+  ['one makes a text of it', null, ['a', 'c'], 'text'],
+] as const) {
+  test(`two people change the blocks of a prompt at once: ${what}`, async (t) => {
+    const here = await openTestPc(t)
+    const ids = new Map(
+      ['a', 'b', 'c', 'x', 'y', 'new'].map((name) => [
+        name,
+        createBlock({ type: 'Role', name, content: name }, LIBRARY).id,
+      ]),
+    )
+    const refs = (names: readonly string[]) =>
+      names.map((name) => ({
+        blockId: ids.get(name)!,
+        includeName: false,
+        includeType: false,
+      }))
+    const input = { ...labels, name: 'p', saveMode: 'dynamic' } as const
+    const { id } = createPrompt({ ...input, blockRefs: refs(['a', 'b', 'c']) }, LIBRARY)
+    const made = write(LIBRARY, '2020-01-01T00:00:00.000Z')
+    const there = await openTestPc(t)
+    take(LIBRARY, made)
+    const save = (names: readonly string[] | null) => {
+      const text = { saveMode: 'static', staticText: 'text' } as const
+      updatePrompt(id, names ? { blockRefs: refs(names) } : text, LIBRARY)
+      return writeLines(LIBRARY, 'ana')
+    }
+    const seen = () => {
+      const { saveMode, staticText, blockRefs } = getPrompt(id, LIBRARY)!
+      if (saveMode === 'static') return staticText
+      return blockRefs!.map(({ blockId }) => getBlock(blockId, LIBRARY)!.name).join()
+    }
+    const older = save(laptop)
+    here()
+    const newer = save(desk)
+    take(LIBRARY, older)
+    there()
+    take(LIBRARY, newer)
+    assert.equal(seen(), expected)
+    const joined = writeLines(LIBRARY, 'ana')
+    here()
+    take(LIBRARY, joined)
+    assert.equal(seen(), expected)
+    assert.deepEqual(writeLines(LIBRARY, 'ana'), [])
+  })
 }
 
 test('a prompt that a newer change brings back has its own blocks', async (t) => {

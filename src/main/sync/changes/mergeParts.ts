@@ -19,6 +19,7 @@ import {
   sentTimes,
 } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
+import { cardsOfBoth, textInKind, timeOfJoined } from './promptText.ts'
 
 type Plain = Record<string, unknown>
 
@@ -51,6 +52,8 @@ export function mergeParts(
   const arriving = sentTimes(kind, payload, meta)
   settleDoubts(db, libraryId, { kind, id }, arriving)
   const times = new Map<string, PartTime>()
+  const news = new Set<string>()
+  let cards: Plain | null = null
   const merged: Merged = { times, taken: null, kept: null, isStillNews: false, unread: [] }
   for (const [part, columns] of partsOf(kind)) {
     const [ours, theirs] = [held.get(part)!, arriving.get(part)!]
@@ -60,11 +63,13 @@ export function mergeParts(
     )
     const [a, b] = [JSON.stringify(stays), JSON.stringify(comes)]
     if (!isNewer(theirs, b, ours, a)) {
-      times.set(part, ours)
-      if (ours.isNew) merged.isStillNews = true
+      const isTold = theirs.ts === ours.ts && a === b
+      times.set(part, isTold ? { ...ours, isNew: false } : ours)
+      if (ours.isNew && !isTold) merged.isStillNews = true
       if (a !== b) merged.kept = { ...merged.kept, ...stays }
       continue
     }
+    news.add(part)
     times.set(part, { ...theirs, from: null, isNew: false })
     if (a === b) continue
     merged.taken = { ...merged.taken, ...comes }
@@ -73,6 +78,19 @@ export function mergeParts(
       const lost = told.filter((column) => stays[column] !== comes[column])
       const words = Object.fromEntries(lost.map((column) => [column, stays[column]]))
       merged.unread.push({ words, doubt: reading === 'unread' ? null : reading })
+      if (kind === 'prompt' && part === 'text' && reading === 'unread') {
+        cards = cardsOfBoth(db, libraryId, id, { ours: stays, theirs: comes })
+      }
+    }
+  }
+  if (kind === 'prompt') {
+    const source = (part: string) => (news.has(part) ? sent : present.row)
+    const joined = cards ?? textInKind(id, { text: source('text'), type: source('type') })
+    if (joined) {
+      times.set('text', timeOfJoined(db, times.get('text')!))
+      merged.taken = { ...merged.taken, ...joined }
+      merged.kept = { ...merged.kept, ...joined }
+      merged.isStillNews = true
     }
   }
   return merged

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import {
   createBlock,
   deleteBlock,
+  getBlock,
   getBlocks,
   setBlockArchived,
   updateBlock,
@@ -14,8 +15,9 @@ import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { readFilesWithText } from '../../library/prompts/skillFileStore.ts'
 import { getRecentlyDeleted, restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
+import { followReturned } from './leaving.ts'
 import { partMovedEdits } from './movedEdits.ts'
-import { openTestPc, take, writeLines } from './testPcs.ts'
+import { openTestPc, take, takeLine, writeLines } from './testPcs.ts'
 
 const LIBRARIES = ['local', 'team'] as const
 const writeAll = () => LIBRARIES.map((library) => writeLines(library, 'ana'))
@@ -60,6 +62,80 @@ test('what was taken home and deleted there is left alone by the team', async (t
   take('team', edit)
   assert.equal(restoreDeletedItem('block', id)?.id, id)
   assert.deepEqual(contents('local'), [['b', 'private']])
+})
+
+test('own prompts use a team’s block again that was taken home and restored, but not its taker’s', async (t) => {
+  const taker = await openTestPc(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'theirs' }, 'team')
+  const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+  const addPrompt = () =>
+    createPrompt({ name: 'p', description: '', tags: [], saveMode: 'dynamic', blockRefs })
+  const usedHere = () => {
+    const [{ blockId }] = getPrompts()[0].blockRefs!
+    return (getBlock(blockId) ?? getBlock(blockId, 'team'))?.content
+  }
+  addPrompt()
+  const made = writeLines('team', 'ana')
+  const owners = [await openTestPc(t), await openTestPc(t)]
+  for (const turn of owners) {
+    turn()
+    take('team', made)
+    addPrompt()
+  }
+  taker()
+  moveBlock(id, 'local')
+  updateBlock(id, { content: 'private' })
+  const taken = writeLines('team', 'ana')
+  const restored = owners.map((turn) => {
+    turn()
+    take('team', taken)
+    restoreDeletedItem('block', id)
+    return writeLines('team', 'ana')
+  })
+  for (const [at, turn] of owners.entries()) {
+    turn()
+    take('team', restored[1 - at])
+    followReturned(getDb(), 'team')
+    assert.deepEqual([contents('team'), usedHere()], [[['b', 'theirs']], 'theirs'])
+  }
+  await openTestPc(t)
+  take('team', made)
+  addPrompt()
+  writeLines('local', 'ana')
+  take('team', [...taken, ...restored[0]])
+  followReturned(getDb(), 'team')
+  assert.equal(usedHere(), 'theirs')
+  assert.equal(writeLines('local', 'ana').length, 1)
+  taker()
+  take('team', restored.flat())
+  followReturned(getDb(), 'team')
+  assert.equal(usedHere(), 'private')
+})
+
+test('one’s stars stay on both when somebody else moves the item elsewhere at the same time', async (t) => {
+  const libraries = ['blue', 'team']
+  const ana = await openTestPc(t, libraries)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'b', rating: 5 }, 'blue')
+  const made = writeLines('blue', 'ana')
+  const dan = await openTestPc(t, libraries)
+  for (const line of made) takeLine('blue', line, 'dan')
+  moveBlock(id, 'team')
+  const moved = writeLines('team', 'dan')
+  const left = writeLines('blue', 'dan')
+  ana()
+  moveBlock(id, 'local')
+  writeLines('blue', 'ana')
+  take('blue', left)
+  assert.deepEqual(take('team', moved), ['collision'])
+  partMovedEdits(getDb(), 'local')
+  take('team', moved)
+  const stars = (library: string) => getBlocks(library).map(({ rating }) => rating)
+  assert.deepEqual([stars('local'), stars('team')], [[5], [5]])
+  const told = writeLines('team', 'ana')
+  dan()
+  for (const line of told) takeLine('team', line, 'dan')
+  const others = getDb().prepare('SELECT library_id, member_id, rating FROM item_ratings').all()
+  assert.deepEqual(others.map(Object.values), [['team', 'ana', 5]])
 })
 
 for (const isOlder of [false, true]) {

@@ -6,7 +6,7 @@
 
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
-import { becomeAnother } from '../../library/becomeAnother.ts'
+import { becomeAnother, idOfReturned, isTaken } from '../../library/becomeAnother.ts'
 import { copyBlock, deleteBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { embeddedBlockIds } from '../../library/itemState.ts'
 import { handNotesOn } from '../../library/notes.ts'
@@ -16,7 +16,9 @@ import { thisDeviceId } from '../../storage/device.ts'
 import { getLibrary, isLibraryVisible } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
+import { readItemRow } from './columns.ts'
 import { noteLeft } from './leaving.ts'
+import { keepOwnRating } from './marks.ts'
 import { waitingRow } from './outbox.ts'
 import { heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload, Heard } from './payload.ts'
@@ -64,12 +66,13 @@ export function noteSecondMove(
     SELECT 1 FROM libraries JOIN sync_item_clock ON library_id = libraries.id
     WHERE libraries.id NOT IN (?, ?) AND sync_item_clock.kind = ? AND item_id = ?`)
   if (!third.get(libraryId, otherId, kind, id)) return
+  const movedHere = oldest(sentTimes(kind, payload, meta))
   if (otherId === PERSONAL_LIBRARY_ID && !meta.ownMember) {
     // Somebody else never hears where it went: both keep what they have.
-    writeClock(db, otherId, 'twin', `${id}:${kind}`, { ...meta, rowHash: null, seed: 0 })
-    return
+    const twin = { ts: movedHere, deviceId: meta.deviceId, rowHash: null, seed: 0 }
+    writeClock(db, otherId, 'twin', `${id}:${kind}`, twin)
+    return keepOwnRating(db, libraryId, { kind, id }, meta)
   }
-  const movedHere = oldest(sentTimes(kind, payload, meta))
   if (movedHere > oldest(heldTimes(db, otherId, kind, id))) {
     noteMovedEdit(db, otherId, { kind, id }, { ...meta, ts: movedHere })
   }
@@ -97,13 +100,21 @@ export function partMovedEdits(db: DatabaseSync, libraryId: string) {
         forget.run(libraryId, what, key)
         const written = unheard ? String(unheard).split(' ') : []
         if (what === 'moved') partMovedEdit(db, libraryId, { kind, id }, String(ts), written)
-        else becomeAnother(db, libraryId, kind, id)
+        else partTwins(db, libraryId, { kind, id }, String(ts))
       })
     } catch (error) {
       // While a part of it is damaged, it can't be copied, and stays in the old place.
       if (!(error instanceof UnreadableError)) throw error
     }
   }
+}
+
+/** Another computer of this person may have done it already. */
+function partTwins(db: DatabaseSync, libraryId: string, { kind, id }: MovedItem, movedAt: string) {
+  const row = readItemRow(db, kind, id)
+  const isHere = row?.workspace_id === libraryId && row.deleted_at === null
+  if (!isHere || isTaken(db, kind, idOfReturned(id, movedAt))) return
+  becomeAnother(db, libraryId, kind, id, movedAt)
 }
 
 function partMovedEdit(
@@ -119,7 +130,7 @@ function partMovedEdit(
   const isEdit =
     waitingRow(db, libraryId, kind, id) !== null || clock?.deviceId === thisDeviceId(db)
   // Deleted here as well, it is only where it was moved to.
-  if (!stored) return noteLeft(db, libraryId, item, { ts: movedAt, deviceId: '' })
+  if (!stored) return noteLeft(db, libraryId, 'left', item, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
   if (!isEdit && clock?.ts !== movedAt) return
   const hasNewWords = heldTimes(db, libraryId, kind, id)
@@ -138,8 +149,8 @@ function partMovedEdit(
     libraryId,
   })
   const move = { ts: movedAt, deviceId: '' }
-  for (const own of ownBlocks) noteLeft(db, libraryId, { kind: 'block', id: own }, move)
-  noteLeft(db, libraryId, item, move)
+  for (const own of ownBlocks) noteLeft(db, libraryId, 'left', { kind: 'block', id: own }, move)
+  noteLeft(db, libraryId, 'left', item, move)
   if (isCopied) {
     const input = { folderId: stored.folderId, name: `${stored.name} (edited while it was moved)` }
     const copy =

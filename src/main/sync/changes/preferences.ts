@@ -108,7 +108,7 @@ export function applyPreference(
   if (hasEntries(key)) {
     const joined = joinEntries(db, payload, value, meta, rank)
     if (!joined) return 'outranked'
-    storeSetting(key, joined.value)
+    storeSetting(key, key === 'ai' ? checkPreference(key, joined.value) : joined.value)
     return 'applied'
   }
   const counts = wins(db, libraryId, payload, meta, rank)

@@ -87,4 +87,7 @@ export const limits = {
   requestsPerPass: 64,
   refusedPerDevice: 100,
   farAheadPerDevice: 1000,
+  /** Of the changes of one item that wait until it isn't in the way any more; and of all files of one Skill. */
+  asidePerItem: 100,
+  asideFiles: 1000,
 } as const

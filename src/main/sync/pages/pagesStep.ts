@@ -3,6 +3,7 @@
 import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { mergeImportedCopies } from '../changes/importedCopies.ts'
+import { followReturned } from '../changes/leaving.ts'
 import { partMovedEdits } from '../changes/movedEdits.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
@@ -71,6 +72,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     mergeImportedCopies(getDb())
   }
   finishPreferences()
+  followReturned(getDb(), ctx.libraryId)
   if (canWrite) {
     partMovedEdits(getDb(), ctx.libraryId)
     await reemitOffBranch(ctx)

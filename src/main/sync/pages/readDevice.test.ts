@@ -6,6 +6,7 @@ import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { deleteFolder } from '../../library/deleteFolder.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { moveBlock } from '../../library/moves.ts'
+import { createPrompt } from '../../library/prompts/prompts.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
@@ -315,6 +316,29 @@ test('however many changes somebody dates far ahead, few are looked at again', a
   await sync()
   const waiting = getDb().prepare('SELECT count(*) AS lines FROM sync_refused_live').get()
   assert.equal(waiting?.lines, limits.farAheadPerDevice)
+})
+
+test('of an item that is in another library here, the last changes wait, and all of its files', async (t) => {
+  const { danPc, sync } = await openTestFolder(t)
+  const skill = { saveMode: 'static', kind: 'skill' } as const
+  const { id } = createPrompt({ ...skill, files: [], name: 's', description: '', tags: [] })
+  const folder = createFolder({ name: 'mine', parentId: null })
+  const at = '2031-01-01T00:00:00.000Z'
+  const content = { kind: 'text', content: 'x', bytes: 1, linked_prompt_id: null }
+  for (let count = 1; count <= 120; count++) {
+    const ts = new Date(Date.parse(at) + count).toISOString()
+    danPc.add(folderChange(folder.id, `moved ${count}`), { ts })
+    const row = { ...content, prompt_id: id, path: `${count}.md`, created_at: at, updated_at: at }
+    const file = { kind: 'skillFile', op: 'upsert', id: `file${count}`, row }
+    danPc.add({ ...file, via: 'app', aiAssist: null })
+  }
+  danPc.send()
+  await sync()
+  const waiting = getDb().prepare('SELECT count(*) AS lines FROM sync_refused_live').get()
+  assert.equal(waiting?.lines, limits.asidePerItem + 120)
+  deleteFolder(folder.id)
+  await sync()
+  assert.equal(names(), 'moved 120')
 })
 
 test('such a change also waits for the lines up to its pin', async (t) => {

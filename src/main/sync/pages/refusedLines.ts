@@ -96,7 +96,31 @@ function keepAside(
   const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
   raiseIssue(libraryId, 'id-collision', key, message)
   const place = otherLibraryOf(getDb(), libraryId, item)
-  keepLine(ctx, author.device.deviceId, at, `${IN_THE_WAY}${key}:${place}`)
+  // What hangs on the item has lines of its own.
+  const about = payload.kind === item.kind ? '' : `:${payload.kind}`
+  const judgedHead = `${IN_THE_WAY}${key}:${place}${about}`
+  keepLine(ctx, author.device.deviceId, at, judgedHead)
+  // Only a person's own computers send versions, and each of these is another one.
+  if (payload.kind !== 'version') keepNewest(ctx, author, judgedHead, payload.kind)
+}
+
+/** Each has the whole item or file, and every pass looks at them all. */
+function keepNewest(
+  { libraryId }: PassContext,
+  { device: { deviceId } }: Author,
+  judgedHead: string,
+  kind: ChangePayload['kind'],
+) {
+  const most = kind === 'skillFile' ? limits.asideFiles : limits.asidePerItem
+  getDb()
+    .prepare(`
+      DELETE FROM sync_refused_live
+      WHERE library_id = :libraryId AND device_id = :deviceId AND judged_head = :judgedHead
+        AND seq <= (
+          SELECT seq FROM sync_refused_live
+          WHERE library_id = :libraryId AND device_id = :deviceId AND judged_head = :judgedHead
+          ORDER BY seq DESC LIMIT 1 OFFSET :most)`)
+    .run({ libraryId, deviceId, judgedHead, most })
 }
 
 /** The item has left the library: what was kept aside for it will never be applied. */
@@ -124,7 +148,11 @@ export async function rejudgeRefused(
   author: Author,
   lastSeq: number,
 ) {
-  const due = refusedLines(ctx, author).filter((refused) => isDue(ctx, author, refused, lastSeq))
+  const free = new Map<string, boolean>()
+  const isFree = (head: string) => free.getOrInsertComputed(head, () => isOutOfTheWay(ctx, head))
+  const due = refusedLines(ctx, author).filter((refused) =>
+    isDue(ctx, author, refused, lastSeq, isFree),
+  )
   for (const [path, group] of Map.groupBy(due, ({ line, path }) => (line === '' ? path : null))) {
     const lines = path === null ? group.flatMap(storedLine) : await linesOfPage(ctx, path)
     let next = 0
@@ -164,10 +192,11 @@ function judgeAgain(
 }
 
 function isDue(
-  { libraryId, chain, now }: PassContext,
+  { chain, now }: PassContext,
   { device: { deviceId } }: Author,
   { seq, judgedHead }: RefusedLine,
   lastSeq: number,
+  isFree: (judgedHead: string) => boolean,
 ): boolean {
   const isEarly = judgedHead?.startsWith(UNTIL)
   if (isEarly && isFarAhead(judgedHead!.slice(UNTIL.length), now())) return false
@@ -175,12 +204,14 @@ function isDue(
   const boundary = boundaryFor(chain, deviceId, seq)
   if (boundary && boundary.seq > lastSeq) return false
   if (isEarly) return true
-  const inTheWay = itemInTheWay(judgedHead)
-  if (inTheWay) {
-    const place = otherLibraryOf(getDb(), libraryId, inTheWay)
-    return place === null || (inTheWay.place !== undefined && place !== inTheWay.place)
-  }
+  if (judgedHead?.startsWith(IN_THE_WAY)) return isFree(judgedHead)
   return boundary !== null || judgedHead !== versionHash(chain.at(-1)!)
+}
+
+function isOutOfTheWay({ libraryId }: PassContext, judgedHead: string): boolean {
+  const item = itemInTheWay(judgedHead)!
+  const place = otherLibraryOf(getDb(), libraryId, item)
+  return place === null || (item.place !== undefined && place !== item.place)
 }
 
 /** With the library in which it lay. Earlier versions didn't note that. */
