@@ -19,16 +19,22 @@ export interface ClickedPlace {
 
 export function tellOfContextMenu({ tell, listen }: Line) {
   let selectWord = () => {}
-  let focused: Element | null = null
-  // A frame has forgotten it when the focus comes back to the page around it.
+  let focused: EventTarget | null = null
+  let lastLeft: EventTarget | null = null
+  window.addEventListener('focusout', ({ target }) => {
+    lastLeft = target
+  })
+  // A frame forgets it when the page around it takes the focus, at times even before this.
   window.addEventListener('blur', () => {
-    if (document.activeElement !== document.body) focused = document.activeElement
+    const { activeElement, body } = document
+    focused = activeElement === body ? (lastLeft ?? focused) : activeElement
   })
 
   window.addEventListener('contextmenu', (event) => {
     if (event.defaultPrevented) return // the page has a menu of its own there
     event.preventDefault()
     focused = document.activeElement
+    lastLeft = null
     const path = event.composedPath()
     const target = path[0] as Element
     const field = target.closest('input, textarea') as HTMLInputElement | HTMLTextAreaElement | null

@@ -49,8 +49,8 @@ before(async () => {
     }
     if (request.url === '/note') {
       response.end(`<body style="margin: 0"><textarea oninput="parent.postMessage(value, '*')"
-        style="position: fixed; inset: 10px 0 0 20px">I recieve it</textarea>
-        <script>requestAnimationFrame(() => { parent.postMessage('drawn', '*') })</script>`)
+        onfocus="parent.postMessage('focused', '*')"
+        style="position: fixed; inset: 10px 0 0 20px">I recieve it</textarea>`)
       return
     }
     if (request.url?.startsWith('/locked')) {
@@ -356,8 +356,6 @@ for (const [whose, host] of [
 ] as const) {
   test(`text goes into the field of a frame ${whose} that the person was in`, async () => {
     const tab = await openNote(host)
-    await tab.click(50 + 20 + 25, 100 + 10 + 12)
-    await until(tab, `document.activeElement.localName === 'iframe'`)
     await window.copyText('typed')
     await window.evaluate(`document.body.tabIndex = -1; document.body.focus()`)
     await until(tab, '!document.hasFocus()')
@@ -479,7 +477,7 @@ test('a browser without isolated apps shows the same page, but no web tabs', asy
   assert.deepEqual(await window.evaluate(page), [false, 'secret', 'http://127.0.0.1:1'])
 })
 
-/** A site with a text field in a frame; the site's title is what was typed there. */
+/** A site with the person in a text field of a frame; the site's title is what was typed there. */
 async function openNote(host: string): Promise<Guest> {
   const tab = await openSite('/')
   await tab.evaluate(`{
@@ -489,7 +487,11 @@ async function openNote(host: string): Promise<Guest> {
     document.body.append(frame)
     onmessage = ({ data }) => { document.title = data }
   }`)
-  await until(tab, `document.title === 'drawn'`)
+  await waitFor('the person is in the field', async () => {
+    // For a moment, the browser sends clicks on a new frame to the page around it.
+    await tab.click(50 + 20 + 25, 100 + 10 + 12)
+    return tab.evaluate(`document.title === 'focused'`)
+  })
   return tab
 }
 
