@@ -25,7 +25,15 @@ test('a newcomer sets up a server of their own, tries it and uses it', async (t)
   // The next one comes under the pointer, and stays.
   await page.getByRole('button', { name: 'Remove model 2' }).dblclick()
   assert.equal(await page.getByLabel('Model 3', { exact: true }).inputValue(), 'first')
-  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  // Enter that was pressed twice doesn't save what is still being typed.
+  await page.evaluate(() => {
+    document.addEventListener('submit', () => document.body.classList.add('was-sent'), true)
+  })
+  await page.getByRole('button', { name: 'Add model' }).click()
+  await page.getByRole('button', { name: 'Remove model 4' }).press('Enter')
+  await page.keyboard.press('Enter')
+  assert.equal(await page.locator('.was-sent').count(), 0)
+  await page.keyboard.press('Enter')
   await page.getByText('Saved.').waitFor()
   // Each model stands there once.
   await page.getByLabel('Model 3', { exact: true }).waitFor({ state: 'detached' })

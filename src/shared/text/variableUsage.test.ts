@@ -133,6 +133,39 @@ test('a library that defines a name answers its own texts alone', () => {
   )
 })
 
+test('of two variables that read the same, the one that is spelled as in the text is used', () => {
+  const usage = computeVariableUsage(
+    input({
+      variables: [variable('1', 'Tone', 'local'), variable('2', 'tone', 'local')],
+      blocks: [
+        block('capital', '{{Tone}}'),
+        block('small', '{{tone}}'),
+        block('both', '{{tone}} {{Tone}}'),
+        block('neither', '{{TONE}}'),
+      ],
+      prompts: [
+        prompt('built', { blockIds: ['small', 'capital'], skillVariableNames: ['tone'] }),
+        prompt('static', { staticText: '{{tone}}', skillVariableNames: ['Tone'] }),
+      ],
+    }),
+  )
+  const usedBy = (id: string) => usage.get(id)?.map((use) => [use.id, use.viaBlocks?.[0]?.id])
+  assert.deepEqual(usedBy('1'), [
+    ['both', undefined],
+    ['capital', undefined],
+    ['built', 'capital'],
+    ['static', undefined],
+  ])
+  // A text is filled from the later one where none is spelled as it is.
+  assert.deepEqual(usedBy('2'), [
+    ['both', undefined],
+    ['neither', undefined],
+    ['small', undefined],
+    ['built', 'small'],
+    ['static', undefined],
+  ])
+})
+
 test('a prompt is judged by the variables of its own library', () => {
   const report = computeUnresolvedVariables(
     input({
@@ -190,5 +223,5 @@ test('names are read without comments, but a document is taken as it is', () => 
     metadata: { x: '{{b}}' },
     allowedTools: '{{c}}',
   }
-  assert.deepEqual(skillVariableNames('{{a}}', fields), ['a', 'b', 'c'])
+  assert.deepEqual(skillVariableNames('{{a}}', fields), ['a', 'A', 'b', 'c'])
 })

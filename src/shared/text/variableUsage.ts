@@ -6,12 +6,12 @@
 import type { PromptFormat, SaveMode, SkillFields, Variable } from '../items.ts'
 import { type PromptKindId, promptKind } from './categories.ts'
 import { stripComments } from './comments.ts'
-import { readingKey } from './readingKey.ts'
 import {
   addName,
   buildVariableMap,
   createVariableLookup,
   extractVariableNames,
+  lookupByName,
   unresolvedNames,
   type VariableLookup,
 } from './variables.ts'
@@ -70,20 +70,43 @@ export type UnresolvedNews = UnresolvedVariables & { cursor: string; full: boole
 
 /** The uses of each variable, by variable id. */
 export function computeVariableUsage(input: VariableUsageInput): Map<string, VariableUsage[]> {
-  const defined = new Set(
-    input.variables.map(({ libraryId, name }) => `${libraryId}\n${readingKey(name)}`),
-  )
-  const uses = usesByName(input)
-  return new Map(
-    input.variables.map((variable) => {
-      const key = readingKey(variable.name)
-      // A library that defines the name itself answers its own texts.
-      const answered = (uses.get(key) ?? []).filter(
-        ({ libraryId }) => libraryId === variable.libraryId || !defined.has(`${libraryId}\n${key}`),
-      )
-      return [variable.id, answered.sort(byName)]
-    }),
-  )
+  const answering = createAnswers(input.variables)
+  const uses = new Map(input.variables.map(({ id }) => [id, [] as VariableUsage[]]))
+  const blocks = new Map(input.blocks.map((block) => [block.id, block]))
+  const blockNames = new Map(input.blocks.map((block) => [block.id, namesOfBlockText(block)]))
+
+  for (const block of input.blocks) {
+    if (block.scopedToPromptId !== null) continue
+    const use: VariableUsage = { entityType: 'block', ...itemOf(block) }
+    for (const id of answering(block.libraryId, blockNames.get(block.id) ?? [])) {
+      uses.get(id)?.push(use)
+    }
+  }
+  for (const prompt of input.prompts) {
+    const { libraryId, skillVariableNames = [] } = prompt
+    const use: VariableUsage = {
+      entityType: 'prompt',
+      ...itemOf(prompt),
+      kind: promptKind(prompt.format, prompt.saveMode),
+      ...(prompt.skillVariableNames && { skill: true }),
+    }
+    const own = isStatic(prompt) ? namesOfPromptText(prompt) : skillVariableNames
+    const via = new Map<string, UsedThroughBlock[]>()
+    for (const { id, name, scopedToPromptId } of usableBlocks(prompt, blocks, input.canUseBlock)) {
+      const block = { id, name, embedded: scopedToPromptId !== null }
+      for (const variable of answering(libraryId, blockNames.get(id) ?? [])) {
+        const viaBlocks = via.get(variable)
+        if (viaBlocks) viaBlocks.push(block)
+        else via.set(variable, [block])
+      }
+    }
+    for (const id of new Set([...via.keys(), ...answering(libraryId, own)])) {
+      const viaBlocks = via.get(id)
+      uses.get(id)?.push(viaBlocks ? { ...use, viaBlocks } : use)
+    }
+  }
+  for (const list of uses.values()) list.sort(byName)
+  return uses
 }
 
 export function computeUnresolvedVariables(input: VariableUsageInput): UnresolvedVariables {
@@ -130,7 +153,7 @@ export function skillVariableNames(description: string, fields: SkillFields | nu
     ...Object.values(fields?.metadata ?? {}),
     fields?.allowedTools,
   ]
-  return mergeNames(...texts.map((text) => extractVariableNames(text ?? '')))
+  return [...new Set(texts.flatMap((text) => extractVariableNames(text ?? '')))]
 }
 
 /** Each name once, compared as a reader does, as it was first spelled. */
@@ -148,7 +171,7 @@ export function namesOfPromptText(
   prompt: Pick<UsagePrompt, 'variableNames' | 'staticText' | 'format' | 'skillVariableNames'>,
 ): string[] {
   const names = prompt.variableNames ?? promptVariableNames(prompt.staticText, prompt.format)
-  return mergeNames(names, prompt.skillVariableNames ?? [])
+  return [...new Set([...names, ...(prompt.skillVariableNames ?? [])])]
 }
 
 /** A prompt's text as its names are read; a document is never processed. */
@@ -168,49 +191,33 @@ function byName(
   return collator.compare(a.name, b.name)
 }
 
-/** Every use by the key of the variable's name, in the order of the input. */
-function usesByName(input: VariableUsageInput): Map<string, VariableUsage[]> {
-  const uses = new Map<string, VariableUsage[]>()
-  const blocks = new Map(input.blocks.map((block) => [block.id, block]))
-  const blockKeys = new Map(
-    input.blocks.map((block) => [block.id, keysOf(namesOfBlockText(block))]),
+/**
+ * Tells which variables answer names in the texts of a library, by their ids: its own, or where it has
+ * none of that name, those of the other libraries.
+ */
+function createAnswers(variables: VariableUsageInput['variables']) {
+  const libraries = new Map(
+    Array.from(
+      Map.groupBy(variables, ({ libraryId }) => libraryId),
+      ([id, own]) => [id, lookupByName(Map.groupBy(own, ({ name }) => name))],
+    ),
   )
-  for (const block of input.blocks) {
-    if (block.scopedToPromptId !== null) continue
-    const use: VariableUsage = { entityType: 'block', ...itemOf(block) }
-    for (const key of blockKeys.get(block.id) ?? []) addTo(uses, key, use)
+  const idsOf = (libraryId: string, name: string) => {
+    const own = libraries.get(libraryId)?.(name)
+    const found = own ?? [...libraries.values()].flatMap((lookup) => lookup(name) ?? [])
+    return found.map(({ id }) => id)
   }
-  for (const prompt of input.prompts) {
-    const use: VariableUsage = {
-      entityType: 'prompt',
-      ...itemOf(prompt),
-      kind: promptKind(prompt.format, prompt.saveMode),
-      ...(prompt.skillVariableNames && { skill: true }),
+  const known = new Map<string, Map<string, readonly string[]>>()
+  return (libraryId: string, names: readonly string[]): Set<string> => {
+    const answers = known.get(libraryId) ?? new Map<string, readonly string[]>()
+    known.set(libraryId, answers)
+    const answer = (name: string) => {
+      const ids = answers.get(name) ?? idsOf(libraryId, name)
+      answers.set(name, ids)
+      return ids
     }
-    if (isStatic(prompt)) {
-      for (const key of keysOf(namesOfPromptText(prompt))) addTo(uses, key, use)
-      continue
-    }
-    const via = new Map<string, UsedThroughBlock[]>()
-    for (const { id, name, scopedToPromptId } of usableBlocks(prompt, blocks, input.canUseBlock)) {
-      const block = { id, name, embedded: scopedToPromptId !== null }
-      for (const key of blockKeys.get(id) ?? []) addTo(via, key, block)
-    }
-    for (const [key, viaBlocks] of via) addTo(uses, key, { ...use, viaBlocks })
-    for (const key of keysOf(prompt.skillVariableNames ?? []))
-      if (!via.has(key)) addTo(uses, key, use)
+    return new Set(names.flatMap(answer))
   }
-  return uses
-}
-
-function addTo<Value>(lists: Map<string, Value[]>, key: string, value: Value): void {
-  const list = lists.get(key)
-  if (list) list.push(value)
-  else lists.set(key, [value])
-}
-
-function keysOf(names: readonly string[]): Set<string> {
-  return new Set(names.map(readingKey))
 }
 
 function itemOf({ id, name, libraryId, archived }: UsageItem): UsageItem {

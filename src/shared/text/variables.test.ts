@@ -32,7 +32,7 @@ function asked(name: string, fields: Partial<Variable> = {}): Variable {
 
 test('extractVariableNames reads tokens, not comments or stray braces', () => {
   const text = '{{ a b }} {{A B}} {{{c}}} {{d}e}} {{!no}} {{ !yes}} {{ }} {{two\nlines}} {{}}'
-  assert.deepEqual(extractVariableNames(text), ['a b', 'c', '!yes', ' ', 'two\nlines'])
+  assert.deepEqual(extractVariableNames(text), ['a b', 'A B', 'c', '!yes', ' ', 'two\nlines'])
 })
 
 test('isValidVariableName refuses what no token can name', () => {

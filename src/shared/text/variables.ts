@@ -71,15 +71,11 @@ export function isValidVariableName(name: string): boolean {
   return name.trim() !== '' && !/[{}]/.test(name)
 }
 
-/** The names of a text's tokens in order of first use. Strip comments first to ignore theirs. */
+/**
+ * The names of a text's tokens in order of first use, each as it is spelled: there may be a variable
+ * for every spelling. Strip comments first to ignore theirs.
+ */
 export function extractVariableNames(text: string): string[] {
-  const names = new Map<string, string>()
-  for (const name of spelledNames(text)) addName(names, name)
-  return [...names.values()]
-}
-
-/** The same with each spelling: there may be a variable for every one of them. */
-function spelledNames(text: string): string[] {
   const tokens = text.matchAll(VARIABLE_TOKEN_RE)
   return [...new Set(Array.from(tokens, ([, inner]) => variableTokenName(inner)))]
 }
@@ -111,7 +107,7 @@ export function resolveVariables(
   answers?: RuntimeAnswers,
 ): ResolvedText {
   const lookup = createVariableLookup(variables)
-  const { unresolved, runtime, fixed } = walkVariables(spelledNames(text), lookup)
+  const { unresolved, runtime, fixed } = walkVariables(extractVariableNames(text), lookup)
   const template = expandText(text, lookup, fixed)
   const filled = fillRuntimeValues(template, runtime, answers)
   return { ...filled, unresolved, runtime, ...(runtime.length > 0 && { template }) }
@@ -192,16 +188,20 @@ type KnownVariable = Omit<Variable, 'id' | 'description' | 'createdAt' | 'update
 /** Finds the variables of a map by the names in texts. Make it once to judge many texts. */
 export type VariableLookup = (name: string) => KnownVariable | undefined
 
-/** One that is spelled just as in the text goes before one that only reads the same. */
 export function createVariableLookup(variables: VariableMap): VariableLookup {
-  const exact = new Map<string, KnownVariable>()
-  const alike = new Map<string, KnownVariable>()
-  for (const [name, variable] of variables) {
+  const known = Array.from(variables, ([name, variable]) => {
     const fields = typeof variable === 'string' ? { ...FIXED, value: variable } : variable
-    const known = { ...fields, name }
-    exact.set(name, known)
-    alike.set(readingKey(name), known)
-  }
+    return [name, { ...fields, name }] as const
+  })
+  return lookupByName(known)
+}
+
+/** What is named just as in the text goes before what only reads the same. */
+export function lookupByName<Named>(
+  named: Iterable<readonly [name: string, Named]>,
+): (name: string) => Named | undefined {
+  const exact = new Map(named)
+  const alike = new Map(Array.from(exact, ([name, it]) => [readingKey(name), it]))
   return (name) => exact.get(name) ?? alike.get(readingKey(name))
 }
 
@@ -251,7 +251,7 @@ function walkVariables(names: readonly string[], lookup: VariableLookup): Variab
       if (!runtime.has(key)) runtime.set(key, runtimeVariable(variable))
     } else if (!entered.has(variable)) {
       entered.add(variable)
-      variable.names ??= spelledNames(variable.value)
+      variable.names ??= extractVariableNames(variable.value)
       chain.push({ variable, names: variable.names.values() })
     } else if (!finished.has(variable)) {
       addName(unresolved, variable.name) // Its value leads back to itself.

@@ -6,8 +6,7 @@ import {
   type BlocksCodeReference,
   wordsOfReference,
 } from '../../../shared/text/blocksCode.ts'
-import { stripComments } from '../../../shared/text/comments.ts'
-import { extractVariableNames } from '../../../shared/text/variables.ts'
+import { blockVariableNames, mergeNames } from '../../../shared/text/variableUsage.ts'
 import type { BlockIncludes, Build, CanvasEntry, NewBlockDraft } from '../composition/build.ts'
 import { type CanvasBlocks, lastName } from '../composition/canvasBlocks.ts'
 
@@ -146,7 +145,7 @@ function includesOf({ includeName, includeType }: BlockIncludes): BlockIncludes 
 }
 
 function variablesOf(content: string): string[] {
-  return extractVariableNames(stripComments(content))
+  return mergeNames(blockVariableNames(content))
 }
 
 function prettyCode(entries: readonly CodeEntry[]): string {

@@ -38,7 +38,24 @@ export function focusBefore(part: Element | null): void {
     control.tabIndex === 0 &&
     !control.matches(':disabled') &&
     (pressed === null || verbOf(control) !== pressed)
-  controls.findLast((it) => isBefore(it) && takesFocus(it))?.focus()
+  const next = controls.findLast((it) => isBefore(it) && takesFocus(it))
+  const isByKey = document.activeElement?.matches(':focus-visible') ?? false
+  next?.focus()
+  if (isByKey && next) ignoreSecondEnter(next)
+}
+
+/** Enter that is held, or pressed twice, was meant for what has gone: here it might send a form. */
+function ignoreSecondEnter(control: HTMLElement) {
+  const end = new AbortController()
+  const { signal } = end
+  const judge = (event: KeyboardEvent) => {
+    if (!event.repeat) end.abort()
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  control.addEventListener('keydown', judge, { capture: true, signal })
+  control.addEventListener('blur', () => end.abort(), { signal })
 }
 
 /** "Remove" of "Remove model 2"; null where a control has no such name. */

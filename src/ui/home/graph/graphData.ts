@@ -3,6 +3,7 @@ import type { GraphShow } from '../../../shared/home/widgets.ts'
 import type { Block, Prompt, Variable } from '../../../shared/items.ts'
 import { type PromptKindId, promptKind } from '../../../shared/text/categories.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
+import { lookupByName } from '../../../shared/text/variables.ts'
 import { blockVariableNames, promptVariableNames } from '../../../shared/text/variableUsage.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { type GraphData, type GraphLink, type GraphNode, ratingLabel } from './graphNodes.ts'
@@ -47,10 +48,10 @@ export function computeGraphData({
   show,
 }: GraphInput): GraphData {
   const { nodes, links, add, link } = startGraph()
-  const variableKeys = new Map<string, string>()
+  const variableKey = lookupByName(variables.map(({ id, name }) => [name, `variable:${id}`]))
 
   function linkVariables(key: string, names: readonly string[]) {
-    for (const name of names) link(key, variableKeys.get(readingKey(name)))
+    for (const name of names) link(key, variableKey(name))
   }
   function linkMarks(key: string, { tags, favorite, rating }: Block | Prompt) {
     if (show.tags) {
@@ -68,8 +69,7 @@ export function computeGraphData({
 
   if (show.variables) {
     for (const { id, name } of variables) {
-      const key = add({ key: `variable:${id}`, kind: 'variable', name, ref: id })
-      variableKeys.set(readingKey(name), key)
+      add({ key: `variable:${id}`, kind: 'variable', name, ref: id })
     }
   }
 
