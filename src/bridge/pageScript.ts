@@ -30,6 +30,7 @@ import {
   WEB_INSERT_TEXT_CHANNEL,
   WEB_LOOKS_CHANNEL,
   WEB_OPEN_IN_BROWSER_CHANNEL,
+  WORD_LEARNED_CHANNEL,
 } from './channels.ts'
 import { tellOfContextMenu, wordAt } from './contextMenu.ts'
 import { type Line, openLine } from './line.ts'
@@ -112,6 +113,7 @@ function bridgeObject(setup: PageSetup, { request, tell, listen }: Line): Brindl
     },
     onDeepLink: (callback) => listen(DEEP_LINK_IPC_CHANNEL, (target) => callback(target as never)),
     onSettingsSynced: (callback) => listen(SETTINGS_SYNCED_IPC_CHANNEL, () => callback()),
+    onWordLearned: (callback) => listen(WORD_LEARNED_CHANNEL, (word) => callback(word as never)),
     pickFolder: (title, makes) => request(PICK_FOLDER_CHANNEL, { title, makes }),
     saveFile: (title, defaultName, contents, fileType) =>
       request(SAVE_FILE_CHANNEL, { title, defaultName, contents, fileType }),

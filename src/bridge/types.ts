@@ -48,6 +48,8 @@ export interface BrindleWickApi {
   }
   onDeepLink(callback: (target: DeepLinkTarget) => void): Unsubscribe
   onSettingsSynced(callback: () => void): Unsubscribe
+  /** The person added a word to the dictionary. */
+  onWordLearned(callback: (word: string) => void): Unsubscribe
   pickFolder(title: string, makes?: string): Promise<string | null>
   saveFile(
     title: string,

@@ -141,6 +141,7 @@ function standInForBridge(setup: { rendererToken: string; apiPort: number }) {
     },
     onDeepLink: listen('deep-link'),
     onSettingsSynced: listen('settings-synced'),
+    onWordLearned: listen('word-learned'),
     refocusWindow() {},
     closeWindow: () => test.closePage(),
     pickFolder: (title, makes) => test.pickFolder(title, makes),

@@ -1,6 +1,6 @@
 /** The application's one window: what it may do, and who hears of what happens in it. */
 
-import { DEEP_LINK_IPC_CHANNEL } from '../../bridge/channels.ts'
+import { DEEP_LINK_IPC_CHANNEL, WORD_LEARNED_CHANNEL } from '../../bridge/channels.ts'
 import type { DeepLinkTarget } from '../../bridge/types.ts'
 import type { AppWindow } from '../../platform/window/appWindow.ts'
 import type { Desktop } from '../../platform/window/desktop.ts'
@@ -38,6 +38,12 @@ export function getMainWindow(): AppWindow | null {
 
 export async function createWindow(options: MainWindowOptions) {
   const { desktop, onClosed, ...settings } = options
+  const dictionary = {
+    async learn(word: string) {
+      await settings.spelling.learn(word)
+      mainWindow?.push(WORD_LEARNED_CHANNEL, word)
+    },
+  }
   isOpening = true
   try {
     const window = await desktop.openWindow({
@@ -46,10 +52,10 @@ export async function createWindow(options: MainWindowOptions) {
       developerTools: process.env.BRINDLEWICK_DEVTOOLS === '1',
       openLink: (address) => openExternalLink(address),
       theme: chosenTheme,
-      contextMenu: (page, params) => buildContextMenu(page, params, settings.spelling),
+      contextMenu: (page, params) => buildContextMenu(page, params, dictionary),
       webContextMenu: (page, params) =>
         buildWebContextMenu(page, params, {
-          usual: buildContextMenu(page, params, settings.spelling),
+          usual: buildContextMenu(page, params, dictionary),
           copyText: async (text) => mainWindow?.copyText(text),
           openLink: (address) => openExternalLink(address),
         }),

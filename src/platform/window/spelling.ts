@@ -3,6 +3,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type nspell from 'nspell'
+import { wordForms } from '../../shared/text/wordForms.ts'
 import { commonSlips } from './commonSlips.ts'
 
 const MAX_SUGGESTIONS = 5
@@ -45,18 +46,11 @@ export class Spelling {
 }
 
 /**
- * What the person added, for the browser, which draws its red lines without asking us. It compares
- * letter by letter, so each word comes in every form that is right with it.
+ * What the person added, for the browser, which draws its red lines without asking us: it compares
+ * letter by letter.
  */
 export function browserDictionary(ownWordsFile: string): string {
-  return readOwnWords(ownWordsFile)
-    .flatMap((word) => [
-      word,
-      word.replace(/^./u, (first) => first.toUpperCase()),
-      word.toUpperCase(),
-    ])
-    .flatMap((word) => [word, word.replaceAll("'", '’')])
-    .join('\n')
+  return readOwnWords(ownWordsFile).flatMap(wordForms).join('\n')
 }
 
 function readOwnWords(file: string): string[] {

@@ -19,6 +19,7 @@ import { cn } from '../foundation/controls/cn.ts'
 import { useRowTabIndex } from '../foundation/controls/rowControls.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
+import { LearnedWords } from './learnedWords.ts'
 import { createPlaceholder, getMarkdown, richTextExtensions } from './richTextExtensions.ts'
 import { TextToolbar } from './TextToolbar.tsx'
 import { VariableSuggestions } from './VariableSuggestions.tsx'
@@ -77,6 +78,7 @@ export function MarkdownRichEditor({
     content: readText(value),
     extensions: [
       ...richTextExtensions,
+      LearnedWords,
       createPlaceholder(placeholder),
       createVariableColors(() => latest.current.known),
       createVariableSuggestionExtension(() => latest.current.variableNames, setSuggestion),

@@ -23,7 +23,10 @@ before(async () => {
     await backEnd.request('renderer', 'POST', '/variables', { name, runtime, value: 'x' })
   }
   await context.addInitScript(
-    (bridge) => Object.assign(window, { brindleWick: { ...bridge, onSettingsSynced() {} } }),
+    (bridge) => {
+      const onWordLearned = (learn: (word: string) => void) => Object.assign(window, { learn })
+      Object.assign(window, { brindleWick: { ...bridge, onSettingsSynced() {}, onWordLearned } })
+    },
     { rendererToken: backEnd.tokens.renderer, apiPort: backEnd.port },
   )
 })
@@ -104,6 +107,15 @@ test('variables are offered behind "{{"', async (t) => {
     await page.keyboard.press('Enter')
     assert.equal(await storedText(page), `${text}{{customer city}}`)
   }
+})
+
+test('a word that was added to the dictionary loses its red line', async (t) => {
+  const page = await open(t, 'The Zorbix shop')
+  await page.evaluate(() => (window as unknown as { learn(word: string): void }).learn('zorbix'))
+  await page.keyboard.type(': ‘ZORBIX’ Zorbixes')
+  const unchecked = page.locator('.text-editor [spellcheck=false]')
+  assert.deepEqual(await unchecked.allTextContents(), ['Zorbix', 'ZORBIX'])
+  assert.equal(await storedText(page), 'The Zorbix shop: ‘ZORBIX’ Zorbixes')
 })
 
 test('what is typed, formatted and pasted is stored as markdown', async (t) => {
