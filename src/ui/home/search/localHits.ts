@@ -205,19 +205,28 @@ interface ListedItem {
 }
 
 const blocksByTitle = cachedPer((blocks: readonly ListedBlock[]) =>
-  sortByName(blocks).map((block) => listedItem(blockToEntry(block))),
+  sortByTitle(blocks.map(listedBlock)),
 )
 const promptsByTitle = cachedPer((prompts: readonly ListedPrompt[]) =>
-  sortByName(prompts).map((prompt) => listedItem(promptToEntry(prompt))),
+  sortByTitle(prompts.map(listedPrompt)),
 )
-const foldersByTitle = cachedPer((folders: readonly Folder[]) => sortByName(folders))
+const foldersByTitle = cachedPer((folders: readonly Folder[]) =>
+  folders.toSorted((a, b) => compareTitles(a.name, b.name)),
+)
 const tagsInUse = cachedPer((blocks: readonly ListedBlock[]) =>
   cachedPer((prompts: readonly ListedPrompt[]) => collectTags(blocks, prompts)),
 )
 
-function sortByName<Item extends { name: string }>(items: readonly Item[]): Item[] {
-  return items.toSorted((a, b) => compareTitles(a.name, b.name))
+function sortByTitle(items: ListedItem[]): readonly ListedItem[] {
+  // The first sort is quick, and leaves little to do for the language's order.
+  return items
+    .sort((a, b) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0))
+    .sort((a, b) => compareTitles(a.entry.name, b.entry.name))
 }
+
+// A changed list holds mostly the same items.
+const listedBlock = cachedPer((block: ListedBlock) => listedItem(blockToEntry(block)))
+const listedPrompt = cachedPer((prompt: ListedPrompt) => listedItem(promptToEntry(prompt)))
 
 function listedItem(entry: ArtifactEntry): ListedItem {
   const description = entry.kind === 'prompt' && entry.data.description

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -124,8 +125,12 @@ function useNarrowedEntries(entries: readonly ArtifactEntry[]): readonly Artifac
     return narrowEntries(entries, filters, unresolved)
   }, [entries, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly, unresolved])
 
-  return useMemo(
-    () => narrowed.map((entry) => ({ ...entry, libraryName: libraryName(entry.data.libraryId) })),
-    [narrowed, libraryName],
-  )
+  return useMemo(() => narrowed.map(withLibrary(libraryName)), [narrowed, libraryName])
 }
+
+const withLibrary = cachedPer((libraryName: (id: string) => string) =>
+  cachedPer((entry: ArtifactEntry) => ({
+    ...entry,
+    libraryName: libraryName(entry.data.libraryId),
+  })),
+)

@@ -19,9 +19,10 @@ export function promptsUsingBlock(blockId: string, prompts: readonly ListedPromp
 }
 
 /** How many dynamic prompts use each block; a block that none uses has no entry. */
-export function usedByCountsFor(prompts: readonly ListedPrompt[]): ReadonlyMap<string, number> {
-  return new Map([...promptsOfBlocks(prompts)].map(([id, users]) => [id, users.length]))
-}
+export const usedByCountsFor = cachedPer(
+  (prompts: readonly ListedPrompt[]): ReadonlyMap<string, number> =>
+    new Map([...promptsOfBlocks(prompts)].map(([id, users]) => [id, users.length])),
+)
 
 /** The prompt sets that run a prompt, in the order of the list. */
 export function setsReferencingPrompt(
