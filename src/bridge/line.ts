@@ -13,7 +13,15 @@ export interface Line {
 export type PageMessage = { id?: number; channel: string; args: unknown[] }
 
 export type BackEndMessage =
-  { id: number; value?: unknown; failure?: string } | { channel: string; value?: unknown }
+  | { id: number; value?: unknown }
+  | ({ id: number; failure: string } & FailureKind)
+  | { channel: string; value?: unknown }
+
+/** Also marks the error that the page gets. */
+export interface FailureKind {
+  /** Its message is a sentence for the person. */
+  isForPerson: boolean
+}
 
 export function openLine(): Line {
   const global = globalThis as unknown as Record<string, (text: string) => void>
@@ -36,8 +44,10 @@ export function openLine(): Line {
       }
       const call = waiting.get(message.id)
       waiting.delete(message.id)
-      if (message.failure === undefined) call?.resolve(message.value as never)
-      else call?.reject(new Error(message.failure))
+      if ('failure' in message) {
+        const { failure, isForPerson } = message
+        call?.reject(Object.assign(new Error(failure), { isForPerson } satisfies FailureKind))
+      } else call?.resolve(message.value as never)
     },
   })
 

@@ -7,6 +7,7 @@
 import { execFile } from 'node:child_process'
 import { homedir } from 'node:os'
 import { basename, dirname, sep } from 'node:path'
+import { AppError } from '../shared/errors.ts'
 import { hasScreen } from './screen.ts'
 
 export interface FileDialogs {
@@ -30,7 +31,7 @@ export function systemDialogs(): FileDialogs {
 
 function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {
   const choose = async (zenity: string[], kdialog: string[]) => {
-    if (!hasScreen(env)) throw new Error('There is no screen to show a file dialog on.')
+    if (!hasScreen(env)) throw new AppError(500, 'There is no screen to show a file dialog on.')
     for (const [program, args] of [
       ['zenity', zenity],
       ['kdialog', kdialog],
@@ -38,7 +39,8 @@ function linuxDialogs(env: NodeJS.ProcessEnv): FileDialogs {
       const answer = await run(program, args, env)
       if (answer) return answer.code === 0 ? withoutLineEnd(answer.output) : null
     }
-    throw new Error(
+    throw new AppError(
+      500,
       'Brindlewick needs the program “zenity” to ask for files. Install it and try again.',
     )
   }
@@ -93,7 +95,7 @@ async function runMacScript(choice: string, args: string[]): Promise<string | nu
   const answer = await run('osascript', [...lines, ...args], process.env)
   if (answer?.code === 0) return withoutLineEnd(answer.output).replace(/(?<=.)\/$/, '')
   if (answer?.problem.includes('-128')) return null // cancelled
-  throw new Error(`The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
+  throw new AppError(500, `The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
 }
 
 const windowsDialogs: FileDialogs = {
@@ -132,7 +134,7 @@ async function runWindowsScript(script: string, texts: Record<string, string>) {
   const args = ['-NoProfile', '-STA', '-Command', whole]
   const answer = await run('powershell.exe', args, { ...process.env, ...texts })
   if (answer?.code === 0) return answer.output || null
-  throw new Error(`The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
+  throw new AppError(500, `The system’s dialog could not be shown. ${answer?.problem ?? ''}`.trim())
 }
 
 interface Answer {

@@ -46,7 +46,7 @@ test('two people share a library, from its first name to the other’s first edi
   await openSharing(ines.page)
   await press(ines.page, 'Join a team library')
   await ines.page.getByLabel('Invite').fill(line)
-  await press(ines.page, 'Next')
+  await ines.page.getByLabel('Invite').press('Enter')
   ines.dialogs.folders.push(join(cloud, 'Brindlewick - Harbour Bikes'))
   await press(ines.page, 'Choose folder…')
   await press(ines.page, 'Next')
@@ -85,6 +85,18 @@ test('two people share a library, from its first name to the other’s first edi
   await ines.backEnd.request('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
   await press(mara.page, 'Blocks')
   await mara.page.getByText('From Ines').first().waitFor()
+})
+
+test('a folder dialog that can’t be shown says why', async (t) => {
+  const { page } = await openApp(t)
+  await openSharing(page)
+  await press(page, 'Use on my other computers')
+  await page.evaluate(() => {
+    const failure = Object.assign(new Error('Install “zenity”.'), { isForPerson: true })
+    Object.assign(window.brindleWick!, { pickFolder: () => Promise.reject(failure) })
+  })
+  await press(page, 'Choose where…')
+  await page.getByRole('alert').getByText('Install “zenity”.').waitFor()
 })
 
 test('the second computer takes out the lost first one, which had let it in', async (t) => {

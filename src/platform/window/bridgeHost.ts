@@ -2,6 +2,7 @@
 
 import { RECEIVE_FUNCTION, SEND_FUNCTION } from '../../bridge/channels.ts'
 import type { BackEndMessage, PageMessage } from '../../bridge/line.ts'
+import { AppError } from '../../shared/errors.ts'
 import type { Session } from './protocol.ts'
 
 /** Takes what the page sent, unchecked, and answers it; a failure's message reaches the page. */
@@ -67,9 +68,10 @@ export function connectScript(place: ScriptPlace): ConnectedScript {
       const value = await answer(channel, args)
       if (id !== undefined) sendTo({ session, contextId: executionContextId }, { id, value })
     } catch (error) {
+      if (id === undefined) return console.error(`[bridge] ${channel} failed:`, error)
       const failure = error instanceof Error ? error.message : String(error)
-      if (id !== undefined) sendTo({ session, contextId: executionContextId }, { id, failure })
-      else console.error(`[bridge] ${channel} failed:`, error)
+      const answer = { id, failure, isForPerson: error instanceof AppError }
+      sendTo({ session, contextId: executionContextId }, answer)
     }
   })
 

@@ -6,6 +6,7 @@ import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Label } from '../foundation/controls/Label.tsx'
+import { isComposing } from '../foundation/controls/openLayers.ts'
 import { Radio, RadioGroup } from '../foundation/controls/RadioGroup.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
 import { GuideLink } from '../foundation/guides/GuideLink.tsx'
@@ -141,6 +142,11 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
             spellCheck={false}
             value={invite}
             onChange={(event) => setInvite(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+              event.preventDefault()
+              if (isInvite) setStep('folder')
+            }}
             className="text-small"
           />
           {invite.trim() !== '' && !isInvite && (

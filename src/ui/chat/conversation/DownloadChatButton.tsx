@@ -1,6 +1,7 @@
 import { Check, Download } from 'lucide-react'
 import { markdownFilename } from '../../../shared/text/markdownFilename.ts'
 import { useAiAssist } from '../../assist/useAiAssist.tsx'
+import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { useCopied } from '../../foundation/useCopied.ts'
 import type { OpenChat } from '../session/useChatSession.ts'
@@ -22,8 +23,8 @@ export function DownloadChatButton({ chat }: { chat: OpenChat }) {
         'markdown',
       )
       if (saved) showSaved()
-    } catch {
-      session.showError("The chat couldn't be saved. Try again.")
+    } catch (error) {
+      session.showError(problemSentence(error, "The chat couldn't be saved. Try again."))
     }
   }
 

@@ -1,3 +1,4 @@
+import type { FailureKind } from '../../../bridge/line.ts'
 import { AppError } from '../../../shared/errors.ts'
 import { ApiError } from './request.ts'
 
@@ -6,10 +7,14 @@ export function problemSentence(
   error: unknown,
   otherwise = 'That didn’t work. Try again.',
 ): string {
-  if (error instanceof AppError) return error.message
+  if (error instanceof AppError || isToldByBridge(error)) return error.message
   // "Request failed…" is the client's own text, for an answer without a sentence.
   const isForPerson = error instanceof ApiError && !error.message.startsWith('Request failed')
   return isForPerson ? withFieldName(error.message) : otherwise
+}
+
+function isToldByBridge(error: unknown): error is Error {
+  return error instanceof Error && (error as Partial<FailureKind>).isForPerson === true
 }
 
 /** "skill.allowedTools: Up to …" names the field as programs do. */

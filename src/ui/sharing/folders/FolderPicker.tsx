@@ -1,7 +1,8 @@
 import { Folder } from 'lucide-react'
-import { useState } from 'react'
 import { BACKUP_FOLDER_NAME } from '../../../shared/folderNames.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
+import { FieldError } from '../../foundation/controls/FieldError.tsx'
+import { useRequest } from '../../foundation/useRequest.ts'
 import { folderLabel } from './folderLabels.ts'
 
 interface FolderPickerProps {
@@ -18,13 +19,12 @@ interface FolderPickerProps {
 
 export function FolderPicker(props: FolderPickerProps) {
   const { value, onChange, title, makes, disabled, autoFocus } = props
-  const [isChoosing, setChoosing] = useState(false)
-  async function choose() {
-    setChoosing(true)
-    const path = await window.brindleWick?.pickFolder(title, makes).catch(() => null)
-    setChoosing(false)
-    if (path) onChange(path)
-  }
+  const { run, running: isChoosing, problem } = useRequest()
+  const choose = () =>
+    run(async () => {
+      const path = await window.brindleWick?.pickFolder(title, makes)
+      if (path) onChange(path)
+    })
 
   const thing = makes ? 'place' : 'folder'
   return (
@@ -45,6 +45,7 @@ export function FolderPicker(props: FolderPickerProps) {
           </Button>
         </div>
       )}
+      <FieldError className="mt-1.5">{problem}</FieldError>
       {makes && (
         <p className="mt-1.5 text-caption text-text-3">{makesNote(makes, value !== null)}</p>
       )}

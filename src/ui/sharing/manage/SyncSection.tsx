@@ -6,6 +6,7 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { syncStateLabel } from '../../foundation/controls/syncStateLabel.ts'
 import { useQuestion } from '../../foundation/controls/useQuestion.tsx'
+import { tellRefusal } from '../../foundation/refusal.ts'
 import { FolderPicker } from '../folders/FolderPicker.tsx'
 import { folderLabel, folderName, libraryFolderName } from '../folders/folderLabels.ts'
 import { KeepLocalCopyNote } from '../folders/KeepLocalCopyNote.tsx'
@@ -117,7 +118,9 @@ function FolderTrouble({ managed, issue }: { managed: ManagedLibrary; issue: Syn
   const { name } = library
 
   async function chooseAgain() {
-    const path = await window.brindleWick?.pickFolder(`Choose the folder for ${name}`)
+    const path = await window.brindleWick
+      ?.pickFolder(`Choose the folder for ${name}`)
+      .catch(tellRefusal)
     if (!path) return
     await act(
       () => apiClient.libraries.chooseFolderAgain(library.id, path),
@@ -126,7 +129,9 @@ function FolderTrouble({ managed, issue }: { managed: ManagedLibrary; issue: Syn
   }
   async function putInNewFolder() {
     const makes = libraryFolderName(name)
-    const path = await window.brindleWick?.pickFolder('Choose where to make the new folder', makes)
+    const path = await window.brindleWick
+      ?.pickFolder('Choose where to make the new folder', makes)
+      .catch(tellRefusal)
     if (!path) return
     const label = folderLabel(path)
     const isSure = await ask({
