@@ -49,47 +49,114 @@ export type PageIndex = {
   /** Its last row is still arriving. */
   isCutOff: boolean
   endsRow: boolean
+  /** By its header, until its lines are known. */
+  firstSeq: number
+  /** Its lines aren't known yet, or were let go of. */
+  isPutOff: boolean
 }
+
+/** The last line that was taken, and the next one that the member list pins: that one needs all before it. */
+export type Turn = { after: number; pin: number }
 
 /** Of pages that aren't used up: what was checked once isn't checked again. By library and path. */
 const indexed = new Map<string, PageIndex>()
 
 const LINE_FEED = 10
+const MOST_COPIES = 4
 
-/** Reads the pages that have changed since they were last found in order. */
+/**
+ * Reads the pages that have changed since they were last found in order. Behind a line that never comes,
+ * somebody may write without end: so of what isn't its `turn` yet, only the nearest is looked into.
+ */
 export async function indexPages(
   ctx: PassContext,
   device: DeviceEntry,
   files: readonly ListedFile[],
   notes: PassNotes,
+  turn: Turn = { after: 0, pin: Number.POSITIVE_INFINITY },
 ): Promise<{ pages: PageIndex[]; bytes: PageBytes }> {
-  const { libraryId } = ctx
-  const pages: PageIndex[] = []
+  const found: PageIndex[] = []
   const kept = new PageBytes(ctx)
   for (const file of files) {
-    const { path } = file
-    const known = indexed.get(`${ctx.syncId}:${path}`)
+    const known = indexed.get(`${ctx.syncId}:${file.path}`)
     if (known && isAsRead(known, file)) {
-      pages.push(known)
+      found.push(known)
       kept.add(known)
       continue
     }
-    const bytes = await readCapped(ctx.location!, path, limits.pageBytes)
-    if (bytes === 'not-available') notes.notAvailable.add(path)
-    if (bytes === 'missing' || bytes === 'not-available') continue
-    if (bytes === 'too-large' || hasTooManyRows(bytes)) {
-      noteOversized(libraryId, path)
-      cacheTag(libraryId, path, file.tag)
-      continue
-    }
-    clearIssue(libraryId, 'oversized', path)
-    const page = await indexPage(ctx, device, file, bytes)
-    if (page.isAltered) raiseIssue(libraryId, 'altered', path, SYNC_MESSAGES.altered, path)
-    else clearIssue(libraryId, 'altered', path)
-    pages.push(page)
+    const bytes = await readPage(ctx, file, notes)
+    if (!bytes) continue
+    const page = putOff(file, bytes.length, firstSeqOf(bytes))
+    found.push(page)
     kept.add(page, bytes)
   }
+
+  const pages: PageIndex[] = []
+  let ahead = 0
+  let through = turn.pin
+  for (const page of found.toSorted((a, b) => a.firstSeq - b.firstSeq)) {
+    // Several may have the same numbers, where two copies of a computer write: they are judged together.
+    const most = page.firstSeq > through ? memory.maxLines : MOST_COPIES * memory.maxLines
+    const isFar = ahead >= most && page.firstSeq > turn.pin
+    const next = isFar ? letGo(ctx, page) : await lookInto(ctx, device, page, kept, notes)
+    if (!next) continue
+    pages.push(next)
+    through = Math.max(through, next.firstSeq + next.lines.length - 1)
+    if ((next.lines.at(-1)?.seq ?? 0) > turn.after) ahead += next.lines.length
+  }
   return { pages, bytes: kept }
+}
+
+async function readPage(
+  { libraryId, location }: PassContext,
+  { path, tag }: ListedFile,
+  notes: PassNotes,
+): Promise<Uint8Array | null> {
+  const bytes = await readCapped(location!, path, limits.pageBytes)
+  if (bytes === 'not-available') notes.notAvailable.add(path)
+  if (bytes === 'missing' || bytes === 'not-available') return null
+  if (bytes === 'too-large' || hasTooManyRows(bytes)) {
+    noteOversized(libraryId, path)
+    cacheTag(libraryId, path, tag)
+    return null
+  }
+  clearIssue(libraryId, 'oversized', path)
+  return bytes
+}
+
+function firstSeqOf(bytes: Uint8Array): number {
+  const { value } = pageRows(bytes).next().value!
+  return isPageHeader(value) && isInt(value.firstSeq, 1) ? value.firstSeq : 0
+}
+
+function putOff(file: ListedFile, size: number, firstSeq: number): PageIndex {
+  const unknown = { hasHeader: false, isAltered: false, isCutOff: false, endsRow: false }
+  return { file, size, digest: '', lines: [], ...unknown, firstSeq, isPutOff: true }
+}
+
+function letGo({ syncId }: PassContext, { file, size, firstSeq }: PageIndex): PageIndex {
+  const page = putOff(file, size, firstSeq)
+  indexed.set(`${syncId}:${file.path}`, page)
+  return page
+}
+
+async function lookInto(
+  ctx: PassContext,
+  device: DeviceEntry,
+  page: PageIndex,
+  kept: PageBytes,
+  notes: PassNotes,
+): Promise<PageIndex | null> {
+  if (!page.isPutOff) return page
+  const { file } = page
+  const bytes = kept.page(file.path) ?? (await readPage(ctx, file, notes))
+  if (!bytes) return null
+  const next = await indexPage(ctx, device, file, bytes)
+  const { path } = file
+  if (next.isAltered) raiseIssue(ctx.libraryId, 'altered', path, SYNC_MESSAGES.altered, path)
+  else clearIssue(ctx.libraryId, 'altered', path)
+  kept.add(next, bytes)
+  return next
 }
 
 /** For a page that needn't be read again. */
@@ -97,8 +164,8 @@ export function forgetIndex({ syncId }: PassContext, path: string) {
   indexed.delete(`${syncId}:${path}`)
 }
 
-/** How much of the pages is kept in memory at the same time. */
-export const memory = { maxBytes: 16 * 1024 * 1024 }
+/** How much of the pages is kept in memory at the same time, and how many lines are known that wait. */
+export const memory = { maxBytes: 16 * 1024 * 1024, maxLines: 50_000 }
 
 export class PageBytes {
   readonly #ctx: PassContext
@@ -113,7 +180,7 @@ export class PageBytes {
   /** Without its bytes, a page is loaded when one of its lines is needed. */
   add(page: PageIndex, bytes?: Uint8Array) {
     this.#pages.set(page.file.path, page)
-    if (!bytes) return
+    if (!bytes || this.#kept.has(page.file.path)) return
     // The first ones are needed first.
     if (this.#size > 0 && this.#size + bytes.length > memory.maxBytes) return
     this.#kept.set(page.file.path, bytes)
@@ -126,9 +193,8 @@ export class PageBytes {
     return bytes ? JSON.parse(new TextDecoder().decode(bytes.subarray(start, end))) : null
   }
 
-  /** The page that was loaded last. */
-  page(path: string): Uint8Array {
-    return this.#kept.get(path)!
+  page(path: string): Uint8Array | undefined {
+    return this.#kept.get(path)
   }
 
   /** In place of the others. Fails for a page that isn't as it was any more. */
@@ -162,6 +228,8 @@ async function indexPage(
     isCutOff: false,
     // The next row will begin where this one ends.
     endsRow: bytes.at(-1) === LINE_FEED,
+    firstSeq: 0,
+    isPutOff: false,
   }
   const key = fromB64(device.signingPublicKey)
   const pause = inSlices()
@@ -178,6 +246,8 @@ async function indexPage(
       page.lines.push({ seq, hash: sHash(value.s), prev: link, path: file.path, start, end })
     } else page.isAltered = true
   }
+  const [first] = page.lines
+  page.firstSeq = page.lines.reduce((least, { seq }) => Math.min(least, seq), first?.seq ?? 0)
   indexed.set(indexKey, page)
   return page
 }

@@ -10,6 +10,7 @@ import { createPrompt } from '../../library/prompts/prompts.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { SharedFolder } from '../folder/sharedFolder.ts'
 import { limits, pagePath } from '../format/layout.ts'
 import { sHash } from '../format/pages.ts'
 import { recordFileBytes, recordPath, versionHash } from '../format/records.ts'
@@ -55,6 +56,23 @@ test('pages that don’t fit into the memory are read again when their turn come
   danPc.send('2031-01-01-0001', lines.slice(0, 2))
   danPc.send('2031-01-01-0002', lines.slice(2))
   assert.deepEqual([await sync(), names()], [[], 'a,b,c,d'])
+})
+
+test('however much somebody writes behind a missing line, only the nearest lines are known until it comes', async (t) => {
+  const { danPc, sync } = await openTestFolder(t)
+  t.mock.property(memory, 'maxLines', 2)
+  const { mock } = t.mock.method(SharedFolder.prototype, 'read')
+  const pagesRead = () =>
+    mock.calls.filter((call) => call.arguments[0].includes(danPc.keys.deviceId)).length
+  const lines = Array.from({ length: 12 }, (_, at) => danPc.add(folderChange(`${at}`, `${at}`)))
+  for (let page = 1; page < 6; page++) {
+    danPc.send(`2031-01-01-000${page}`, lines.slice(2 * page, 2 * page + 2))
+  }
+  assert.deepEqual([await sync(), names()], [['gap'], ''])
+  assert.deepEqual([await sync(), names(), pagesRead()], [['gap'], '', 5])
+  // A clock that was put back: the first page doesn't stand first.
+  danPc.send('2031-01-02-0001', lines.slice(0, 2))
+  assert.deepEqual([await sync(), getFolders(TEAM).length], [[], 12])
 })
 
 test('a page that grows is read on from its end', async (t) => {

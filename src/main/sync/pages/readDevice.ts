@@ -35,6 +35,7 @@ import {
   indexPages,
   type PageBytes,
   type PageIndex,
+  type Turn,
 } from './pageIndex.ts'
 import { cacheTag } from './pageTags.ts'
 import { appliedState, clearGap, clearStuck, noteStuck, saveApplied } from './readState.ts'
@@ -52,8 +53,9 @@ export async function readDevice(
 ) {
   const { libraryId } = ctx
   const { deviceId } = author.device
-  const { pages, bytes } = await indexPages(ctx, author.device, files, notes)
+  const { pages, bytes } = await indexPages(ctx, author.device, files, notes, turnOf(ctx, author))
   const reading = beginReading(ctx, view, author, pages, bytes)
+  const { lastSeq } = reading.state
   const contested = contestedLines(reading)
   const fork = forkInTaken(reading, contested)
   if (fork !== null || contested.length > 0) sendForCopy(reading)
@@ -64,6 +66,11 @@ export async function readDevice(
     throw error
   })
   if (!isDone) return
+  if (reading.state.lastSeq > lastSeq && pages.some((page) => page.isPutOff)) {
+    const left = pages.filter((page) => !isUsedUp(reading, page)).map(({ file }) => file)
+    settlePages(reading, pages)
+    return readDevice(ctx, view, author, left, notes)
+  }
   clearStuck(libraryId, deviceId)
   if (reading.isForked) return
 
@@ -78,6 +85,12 @@ export async function readDevice(
     clearIssuesWithPrefix(libraryId, 'altered', [`${deviceId}#`])
   }
   settlePages(reading, pages)
+}
+
+function turnOf({ libraryId, chain }: PassContext, { device }: Author): Turn {
+  const { lastSeq } = appliedState(libraryId, device.deviceId)
+  const after = Math.max(lastSeq, device.abandonedThrough ?? 0)
+  return { after, pin: boundaryFor(chain, device.deviceId, lastSeq + 1)?.seq ?? 0 }
 }
 
 function beginReading(
@@ -100,7 +113,10 @@ function beginReading(
     abandonedThrough: author.device.abandonedThrough ?? 0,
     now: ctx.now(),
     lines,
-    highestSeq: lines.keys().reduce((a, b) => Math.max(a, b), 0),
+    highestSeq: [...lines.keys(), ...pages.map(({ firstSeq }) => firstSeq)].reduce(
+      (a, b) => Math.max(a, b),
+      0,
+    ),
     bytes,
     state: appliedState(ctx.libraryId, author.device.deviceId),
     pinned: new Map(),
@@ -247,21 +263,23 @@ function noteAltered(reading: Reading, seq: number): false {
 }
 
 /** What is in order and used up isn't read again until it changes. */
-function settlePages({ ctx, state }: Reading, pages: readonly PageIndex[]) {
-  const { libraryId } = ctx
-  const isUsedUp = ({ file, size, lines, hasHeader, isAltered, isCutOff }: PageIndex) => {
-    // Some cloud programs give a file its size and time first. Where it has changed between being
-    // listed and being read, its tag belongs to other bytes.
-    if (isCutOff || size !== file.size) return false
-    const isClean = hasHeader && !isAltered
-    return lines.length === 0 || (isClean && lines.every(({ seq }) => seq <= state.lastSeq))
-  }
-  const usedUp = pages.filter(isUsedUp)
+function settlePages(reading: Reading, pages: readonly PageIndex[]) {
+  const { ctx } = reading
+  const usedUp = pages.filter((page) => isUsedUp(reading, page))
   if (usedUp.length === 0) return
   withTransaction(getDb(), () => {
     for (const { file } of usedUp) {
-      cacheTag(libraryId, file.path, file.tag)
+      cacheTag(ctx.libraryId, file.path, file.tag)
       forgetIndex(ctx, file.path)
     }
   })
+}
+
+function isUsedUp({ state }: Reading, page: PageIndex): boolean {
+  const { file, size, lines, hasHeader, isAltered, isCutOff, isPutOff } = page
+  // Some cloud programs give a file its size and time first. Where it has changed between being
+  // listed and being read, its tag belongs to other bytes.
+  if (isPutOff || isCutOff || size !== file.size) return false
+  const isClean = hasHeader && !isAltered
+  return lines.length === 0 || (isClean && lines.every(({ seq }) => seq <= state.lastSeq))
 }

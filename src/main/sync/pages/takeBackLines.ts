@@ -93,7 +93,7 @@ async function takeLines(
       return taken.length < ofPage.length
     }
     while (applySlice(ctx, step)) await letOthersIn()
-    const ownPage = serializePage(headerOf(ctx, page, bytes.page(path), taken[0]), taken)
+    const ownPage = serializePage(headerOf(ctx, page, bytes.page(path)!, taken[0]), taken)
     saveOwnPage(db, libraryId, device.deviceId, page, ownPage)
   }
   const last = lines.at(-1)!
