@@ -50,7 +50,10 @@ test('two people share a library, from its first name to the other’s first edi
   ines.dialogs.folders.push(join(cloud, 'Brindlewick - Harbour Bikes'))
   await press(ines.page, 'Choose folder…')
   await press(ines.page, 'Next')
-  await ines.page.getByText('No, I’m new here').click()
+  await ines.page.locator('[role=radio]:focus').waitFor()
+  await ines.page.keyboard.press('ArrowDown')
+  await ines.page.keyboard.press('ArrowDown')
+  await ines.page.getByRole('radio', { name: 'No, I’m new here', checked: true }).waitFor()
   // Whoever waits to be let in looks for the answer by itself.
   const look = ines.page.waitForRequest((it) => /\/libraries\/[^/]+\/sync$/.test(it.url()))
   await press(ines.page, 'Ask to join')

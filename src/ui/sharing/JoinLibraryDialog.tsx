@@ -227,7 +227,6 @@ export function JoinLibraryDialog({ onClose }: { onClose: () => void }) {
           <Label htmlFor="join-name">Your name, as your team knows you</Label>
           <Input
             id="join-name"
-            autoFocus
             maxLength={80}
             value={lostName}
             onChange={(event) => setLostName(event.target.value)}
