@@ -156,6 +156,17 @@ test('a change that waits is refused when another chat is opened, and its reply 
   await page.getByText('Not allowed: Create block "Editor"').waitFor()
   await page.getByText('Then not.').waitFor()
   assert.deepEqual((await backEnd.request('renderer', 'GET', '/blocks')).body, [])
+
+  // One that comes later waits, and whoever is in another chat is told.
+  const left = Promise.withResolvers<void>()
+  const wait = { wait: left.promise }
+  server.play({ says: ['Soon.', wait, { call: 'create_block', input: editor }] })
+  await messageBox(page).fill('Third')
+  await page.keyboard.press('Enter')
+  await page.getByText('Soon.').waitFor()
+  await chats.getByText('First').click()
+  left.resolve()
+  await page.getByText('The reply in “Second” waits for your answer.').waitFor()
 })
 
 test('who begins another chat while the first is still being made stays there', async (t) => {
@@ -209,7 +220,12 @@ test('a message that is being written outlasts the window', async (t) => {
     (await backEnd.request<{ text: string }>('renderer', 'GET', '/chat-draft')).body.text
   await messageBox(page).fill('A long thought')
   while ((await kept()) !== 'A long thought') await page.waitForTimeout(50)
+  // Also one that is on its way to a chat which is still being made.
+  const made = await holdAnswers(page, 'POST', '/chats')
+  await messageBox(page).press('Enter')
+  await made.asked
   await page.reload()
+  made.end('refuse')
   await page.getByRole('button', { name: 'Chat & Browse' }).click()
   await messageBox(page).and(page.getByText('A long thought')).waitFor()
   await messageBox(page).press('Enter')

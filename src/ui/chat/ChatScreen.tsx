@@ -2,7 +2,6 @@ import { type LucideIcon, PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
 import { useAiAssist } from '../assist/useAiAssist.tsx'
-import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import {
   ResizableHandle,
@@ -21,7 +20,6 @@ import { ChatConversation } from './conversation/ChatConversation.tsx'
 import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
-import { SEND_FAILED } from './session/ChatReplies.ts'
 import { useChatSession } from './session/useChatSession.ts'
 import { useChatSkills } from './skills/useChatSkills.ts'
 import { usePaneWidth } from './usePaneWidth.ts'
@@ -92,15 +90,7 @@ export function ChatScreen() {
   async function sendDraft() {
     const { draft, busy } = chat
     if (busy || draft.trim() === '' || !(await mayBegin())) return
-    session.setDraft('')
-    try {
-      await session.send(draft)
-    } catch (error) {
-      // What was typed meanwhile stays behind it.
-      const typed = session.store.state.draft
-      session.setDraft(typed.trim() === '' ? draft : `${draft}\n\n${typed}`)
-      session.showError(problemSentence(error, SEND_FAILED))
-    }
+    await session.sendDraft()
   }
 
   const runInChat = assist?.anyConfigured

@@ -7,6 +7,7 @@ import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { waitingApprovals } from '../session/liveReply.ts'
 import type { OpenChat } from '../session/useChatSession.ts'
 import type { SkillChoice } from '../skills/skillChoices.ts'
+import { UNTITLED_CHAT } from '../texts/chatTexts.ts'
 import { SlashList } from './SlashList.tsx'
 import { useSlashSkills } from './useSlashSkills.ts'
 
@@ -22,7 +23,7 @@ interface ChatComposerProps {
 const TEXT_PLACE = 'px-3 pt-2.5 pb-1 text-body wrap-anywhere whitespace-pre-wrap'
 
 export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerProps) {
-  const { session, draft, busy, error, liveTools } = chat
+  const { session, draft, busy, error, live, liveTools } = chat
   const id = useId()
   const slash = useSlashSkills(chat, skills, messageBox)
   const { tokenLength, matches, active } = slash
@@ -37,6 +38,10 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
   function help(): string {
     if (waitingApprovals(liveTools).length > 0) {
       return "The reply waits for your answer above: Allow or Don't allow the change."
+    }
+    if (live && waitingApprovals(live.tools).length > 0) {
+      const title = chat.chats?.find(({ id }) => id === live.chatId)?.title || UNTITLED_CHAT
+      return `The reply in “${title}” waits for your answer. Open that chat to allow the change or not.`
     }
     if (active) {
       return 'Choose a skill: Up and Down arrows to move, Enter to pick, Esc to close.'

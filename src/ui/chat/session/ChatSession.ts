@@ -9,7 +9,7 @@ import type { ChatPatch } from '../../../shared/schemas/chats.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../foundation/api/problemSentence.ts'
 import { readStoredText, writeStored } from '../../foundation/storedChoices.ts'
-import { ChatReplies } from './ChatReplies.ts'
+import { ChatReplies, SEND_FAILED } from './ChatReplies.ts'
 import { ChatStore, NOTHING_PENDING } from './ChatStore.ts'
 import { keepDraft } from './keptDraft.ts'
 
@@ -73,6 +73,22 @@ export class ChatSession {
       if (this.store.state.activeId !== id) return
       const text = problemSentence(error, "This chat couldn't be opened. Try again.")
       this.store.change({ error: text, loading: false })
+    }
+  }
+
+  /** What is in the message box. It comes back there when it can't be sent. */
+  async sendDraft() {
+    const { draft } = this.store.state
+    this.store.change({ draft: '', sending: draft })
+    try {
+      await this.send(draft)
+      this.store.change({ sending: '' })
+    } catch (error) {
+      // What was typed meanwhile stays behind it.
+      const typed = this.store.state.draft
+      const text = typed.trim() === '' ? draft : `${draft}\n\n${typed}`
+      const told = problemSentence(error, SEND_FAILED)
+      this.store.change({ sending: '', draft: text, error: told })
     }
   }
 

@@ -18,6 +18,8 @@ export interface ChatState {
   error: string
   /** It is kept when another chat is opened. */
   draft: string
+  /** On its way from the message box, until the reply begins. */
+  sending: string
   /** For the next new chat. */
   pending: { provider: AiProviderId | null; model: string | null; skillId: string | null }
 }
@@ -39,6 +41,7 @@ export class ChatStore {
     omitted: {},
     error: '',
     draft: '',
+    sending: '',
     pending: NOTHING_PENDING,
   }
   readonly #listeners = new Set<Listener>()

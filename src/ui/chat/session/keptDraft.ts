@@ -26,12 +26,16 @@ export async function keepDraft(store: ChatStore) {
   let timer: ReturnType<typeof setTimeout> | undefined
   let keptPending: ChatState['pending'] | undefined
 
+  /** Also what is on its way: nobody else has it before the reply begins. */
+  function text(): string {
+    const { sending, draft } = store.state
+    return [sending, draft].filter((part) => part !== '').join('\n\n')
+  }
   function keep() {
     timer = undefined
-    const { draft } = store.state
-    if (draft === kept) return
-    kept = draft
-    apiClient.chats.keepDraft(draft).catch(() => {
+    if (text() === kept) return
+    kept = text()
+    apiClient.chats.keepDraft(kept).catch(() => {
       kept = '' // The next key tries again.
     })
   }
@@ -44,9 +48,9 @@ export async function keepDraft(store: ChatStore) {
   store.subscribe((isPiece) => {
     if (isPiece) return
     keepPending()
-    if (store.state.draft === kept) return
+    if (text() === kept) return
     // What was sent must not come back.
-    if (store.state.draft === '') {
+    if (text() === '') {
       clearTimeout(timer)
       keep()
     } else timer ??= setTimeout(keep, KEEP_AFTER_MS)

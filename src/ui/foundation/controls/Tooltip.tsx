@@ -34,7 +34,7 @@ export function Hint({ text, children }: { text: ReactNode; children: ReactNode 
   return (
     <Tooltip disableHoverableContent>
       <TooltipTrigger asChild>{children}</TooltipTrigger>
-      <TooltipContent>{text}</TooltipContent>
+      <TooltipContent className="pointer-events-none">{text}</TooltipContent>
     </Tooltip>
   )
 }
