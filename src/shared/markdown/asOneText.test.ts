@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { composePromptText } from '../text/blocks.ts'
 import { asOneText } from './asOneText.ts'
 import { plainText } from './plainText.ts'
+import { writtenText } from './writtenText.ts'
 
 const CODE = '    **kwargs and **options, \\*x\\* {{a_b_c}}\n\tf(*a, *b)\n\n**Done**'
 
@@ -24,4 +25,13 @@ test('a block keeps its look below the table or quote of another', () => {
   )
   const text = asOneText(composePromptText(blocks, { blockBreakMarks: true }))
   assert.equal(plainText(text), 'a | b\n--|--\n1 | **2**\nSay it\n> **Quoted**\nBriefly, a_b')
+})
+
+test('a path at the end of a block keeps its last sign, and code across blocks all of them', () => {
+  const blocks = ['Save in C:\\temp\\', 'As \\\\', '```', 'ls \\*.log a\\_b \\', '```'].map(
+    (content) => ({ type: 'Task', name: '', content, includeType: false, includeName: false }),
+  )
+  const text = asOneText(composePromptText(blocks, { blockBreakMarks: true }))
+  const written = 'Save in C:\\temp\\\nAs \\\n```\nls *.log a_b \\\n```'
+  assert.deepEqual([plainText(text), writtenText(text)], [written, written])
 })

@@ -102,10 +102,10 @@ function listMarkers(text: string): number[] {
     const position = start + (marker?.length ?? 0) - 1
     if (isInside(comments, start)) {
       // no list
-    } else if (marker === undefined) {
-      if (isBelowBlank && /^\S/.test(line)) open.clear()
     } else if (SEPARATOR.test(line)) {
       for (let index = start; index < start + line.length; index += 1) bullets.push(index)
+    } else if (marker === undefined) {
+      if (isBelowBlank && /^\S/.test(line)) open.clear()
     } else if (number === undefined) {
       closeDeeper(indent)
       if (!isComparison) bullets.push(position)

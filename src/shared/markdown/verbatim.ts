@@ -64,30 +64,39 @@ export function withWholeTokens(text: string, tokens: readonly Span[]): string {
   return whole + text.slice(position)
 }
 
+interface RenderedBlock extends Span {
+  /** Where a table begins in it, or its end. */
+  table: number
+}
+
 /**
  * What the renderers see as headings, quotes, rules and tables is one paragraph here. They read
  * each on its own, so that no code span and no bold text runs from one into the next.
  */
-export function renderedBlocks(paragraph: string): Span[] {
+export function renderedBlocks(paragraph: string): RenderedBlock[] {
   const lines = withWholeTokens(paragraph, tokenSpans(paragraph))
-  const blocks: Span[] = []
+  const blocks: RenderedBlock[] = []
   let start = 0
+  let table: number | null = null
   let lineStart = 0
   let lastLine = ''
-  let isTable = false
+  // What looks like a table in code is none.
   const isFence = fenceSpans(lines).length > 0
+  const fences = isFence ? [] : quotedFences(lines)
   for (const line of isFence ? [] : lines.split('\n')) {
-    const endsTable = isTable && !isTableRow(line)
+    const endsTable = table !== null && !isTableRow(line)
     if (lineStart > 0 && (endsBlock(lastLine) || startsBlock(line, lastLine) || endsTable)) {
-      blocks.push({ start, end: lineStart })
+      blocks.push({ start, end: lineStart, table: table ?? lineStart })
       start = lineStart
-      isTable = false
+      table = null
+    } else if (tableColumns(lastLine, line) > 0 && !isInside(fences, lineStart)) {
+      table ??= lineStart - lastLine.length - 1
     }
-    isTable ||= tableColumns(lastLine, line) > 0
     lineStart += line.length + 1
     lastLine = line
   }
-  return [...blocks, { start, end: paragraph.length }]
+  const end = paragraph.length
+  return [...blocks, { start, end, table: table ?? end }]
 }
 
 /** The verbatim parts of one such block; `hasEscapes` and `isCut`: see `codeSpans`. */

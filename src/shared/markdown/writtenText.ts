@@ -5,7 +5,7 @@
 import type { Token } from 'markdown-it'
 import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import { changeParagraphs } from './changeParagraphs.ts'
-import { endsBlock, quotedText, tableColumns } from './lineKinds.ts'
+import { endsBlock, quotedText } from './lineKinds.ts'
 import { unseal } from './sealedText.ts'
 import { textGrammar } from './textGrammar.ts'
 import { renderedBlocks } from './verbatim.ts'
@@ -35,12 +35,11 @@ function readBlock(markdown: string, keepsFormats: boolean): string {
 
 function readParagraph(paragraph: string, keepsFormats: boolean, isEntry: boolean): string {
   const text = renderedBlocks(paragraph)
-    .map(({ start, end }) => {
-      const block = paragraph.slice(start, end)
-      const [first] = block.split('\n', 1)
+    .map(({ start, table, end }) => {
+      const [first] = paragraph.slice(start, end).split('\n', 1)
       const keepsSigns = keepsFormats || endsBlock(first) || quotedText(first) !== null
-      const table = tableStart(block)
-      return readInlines(block.slice(0, table), keepsSigns) + readTable(block.slice(table))
+      const above = readInlines(paragraph.slice(start, table), keepsSigns)
+      return above + readTable(paragraph.slice(table, end))
     })
     .join('')
   if (keepsFormats || !isEntry || !TASK_BOX.test(paragraph)) return text
@@ -51,20 +50,6 @@ const TASK_BOX = /^\[[ xX]\] +\S/
 
 export function taskBox(isTicked: boolean): string {
   return isTicked ? '☑ ' : '☐ '
-}
-
-/** Where a table begins in a block, or its end. */
-function tableStart(block: string): number {
-  let start = 0
-  let end = block.indexOf('\n')
-  while (end >= 0) {
-    const next = block.indexOf('\n', end + 1)
-    const below = block.slice(end + 1, next < 0 ? undefined : next)
-    if (tableColumns(block.slice(start, end), below) > 0) return start
-    start = end + 1
-    end = next
-  }
-  return block.length
 }
 
 /** In a table, a backslash keeps a bar from being a border. */

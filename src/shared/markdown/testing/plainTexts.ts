@@ -13,12 +13,14 @@ export const PLAIN_TEXTS = [
   '3. third\n4. fourth\n1. first\n\n\n7. seventh',
   // tables
   '| Sign | Means |\n|:---|---:|\n| x\\|y | one of `a|b` |\n| a_b_c | 2*3*4 \\* |',
+  '```markdown\n**Summary**: _x_\n| *a* | C:\\_b |\n|---|---|\n| 2*3*4 | \\*c |\n\n*End*\n```\n> ~~~\n> *a* | \\_b\n> -|-\n> *c*\n> \\_d\n> ~~~',
   'Name\tSize\tPath\nA_1\t2*3*4\tC:\\temp\\_new',
   // code with its own indentation
   '    def f(self, *a, **k):\n        """Adds _one_ * two"""\n        return a[0] ** 2 * k["_x_"]\n\n    f(*[1, 2])',
   '\tif (*p && **q) {\n\t\tx = a * b * c; // *really*\n\t}\n\treturn &p_;',
   'diff --git a/x_y b/x_y\n@@ -1,3 +1,3 @@\n- old * value\n+ new * value\n  same_line_',
   '#!/bin/sh\nfor f in *.txt; do\n  echo "$f" | sed \'s/\\*/_/g\' >> out_\ndone # * all',
+  'Options\n***\n    **kwargs** or *args*\n___\n\t_a_',
   // code
   'def __init__(self, *args, **kwargs): self._x_ = args',
   'if __name__ == "__main__":\n    print(f"{a_b_c}")',
