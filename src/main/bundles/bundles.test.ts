@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -20,6 +21,7 @@ import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/pro
 import { getPromptVersions } from '../library/prompts/promptVersions.ts'
 import { resolvePromptText } from '../library/prompts/resolve.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
+import { BULK_ROWS } from '../storage/bulkWrites.ts'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { createLibrary, setLibraryLocation, updateLibrary } from '../storage/libraries.ts'
@@ -326,6 +328,41 @@ test('a replace that fails half-way leaves library and files as they were', asyn
   dropBundleFiles(bundle)
   assert.deepEqual(attachmentFiles(), before)
   assert.deepEqual(withoutTime(await exportText()), withoutTime(text))
+})
+
+test('the files of a large import are there, though somebody saves in the middle of it', async (t) => {
+  openTestLibrary(t)
+  fillLibrary()
+  const file = JSON.parse(await exportText())
+  const [output] = file.expectedOutputs
+  const others = Array.from({ length: BULK_ROWS }, () => {
+    return { ...output, id: randomUUID(), attachment: null, attachmentRef: null }
+  })
+  file.expectedOutputs = [output, ...others]
+  const bundle = await read(t, JSON.stringify(file))
+  const names = () => attachmentFiles().filter((name) => !name.endsWith('.tmp'))
+  const before = names()
+
+  let isSaved = false
+  let isDone = false
+  const saveOnce = () => {
+    if (!isSaved && names().length > before.length) {
+      isSaved = true
+      createBlock({ type: 'Role', name: 'Theirs', content: '' })
+    } else if (!isDone) setImmediate(saveOnce)
+  }
+  t.after(() => {
+    isDone = true
+  })
+  saveOnce()
+  const summary = await importBundleMerge(bundle)
+  dropBundleFiles(bundle)
+  assert.deepEqual([summary.attachments, summary.attachmentsMissing], [1, 0])
+  const [added, ...more] = attachmentFiles().filter((name) => !before.includes(name))
+  assert.deepEqual(more, [])
+  const row = getDb().prepare('SELECT id FROM expected_outputs WHERE attachment_path = ?')
+  const stored = getExpectedOutputAttachment(String(row.get(added!)?.id))
+  assert.deepEqual(stored?.data.toString('base64'), file.attachments[0].dataBase64)
 })
 
 test('older block lists are read, folders lie below their parents, loops are cut once', async (t) => {

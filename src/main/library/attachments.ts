@@ -8,7 +8,7 @@
  */
 
 import { randomUUID } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { cutText } from '../../shared/cutText.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
@@ -40,11 +40,15 @@ export function holdAttachment(bytes: Uint8Array): WaitingFile {
   return { path, size: bytes.length }
 }
 
-/** Gives a waiting file its name, for the row that the open transaction writes. */
+/**
+ * Gives a waiting file its name, for the row that the open transaction writes. If that is undone, the
+ * file waits again: the write may be tried anew.
+ */
 export function keepAttachment(file: WaitingFile, outputId: string, filename: string): string {
   const name = freeName(outputId, filename)
-  onRollback(() => deleteAttachmentFile(name))
-  publishExclusively(file.path, join(attachmentsDir(), name))
+  const path = join(attachmentsDir(), name)
+  onRollback(() => renameSync(path, file.path))
+  publishExclusively(file.path, path)
   return name
 }
 
@@ -56,9 +60,12 @@ export function dropAttachment(file: WaitingFile) {
 export function writeAttachment(bytes: Uint8Array, outputId: string, filename: string): string {
   const file = holdAttachment(bytes)
   try {
-    return keepAttachment(file, outputId, filename)
-  } finally {
+    const name = keepAttachment(file, outputId, filename)
+    onRollback(() => dropAttachment(file))
+    return name
+  } catch (error) {
     dropAttachment(file)
+    throw error
   }
 }
 

@@ -93,8 +93,8 @@ test('files follow the transaction, both ways', (t) => {
 test('a file that replaces one of the same name leaves it whole until the commit', (t) => {
   const blockId = openWithBlock(t)
   const { id } = createExpectedOutput('block', blockId, output())!
+  const waiting = holdAttachment(Buffer.from('newer'))
   const replaceFile = () => {
-    const waiting = holdAttachment(Buffer.from('newer'))
     const path = getDb().prepare('SELECT attachment_path FROM expected_outputs').get()
     const name = keepAttachment(waiting, id, 'a.txt')
     deleteAttachmentsOnCommit([String(path?.attachment_path), name])
@@ -108,7 +108,8 @@ test('a file that replaces one of the same name leaves it whole until the commit
     throw new Error('undone')
   }
   assert.throws(() => withTransaction(getDb(), failing), /undone/)
-  assert.deepEqual([text(), files().length], ['hello', 1])
+  assert.equal(text(), 'hello')
+  // Its file is there for another try.
   withTransaction(getDb(), replaceFile)
   assert.deepEqual([text(), files().length], ['newer', 1])
 })

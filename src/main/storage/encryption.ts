@@ -118,7 +118,7 @@ export function encryptNullable(text: string | null): string | null {
 }
 
 export function encryptBuffer(bytes: Uint8Array): Buffer {
-  const nonce = randomBytes(NONCE_BYTES)
+  const nonce = nextNonce()
   const cipher = createCipheriv(CIPHER, getKey(), nonce, { authTagLength: TAG_BYTES })
   return Buffer.concat([nonce, cipher.update(bytes), cipher.final(), cipher.getAuthTag()])
 }
@@ -131,6 +131,17 @@ export function decryptBuffer(bytes: Uint8Array): Buffer {
   // Holds no bytes in this cipher, but is where a value that was altered fails.
   decipher.final()
   return plain
+}
+
+const NONCES_AT_ONCE = 256
+let nonces = Buffer.alloc(0)
+
+/** To ask the system for each one takes as long as to encrypt a short text. */
+function nextNonce(): Buffer {
+  if (nonces.length === 0) nonces = randomBytes(NONCES_AT_ONCE * NONCE_BYTES)
+  const nonce = nonces.subarray(0, NONCE_BYTES)
+  nonces = nonces.subarray(NONCE_BYTES)
+  return nonce
 }
 
 function getKey(): Buffer {

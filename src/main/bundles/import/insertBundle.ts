@@ -51,7 +51,8 @@ type Target = {
   variableNames?: readonly string[]
 }
 
-const ROWS_AT_ONCE = 50
+/** A row may bring a file, which takes some milliseconds to keep. */
+const ROWS_AT_ONCE = 10
 
 /** Stores a sealed bundle in the open transaction. */
 export function* insertBundle({ mode, variableNames, ...target }: Target): Steps<ImportSummary> {

@@ -49,6 +49,8 @@ export function importBundleMergeMapped(
   return withTransaction(db, () => finish(mergeInSteps(db, bundle, libraryId, reuse)))
 }
 
+const IDS_AT_ONCE = 1000
+
 function* mergeInSteps(
   db: DatabaseSync,
   bundle: Bundle,
@@ -59,7 +61,10 @@ function* mergeInSteps(
   assertCanWrite(db, libraryId)
   const ids = new ImportedIds()
   for (const list of BUNDLE_LISTS) {
-    for (const id of bundleIds(bundle, list)) ids.set(list, id, randomUUID())
+    for (const [at, id] of bundleIds(bundle, list).entries()) {
+      ids.set(list, id, randomUUID())
+      if (at % IDS_AT_ONCE === 0) yield
+    }
   }
   for (const { id } of bundle.aiRuns) ids.set('aiRuns', id, randomUUID())
   for (const kind of ['folders', 'blocks'] as const) {

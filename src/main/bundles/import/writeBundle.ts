@@ -13,8 +13,6 @@ export async function writeBundle<Result>(
   const rows = BUNDLE_LISTS.reduce((sum, list) => sum + bundle[list].length, 0)
   const writeAll = (db: DatabaseSync) =>
     rows < BULK_ROWS ? write(db) : inBulk(db, () => write(db))
-  // A file that waits to be kept is there for one try only.
-  const canRepeat = rows >= BULK_ROWS && bundle.attachments.size === 0
-  const done = canRepeat ? await writeInSteps(writeAll) : null
+  const done = rows < BULK_ROWS ? null : await writeInSteps(writeAll)
   return done ? done.result : withTransaction(getDb(), () => finish(writeAll(getDb())))
 }

@@ -5,6 +5,7 @@ import { hasAttachment, keepAttachment } from '../../library/attachments.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { type ExpectedOutputRow, rowToExpectedOutput } from '../../storage/records.ts'
 import { insertRow } from '../../storage/rows.ts'
+import { onRollback } from '../../storage/transactions.ts'
 import type { Entry } from '../bundle.ts'
 import { assertId, assertIdOrNone, assertMembers, textOrNone, timeOf } from './fields.ts'
 import { type BundleKind, type ImportTarget, readStored } from './kind.ts'
@@ -119,13 +120,15 @@ function itemOf({ entityType, entityId }: Entry, { ids }: ImportTarget) {
 function attachmentColumns(output: Entry, id: string, { bundle, summary }: ImportTarget) {
   const { attachment, attachmentRef } = output
   if (!attachmentRef || !isPlainObject(attachment)) return null
-  const file = bundle.attachments.get(String(attachmentRef))
+  const ref = String(attachmentRef)
+  const file = bundle.attachments.get(ref)
   if (!file) {
     summary.attachmentsMissing++
     return null
   }
   // A waiting file can be kept once.
-  bundle.attachments.delete(String(attachmentRef))
+  bundle.attachments.delete(ref)
+  onRollback(() => bundle.attachments.set(ref, file))
   summary.attachments++
   const filename = textOrNone(attachment.filename) ?? 'attachment'
   return {

@@ -137,11 +137,11 @@ export function wins(
   payload: ChangePayload,
   meta: ChangeMeta,
   seed = 0,
+  clock = readClock(db, libraryId, payload.kind, clockId(payload.kind, payload.id, meta.memberId)),
 ): boolean {
   const { kind, id } = payload
   const change = { ts: meta.ts, deviceId: meta.deviceId, seed }
   const clockKey = clockId(kind, id, meta.memberId)
-  const clock = readClock(db, libraryId, kind, clockKey)
   if (!newer(change, clock)) {
     // This very change, from before the computer joined again: the others have it after all.
     const isKnown = clock?.rowHash === null && !newer(clock, change)

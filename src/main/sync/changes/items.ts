@@ -59,9 +59,10 @@ export function applyItem(
     const named = { ...here!, name: (merged!.taken?.name ?? here!.name) as string }
     keepLostWords(db, libraryId, kind, named, unread.words, { ts: meta.ts, doubt: unread.doubt })
   }
-  const wasLastHere = readClock(db, libraryId, kind, payload.id)?.deviceId === thisDeviceId(db)
+  const clock = readClock(db, libraryId, kind, payload.id)
+  const wasLastHere = clock !== null && clock.deviceId === thisDeviceId(db)
   const isTeller = wasLastHere || merged?.isStillNews === true
-  if (!wins(db, libraryId, payload, meta) && fit !== 'only the new') {
+  if (!wins(db, libraryId, payload, meta, 0, clock) && fit !== 'only the new') {
     if (!here) return 'outranked'
     if (wasLastHere || waitingRow(db, libraryId, kind, payload.id)) {
       overruleDeletion(db, libraryId, payload, meta, here)

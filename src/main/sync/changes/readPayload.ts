@@ -103,7 +103,10 @@ export function isTooLarge({ attachments = [], ...change }: ChangePayload): bool
     text.length > limits.textBytes ||
     text.length + files > limits.payloadBytes ||
     holdsMore(text) ||
-    LISTS.some((column) => holdsMore(Buffer.from(String(change.row[column] ?? ''))))
+    LISTS.some((column) => {
+      const list = change.row[column]
+      return typeof list === 'string' && holdsMore(Buffer.from(list))
+    })
   )
 }
 
