@@ -7,6 +7,8 @@ const variables = new Map([
   ['files', 'C:\\temp\\*.log and __init__.py of {{who_is_it}}'],
   ['who_is_it', '**Ann**, *or* R&amp;D'],
   ['list', '- a_b_\n- `x`'],
+  ['title', ''],
+  ['name', 'Ann '],
 ])
 
 for (const [stored, written, copied = written] of [
@@ -19,6 +21,7 @@ for (const [stored, written, copied = written] of [
     '`{{files}}`\n{{list}}',
     '`C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D`\n- a_b_\n- `x`',
   ],
+  ['Dear *{{title}}***{{name}}**!', 'Dear ****Ann **!', 'Dear Ann !'],
 ]) {
   test(`a value is no stored text: ${stored}`, () => {
     const { text, preview } = resolveMarkdown(stored, variables)

@@ -5,6 +5,7 @@ import {
   type VariableMap,
 } from '../text/variables.ts'
 import { sealPlainSigns } from './pastedText.ts'
+import { seal } from './sealedText.ts'
 import { writtenText } from './writtenText.ts'
 
 /**
@@ -31,10 +32,15 @@ function sealedValues(variables: VariableMap): VariableMap {
   if (known) return known
   const values: VariableMap = new Map()
   for (const [name, variable] of variables) {
-    if (typeof variable === 'string') values.set(name, sealPlainSigns(variable))
+    if (typeof variable === 'string') values.set(name, sealedValue(variable))
     else if (variable.runtime) values.set(name, variable)
-    else values.set(name, { ...variable, value: sealPlainSigns(variable.value) })
+    else values.set(name, { ...variable, value: sealedValue(variable.value) })
   }
   sealed.set(variables, values)
   return values
+}
+
+/** Stars right beside a space mean nothing, but a value may begin or end with one. */
+function sealedValue(value: string): string {
+  return value === '' ? seal('') : sealPlainSigns(value).replace(/^[ \t]+(?=.*$)|\s+$/g, seal)
 }

@@ -14,7 +14,11 @@ const SEALED_IN_ADDRESS = /(?:%EF%B7%A[\dA-F])+/g
 const SLOT_START = '\uFDDE'
 const SLOT_END = '\uFDDF'
 
+/** Stands for an empty text, where stars around nothing would be signs. */
+const NOTHING = '\uFFFF'
+
 export function seal(text: string): string {
+  if (text === '') return seal(NOTHING)
   let sealed = ''
   for (let index = 0; index < text.length; index += 1) {
     for (const shift of [12, 8, 4, 0]) {
@@ -33,7 +37,8 @@ export function unseal(text: string): string {
   return text.replace(SEALED, (digits) => {
     let code = 0
     for (const digit of digits) code = code * 16 + digit.charCodeAt(0) - FIRST_DIGIT
-    return String.fromCharCode(code)
+    const character = String.fromCharCode(code)
+    return character === NOTHING ? '' : character
   })
 }
 

@@ -16,7 +16,7 @@ const name: RuntimeVariable = { name: 'name', hasDefault: false, default: null }
 const tone: RuntimeVariable = { name: 'tone', hasDefault: true, default: 'calm' }
 const proto: RuntimeVariable = { name: '__proto__', hasDefault: false, default: null }
 const runtime = [name, tone, proto]
-const template = [{ runtime: 'Name' }, '|', { runtime: 'tone' }, '|', { runtime: '__proto__' }]
+const template = [{ runtime: 'Name' }, '|*', { runtime: 'tone' }, '*|', { runtime: '__proto__' }]
 const start = initialRuntimeFields(runtime)
 
 for (const [what, typed, text] of [
