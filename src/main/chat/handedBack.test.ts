@@ -147,6 +147,12 @@ for (const [what, name, input, refusal] of [
     ({ set }) => ({ id: set, name: 'New', rating: 5 }),
     /^update_prompt_set has no field `rating`, so nothing was done\. Use update_prompt/,
   ],
+  ...['block', 'prompt', 'folder', 'variable'].map((kind) => [
+    `a ${kind} that isn’t there`,
+    `delete_${kind}`,
+    () => ({ id: 'gone' }),
+    /not found$/,
+  ]),
   [
     'a field of no item',
     'update_variable',

@@ -34,6 +34,7 @@ export function lifeTools(kind: 'block' | 'prompt', { copied, note = '', deleted
       input: { id: idParam },
       access: 'write',
       async run({ id }, request) {
+        await request(itemPath(kind, id)) // refuses where there is none
         await request(itemPath(kind, id), sending('DELETE'))
         return textResult(`${title} ${id} deleted.`)
       },

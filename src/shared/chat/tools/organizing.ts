@@ -14,6 +14,7 @@ import {
 } from './notes.ts'
 import {
   answerOf,
+  assertListed,
   type CardFacts,
   defineTool,
   entityTypeParam,
@@ -82,6 +83,7 @@ export const organizingTools = [
       return { action, instead: { recursive: { label: 'All that is in it', before, after: null } } }
     },
     async run({ id, recursive }, request) {
+      await assertListed('folder', id, request)
       // What has come into it since the person was asked stays.
       const list = async (path: string) => {
         const items = await request(path)

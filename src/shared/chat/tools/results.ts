@@ -11,7 +11,7 @@ const CUT_NOTE =
   '[Cut short: the result was too long. Search with more specific words, or ask for one item by its id.]'
 
 export const CHANGED_SINCE_ASKED =
-  'This has changed since the person was asked, so nothing was done.\nRead it again. If it is still right, call the tool again: the person is asked about it as it is.'
+  'This has changed since the card was shown, so nothing was done.\nRead it again. If it is still right, call the tool again: the person is asked about it as it is.'
 
 const LIST_FIELDS: Readonly<Record<string, readonly string[]>> = {
   '/blocks': ['id', 'libraryId', 'name', 'type', 'folderId', 'tags'],

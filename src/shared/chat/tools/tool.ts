@@ -186,6 +186,16 @@ export function sending(method: string, body?: unknown): { method: string; body?
   return { method, ...(body !== undefined && { body: JSON.stringify(body) }) }
 }
 
+/**
+ * For tools that delete: the API is content when there is nothing to delete, and a model would believe
+ * that something has gone.
+ */
+export async function assertListed(kind: 'folder' | 'variable', id: string, request: ApiRequest) {
+  const items = await request(`/${kind}s`)
+  if (!Array.isArray(items) || items.some((item) => item.id === id)) return
+  throw new LibraryToolError(404, `${kind === 'folder' ? 'Folder' : 'Variable'} not found`)
+}
+
 /** A tool that makes one request and gives its answer. */
 export async function answerOf(request: Promise<unknown>): Promise<ToolResult> {
   return textResult(await request)

@@ -32,11 +32,11 @@ for (const [name, input, expected] of [
     'delete_folder',
     { id: 'f', recursive: true },
     [
-      ...['GET /folders', 'GET /blocks', 'GET /prompts'],
+      ...['GET /folders', 'GET /folders', 'GET /blocks', 'GET /prompts'],
       'DELETE /folders/f?recursive=true {"contents":{"folders":[],"blocks":[],"prompts":[]}}',
     ],
   ],
-  ['delete_folder', { id: 'f' }, ['DELETE /folders/f']],
+  ['delete_folder', { id: 'f' }, ['GET /folders', 'DELETE /folders/f']],
   ['search', {}, ['GET /search']],
   [
     'search',

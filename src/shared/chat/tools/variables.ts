@@ -1,7 +1,7 @@
 import { pathSegment } from '../../schemas/ids.ts'
 import { VariableInputSchema, VariablePatchSchema } from '../../schemas/variables.ts'
 import { FULL_ACCESS, FULL_EXTERNAL_ACCESS, LIST_LIBRARY_NOTE } from './notes.ts'
-import { answerOf, defineTool, idParam, sending, textResult } from './tool.ts'
+import { answerOf, assertListed, defineTool, idParam, sending, textResult } from './tool.ts'
 
 export const variableTools = [
   defineTool({
@@ -32,6 +32,7 @@ export const variableTools = [
     input: { id: idParam },
     access: 'write',
     async run({ id }, request) {
+      await assertListed('variable', id, request)
       await request(`/variables/${pathSegment(id)}`, sending('DELETE'))
       return textResult(`Variable ${id} deleted.`)
     },
