@@ -7,7 +7,7 @@ import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
-import { createBlock, updateBlock } from '../library/blocks/blocks.ts'
+import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
 import { createNote, updateNote } from '../library/notes.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { type ChatToolHooks, planChatTools } from './tools.ts'
@@ -91,6 +91,26 @@ for (const [what, prepare] of Object.entries({
     for (const [index, word] of shown.entries()) assert.ok(cards[index]!.includes(word), word)
   })
 }
+
+test('what a chat has changed itself, with a yes, stops none of its other cards', async (t) => {
+  await openTestApi(t)
+  const { id } = createBlock({ type: 'Role', name: 'Draft', content: '' })
+  const isAsked = Promise.withResolvers<void>()
+  const isRenamed = Promise.withResolvers<void>()
+  const tools = buildTools(chatRequest, async ({ name, describe }) => {
+    await describe()
+    if (name === 'add_tags') isAsked.resolve()
+    await (name === 'add_tags' ? isRenamed : isAsked).promise
+    return true
+  })
+  const use = (name: string, input: object) =>
+    tools.find((tool) => tool.name === name)!.run(input, 'call')
+  const tagged = use('add_tags', { itemType: 'block', id, tags: ['a'] })
+  await use('update_block', { id, name: 'Letter' })
+  isRenamed.resolve()
+  await tagged
+  assert.partialDeepStrictEqual(getBlock(id), { name: 'Letter', tags: ['a'] })
+})
 
 test('a question about the application is answered from its guides', async () => {
   // What the guides are searched by is built with it.

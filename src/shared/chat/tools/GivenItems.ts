@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
+import { sameValue } from '../../saves/sameValue.ts'
 import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { assertNothingElse, ownFields } from './otherFields.ts'
@@ -21,6 +22,16 @@ type Fields = Readonly<Record<string, unknown>>
  */
 export class GivenItems {
   readonly #items = new Map<string, Fields>()
+  readonly #changed = new Map<string, Fields>()
+
+  /** What the chat, or AI app, has itself changed of an item. */
+  changed(id: unknown): Fields | undefined {
+    return this.#changed.get(String(id))
+  }
+
+  noteChange(id: string, fields: Fields) {
+    this.#changed.set(id, { ...this.#changed.get(id), ...fields })
+  }
 
   item(id: string): Fields | undefined {
     return this.#items.get(id)
@@ -60,10 +71,31 @@ export class ToolCall {
   /** What the model was told of an item, or nothing. */
   known = (id: string): Fields | null => this.#known.get(id) ?? null
 
-  /** For another look at what its card has shown: it is read anew. */
+  /**
+   * For another look at what its card has shown: it is read anew. What the same chat has changed
+   * meanwhile had cards of its own, and counts as it was.
+   */
   secondLook() {
     const known = (id: string) => this.#known.get(id) ?? this.#read.get(id) ?? null
-    return { request: this.#send, known }
+    const request: ApiRequest = async (path) => {
+      const answer = await this.#send(path)
+      const shown = new Map(itemsIn(await this.#answers.get(path)).map((item) => [item.id, item]))
+      const asShown = (item: unknown) => {
+        const { id } = argumentsOf(item)
+        const [before, own] = [shown.get(id), this.#given.changed(id)]
+        if (!isPlainObject(item) || !before || !own) return item
+        const isOwn = (field: string) =>
+          Object.hasOwn(own, field) && sameValue(own[field], item[field])
+        return Object.fromEntries(
+          Object.entries(item).map(([field, value]) => [
+            field,
+            isOwn(field) ? before[field] : value,
+          ]),
+        )
+      }
+      return Array.isArray(answer) ? answer.map(asShown) : asShown(answer)
+    }
+    return { request, known }
   }
 
   request: ApiRequest = async (path, init) => {
@@ -82,7 +114,9 @@ export class ToolCall {
     const answer = await this.#send(path, sent)
     // The model knows what it has sent, and how that was stored where the answer says so.
     const stored = Object.entries(argumentsOf(answer)).filter(([field]) => field in body)
-    this.#told.push({ ...body, ...Object.fromEntries(stored), id })
+    const change = { ...body, ...Object.fromEntries(stored) }
+    this.#given.noteChange(id, change)
+    this.#told.push({ ...change, id })
     // Code changes the words of the prompt's own blocks, and its answer doesn't say how they are kept.
     for (const { id } of referencesIn(body.code)) {
       if (this.#known.get(id)?.scopedToPromptId) {
