@@ -72,7 +72,7 @@ test('from an empty library to a copied prompt set by mouse', async (t) => {
   await button(page, 'Save as Dynamic').click()
   const problem = page.getByText('Give this prompt a name to save it.')
   await problem.waitFor()
-  await field(page, 'Prompt name').fill('Reply')
+  await page.keyboard.type('Reply')
   await problem.waitFor({ state: 'detached' })
   await button(page, 'Apply').click()
   await card(page, 'Role').getByText('Embedded').waitFor()

@@ -51,7 +51,7 @@ test('a document from its first word to the list', async (t) => {
   await keyboard.press('Control+s')
   const problem = page.getByText('Give this document a name to save it.')
   await problem.waitFor()
-  await field(page, 'Document name').fill(' Returns ')
+  await keyboard.type(' Returns ')
   await problem.waitFor({ state: 'detached' })
 
   // Saved, it goes on as the same document.

@@ -45,7 +45,8 @@ export function BuildForm({ request }: { request: BuildRequest }) {
   const data = useBuild(request)
   const { build, change, blocks, libraryId, livePrompt } = data
   const { entries } = build.composition.state
-  const saving = useSaveBuild(data)
+  const nameField = useRef<HTMLInputElement>(null)
+  const saving = useSaveBuild(data, nameField)
   const { addCard, addNewBlock } = useAddCard(change)
   const { leaveCode, switchToView, switchToKind, questions } = useSwitches(build, change)
   const save = useLatestCallback(saving.saveBuild)
@@ -117,6 +118,7 @@ export function BuildForm({ request }: { request: BuildRequest }) {
           composition={build.composition}
           change={change}
           livePrompt={livePrompt}
+          nameField={nameField}
           asksForName={request !== null && opened === null}
           canSave={saving.canSave}
           saving={saving.saving}

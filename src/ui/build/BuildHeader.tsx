@@ -1,5 +1,5 @@
 import { Redo2, Trash2, Undo2 } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo, type RefObject, useState } from 'react'
 import type { ListedPrompt, SaveMode } from '../../shared/items.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { cn } from '../foundation/controls/cn.ts'
@@ -33,6 +33,7 @@ interface BuildHeaderProps
     Pick<Build, 'activePrompt' | 'buildKind' | 'promptName' | 'composition'> {
   /** As the lists have it; null for a new item. */
   livePrompt: ListedPrompt | null
+  nameField: RefObject<HTMLInputElement | null>
   /** The person has asked for a new item; who only looks in has no field in the way of the keys. */
   asksForName: boolean
   canSave: boolean
@@ -47,7 +48,7 @@ interface BuildHeaderProps
 /** Not drawn anew while a text is written on the canvas; its functions always stay the same. */
 export const BuildHeader = memo((props: BuildHeaderProps) => {
   const { change, livePrompt, canSave, saving, justSaved, onSave, onChangeKind, onCancel } = props
-  const { activePrompt, asksForName, buildKind, promptName, composition } = props
+  const { activePrompt, nameField, asksForName, buildKind, promptName, composition } = props
   const { nameLabel, update } = KINDS[buildKind]
   const isNewPrompt = !activePrompt && buildKind === 'prompt'
   /** The button that the present save came from. */
@@ -96,6 +97,7 @@ export const BuildHeader = memo((props: BuildHeaderProps) => {
       <div className="hidden basis-full max-[1080px]:order-1 max-[1080px]:block" />
       <div className="flex min-w-0 flex-1 items-center gap-3 max-[1080px]:order-1 max-[700px]:basis-full">
         <Input
+          ref={nameField}
           autoFocus={asksForName}
           aria-label={nameLabel}
           placeholder={isNewPrompt ? 'Name this prompt…' : nameLabel}

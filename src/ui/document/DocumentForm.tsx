@@ -74,11 +74,17 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
       : "You'll lose the text you've written here."
   }
 
+  /** The first is its name. */
+  function focusField(index: number) {
+    const fields = 'input, textarea:not([hidden])'
+    form.current?.querySelectorAll<HTMLElement>(fields)[index]?.focus()
+  }
+
   function saveItem(leaves: boolean) {
     if (loading || !canSave(draft)) return
     setWarning('')
     setLackedTitle(lacksTitle)
-    if (lacksTitle) return
+    if (lacksTitle) return focusField(0)
     save({
       send: () =>
         item
@@ -101,11 +107,7 @@ export function DocumentForm({ opened, start }: DocumentFormProps) {
   useScreenHandle({ save: () => saveItem(true), cancelEdit: cancel })
 
   const changeName = useLatestCallback((name: string) => change({ name }))
-  const goOn = useLatestCallback(() => {
-    const fields = 'input, textarea:not([hidden])'
-    const [, next] = form.current?.querySelectorAll<HTMLElement>(fields) ?? []
-    next?.focus()
-  })
+  const goOn = useLatestCallback(() => focusField(1))
   const onSave = useLatestCallback(saveItem)
   const onCancel = useLatestCallback(cancel)
 

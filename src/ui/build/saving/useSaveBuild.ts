@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type RefObject, useState } from 'react'
 import { AppError } from '../../../shared/errors.ts'
 import type { Prompt, SaveMode } from '../../../shared/items.ts'
 import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
@@ -28,17 +28,9 @@ const NAME_MESSAGES: Readonly<Record<BuildKind, string>> = {
 }
 
 /** Saves what is on the canvas, and asks before anything takes it away. */
-export function useSaveBuild({
-  build,
-  change,
-  hasChanged,
-  libraryId,
-  newPlace,
-  held,
-  blocks,
-  areBlocksKnown,
-  readBlocksAhead,
-}: BuildData) {
+export function useSaveBuild(data: BuildData, nameField: RefObject<HTMLInputElement | null>) {
+  const { build, change, hasChanged, libraryId, newPlace, held } = data
+  const { blocks, areBlocksKnown, readBlocksAhead } = data
   const { config, reloadPrompts, reloadBlocks } = useAppData()
   const { openItem } = useNavigation()
   const { readOnlyReason } = useLibraries()
@@ -89,7 +81,7 @@ export function useSaveBuild({
   function saveBuild(saveMode: SaveMode, leaves: boolean) {
     if (!canSaveNow || saving) return
     change(beginSave)
-    if (lacksName) return
+    if (lacksName) return nameField.current?.focus()
 
     let blockIds: string[] = []
     save({
