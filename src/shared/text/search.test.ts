@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { matchesSearch } from './search.ts'
+import { joinedMatcher, matchesSearch } from './search.ts'
 
 test('neighbouring fields are searched as one text', () => {
   assert.ok(matchesSearch(' FOO bar ', 'a foo', '', undefined, 'Bar b'))
@@ -23,3 +23,23 @@ for (const [query, text] of [
 ] as const) {
   test(`"${query}" finds "${text}"`, () => assert.ok(matchesSearch(query, text)))
 }
+
+test('words are found in texts that stand one after the other, also across several', () => {
+  const texts = new Map([
+    ['long', 'say hello and then, after a good while, wait'],
+    ['short', 'a'],
+    ['next', 'moment, please, and go on with what you were doing'],
+    ['gone', ''],
+  ])
+  for (const [wanted, ids, expected] of [
+    ['good while', ['next', 'long'], true],
+    ['wait a moment', ['long', 'short', 'next'], true],
+    ['wait a moment', ['long', 'next', 'short'], false],
+    ['while, wait moment', ['long', 'next'], true],
+    ['say hello and go', ['long', 'next'], false],
+    ['wait  moment', ['long', 'gone', 'next'], true],
+  ] as const) {
+    const matches = joinedMatcher(wanted, (id) => texts.get(id) ?? '')
+    assert.equal(matches(ids), expected, `${wanted} in ${ids}`)
+  }
+})

@@ -20,6 +20,39 @@ export function joinFields(fields: readonly Field[]): string {
   return searched(fields.filter(Boolean).join(' '))
 }
 
+/**
+ * Whether the words stand in the joined texts of some blocks, also where one goes over into the next.
+ * Many prompts share their blocks: each text is looked through once.
+ */
+export function joinedMatcher(wanted: string, textOf: (id: string) => string) {
+  const isIn = onceForEach((id) => textOf(id).includes(wanted))
+  const beginnings = Array.from(wanted.matchAll(/ /g), ({ index }) => wanted.slice(0, index))
+  const mayGoOver = onceForEach((id) => {
+    const text = textOf(id)
+    return beginnings.some((beginning) => text.endsWith(beginning))
+  })
+  const edgesOf = (text: string) =>
+    text.length > 2 * wanted.length
+      ? `${text.slice(0, wanted.length)}\0${text.slice(-wanted.length)}`
+      : text
+  return (ids: readonly string[]) =>
+    ids.some(isIn) ||
+    (ids.some(mayGoOver) &&
+      ids
+        .map((id) => edgesOf(textOf(id)))
+        .join(' ')
+        .includes(wanted))
+}
+
+function onceForEach(look: (id: string) => boolean) {
+  const known = new Map<string, boolean>()
+  return (id: string) => {
+    const found = known.get(id) ?? look(id)
+    known.set(id, found)
+    return found
+  }
+}
+
 /** The block editor puts backslashes before signs, which nobody has typed: none of these counts. */
 function searched(text: string): string {
   const read = text.includes('\\') ? text.replace(/\\(?=[!-/:-@[-`{-~])/g, '') : text

@@ -2,7 +2,12 @@
 
 import type { EntityType, Variable } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
-import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
+import {
+  joinedMatcher,
+  joinFields,
+  matchesSearch,
+  normalizeQuery,
+} from '../../../shared/text/search.ts'
 import { assertAwaited } from '../../storage/awaitedRead.ts'
 import { IN_JSON_IDS, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
@@ -136,30 +141,6 @@ function contentReader({ query, kept }: TextSearch, prompts: readonly PromptRow[
     const ids = blockIds.get(id)
     return ids ? isInBlocks(ids) : textOf(id)
   }
-}
-
-/**
- * Whether the words stand in the joined texts of some blocks, also where one goes over into the next.
- * Many prompts share their blocks: each text is looked through once.
- */
-function joinedMatcher(wanted: string, textOf: (id: string) => string) {
-  const known = new Map<string, boolean>()
-  const isIn = (id: string) => {
-    const found = known.get(id) ?? textOf(id).includes(wanted)
-    known.set(id, found)
-    return found
-  }
-  const edgesOf = (text: string) =>
-    text.length > 2 * wanted.length
-      ? `${text.slice(0, wanted.length)}\0${text.slice(-wanted.length)}`
-      : text
-  return (ids: readonly string[]) =>
-    ids.some(isIn) ||
-    (wanted.includes(' ') &&
-      ids
-        .map((id) => edgesOf(textOf(id)))
-        .join(' ')
-        .includes(wanted))
 }
 
 /** Of every library that the request may see; deleted blocks have none. */

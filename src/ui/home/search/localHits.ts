@@ -16,10 +16,10 @@ import {
 import { kindLabel } from '../../library/entries/entryLabels.ts'
 import {
   blocksToSearch,
-  entryTextContent,
   matchesQuery,
   prepareSearchText,
   type SearchSources,
+  textMatchesQuery,
 } from '../../library/entries/entrySearch.ts'
 import { folderPathLabel } from '../../library/entries/folderTree.ts'
 import { collectTags, tagUsage } from '../../library/entries/tags.ts'
@@ -141,13 +141,14 @@ export function findFolders(query: string, { folders }: SearchLists): SearchHit[
 function localMatchFields(
   entry: ArtifactEntry,
   query: string,
-  { folders, blocks, withTags }: SearchSources,
+  sources: SearchSources,
 ): MatchField[] {
+  const { folders, withTags } = sources
   const { name, type, folderId } = entry
   const tags = withTags ? entry.tags.join(' ') : ''
-  const content = entryTextContent(entry, blocks)
+  const content = textMatchesQuery(entry, query, sources)
   const around = { kind: kindLabel(entry), folder: folderPathLabel(folders, folderId) }
-  const places: Partial<Record<MatchField, string>>[] =
+  const places: Texts[] =
     entry.kind === 'block'
       ? [
           { name, content, tags },
@@ -161,9 +162,15 @@ function localMatchFields(
   return found ?? ['details']
 }
 
-function fieldsWith(query: string, texts: Partial<Record<MatchField, string>>): MatchField[] {
+/** Or whether the words stand there. */
+type Texts = Partial<Record<MatchField, string | boolean>>
+
+function fieldsWith(query: string, texts: Texts): MatchField[] {
   const fields = Object.keys(texts) as MatchField[]
-  return fields.filter((field) => texts[field] && matchesSearch(query, texts[field]))
+  return fields.filter((field) => {
+    const text = texts[field]
+    return typeof text === 'string' ? text !== '' && matchesSearch(query, text) : text
+  })
 }
 
 /** Does what the first search would have to do, while the page is idle; gives what stops it. */
