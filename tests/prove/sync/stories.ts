@@ -13,7 +13,6 @@ import { readText } from '../../../src/main/storage/encryption.ts'
 import { withTransaction } from '../../../src/main/storage/transactions.ts'
 import {
   exampleRows,
-  inHours,
   type Line,
   openTestPc,
   takeLine,
@@ -53,6 +52,8 @@ function undoing(play: () => void) {
   }
 }
 
+const SECOND_MS = 1000
+const HOUR_MS = 3600 * SECOND_MS
 const CHANGES = 6
 const FOLDERS = ['folder1', 'folder2', 'folder3']
 const PATHS = ['a.md', 'b.md']
@@ -67,8 +68,9 @@ class Story {
   readonly #rows: ReadonlyMap<string, object>
   readonly #lines: Line[] = []
   readonly #log: string[] = []
+  readonly #began = Date.now() - CHANGES * SECOND_MS
   /** The latest time that was written or seen here. */
-  #lastSeen = Date.now()
+  #lastSeen = this.#began
 
   constructor(seed: number, rows: ReadonlyMap<string, object>) {
     this.#seed = seed
@@ -98,7 +100,9 @@ class Story {
   #change(number: number): Line {
     const random = this.#random
     const text = `text ${number}`
-    const ts = inHours(random.pick([-1, -0.5, 0, 0.5, 1]))
+    // No two changes are of the same moment, however fast the story goes.
+    const at = this.#began + number * SECOND_MS + random.pick([-1, -0.5, 0, 0.5, 1]) * HOUR_MS
+    const ts = new Date(at).toISOString()
     const place = random.pick([null, ...FOLDERS])
     const isDeleted = random.chance(0.25)
     const [kind, id, values] = random.pick([
