@@ -9,6 +9,7 @@ import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
 import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
 import { createNote, updateNote } from '../library/notes.ts'
+import { createPrompt } from '../library/prompts/prompts.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
 import { type ChatToolHooks, planChatTools } from './tools.ts'
 
@@ -110,6 +111,21 @@ test('what a chat has changed itself, with a yes, stops none of its other cards'
   isRenamed.resolve()
   await tagged
   assert.partialDeepStrictEqual(getBlock(id), { name: 'Letter', tags: ['a'] })
+})
+
+test('nobody is asked about a change that its tool refuses', async (t) => {
+  await openTestApi(t)
+  const text = { saveMode: 'static', staticText: 'Old' } as const
+  const { id } = createPrompt({ name: 'Trip', description: '', tags: [], ...text })
+  const { id: blockId } = createBlock({ type: 'Role', name: 'A', content: '' })
+  const tools = buildTools(chatRequest, async ({ describe }) => {
+    await describe()
+    assert.fail('a card was shown')
+  })
+  const update = tools.find(({ name }) => name === 'update_prompt')!
+  const blockRefs = [{ blockId, includeName: true, includeType: true }]
+  const { text: answer } = await update.run({ id, blockRefs }, 'call')
+  assert.match(answer, /^This prompt is a text\./)
 })
 
 test('a question about the application is answered from its guides', async () => {

@@ -156,7 +156,10 @@ function libraryRun(
     const call = given.begin(tool, input, request)
     let described: Promise<ApprovalRequest> | null = null
     const describe = () => {
-      described ??= describeChange(tool, input, call)
+      described ??= describeChange(tool, input, call).then(async (card) => {
+        await call.tryOut()
+        return card
+      })
       return described
     }
     const end = (result: ToolResult) => {

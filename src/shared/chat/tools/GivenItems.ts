@@ -10,6 +10,7 @@ import {
   type ByteRequest,
   itemPath,
   type LibraryTool,
+  LibraryToolError,
   runLibraryTool,
   type ToolResult,
 } from './tool.ts'
@@ -70,6 +71,19 @@ export class ToolCall {
 
   /** What the model was told of an item, or nothing. */
   known = (id: string): Fields | null => this.#known.get(id) ?? null
+
+  /** Fails where the tool itself refuses the call: nobody needs to be asked about that. */
+  async tryOut() {
+    const request: ApiRequest = async (path, init) => {
+      if (init) throw new Error('This far, and no further.')
+      return this.request(path)
+    }
+    const tool = this.#tool
+    const result = await tool.run(ownFields(tool, this.#input), request).catch((error) => {
+      if (error instanceof LibraryToolError) throw error
+    })
+    if (result?.isError) throw new LibraryToolError(400, result.text)
+  }
 
   /**
    * For another look at what its card has shown: it is read anew. What the same chat has changed
