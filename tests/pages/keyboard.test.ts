@@ -65,6 +65,24 @@ test('a block is found, copied, edited and left by keyboard alone', async (t) =>
   await reaches(page, 'Draft 2')
 })
 
+test('a save leads to what a new block still needs', async (t) => {
+  const { page } = await openApp(t)
+  const { keyboard } = page
+  await page.getByRole('combobox', { name: 'Search' }).waitFor()
+  await keyboard.press('Control+1')
+  await page.getByRole('heading', { name: 'Blocks', level: 1 }).waitFor()
+  await keyboard.press('Control+n')
+  await reaches(page, 'Name')
+  await keyboard.press('Enter')
+  await reaches(page, 'Text')
+  await keyboard.type('Be brief.')
+  await keyboard.press('Control+s')
+  await reaches(page, 'Name')
+  await keyboard.type('Style')
+  await keyboard.press('Control+s')
+  await page.getByRole('heading', { name: 'Style', level: 2 }).waitFor()
+})
+
 test('a library is put in order by keyboard alone', async (t) => {
   const { page, backEnd } = await openApp(t, { prepare: fillLibrary })
   const { keyboard } = page

@@ -65,7 +65,11 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   const canSave = hasEdits && canBeSaved(draft)
 
   function saveVariable() {
-    if (!canSave) return
+    if (!canSave) {
+      // The first field is the name.
+      if (draft.name.trim() === '') form.current?.querySelector('input')?.focus()
+      return
+    }
     save({
       send: () =>
         variable

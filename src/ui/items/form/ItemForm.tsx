@@ -7,6 +7,7 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { isComposing } from '../../foundation/controls/openLayers.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
+import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useStill } from '../../foundation/useStill.ts'
 import { useLibraryVariables } from '../text/useLibraryVariables.ts'
@@ -72,7 +73,11 @@ export function ItemForm({
   const { variableNames } = useLibraryVariables(libraryId)
   const readOnlyReason = useLibraries().readOnlyReason(libraryId)
   const form = useStill<HTMLDivElement>(saving)
+  const nameField = useRef<HTMLInputElement>(null)
   const editor = useRef<RichTextHandle>(null)
+  const missing = name.trim() === '' ? 'name' : 'text'
+  const goToMissing = () => (missing === 'name' ? nameField : editor).current?.focus()
+  useScreenHandle({ save: canSave ? onSave : goToMissing })
 
   function goOnToText(event: KeyboardEvent) {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
@@ -86,6 +91,7 @@ export function ItemForm({
       <div className="flex min-h-0 flex-1 flex-col low-pane:overflow-y-auto low-pane:[scrollbar-gutter:stable]">
         <div className="sticky top-0 z-1 shrink-0 bg-surface pt-3 pr-24 pl-4">
           <Input
+            ref={nameField}
             autoFocus={focus === 'name'}
             aria-label="Name"
             placeholder={namePlaceholder}
@@ -123,7 +129,7 @@ export function ItemForm({
             variant="default"
             busy={saving}
             disabled={!canSave || readOnlyReason !== ''}
-            title={canSave ? undefined : `It still needs a ${name.trim() === '' ? 'name' : 'text'}`}
+            title={canSave ? undefined : `It still needs a ${missing}`}
             onClick={onSave}
           >
             <Check aria-hidden />

@@ -52,7 +52,7 @@ export function useCreateForm<Saved extends { id: string }>({
     })
   }
   const onCancel = incomplete ? () => onCreated(incomplete.saved) : onCancelled
-  useScreenHandle({ save: onSave, cancelEdit: onCancel })
+  useScreenHandle({ cancelEdit: onCancel })
 
   return {
     form: {

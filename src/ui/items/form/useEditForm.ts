@@ -59,7 +59,7 @@ export function useEditForm<Saved extends { id: string }>({
     }
     onDone()
   }
-  useScreenHandle({ save: onSave, cancelEdit: onCancel })
+  useScreenHandle({ cancelEdit: onCancel })
 
   const form = { canSave, saving, problem, onSave, onCancel, noteFocus: guard.noteFocus }
   return { form, onAccept: acceptedRun.remember }
