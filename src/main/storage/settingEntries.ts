@@ -133,18 +133,15 @@ function goneNames(entries: SettingEntries): string[] {
 
 type ModelSettings = Omit<AiSettings, 'noticeAcknowledged'>
 
+/** Who joins a library finds its choices, also where these are the defaults, and adds further models. */
 function modelEntries(value: unknown): Map<string, unknown> {
   const { defaultProvider, models, extraModels } = normalizeAiSettings(value)
-  const defaults = normalizeAiSettings(null)
-  const isOwn = defaultProvider !== defaults.defaultProvider
   return new Map<string, unknown>([
-    ...(isOwn ? [[`${MARK}provider`, defaultProvider] as const] : []),
-    ...AI_PROVIDER_IDS.filter((id) => models[id] !== defaults.models[id]).map(
-      (id) => [`${MARK}first ${id}`, { id, model: models[id] }] as const,
-    ),
-    ...AI_PROVIDER_IDS.flatMap((id) =>
-      extraModels[id].map((model) => [`${MARK}extra ${id} ${model}`, { id, model }] as const),
-    ),
+    [`${MARK}provider`, defaultProvider],
+    ...AI_PROVIDER_IDS.flatMap((id) => [
+      [`${MARK}first ${id}`, { id, model: models[id] }] as const,
+      ...extraModels[id].map((model) => [`${MARK}extra ${id} ${model}`, { id, model }] as const),
+    ]),
   ])
 }
 

@@ -63,6 +63,7 @@ test('switches, columns and models that are chosen on two computers are so on bo
 
   const laptop = await openTestPc(t)
   updateSettings({ features: switched(['home']), hiddenColumns: ['rating'] })
+  updateSettings({ ai: { ...withModels(['more']), defaultProvider: 'google' } })
   seed(true)
   take('local', founded)
   write('local', inHours(-8))
@@ -71,7 +72,7 @@ test('switches, columns and models that are chosen on two computers are so on bo
     const off = FEATURE_IDS.filter((id) => !features[id])
     return [off, [...hiddenColumns].sort(), ai.extraModels.openai.toSorted(), ai.defaultProvider]
   }
-  assert.deepEqual(shown(), [['tags'], ['tags'], ['old'], 'openai'], 'the library’s stay')
+  assert.deepEqual(shown(), [['tags'], ['tags'], ['more', 'old'], 'openai'], 'the library’s stay')
 
   updateSettings({
     features: switched(['tags', 'chat']),
