@@ -1,7 +1,7 @@
 import { escapeTextForGrammar } from './escapeForGrammar.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { BOLD, ESCAPED, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
-import { joinSpans, renderedBlocks, type Span, verbatimParts } from './verbatim.ts'
+import { joinSpans, renderedBlocks, type Span, verbatimParts, withWholeTokens } from './verbatim.ts'
 
 type Signs = { [mark: number]: string }
 const SIGNS: Signs = { [BOLD]: '**', [ITALIC]: '*' }
@@ -68,7 +68,8 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
   const { tokens, code, spans } = verbatimParts(signs, false, isCut)
 
   // A list would end the text above it, and so a code span: then there is none.
-  const broken = spans.find(({ start, end }) => LIST_BELOW.test(signs.slice(start, end)))
+  const lines = withWholeTokens(signs, tokens)
+  const broken = spans.find(({ start, end }) => LIST_BELOW.test(lines.slice(start, end)))
   if (broken) {
     const backticks = /^`*/.exec(signs.slice(broken.start))![0].length
     formats.fill(ESCAPED, broken.start, broken.start + backticks)

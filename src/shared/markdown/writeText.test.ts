@@ -31,6 +31,7 @@ for (const [typed, stored] of [
   ['# Title', '# Title'],
   ['`a*b*` [x](y) <summary>', '`a*b*` [x](y) <summary>'],
   ['{{_tone}} {{! a *note* }}', '{{_tone}} {{! a *note* }}'],
+  ['<!-- {{! Open:\n- *b*\n}} -->', '<!-- {{! Open:\n- *b*\n}} -->'],
 ]) {
   test(`typed: ${typed}`, () => {
     assert.equal(write(paragraph(text(typed))), stored)
