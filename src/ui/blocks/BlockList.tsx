@@ -52,7 +52,7 @@ export function BlockList({ first, openId, onOpen, onEdit, onRemove }: BlockList
         onRowDoubleClick={({ id }) => onEdit(id)}
         onLocationClick={selectFolder}
         shownFolderId={activeFolderId}
-        isPaneActive={({ id }) => id === openId}
+        isPaneActive={openId === null ? undefined : ({ id }) => id === openId}
         renderBody={({ data }) => 'content' in data && <BlockBeginning block={data} />}
         tileGroupBy={(entries) => groupByType(entries, config.blockTypes)}
         toolbarExtraContent={<UnresolvedVariablesToggle scope="blocks" />}

@@ -10,7 +10,7 @@ export function useOpenItem<Item extends { id: string }>(
   openId: string | null,
 ): Item | null {
   const isWriting = useIsWriting()
-  const listed = items.find(({ id }) => id === openId) ?? null
+  const listed = (openId !== null && items.find(({ id }) => id === openId)) || null
   const [last, setLast] = useState(listed)
   if (listed && listed !== last) setLast(listed)
   return listed ?? (isWriting && last?.id === openId ? last : null)

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { cachedPer } from '../foundation/longLists/cachedPer.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 
 export type UnresolvedScope = 'blocks' | 'prompts' | 'all'
@@ -6,9 +6,14 @@ export type UnresolvedScope = 'blocks' | 'prompts' | 'all'
 /** How many items use a variable that nothing defines, whatever the lists are filtered to. */
 export function useUnresolvedCount(scope: UnresolvedScope = 'all'): number {
   const { unresolved, blocks, prompts } = useAppData()
-  return useMemo(() => {
-    const blockCount = blocks.filter(({ id }) => Object.hasOwn(unresolved.blocks, id)).length
-    const promptCount = prompts.filter(({ id }) => Object.hasOwn(unresolved.prompts, id)).length
-    return { blocks: blockCount, prompts: promptCount, all: blockCount + promptCount }[scope]
-  }, [unresolved, blocks, prompts, scope])
+  const blockCount = countOf(unresolved.blocks)(blocks)
+  const promptCount = countOf(unresolved.prompts)(prompts)
+  return { blocks: blockCount, prompts: promptCount, all: blockCount + promptCount }[scope]
 }
+
+const countOf = cachedPer((unresolved: object) =>
+  cachedPer(
+    (items: readonly { id: string }[]) =>
+      items.filter(({ id }) => Object.hasOwn(unresolved, id)).length,
+  ),
+)

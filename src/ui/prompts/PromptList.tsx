@@ -57,7 +57,7 @@ export function PromptList({ first, openId, onOpen, onEdit, onRemove }: PromptLi
         onRowDoubleClick={edit}
         onLocationClick={selectFolder}
         shownFolderId={activeFolderId}
-        isPaneActive={({ id }) => id === openId}
+        isPaneActive={openId === null ? undefined : ({ id }) => id === openId}
         renderBody={(entry) => <TileText entry={entry} />}
         toolbarExtraContent={<UnresolvedVariablesToggle scope="prompts" />}
         aboveToolbarSlot={<ActiveFilterBars />}

@@ -1,3 +1,4 @@
+import { cachedPer } from '../longLists/cachedPer.ts'
 import { compareText } from '../textOrder.ts'
 
 /** What a column is to its table, whatever the rows are. */
@@ -37,6 +38,21 @@ export function sortRows<Row>(
   const result = sorted.map(({ row }) => row)
   return direction === 'desc' && !tieOf ? result.reverse() : result
 }
+
+/** The same for whoever comes back to a list: it is sorted once for each column and direction. */
+export function sortOnce<Row>(
+  rows: readonly Row[],
+  column: Sorting<Row>,
+  direction: SortDirection,
+): readonly Row[] {
+  const known = sorted(rows)(column)
+  known[direction] ??= sortRows(rows, column, direction)
+  return known[direction] as readonly Row[]
+}
+
+const sorted = cachedPer((_rows: readonly unknown[]) =>
+  cachedPer((_column: object): Partial<Record<SortDirection, readonly unknown[]>> => ({})),
+)
 
 /** The chosen texts of each column that is filtered. */
 export type ColumnFilters<Key extends string> = ReadonlyMap<Key, ReadonlySet<string>>

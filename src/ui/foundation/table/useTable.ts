@@ -4,7 +4,7 @@ import {
   type Columns,
   matchesColumnFilters,
   offeredColumnValues,
-  sortRows,
+  sortOnce,
 } from './columns.ts'
 import { createSearch } from './search.ts'
 import { usePaging } from './usePaging.ts'
@@ -52,10 +52,7 @@ export function useTable<Row, Key extends string>({
 
   // Each step keeps its result until its own inputs change, and the sort comes before the search:
   // so a key press costs one look at the rows.
-  const sorted = useMemo(
-    () => sortRows(rows, columns[sortKey], sortDir),
-    [rows, columns, sortKey, sortDir],
-  )
+  const sorted = sortOnce(rows, columns[sortKey], sortDir)
   const search = useMemo(() => createSearch(matches), [matches])
   const found = useMemo(() => search(sorted, query), [search, sorted, query])
   const sortedRows = useMemo(

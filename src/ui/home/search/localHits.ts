@@ -187,8 +187,10 @@ export function prepareLocalSearch(lists: SearchLists): () => void {
       ],
       (prepare) => prepare(),
     ),
-    workThroughWhenIdle(blocks, (block) => prepareSearchText(blockToEntry(block), sources)),
-    workThroughWhenIdle(prompts, (prompt) => prepareSearchText(promptToEntry(prompt), sources)),
+    workThroughWhenIdle(blocks, (block) => prepareSearchText(listedBlock(block).entry, sources)),
+    workThroughWhenIdle(prompts, (prompt) =>
+      prepareSearchText(listedPrompt(prompt).entry, sources),
+    ),
   ]
   return () => {
     for (const stop of stops) stop()

@@ -36,7 +36,7 @@ interface ArtifactBrowserProps {
   /** Where `onLocationClick` has led already; undefined while the list is of no folder. */
   shownFolderId: string | null | undefined
   /** Whether the detail pane shows this entry; it is brought into view once. */
-  isPaneActive?: (entry: ArtifactEntry) => boolean
+  isPaneActive?: ((entry: ArtifactEntry) => boolean) | undefined
   /** What a tile shows under its head; it must follow from the entry alone. */
   renderBody?: (entry: ArtifactEntry) => ReactNode
   /** Like the body, it must follow from the entry alone. */

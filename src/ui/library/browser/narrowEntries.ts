@@ -6,12 +6,16 @@ import { matchesFavoriteAndRating } from '../entries/itemFilters.ts'
 
 type Narrowing = Omit<AppFilters, 'activeFolderId'>
 
-/** What the sidebar's filters leave; which folder counts is for the screen to say. */
+/** What the sidebar's filters leave: without one, the very same list. Which folder counts is for the screen to say. */
 export function narrowEntries(
   entries: readonly ArtifactEntry[],
   { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly }: Narrowing,
   unresolved: UnresolvedVariables,
-): ArtifactEntry[] {
+): readonly ArtifactEntry[] {
+  const hasMarks = favoriteOnly || minRating !== null
+  if (activeLibraryId === null && activeTags.size === 0 && !hasMarks && !unresolvedOnly) {
+    return entries
+  }
   const tagKeys = new Set([...activeTags].map(readingKey))
   const hasActiveTag = (tag: string) => tagKeys.has(readingKey(tag))
   return entries.filter((entry) => {

@@ -59,22 +59,8 @@ export function entryRef({ kind, id, data }: ArtifactEntry) {
   return { entityType: kind, id, libraryId: data.libraryId }
 }
 
-/**
- * The last entry of each item. While the item and its counts are the same, so is the entry: lists know
- * by that what they needn't sort or draw again.
- */
-const lastEntries = new WeakMap<ListedBlock | ListedPrompt, ArtifactEntry>()
-
 export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount = 0): ArtifactEntry {
-  const last = lastEntries.get(block)
-  if (
-    last?.kind === 'block' &&
-    last.versionCount === versionCount &&
-    last.usedByCount === usedByCount
-  ) {
-    return last
-  }
-  const entry: ArtifactEntry = {
+  return {
     kind: 'block',
     key: selectionKey('block', block.id),
     ...sharedFields(block, versionCount),
@@ -82,14 +68,10 @@ export function blockToEntry(block: ListedBlock, versionCount = 0, usedByCount =
     usedByCount,
     data: block,
   }
-  lastEntries.set(block, entry)
-  return entry
 }
 
 export function promptToEntry(prompt: ListedPrompt, versionCount = 0): ArtifactEntry {
-  const last = lastEntries.get(prompt)
-  if (last?.versionCount === versionCount) return last
-  const entry: ArtifactEntry = {
+  return {
     kind: 'prompt',
     key: selectionKey('prompt', prompt.id),
     ...sharedFields(prompt, versionCount),
@@ -98,8 +80,6 @@ export function promptToEntry(prompt: ListedPrompt, versionCount = 0): ArtifactE
     promptKind: promptKind(prompt.format, prompt.saveMode),
     data: prompt,
   }
-  lastEntries.set(prompt, entry)
-  return entry
 }
 
 /** All blocks, then all prompts, each in their given order. */

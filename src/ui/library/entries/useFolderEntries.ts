@@ -1,24 +1,38 @@
-import { useMemo } from 'react'
+import type { ListedBlock, ListedPrompt, VersionCounts } from '../../../shared/items.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { type ArtifactEntry, toEntries } from './entries.ts'
 import { usedByCountsFor } from './usedBy.ts'
 
+type Kind = ArtifactEntry['kind'] | 'all'
+
 /**
  * What lies in a folder, or with null in any: blocks and prompts, or only those of one kind.
- * It stays the very same array while nothing changes.
+ * It stays the very same array while nothing changes, also for whoever comes back to it.
  */
-export function useFolderEntries(
-  folderId: string | null,
-  kind: ArtifactEntry['kind'] | 'all' = 'all',
-): ArtifactEntry[] {
+export function useFolderEntries(folderId: string | null, kind: Kind = 'all'): ArtifactEntry[] {
   const { blocks, prompts, versionCounts } = useAppData()
-  return useMemo(() => {
-    const isHere = (item: { folderId: string | null }) =>
-      folderId === null || item.folderId === folderId
-    return toEntries(
-      kind === 'prompt' ? [] : blocks.filter(isHere),
-      kind === 'block' ? [] : prompts.filter(isHere),
-      { versionCounts, usedByCounts: usedByCountsFor(prompts) },
-    )
-  }, [blocks, prompts, versionCounts, folderId, kind])
+  return entriesOf(blocks)(prompts)(versionCounts)(folderId, kind)
 }
+
+const entriesOf = cachedPer((blocks: readonly ListedBlock[]) =>
+  cachedPer((prompts: readonly ListedPrompt[]) =>
+    cachedPer((versionCounts: VersionCounts) => {
+      const known = new Map<string, ArtifactEntry[]>()
+      return (folderId: string | null, kind: Kind) => {
+        const isHere = (item: { folderId: string | null }) =>
+          folderId === null || item.folderId === folderId
+        const place = `${kind} ${folderId}`
+        const entries =
+          known.get(place) ??
+          toEntries(
+            kind === 'prompt' ? [] : blocks.filter(isHere),
+            kind === 'block' ? [] : prompts.filter(isHere),
+            { versionCounts, usedByCounts: usedByCountsFor(prompts) },
+          )
+        known.set(place, entries)
+        return entries
+      }
+    }),
+  ),
+)
