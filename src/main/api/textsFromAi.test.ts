@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Block, Prompt } from '../../shared/items.ts'
+import type { Block, Note, Prompt, Variable } from '../../shared/items.ts'
 import { plainText } from '../../shared/markdown/plainText.ts'
 import type { ResolvedPrompt } from '../../shared/schemas/prompts.ts'
 import { openTestApi } from './testApi.ts'
@@ -70,4 +70,28 @@ test('documents and written Skills are taken letter by letter, and so is what th
     const changed = await call<Prompt>(client, `PATCH /prompts/${prompt.id}`, { staticText })
     assert.equal(changed.body.staticText, staticText)
   }
+})
+
+test('what an AI app copies from a block loses its backslashes where text is plain', async (t) => {
+  const { call } = await openTestApi(t)
+  const written = '*excl. VAT: ls "src/*.ts" (2*3)\n\n- a\n\n```\ngrep "x\\*y"\n```'
+  const { body: block } = await call<Block>('mcp', 'POST /blocks', { ...BLOCK, content: written })
+  const { content } = block
+  assert.notEqual(content, written)
+
+  const variable = { name: 'a', value: content, choices: ['src/\\*.ts', 'x\\*y'] }
+  const { body: made } = await call<Variable>('mcp', 'POST /variables', variable)
+  assert.deepEqual([made.value, made.choices], [written, ['src/*.ts', 'x\\*y']])
+  const note = await call<Note>('mcp', `POST /blocks/${block.id}/notes`, { content })
+  assert.equal(note.body.content, written)
+  const skillMd = `---\nname: a\ndescription: b\n---\n\n${content}\n`
+  const { body: skill } = await call<{ id: string }>('mcp', 'POST /skills', { skillMd })
+  const stored = async () => (await call<Prompt>('mcp', `GET /prompts/${skill.id}`)).body.staticText
+  assert.equal(await stored(), written)
+
+  // What stands in the text itself already is meant so.
+  const staticText = `${written}\n2\\*3`
+  await call('renderer', `PATCH /prompts/${skill.id}`, { staticText })
+  await call('mcp', `PATCH /prompts/${skill.id}`, { staticText: `${staticText} (2\\*3)` })
+  assert.equal(await stored(), `${staticText} (2*3)`)
 })

@@ -1,15 +1,18 @@
 /**
  * The texts in what AI apps and chats save. Blocks and prompts hold what the block editor writes, so
- * they are read like pasted text; documents and written Skills are plain Markdown. All others, the
+ * they are read like pasted text. All else is plain text, without the backslashes that the AI has read
+ * in blocks and prompts; in documents, which are shown as Markdown, these do no harm. All others, the
  * window first, save texts as they are to be stored.
  */
 
 import type { Prompt } from '../../shared/items.ts'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
-import { textFromAi } from '../../shared/markdown/textFromAi.ts'
+import { plainTextFromAi, textFromAi } from '../../shared/markdown/textFromAi.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import type { BlockPatch } from '../../shared/schemas/blocks.ts'
+import type { NotePatch } from '../../shared/schemas/notes.ts'
 import type { PromptFromCodeInput, PromptInput, PromptPatch } from '../../shared/schemas/prompts.ts'
+import type { VariablePatch } from '../../shared/schemas/variables.ts'
 import { resolvePromptLabels } from '../../shared/text/categories.ts'
 import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { getPrompt, getPrompts } from '../library/prompts/prompts.ts'
@@ -36,10 +39,15 @@ export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
   const { staticText } = save
   if (!isAiAppRequest() || !staticText) return save
   const stored = id === undefined ? null : getPrompt(id, libraryId)
-  if (isPlainMarkdown(save, stored)) return save
+  const format = stored?.format ?? ('format' in save ? save.format : undefined)
+  if (format === 'markdown' || staticText === stored?.staticText) return save
   const began = 'began' in save ? save.began?.staticText : undefined
   const given = texts([began, stored?.staticText])
-  return { ...save, staticText: textFromAi(staticText, given, libraryTexts) }
+  if (!resolvePromptLabels(format, save, stored).skill) {
+    return { ...save, staticText: textFromAi(staticText, given, libraryTexts) }
+  }
+  // Of a prompt that becomes a Skill, it was given the block editor's text.
+  return { ...save, staticText: plain(staticText, stored?.kind === 'skill' ? given : []) }
 }
 
 export function codeToSave<Save extends PromptFromCodeInput>(save: Save): Save {
@@ -48,17 +56,48 @@ export function codeToSave<Save extends PromptFromCodeInput>(save: Save): Save {
   return { ...save, code: codeFromAi(save.code, storedText, libraryTexts) }
 }
 
-function isPlainMarkdown(save: PromptPatch | PromptInput, stored: Prompt | null): boolean {
-  const format = stored?.format ?? ('format' in save ? save.format : undefined)
-  return format === 'markdown' || resolvePromptLabels(format, save, stored).skill
+export function variableToSave<Save extends Begun<VariablePatch>>(save: Save): Save {
+  const { value, choices, began } = save
+  const given = [began?.value, began?.choices].flat()
+  return {
+    ...save,
+    ...(value !== undefined && { value: plain(value, given) }),
+    ...(choices && { choices: choices.map((choice) => plain(choice, given)) }),
+  }
 }
 
-function libraryTexts(): string[] {
+export function noteToSave<Save extends Begun<NotePatch>>(save: Save): Save {
+  const { content, began } = save
+  return content === undefined ? save : { ...save, content: plain(content, [began?.content]) }
+}
+
+export function skillToSave<Save extends Begun<{ skillMd: string }>>(
+  save: Save,
+  id?: string,
+  libraryId?: string,
+): Save {
+  const stored = id === undefined ? undefined : getPrompt(id, libraryId)?.staticText
+  return { ...save, skillMd: plain(save.skillMd, [save.began?.skillMd, stored]) }
+}
+
+/** `given`: what the AI was given in the place of this text. */
+function plain(text: string, given: readonly unknown[] = []): string {
+  return isAiAppRequest() ? plainTextFromAi(text, texts(given), editorTexts) : text
+}
+
+/** All that an AI may have taken words from. */
+const libraryTexts = () => storedTexts(() => true)
+/** What has the backslashes of the block editor. */
+const editorTexts = () => storedTexts(({ kind }) => kind === 'prompt')
+
+function storedTexts(isWanted: (prompt: Prompt) => boolean): string[] {
   const scope = visibleScope()
   return texts([
     ...getBlocks(scope).map(({ content }) => content),
     ...getEmbeddedBlocks(scope).map(({ content }) => content),
-    ...getPrompts(scope).map(({ staticText }) => staticText),
+    ...getPrompts(scope)
+      .filter(isWanted)
+      .map(({ staticText }) => staticText),
   ])
 }
 

@@ -3,7 +3,8 @@
 // pasted plain text is, since nobody has put backslashes before its signs.
 
 import { plainTextToMarkdown } from './pastedText.ts'
-import type { Span } from './verbatim.ts'
+import { fenceSpans, isInside, type Span } from './verbatim.ts'
+import { writtenText } from './writtenText.ts'
 
 /**
  * The text to store. `given`: what the AI was given in its place, as it is stored. It may also have
@@ -40,6 +41,45 @@ function givenSpans(
       .map(({ index, 0: word }) => ({ start: index, end: index + word.length })),
     ...escapesIn(text).filter(({ kind }) => escapes.has(kind)),
   ]
+}
+
+/**
+ * The same for what is kept as plain text, such as a comment or a Skill. Words that the AI has copied
+ * from blocks and prompts lose the backslashes of the block editor there.
+ */
+export function plainTextFromAi(
+  text: string,
+  given: readonly string[],
+  readOthers: () => readonly string[],
+): string {
+  const own = new Set(given.flatMap(wordsOf))
+  const isNew = (word: string) => escapesIn(word).length > 0 && !own.has(word)
+  const copied = [...new Set(wordsOf(text).filter(isNew).map(withoutQuotes))]
+  if (copied.length === 0) return text
+  const written = new Map<string, string>()
+  const asTheyAre = new Set<string>()
+  for (const other of readOthers()) {
+    if (!copied.some((word) => other.includes(word))) continue
+    const words = wordsOf(other)
+    const said = wordsOf(writtenText(other))
+    if (said.length < words.length) continue // a backslash that breaks a line isn't said
+    for (const [index, word] of words.entries()) {
+      if (word === said[index]) asTheyAre.add(withoutQuotes(word))
+      else written.set(withoutQuotes(word), withoutQuotes(said[index]))
+    }
+  }
+  const fences = fenceSpans(text)
+  return text.replace(/\S+/g, (word, index: number) => {
+    const part = withoutQuotes(word)
+    const plain = asTheyAre.has(part) ? undefined : written.get(part)
+    if (plain === undefined || !isNew(word) || isInside(fences, index)) return word
+    return word.replace(part, () => plain)
+  })
+}
+
+/** What stands in quotes, in brackets or before a comma may stand elsewhere without them. */
+function withoutQuotes(word: string): string {
+  return word.replace(/^["'“‘«([]+(?=.)|(?<=[^\\])["'”’»)\],;:!?.]+$/g, '')
 }
 
 const wordsOf = (text: string) => text.match(/\S+/g) ?? []

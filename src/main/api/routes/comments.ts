@@ -11,6 +11,7 @@ import {
 import { createNote, deleteNote, getNotes, updateNote } from '../../library/notes.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { ANSWERED, route } from '../route.ts'
+import { noteToSave } from '../textsFromAi.ts'
 
 export const commentRoutes = [
   ...commentsOf('block', '/blocks'),
@@ -39,7 +40,8 @@ export const commentRoutes = [
 
   route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, ({ id, body }) => {
     const missing = 'Note not found'
-    return updateNote(id, body, requireLibraryOf('note', id, missing)) ?? notFound(missing)
+    const libraryId = requireLibraryOf('note', id, missing)
+    return updateNote(id, noteToSave(body), libraryId) ?? notFound(missing)
   }),
   route('DELETE', '/notes/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('note', id)
@@ -62,7 +64,7 @@ function commentsOf(type: EntityType, path: '/blocks' | '/prompts') {
     }),
     route('POST', `${path}/:id/notes`, { body: NoteInputSchema, status: 201 }, ({ id, body }) => {
       const libraryId = requireLibraryOf(type, id, missing)
-      return createNote(type, id, body, libraryId) ?? notFound(missing)
+      return createNote(type, id, noteToSave(body), libraryId) ?? notFound(missing)
     }),
     route('GET', `${path}/:id/expected-outputs`, {}, ({ id }) => {
       const libraryId = libraryOf(type, id)

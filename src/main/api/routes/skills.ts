@@ -5,20 +5,19 @@ import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
 import { getSkill, getSkillZip, saveSkill, updateSkill } from '../../library/prompts/skills.ts'
 import { notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { ANSWERED, type Call, route } from '../route.ts'
+import { skillToSave } from '../textsFromAi.ts'
 
 const NOT_FOUND = 'Skill not found'
 const libraryOfSkill = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND)
 
 export const skillRoutes = [
   route('POST', '/skills', { body: SkillSaveInputSchema, status: 201 }, (call) =>
-    saveSkill(call.body, targetLibrary(call)),
+    saveSkill(skillToSave(call.body), targetLibrary(call)),
   ),
-  route(
-    'PUT',
-    '/skills/:id',
-    { body: withBegan(SkillUpdateInputSchema) },
-    ({ id, body }) => updateSkill(id, body, libraryOfSkill(id)) ?? notFound(NOT_FOUND),
-  ),
+  route('PUT', '/skills/:id', { body: withBegan(SkillUpdateInputSchema) }, ({ id, body }) => {
+    const libraryId = libraryOfSkill(id)
+    return updateSkill(id, skillToSave(body, id, libraryId), libraryId) ?? notFound(NOT_FOUND)
+  }),
   route(
     'GET',
     '/skills/:id',

@@ -26,6 +26,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
+import { variableToSave } from '../textsFromAi.ts'
 
 const NOT_FOUND = 'Variable not found'
 
@@ -66,11 +67,11 @@ export const variableRoutes = [
     return unresolvedNews(news, FEW_CHANGES) ?? answerRead(call.response, 'unresolvedNews', news)
   }),
   route('POST', '/variables', { body: VariableInputSchema, status: 201 }, (call) =>
-    createVariable(call.body, targetLibrary(call)),
+    createVariable(variableToSave(call.body), targetLibrary(call)),
   ),
   route('PATCH', '/variables/:id', { body: withBegan(VariablePatchSchema) }, ({ id, body }) => {
     const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
-    return updateVariable(id, body, libraryId) ?? notFound(NOT_FOUND)
+    return updateVariable(id, variableToSave(body), libraryId) ?? notFound(NOT_FOUND)
   }),
   route('DELETE', '/variables/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('variable', id)
