@@ -3,6 +3,7 @@
 // module before all others, so that none of them runs without it.
 
 import DOMPurify from 'dompurify'
+import { config } from 'zod/v4/core'
 
 interface TrustedTypesWindow {
   trustedTypes?: {
@@ -12,6 +13,9 @@ interface TrustedTypesWindow {
     ): void
   }
 }
+
+// The window runs no code that is made up on the way; a mere try would be reported as an error.
+config({ jitless: true })
 
 // An instance of its own: hooks that a screen adds to the shared one don't apply here.
 const purifier = DOMPurify(window)

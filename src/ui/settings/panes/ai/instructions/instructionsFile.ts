@@ -1,10 +1,6 @@
 /** Reads a file of instructions. It is loaded only once somebody chooses one. */
-import { config } from 'zod'
 import type { AiInstructionSet } from '../../../../../shared/ai/instructions/instructionSet.ts'
 import { AiInstructionsFileSchema } from '../../../../../shared/schemas/aiInstructions.ts'
-
-// The window runs no code that is made up on the way.
-config({ jitless: true })
 
 /** Null unless the whole file is what Brindlewick writes. */
 export function readInstructionsFile(text: string): AiInstructionSet | null {
