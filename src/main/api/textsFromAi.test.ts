@@ -84,6 +84,12 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   assert.deepEqual([made.value, made.choices], [written, ['src/*.ts', 'x\\*y']])
   const note = await call<Note>('mcp', `POST /blocks/${block.id}/notes`, { content })
   assert.equal(note.body.content, written)
+  await call('mcp', 'POST /variables', { name: 'text', value: '', runtime: true })
+  const answer = { ...PROMPT, saveMode: 'static', staticText: 'Shorten: {{text}}' }
+  const { body: run } = await call<Prompt>('mcp', 'POST /prompts', answer)
+  const values = { text: content }
+  const resolved = await call<ResolvedPrompt>('mcp', `POST /prompts/${run.id}/resolve`, { values })
+  assert.equal(resolved.body.text, `Shorten: ${written}`)
   const skillMd = `---\nname: a\ndescription: b\n---\n\n${content}\n`
   const { body: skill } = await call<{ id: string }>('mcp', 'POST /skills', { skillMd })
   const stored = async () => (await call<Prompt>('mcp', `GET /prompts/${skill.id}`)).body.staticText

@@ -14,6 +14,7 @@ import type { NotePatch } from '../../shared/schemas/notes.ts'
 import type { PromptFromCodeInput, PromptInput, PromptPatch } from '../../shared/schemas/prompts.ts'
 import type { VariablePatch } from '../../shared/schemas/variables.ts'
 import { resolvePromptLabels } from '../../shared/text/categories.ts'
+import type { RuntimeAnswers } from '../../shared/text/variables.ts'
 import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { getPrompt, getPrompts } from '../library/prompts/prompts.ts'
 import { visibleScope } from '../storage/libraries.ts'
@@ -64,6 +65,16 @@ export function variableToSave<Save extends Begun<VariablePatch>>(save: Save): S
     ...(value !== undefined && { value: plain(value, given) }),
     ...(choices && { choices: choices.map((choice) => plain(choice, given)) }),
   }
+}
+
+/** Values to fill in, such as the text of a block that a prompt is run for. */
+export function answersToFill(answers: RuntimeAnswers): RuntimeAnswers {
+  const values = Object.entries(answers.values ?? {})
+  const toFill = values.map(([name, value]) => [
+    name,
+    typeof value === 'string' ? plain(value) : value,
+  ])
+  return { ...answers, values: Object.fromEntries(toFill) }
 }
 
 export function noteToSave<Save extends Begun<NotePatch>>(save: Save): Save {

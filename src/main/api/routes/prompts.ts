@@ -32,7 +32,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
-import { codeToSave, promptToSave } from '../textsFromAi.ts'
+import { answersToFill, codeToSave, promptToSave } from '../textsFromAi.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND.prompt)
@@ -120,7 +120,7 @@ export const promptRoutes = [
     '/prompts/:id/resolve',
     { body: ResolveValuesSchema },
     ({ id, body }) =>
-      resolvePromptText(id, libraryOfPrompt(id), body) ?? notFound(NOT_FOUND.prompt),
+      resolvePromptText(id, libraryOfPrompt(id), answersToFill(body)) ?? notFound(NOT_FOUND.prompt),
   ),
 
   route('GET', '/prompts/:id/steps', {}, ({ id }) => {
