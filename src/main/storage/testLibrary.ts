@@ -27,7 +27,8 @@ export function openTestLibrary(t: Ending): string {
   initContentKey(testKeystore)
   if (newDatabase) writeFileSync(dbFilePath(), newDatabase)
   else newDatabase = makeDatabase()
-  getDb()
+  // It never has to outlive a power cut.
+  getDb().exec('PRAGMA synchronous = OFF')
   return folder
 }
 

@@ -29,7 +29,12 @@ import {
   migrateSettingsKeys,
 } from './dataSteps.ts'
 
-export type Migration = { version: number; name: string; up: (db: DatabaseSync) => void }
+export type Migration = {
+  version: number
+  name: string
+  /** `latest` is the version that the steps after it lead to. */
+  up: (db: DatabaseSync, latest: number) => void
+}
 
 export const MIGRATIONS: readonly Migration[] = [
   step(1, 'base-schema'),
@@ -96,8 +101,8 @@ function step(version: number, name: string, more?: (db: DatabaseSync) => void):
   return {
     version,
     name,
-    up(db) {
-      extendSchema(db, version)
+    up(db, latest) {
+      extendSchema(db, version, latest)
       more?.(db)
     },
   }

@@ -33,7 +33,7 @@ export function runMigrations(db: DatabaseSync, migrations: readonly Migration[]
 
   const start = performance.now()
   const pending = migrations.filter(({ version }) => version > from)
-  for (const migration of pending) runStep(db, migration, from)
+  for (const migration of pending) runStep(db, migration, from, latest)
   if (pending.length === 0) return
 
   const steps = `${pending.length} steps, ${Math.floor(performance.now() - start)} ms`
@@ -44,10 +44,10 @@ export function runMigrations(db: DatabaseSync, migrations: readonly Migration[]
   )
 }
 
-function runStep(db: DatabaseSync, { version, name, up }: Migration, from: number) {
+function runStep(db: DatabaseSync, { version, name, up }: Migration, from: number, latest: number) {
   try {
     withTransaction(db, () => {
-      up(db)
+      up(db, latest)
       db.exec(`PRAGMA user_version = ${version}`)
     })
   } catch (error) {

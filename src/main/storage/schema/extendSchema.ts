@@ -16,12 +16,14 @@ const INDEXES: readonly Index[] = [...LIBRARY_INDEXES, ...SYNC_INDEXES, ...ACTIV
 /**
  * Adds the tables, columns and indexes that came with one version, each only where it
  * is missing: files from before the versions were numbered hold many of them already.
+ * A new table gets what came later, up to `latest`, at once: to add a column, SQLite reads
+ * the whole schema again.
  */
-export function extendSchema(db: DatabaseSync, version: number) {
+export function extendSchema(db: DatabaseSync, version: number, latest: number) {
   for (const table of TABLES) {
     const columns = table.columns[version]
     if (!columns) continue
-    if (version === firstVersion(table)) createTable(db, table, columns)
+    if (version === firstVersion(table)) createTable(db, table, latest)
     for (const definition of columns) ensureColumn(db, table.name, definition)
   }
   for (const { name, since, on, unique } of INDEXES) {
@@ -44,18 +46,21 @@ export function hasColumn(db: DatabaseSync, table: string, column: string): bool
 /** The names of a table's columns as they were at one version. */
 export function columnsAt(tableName: string, version: number): Set<string> {
   const table = TABLES.find(({ name }) => name === tableName)
-  const versions = Object.entries(table?.columns ?? {}).filter(
-    ([since]) => Number(since) <= version,
-  )
-  return new Set(versions.flatMap(([, columns]) => columns.map(columnName)))
+  return new Set(table && definitionsAt(table, version).map(columnName))
 }
 
-function createTable(db: DatabaseSync, table: Table, columns: readonly string[]) {
+/** Objects list keys that are whole numbers in rising order, so the columns stand in theirs. */
+function definitionsAt(table: Table, version: number): string[] {
+  const versions = Object.entries(table.columns).filter(([since]) => Number(since) <= version)
+  return versions.flatMap(([, columns]) => columns)
+}
+
+function createTable(db: DatabaseSync, table: Table, version: number) {
+  const columns = definitionsAt(table, version)
   const key = table.primaryKey ? [`PRIMARY KEY (${table.primaryKey})`] : []
   db.exec(`CREATE TABLE IF NOT EXISTS ${table.name} (\n  ${[...columns, ...key].join(',\n  ')}\n)`)
 }
 
-/** Objects list keys that are whole numbers in rising order. */
 function firstVersion(table: Table): number {
   return Number(Object.keys(table.columns)[0])
 }
