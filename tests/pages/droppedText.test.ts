@@ -83,7 +83,24 @@ test('values that were typed for a text come back as well', async (t) => {
   await button('Copy SKILL.md').or(button('Copied')).first().click()
   await value('who').fill('Not this')
   await page.keyboard.press('Escape')
-  await button('Bring it back').waitFor()
+  const bringBack = button('Bring it back')
+  await bringBack.waitFor()
   await button('Mail').click()
-  await button('Bring it back').waitFor({ state: 'detached' })
+  await bringBack.waitFor({ state: 'detached' })
+
+  // What is written about an item isn't lost by "Cancel" either.
+  await button('Expected Output').click()
+  for (const [add, field] of [
+    ['Add comment', 'Comment'],
+    ['Add result', 'Expected output'],
+  ]) {
+    const written = page.getByRole('textbox', { name: field!, exact: true })
+    await button(add!).click()
+    await written.fill('Well said')
+    await button('Cancel').click()
+    await bringBack.click()
+    assert.equal(await written.inputValue(), 'Well said')
+    await button('Cancel').click()
+    await button('Dismiss').click()
+  }
 })

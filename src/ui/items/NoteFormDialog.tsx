@@ -13,12 +13,14 @@ import {
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
+import { dropText, useForgottenText, useReturnedText } from '../foundation/state/droppedText.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useRequest } from '../foundation/useRequest.ts'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
+const KEY = 'comment'
 
 export interface NoteFormRequest {
   /** Null for a new comment. */
@@ -31,6 +33,7 @@ interface NoteFormDialogProps extends Omit<NoteFormProps, 'open' | 'note'> {
 }
 
 export function NoteFormDialog({ request, ...form }: NoteFormDialogProps) {
+  useForgottenText(KEY)
   const { shown, round } = useLastShown(request)
   return shown && <NoteForm key={round} open={request !== null} note={shown.note} {...form} />
 }
@@ -42,18 +45,22 @@ interface NoteFormProps {
   onSave: (note: Note | null, fields: NoteInput) => Promise<void>
   onDelete: (note: Note) => Promise<void>
   onClose: () => void
+  /** Opens it once more. */
+  onReopen: (request: NoteFormRequest) => void
 }
 
-function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormProps) {
+function NoteForm({ open, note, askName, onSave, onDelete, onClose, onReopen }: NoteFormProps) {
+  const returned = useReturnedText<{ name: string; text: string }>(KEY)
   const [name, setName] = useState(
-    () => (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
+    () => returned?.name ?? (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
   )
-  const [text, setText] = useState(note?.content ?? '')
+  const [text, setText] = useState(returned?.text ?? note?.content ?? '')
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
   const content = text.trim()
+  const hasEdits = content !== (note?.content ?? '')
   const { leave, noteFocus } = useLeaveGuard(
-    open && content !== (note?.content ?? ''),
+    open && hasEdits,
     {
       title: 'Discard your comment?',
       text: "You'll lose what you've written. Keep editing to go back and save.",
@@ -62,6 +69,13 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormPr
     onClose,
   )
 
+  function cancel() {
+    if (hasEdits) {
+      const reopen = () => onReopen({ note })
+      dropText({ key: KEY, held: { name, text }, what: 'Your comment', reopen })
+    }
+    onClose()
+  }
   function save(event: FormEvent) {
     event.preventDefault()
     if (content === '' || running) return
@@ -117,7 +131,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose }: NoteFormPr
                   Delete
                 </Button>
               )}
-              <Button variant="outline" disabled={running} onClick={onClose}>
+              <Button variant="outline" disabled={running} onClick={cancel}>
                 Cancel
               </Button>
               <Button type="submit" saves disabled={content === '' || running}>

@@ -95,6 +95,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
           reload()
         }}
         onClose={() => setRequest(null)}
+        onReopen={setRequest}
       />
     </>
   )

@@ -51,6 +51,11 @@ export function useReturnedText<Held>(key: string): Held | null {
   return held
 }
 
+/** For what opens such a form: once it has gone, nothing could open it again. */
+export function useForgottenText(key: string) {
+  useEffect(() => () => void (dropped?.key === key && setDropped(null)), [key])
+}
+
 function setDropped(next: DroppedText | null) {
   dropped = next
   for (const listener of listeners) listener()

@@ -5,10 +5,11 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { timeLabel } from '../../foundation/dates.ts'
+import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { PaneDock } from '../PaneDock.tsx'
 import { DeleteEntry } from './DeleteEntry.tsx'
 import type { ExpectedOutputDisplayEntry } from './displayEntries.ts'
-import { ExpectedOutputForm } from './ExpectedOutputForm.tsx'
+import { EXPECTED_OUTPUT_KEY, ExpectedOutputForm } from './ExpectedOutputForm.tsx'
 
 interface ExpectedOutputDockProps {
   /** The newest first; undefined until they are loaded. */
@@ -38,6 +39,7 @@ export function ExpectedOutputDock({
   const [form, setForm] = useState<'unused' | 'open' | 'closed'>('unused')
   /** It stays in sight when others add theirs. */
   const [shownId, setShownId] = useState<string>()
+  useForgottenText(EXPECTED_OUTPUT_KEY)
   const count = entries?.length ?? 0
   /** 0: the newest. */
   const position = Math.max(0, entries?.findIndex(({ id }) => id === shownId) ?? 0)
@@ -56,7 +58,13 @@ export function ExpectedOutputDock({
   function content() {
     // A list that can't be read again takes nothing from what is being written.
     if (form === 'open') {
-      return <ExpectedOutputForm onSubmit={add} onCancel={() => setForm('closed')} />
+      return (
+        <ExpectedOutputForm
+          onSubmit={add}
+          onCancel={() => setForm('closed')}
+          onReopen={() => setForm('open')}
+        />
+      )
     }
     if (problem) return <FieldError>{problem}</FieldError>
     if (!entries) return <p className="text-text-3">Loading…</p>

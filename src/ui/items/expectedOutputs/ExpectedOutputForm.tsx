@@ -8,6 +8,7 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
+import { dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { formatAttachmentSize } from './displayEntries.ts'
@@ -16,13 +17,19 @@ import { readFileAsBase64 } from './readFileAsBase64.ts'
 interface ExpectedOutputFormProps {
   onSubmit: (input: ExpectedOutputInput) => Promise<void>
   onCancel: () => void
+  /** Opens it once more. */
+  onReopen: () => void
 }
 
-export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormProps) {
-  const [text, setText] = useState('')
-  const [tool, setTool] = useState('')
-  const [model, setModel] = useState('')
-  const [file, setFile] = useState<File | null>(null)
+export const EXPECTED_OUTPUT_KEY = 'expected output'
+const EMPTY = { text: '', tool: '', model: '', file: null as File | null }
+
+export function ExpectedOutputForm({ onSubmit, onCancel, onReopen }: ExpectedOutputFormProps) {
+  const begun = useReturnedText<typeof EMPTY>(EXPECTED_OUTPUT_KEY) ?? EMPTY
+  const [text, setText] = useState(begun.text)
+  const [tool, setTool] = useState(begun.tool)
+  const [model, setModel] = useState(begun.model)
+  const [file, setFile] = useState(begun.file)
   const { run, running, problem } = useRequest('Could not save.')
   const [content, aiTool, aiModel] = [text.trim(), tool.trim(), model.trim()]
   const hasDraft = [content, aiTool, aiModel].some((text) => text !== '') || file !== null
@@ -33,6 +40,13 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
   })
   const isReady = aiTool !== '' && aiModel !== '' && (content !== '' || file !== null)
 
+  function cancel() {
+    if (hasDraft) {
+      const held = { text, tool, model, file }
+      dropText({ key: EXPECTED_OUTPUT_KEY, held, what: 'Your result', reopen: onReopen })
+    }
+    onCancel()
+  }
   function save(event: FormEvent) {
     event.preventDefault()
     if (!isReady || running) return
@@ -70,7 +84,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel }: ExpectedOutputFormPro
         </p>
       )}
       <div className="flex justify-end gap-2">
-        <Button variant="outline" size="sm" disabled={running} onClick={onCancel}>
+        <Button variant="outline" size="sm" disabled={running} onClick={cancel}>
           Cancel
         </Button>
         <Button type="submit" size="sm" disabled={!isReady || running}>

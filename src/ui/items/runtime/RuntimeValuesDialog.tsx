@@ -6,8 +6,9 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../foundation/controls/Dialog.tsx'
+import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { RuntimeValuesForm } from './RuntimeValuesForm.tsx'
-import { useForgottenValues, useReturningValues, VALUES_TITLE } from './useReturningValues.ts'
+import { useReturningValues, VALUES_KEY, VALUES_TITLE } from './useReturningValues.ts'
 
 interface RuntimeValuesDialogProps
   extends Omit<ComponentProps<typeof RuntimeValuesForm>, 'returned' | 'held'> {
@@ -21,7 +22,7 @@ interface RuntimeValuesDialogProps
 /** Asks for the values of a text before it is used. */
 export function RuntimeValuesDialog({ open, then, again, ...form }: RuntimeValuesDialogProps) {
   const values = useReturningValues(again, form.onCancel, useRef(null))
-  useForgottenValues()
+  useForgottenText(VALUES_KEY)
   return (
     <Dialog open={open} onOpenChange={values.onCancel}>
       <DialogContent>

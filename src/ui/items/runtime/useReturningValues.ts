@@ -1,14 +1,9 @@
-import { type RefObject, useEffect, useState } from 'react'
-import {
-  droppedText,
-  dropText,
-  forgetDroppedText,
-  useReturnedText,
-} from '../../foundation/state/droppedText.ts'
+import { type RefObject, useState } from 'react'
+import { dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { hasAnswers, type RuntimeFields } from './runtimeFields.ts'
 
 export const VALUES_TITLE = 'Fill in your values'
-const KEY = 'values'
+export const VALUES_KEY = 'values'
 
 /** What stands in the boxes. */
 export type HeldValues = RefObject<RuntimeFields | null>
@@ -19,17 +14,12 @@ export type HeldValues = RefObject<RuntimeFields | null>
  */
 export function useReturningValues(again: () => void, onCancel: () => void, held: HeldValues) {
   const [before] = useState(held.current)
-  const returned = useReturnedText<RuntimeFields>(KEY) ?? before
+  const returned = useReturnedText<RuntimeFields>(VALUES_KEY) ?? before
   function cancel() {
     if (held.current && hasAnswers(held.current)) {
-      dropText({ key: KEY, held: held.current, what: `“${VALUES_TITLE}”`, reopen: again })
+      dropText({ key: VALUES_KEY, held: held.current, what: `“${VALUES_TITLE}”`, reopen: again })
     }
     onCancel()
   }
   return { returned, held, onCancel: cancel }
-}
-
-/** For what asks for values: once it has gone, nothing could ask again. */
-export function useForgottenValues() {
-  useEffect(() => () => void (droppedText()?.key === KEY && forgetDroppedText()), [])
 }

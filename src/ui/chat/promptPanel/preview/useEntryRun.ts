@@ -4,10 +4,11 @@ import { writtenText } from '../../../../shared/markdown/writtenText.ts'
 import type { ResolvedText } from '../../../../shared/text/variables.ts'
 import { apiClient } from '../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../foundation/api/problemSentence.ts'
+import { useForgottenText } from '../../../foundation/state/droppedText.ts'
 import { useCopied } from '../../../foundation/useCopied.ts'
 import type { RuntimeFormResult } from '../../../items/runtime/RuntimeValuesForm.tsx'
 import { answeredText, hasAnswers } from '../../../items/runtime/runtimeFields.ts'
-import { type HeldValues, useForgottenValues } from '../../../items/runtime/useReturningValues.ts'
+import { type HeldValues, VALUES_KEY } from '../../../items/runtime/useReturningValues.ts'
 import { type FinishedEntry, readFinished } from '../../../items/text/finishedEntry.ts'
 import type { ArtifactEntry } from '../../../library/entries/entries.ts'
 import { copyMarkdownToClipboard } from '../../../markdown/copyMarkdown.ts'
@@ -119,6 +120,6 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
   const cancel = () => setPending(null)
   /** Asks for the values once more. */
   const again = () => void (pending && start(pending.isRun, pending.read))
-  useForgottenValues()
+  useForgottenText(VALUES_KEY)
   return { start, finish, cancel, again, pending, runLabel, refused, problem, busy, copied }
 }
