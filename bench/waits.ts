@@ -73,6 +73,21 @@ async function measureApp({ page, backEnd }: App): Promise<[string, string][]> {
   report('open Explorer', ms(await median(() => open('Explorer'))))
   report('open Blocks', ms(await median(() => open('Blocks'))))
 
+  await button('Home').click()
+  const search = page.getByRole('combobox', { name: 'Search' })
+  const found = page.getByRole('listbox', { name: 'Search results' })
+  report(
+    'a search on Home, until all is found',
+    await withWork(backEnd, async () => {
+      await search.fill('')
+      const start = performance.now()
+      await search.fill('refund p')
+      await found.and(page.locator('[aria-busy=false]')).waitFor()
+      return performance.now() - start
+    }),
+  )
+  await open('Blocks')
+
   const heart = () => timeClick(button('Add to favorites'), '[aria-pressed=true]')
   const unheart = () =>
     timeClick(button('Remove from favorites'), '[aria-label="Add to favorites"]')
@@ -203,21 +218,29 @@ async function median(measureOnce: () => Promise<number>): Promise<number> {
 
 /** With the processor time that the back end spends on each, also on what it sets off. */
 async function withWork(backEnd: BackEnd, measureOnce: () => Promise<number>): Promise<string> {
-  const before = processorMs(backEnd)
-  const time = await median(measureOnce)
+  const clock = workOf(backEnd)
+  const before = clock()
+  const time = await median(async () => {
+    const time = await measureOnce()
+    clock()
+    return time
+  })
   await wait(QUIET_MS)
-  const work = (processorMs(backEnd) - before) / TIMES
+  const work = (clock() - before) / TIMES
   return `${ms(time)} (back end ${ms(work)})`
 }
 
-/** Linux alone tells it. */
-function processorMs({ pid }: BackEnd): number {
-  if (process.platform !== 'linux') return Number.NaN
-  const threads = readdirSync(`/proc/${pid}/task`)
-  const nanoseconds = threads.map((thread) =>
-    Number(readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8').split(' ')[0]),
-  )
-  return nanoseconds.reduce((sum, each) => sum + each, 0) / 1e6
+/** Linux alone tells it. Threads come and go: what one has worked still counts when it has ended. */
+function workOf({ pid }: BackEnd): () => number {
+  if (process.platform !== 'linux') return () => Number.NaN
+  const times = new Map<string, number>()
+  return () => {
+    for (const thread of readdirSync(`/proc/${pid}/task`)) {
+      const stats = readFileSync(`/proc/${pid}/task/${thread}/schedstat`, 'utf8')
+      times.set(thread, Number(stats.split(' ')[0]) / 1e6)
+    }
+    return times.values().reduce((sum, time) => sum + time, 0)
+  }
 }
 
 async function memory(page: Page, { pid }: BackEnd): Promise<string> {
