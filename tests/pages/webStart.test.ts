@@ -7,6 +7,7 @@ import type { WebHistoryPage } from '../../src/shared/web/webTabs.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
+import { reaches } from '../support/keyboard.ts'
 
 /** Visits a minute apart, the last one now. */
 function visit({ dataFolder }: BackEnd, titles: string[]) {
@@ -66,9 +67,9 @@ test('bookmarks are added, renamed and removed, and a failed save keeps what was
   // A second press doesn't remove the one before, too.
   await page.getByRole('button', { name: 'Remove Bikes' }).focus()
   for (const _ of 'ab') await page.keyboard.press('Enter')
-  await page.getByLabel(/^New name for/).waitFor()
   await list.getByText('Bikes').waitFor({ state: 'detached' })
-  assert.deepEqual(await titles(), [])
+  await reaches(page, 'Rename Microsoft Copilot')
+  assert.equal((await settings()).webBookmarks.length, 4)
 })
 
 test('the history is searched, read page by page, and cleared', async (t) => {
