@@ -25,7 +25,10 @@ const CHOICES: Choose[] = [
   },
   (random, text) => {
     const { webBookmarks } = getSettings()
-    const id = random.pick(['default-claude', 'default-gemini', 'x', 'y', 'z'])
+    // One that is there by default never comes back under its id.
+    const isThere = (id: string) => webBookmarks.some((bookmark) => bookmark.id === id)
+    const defaults = ['default-claude', 'default-gemini'].filter(isThere)
+    const id = random.pick([...defaults, 'x', 'y', 'z'])
     const found = webBookmarks.find((bookmark) => bookmark.id === id)
     const others = webBookmarks.filter((bookmark) => bookmark !== found)
     const next = { id, title: text, url: found?.url ?? `https://${id}.example/` }

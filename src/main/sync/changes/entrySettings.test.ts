@@ -97,6 +97,23 @@ test('switches, columns and models that are chosen on two computers are so on bo
   assert.deepEqual(shown(), expected)
 })
 
+test('what was taken away is so on both, also where it had never been told', async (t) => {
+  const desk = await openTestPc(t)
+  seed(false)
+  const founded = write('local', inHours(-9))
+  await openTestPc(t)
+  updateConfig({ blockTypes: ['Tone'] })
+  seed(true)
+  take('local', founded)
+  updateConfig({ blockTypes: [] })
+  const taken = write('local', inHours(-1))
+  desk()
+  updateConfig({ blockTypes: ['Tone'] })
+  write('local', inHours(-2))
+  take('local', taken)
+  assert.ok(!getConfig().blockTypes.includes('Tone'))
+})
+
 test('what is joined keeps the rules of its setting', async (t) => {
   await openTestPc(t)
   updateSettings({ customShortcuts: { goHome: 'Ctrl+Shift+9' } })

@@ -102,6 +102,13 @@ export function entriesHash({ op, via, row }: ChangePayload): string {
   return payloadHash({ op, via, row: { value: row.value } })
 }
 
+/** Whether an entry was changed of which the others haven't heard, if only to be as it was before. */
+export function hasNewEntries(db: DatabaseSync, key: EntrySettingKey): boolean {
+  return heldState(db, key)
+    .times.values()
+    .some(({ isNew }) => isNew)
+}
+
 /** For the line of a setting. `ownSeed` is the time of what this computer had before it synced. */
 export function entryTimesToSend(
   db: DatabaseSync,

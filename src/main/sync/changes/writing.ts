@@ -7,7 +7,13 @@ import { hasEntries } from '../../storage/settingEntries.ts'
 import { sendBelongings } from './belongings.ts'
 import { capturePayload } from './capture.ts'
 import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
-import { entriesHash, entryTimesToSend, noteEntriesSent, seedTime } from './entrySettings.ts'
+import {
+  entriesHash,
+  entryTimesToSend,
+  hasNewEntries,
+  noteEntriesSent,
+  seedTime,
+} from './entrySettings.ts'
 import { settleFolders } from './folders.ts'
 import { isItemKind } from './kinds.ts'
 import { forgetLeft } from './leaving.ts'
@@ -60,7 +66,8 @@ export function prepareChange(
   const isAsTold = rowHash === clock?.rowHash
   // Somebody else may have deleted meanwhile what was deleted and brought back here.
   const isRestored = wasRestored(db, libraryId, row)
-  if (isAsTold && !isRestored && !hasNewParts(db, libraryId, id)) {
+  const hasNews = setting ? hasNewEntries(db, setting) : hasNewParts(db, libraryId, id)
+  if (isAsTold && !isRestored && !hasNews) {
     forgetSavedAnew(db, libraryId, id)
     return 'done'
   }
