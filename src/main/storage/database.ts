@@ -43,7 +43,7 @@ export function getDb(): DatabaseSync {
 export function openAside(): DatabaseSync {
   const db = new Connection(dbFilePath())
   db.exec(
-    `PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0; PRAGMA cache_size = -${PAGE_CACHE_KIB / 16}`,
+    `PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0; PRAGMA cache_size = -${PAGE_CACHE_KIB / 4}`,
   )
   notePartTimes(db)
   noteEntryTimes(db)

@@ -15,21 +15,59 @@ import { type Steps, suspendableTransaction } from './transactions.ts'
 
 const SLICE_MS = 8
 const MOST_TRIES = 3
+const MOST_IN_JOURNAL = 4
 
 let giveWay: (() => void) | null = null
-onDbClosing(() => giveWay?.())
+/** Ends with the last long write that was asked for: they come one after another. */
+let queue: Promise<unknown> = Promise.resolve()
+let aside: DatabaseSync | null = null
+let holders = 0
+/** How many long writes stand in the journal alone. */
+let inJournal = 0
+
+onDbClosing(() => {
+  giveWay?.()
+  closeAside()
+})
 
 /** Null when others had so much to save that it never came to its end: nothing is written then. */
-export async function writeInSteps<Result>(
+export function writeInSteps<Result>(
+  write: (db: DatabaseSync) => Steps<Result>,
+): Promise<{ result: Result } | null> {
+  const turn = queue.then(() => holdAside(() => tryToWrite(write)))
+  queue = turn.catch(() => {})
+  return turn
+}
+
+/** For several long writes in a row: what one of them has read, the next needn't read again. */
+export async function holdAside<Result>(body: () => Promise<Result>): Promise<Result> {
+  holders += 1
+  try {
+    const result = await body()
+    if (holders === 1 && inJournal > 0) await emptyJournal()
+    return result
+  } finally {
+    holders -= 1
+    if (holders === 0) closeAside()
+  }
+}
+
+function closeAside() {
+  aside?.close()
+  aside = null
+}
+
+async function tryToWrite<Result>(
   write: (db: DatabaseSync) => Steps<Result>,
 ): Promise<{ result: Result } | null> {
   for (let tries = 0; tries < MOST_TRIES; tries += 1) {
-    if (tries > 0 && !isDbOpen()) throw new Error('The library was closed meanwhile.')
+    if (!isDbOpen()) throw new Error('The library was closed meanwhile.')
     const main = getDb()
-    if (giveWay || !(main instanceof Connection) || main.isTransaction) return null
+    if (!(main instanceof Connection) || main.isTransaction) return null
     const done = await tryOnce(main, write)
     if (!done) continue
-    await emptyJournal()
+    inJournal += 1
+    if (inJournal === MOST_IN_JOURNAL) await emptyJournal()
     return done
   }
   return null
@@ -39,7 +77,8 @@ async function tryOnce<Result>(
   main: Connection,
   write: (db: DatabaseSync) => Steps<Result>,
 ): Promise<{ result: Result } | null> {
-  const own = openAside()
+  aside ??= openAside()
+  const own = aside
   const transaction = suspendableTransaction(own)
   let isOpen = true
   let isInside = false
@@ -57,7 +96,6 @@ async function tryOnce<Result>(
     if (!isOpen) return
     isOpen = false
     transaction.undo()
-    own.close()
   }
   giveWay = undo
   main.beforeWrite = undo
@@ -82,7 +120,6 @@ async function tryOnce<Result>(
   } finally {
     giveWay = null
     main.beforeWrite = null
-    if (own.isOpen) own.close()
   }
 }
 
@@ -94,6 +131,7 @@ const CHECKPOINT = `
 
 /** In a thread: the next save of anybody would otherwise move all that has been written into the file. */
 async function emptyJournal() {
+  inJournal = 0
   const thread = new Worker(CHECKPOINT, { eval: true, execArgv: [], workerData: dbFilePath() })
   // Without it, that next save only takes longer.
   await once(thread, 'exit').catch(() => {})

@@ -149,6 +149,17 @@ export function withoutSyncCapture<Result>(db: DatabaseSync, body: () => Result)
   })
 }
 
+/** The same for a long write, whose other connections don't see that the triggers are silent. */
+export function* stepsWithoutSyncCapture<Result>(
+  db: DatabaseSync,
+  steps: Steps<Result>,
+): Steps<Result> {
+  setApplying(db, 1)
+  const result = yield* steps
+  setApplying(db, 0)
+  return result
+}
+
 type StampedTable = 'blocks' | 'prompts' | 'folders' | 'variables' | 'notes' | 'expected_outputs'
 
 /** Notes on a row who changed it: this computer, and whether an AI app asked for it. */

@@ -19,6 +19,10 @@ export function stopLongWork(stop: boolean) {
   isStopped = stop
 }
 
+export function isLongWorkStopped(): boolean {
+  return isStopped
+}
+
 export async function letOthersIn() {
   await nextTurn()
   if (isStopped) throw new StoppedError()

@@ -123,25 +123,26 @@ export function takeBack(
 ) {
   const { kind, id } = payload
   if (kind !== 'block' && kind !== 'prompt') return
-  const left = readClock(db, libraryId, 'left', `${id}:${kind}`)
-  if (!forgetLeft(db, libraryId, payload) || !left) return
+  const left = forgetLeft(db, libraryId, payload)
+  if (!left) return
   if (!isFromElsewhere) noteLeft(db, libraryId, 'overruled', payload, left)
   dropGone(db, libraryId, kind, id)
 }
 
-/** Gives whether there was anything to forget. */
+/** Gives when it had left, and by whom. */
 export function forgetLeft(
   db: DatabaseSync,
   libraryId: string,
   { kind, id, op }: Pick<ChangePayload, 'kind' | 'id' | 'op'>,
-): boolean {
-  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return false
-  const had = db
+): Pick<ChangeMeta, 'ts' | 'deviceId'> | null {
+  if (op === 'delete' || (kind !== 'block' && kind !== 'prompt')) return null
+  const forgotten = db
     .prepare(`
       DELETE FROM sync_item_clock
-      WHERE library_id = ? AND kind IN ('left', 'overruled') AND item_id = ?`)
-    .run(libraryId, `${id}:${kind}`)
-  return had.changes > 0
+      WHERE library_id = ? AND kind IN ('left', 'overruled') AND item_id = ?
+      RETURNING kind, ts, device_id AS deviceId`)
+    .all(libraryId, `${id}:${kind}`) as { kind: string; ts: string; deviceId: string }[]
+  return forgotten.find((clock) => clock.kind === 'left') ?? null
 }
 
 /** The item was brought back, and so is what still hangs on it: by lines that follow. */

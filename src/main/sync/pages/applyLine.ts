@@ -2,7 +2,13 @@
 
 import { getDb } from '../../storage/database.ts'
 import { getLibrary } from '../../storage/libraries.ts'
-import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { writeInSteps } from '../../storage/longTransaction.ts'
+import {
+  onCommit,
+  type Steps,
+  stepsWithoutSyncCapture,
+  withoutSyncCapture,
+} from '../../storage/transactions.ts'
 import { tellWriteListeners } from '../../storage/writeRules.ts'
 import { applyPayload } from '../changes/apply.ts'
 import { isFarAhead } from '../changes/clocks.ts'
@@ -12,7 +18,7 @@ import type { PassContext } from '../folder/passContext.ts'
 import { limits } from '../format/layout.ts'
 import { type ChangeLine, decodeChange } from '../format/pages.ts'
 import { authorize, authorRole, roleAllows, type Verdict } from '../members/authority.ts'
-import { SLICE_MS } from '../slices.ts'
+import { isLongWorkStopped, SLICE_MS } from '../slices.ts'
 import { raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import type { Author, ListView } from './listView.ts'
@@ -76,7 +82,7 @@ export function applyLine(
     approvedIn: author.device.approvedIn,
     ts: line.h.ts,
   })
-  tallyResult(libraryId, result)
+  onCommit(() => tallyResult(libraryId, result))
   if (result === 'applied' && payload.kind !== 'ack') tellWriteListeners(libraryId)
   if (result === 'rejected') noteRejected(libraryId, author)
   return result
@@ -90,6 +96,29 @@ const MAX_STEPS = 1000
 /** Where a commit takes long, fewer of them are made. */
 const LONGEST_SLICE_MS = 50
 let lastCommitMs = 0
+
+/**
+ * The same for thousands of steps, with one commit in the place of dozens. Null when others had so much
+ * to save meanwhile that nothing came of it. `begin` comes before the first step of each try.
+ */
+export async function applyLongSlice(
+  { libraryId }: PassContext,
+  begin: () => void,
+  step: () => boolean,
+): Promise<boolean | null> {
+  function* steps(): Steps<boolean> {
+    if (!getLibrary(libraryId)) return false
+    begin()
+    let isMore = true
+    for (let steps = 0; isMore && steps < MAX_STEPS && !isLongWorkStopped(); steps++) {
+      isMore = step()
+      yield
+    }
+    return isMore
+  }
+  const done = await writeInSteps((db) => stepsWithoutSyncCapture(db, steps()))
+  return done ? done.result : null
+}
 
 /**
  * One transaction of steps, of which nothing flows back to the others. Ends with a step that gives

@@ -8,6 +8,7 @@ import { createFolder, getFolders, updateFolder } from '../../library/folders.ts
 import { moveBlock } from '../../library/moves.ts'
 import { createPrompt } from '../../library/prompts/prompts.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
+import type { Connection } from '../../storage/connection.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
@@ -27,6 +28,8 @@ import {
 import { syncLibrary } from '../pass.ts'
 import { getSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { memory } from './pageIndex.ts'
+import { longRead } from './readDevice.ts'
+import { takePassTally } from './tally.ts'
 import { folderChange, onRead, openTestFolder, TEAM } from './testFolder.ts'
 
 const names = () =>
@@ -373,22 +376,58 @@ test('such a change also waits for the lines up to its pin', async (t) => {
   assert.deepEqual([await sync(), names()], [[], 'b,moved'])
 })
 
-test('a change that can’t be applied holds up what follows it, and nothing before it', async (t) => {
-  const { danPc, lib, otherPc, sign, sync } = await openTestFolder(t)
-  t.mock.method(console, 'warn', () => {})
-  const eva = newPerson()
-  sign([addMember(lib, eva, 'editor')])
-  const evaPc = otherPc(eva.pcs[0])
-  getDb().exec(`CREATE TRIGGER refuse BEFORE INSERT ON folders WHEN NEW.name = 'bad'
-    BEGIN SELECT RAISE(ABORT, 'refused'); END`)
-  for (const name of ['a', 'bad', 'c']) danPc.add(folderChange(name, name))
-  evaPc.add(folderChange('e', 'e'))
-  for (const pc of [danPc, evaPc]) pc.send()
-  assert.deepEqual([await sync(), names()], [[], 'a,e'])
-  assert.deepEqual([await sync(), names()], [['stuck'], 'a,e'])
-  getDb().exec('DROP TRIGGER refuse')
-  assert.deepEqual([await sync(), names()], [[], 'a,bad,c,e'])
-})
+for (const [where, minLines] of [
+  ['among a few', longRead.minLines],
+  ['among thousands', 1],
+] as const) {
+  test(`a change that can’t be applied holds up what follows it, and nothing before it: ${where}`, async (t) => {
+    const { danPc, lib, otherPc, sign, sync } = await openTestFolder(t)
+    t.mock.property(longRead, 'minLines', minLines)
+    t.mock.method(console, 'warn', () => {})
+    const eva = newPerson()
+    sign([addMember(lib, eva, 'editor')])
+    const evaPc = otherPc(eva.pcs[0])
+    getDb().exec(`CREATE TRIGGER refuse BEFORE INSERT ON folders WHEN NEW.name = 'bad'
+      BEGIN SELECT RAISE(ABORT, 'refused'); END`)
+    for (const name of ['a', 'bad', 'c']) danPc.add(folderChange(name, name))
+    evaPc.add(folderChange('e', 'e'))
+    for (const pc of [danPc, evaPc]) pc.send()
+    assert.deepEqual([await sync(), names()], [[], 'a,e'])
+    assert.deepEqual([await sync(), names()], [['stuck'], 'a,e'])
+    getDb().exec('DROP TRIGGER refuse')
+    assert.deepEqual([await sync(), names()], [[], 'a,bad,c,e'])
+  })
+}
+
+for (const [how, most] of [
+  ['once', 1],
+  ['all the time', Infinity],
+] as const) {
+  test(`who saves something ${how} while a whole library is read loses nothing, and each line is taken once`, async (t) => {
+    const { danPc, sync } = await openTestFolder(t)
+    await sync()
+    takePassTally(TEAM)
+    t.mock.property(longRead, 'minLines', 1)
+    for (let at = 0; at < 200; at++) danPc.add(folderChange(`${at}`, `${at}`))
+    danPc.send()
+    let saved = 0
+    let isDone = false
+    t.after(() => {
+      isDone = true
+    })
+    const save = () => {
+      if (isDone || saved === most) return
+      const isReading = (getDb() as Connection).beforeWrite !== null
+      if (isReading) createFolder({ name: `mine ${saved++}`, parentId: null })
+      setImmediate(save)
+    }
+    save()
+    assert.deepEqual(await sync(), [])
+    isDone = true
+    assert.equal(takePassTally(TEAM).applied, 200)
+    assert.deepEqual([getFolders(TEAM).length, getFolders('local').length], [200, saved])
+  })
+}
 
 test('nothing comes back of a library that is taken off while it is read', async (t) => {
   const { danPc, sync } = await openTestFolder(t)

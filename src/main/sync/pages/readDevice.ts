@@ -4,8 +4,9 @@
  * when it wasn't applied; where one is missing or can't be told yet, reading waits.
  */
 
-import { getDb } from '../../storage/database.ts'
+import { getDb, isDbOpen } from '../../storage/database.ts'
 import { diskProblem } from '../../storage/diskProblems.ts'
+import { holdAside } from '../../storage/longTransaction.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { isChangeTime } from '../changes/clocks.ts'
 import { resendFor } from '../changes/outbox.ts'
@@ -19,7 +20,14 @@ import { deviceIsActive } from '../members/record.ts'
 import { letOthersIn, SLICE_MS, StoppedError } from '../slices.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
-import { applyLine, applySlice, type LineSaid, noteRejected, readAllowed } from './applyLine.ts'
+import {
+  applyLine,
+  applyLongSlice,
+  applySlice,
+  type LineSaid,
+  noteRejected,
+  readAllowed,
+} from './applyLine.ts'
 import {
   contestedLines,
   forkInTaken,
@@ -62,7 +70,7 @@ export async function readDevice(
   if (fork !== null) return noteFork(reading, fork)
   const isDone = await takeLines(reading).catch((error) => {
     // The program closes in the middle of many pages: those behind it needn't be checked again.
-    if (error instanceof StoppedError) settlePages(reading, pages)
+    if (error instanceof StoppedError && isDbOpen()) settlePages(reading, pages)
     throw error
   })
   if (!isDone) return
@@ -138,11 +146,22 @@ function sendForCopy({ ctx: { libraryId }, view: { me }, author: { device } }: R
   withTransaction(getDb(), () => resendFor(getDb(), libraryId, (id) => id === device.deviceId))
 }
 
+/** Where so many lines are new, they are stored by long writes. */
+export const longRead = { minLines: 1000 }
+
 /** Tells whether it came to its end; where a change can't be applied, it stops before that one. */
 async function takeLines(reading: Reading): Promise<boolean> {
+  const areMany = reading.highestSeq - reading.state.lastSeq >= longRead.minLines
+  return areMany ? holdAside(() => takeInSlices(reading, 'long')) : takeInSlices(reading, 'short')
+}
+
+async function takeInSlices(reading: Reading, first: 'long' | 'short'): Promise<boolean> {
   const { ctx, author, bytes } = reading
   const { deviceId } = author.device
-  let isOneByOne = false
+  const readState = () => {
+    reading.state = appliedState(ctx.libraryId, deviceId)
+  }
+  let slices: 'long' | 'short' | 'one by one' = first
   while (nextLine(reading)) {
     let unloaded = ''
     const step = () => {
@@ -153,16 +172,23 @@ async function takeLines(reading: Reading): Promise<boolean> {
     }
     let isMore: boolean
     try {
-      isMore = applySlice(ctx, step, isOneByOne ? 1 : undefined)
+      const long = slices === 'long' ? await applyLongSlice(ctx, readState, step) : null
+      if (slices === 'long' && long === null) {
+        readState()
+        slices = 'short'
+      }
+      isMore = long ?? applySlice(ctx, step, slices === 'one by one' ? 1 : undefined)
     } catch (error) {
+      // The program may have closed the library meanwhile.
+      await letOthersIn()
       if (diskProblem(error)) throw error
-      reading.state = appliedState(ctx.libraryId, deviceId)
-      if (isOneByOne) {
+      readState()
+      if (slices === 'one by one') {
         noteStuck(ctx.libraryId, deviceId, reading.state.lastSeq + 1, author.pc, error)
         return false
       }
       // The lines before the one that failed were undone with it.
-      isOneByOne = true
+      slices = 'one by one'
       isMore = true
     }
     if (unloaded) isMore = await bytes.load(unloaded)
