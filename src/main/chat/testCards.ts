@@ -7,6 +7,7 @@ import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import { withHiddenMarked } from '../../shared/chat/cards/names.ts'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
 import type { LibraryTool } from '../../shared/chat/tools/tool.ts'
+import { kindOfTarget } from '../../shared/chat/words/toolInfo.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { createBlock, getBlocks, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { createExpectedOutput, getAllExpectedOutputs } from '../library/expectedOutputs.ts'
@@ -127,25 +128,25 @@ export const newValues = (ids: CardIds): Fields => ({
   entityId: ids.reader,
 })
 
-/** What each tool is tried on, by the beginning of its name; prompts of every kind. */
-const TARGETS: [tools: RegExp, targets: (keyof CardIds)[]][] = [
-  [/^update_prompt$/, ['text', 'built', 'skill', 'document']],
-  [/^update_prompt_from_code$/, ['text', 'built']],
-  [/^update_prompt_set$/, ['set']],
-  [/^update_skill$/, ['skill']],
-  [/_note$/, ['note']],
-  [/_expected_output$/, ['expected']],
-  [/_variable$/, ['variable']],
-  [/_folder$/, ['old']],
-  [/_prompt$/, ['text']],
-  [/./, ['reader']],
-]
+/** What a tool is tried on, by the kind of item that it changes. */
+const TARGETS: Record<ReturnType<typeof kindOfTarget>, keyof CardIds> = {
+  block: 'reader',
+  item: 'reader',
+  prompt: 'text',
+  folder: 'old',
+  variable: 'variable',
+  note: 'note',
+  'expected output': 'expected',
+}
+/** Those that change prompts of several kinds, or of another one. */
+const OTHER_TARGETS: Record<string, (keyof CardIds)[]> = {
+  update_prompt: ['text', 'built', 'skill', 'document'],
+  update_prompt_from_code: ['text', 'built'],
+  update_prompt_set: ['set'],
+  update_skill: ['skill'],
+}
 export const cardTargets = ({ name }: LibraryTool) =>
-  /^move_prompt/.test(name)
-    ? (['text'] as const)
-    : /^move_block/.test(name)
-      ? (['reader'] as const)
-      : TARGETS.find(([tools]) => tools.test(name))![1]
+  OTHER_TARGETS[name] ?? [TARGETS[kindOfTarget(name, {})]]
 
 /** Its fields alone, each with what the tool needs; emptied, where it can be; and all together. */
 export function cardInputs(tool: LibraryTool, ids: CardIds, id: string): Fields[] {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
 import { getDb } from '../../storage/database.ts'
+import { ITEM_PARTS } from '../../storage/schema/partTimes.ts'
 import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { KINDS, type Kind, VERSIONS } from './kinds.ts'
 import { SYNCED_PREFERENCE_KEYS } from './preferences.ts'
@@ -9,6 +10,10 @@ import { SYNCED_PREFERENCE_KEYS } from './preferences.ts'
 /** What each computer keeps for itself, or sends as a change of its own. */
 const OWN = `id workspace_id updated_by updated_via deleted_by favorite rating attachment_path
   ai_run_id ai_provider ai_model author_id via copied block_id prompt_id`.split(/\s+/)
+
+/** What never changes, or has rules of its own when two computers change it. */
+const OF_NO_PART =
+  'author created_at updated_at deleted_at scoped_to_prompt_id format entity_type entity_id prompt_id'
 
 /** Who gets into this computer, what it can do, and what it has asked. */
 const OWN_SETTINGS =
@@ -36,6 +41,19 @@ test('every column of an item travels, or is known to stay, and the triggers wat
   const keys = /NEW\.key IN \((.*?)\)/.exec(trigger('sync_settings_update'))?.[1] ?? ''
   const watchedKeys = [...keys.matchAll(/'(\w+)'/g)].map(([, key]) => key)
   assert.deepEqual(watchedKeys.sort(), [...SYNCED_PREFERENCE_KEYS].sort())
+})
+
+test('every column that travels belongs to a part of its item, or is known to belong to none', () => {
+  for (const [kind, parts] of Object.entries(ITEM_PARTS)) {
+    const inParts: string[] = Object.values(parts).flat()
+    const { columns } = KINDS[kind as keyof typeof ITEM_PARTS]
+    const others = Object.keys(columns).filter((column) => !inParts.includes(column))
+    assert.deepEqual(
+      others.filter((column) => !OF_NO_PART.split(' ').includes(column)),
+      [],
+      `${kind}: a change of one of these is lost when another computer changes the item meanwhile`,
+    )
+  }
 })
 
 test('every setting follows the person, or is known to stay on its computer', () => {
