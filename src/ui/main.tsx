@@ -22,3 +22,8 @@ createRoot(document.getElementById('root')!).render(
     <Application screens={SCREENS} />
   </StrictMode>,
 )
+// Nobody copies anything before the first screen is there.
+import('./editors/pasting/copiedParts.ts').then(
+  (module) => module.copyPartsAsShown(),
+  () => {}, // the browser copies, then
+)

@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import type { Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { holdAnswers } from '../support/holdAnswers.ts'
+import { PATIENCE_MS } from '../support/patience.ts'
 
 test('what is filled in for a text is copied letter by letter', async (t) => {
   const { page } = await openApp(t, {
@@ -131,4 +132,47 @@ test('what was copied is the same where it is pasted, and is followed where it w
     ])
   })
   assert.match((await pastedInto('Changed')) ?? '', /name: \*\*a\*\*/)
+})
+
+test('a part of a text is copied as it looks, with its numbers and marks', async (t) => {
+  const { page } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
+    async prepare({ request }) {
+      const staticText =
+        '1. Read\n2. *Ask*\n   - why\n   - how\n3. Answer\n\n7. Sign\n\n> Bye\n\nEnd'
+      const prompt = { name: 'Steps', description: '', tags: [], saveMode: 'static', staticText }
+      await request('renderer', 'POST', '/prompts', prompt)
+    },
+  })
+  await page.getByRole('button', { name: 'Prompts', exact: true }).click()
+  await page.getByRole('button', { name: 'Steps', exact: true }).click()
+  await page.getByText('Answer').waitFor()
+  for (const [first, last, copied] of [
+    ['Ask', 'Sign', '2. Ask\n   - why\n   - how\n3. Answer\n7. Sign'],
+    ['how', 'End', '   - how\n3. Answer\n7. Sign\n\n> Bye\n\nEnd'],
+    ['nsw', 'nsw', 'nsw'],
+  ]) {
+    await page.evaluate(
+      ([first, last]) => {
+        const text = document.querySelector('.markdown-text')!
+        const words = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
+        const find = (word: string) => {
+          while (!words.currentNode.nodeValue?.includes(word)) words.nextNode()
+          return [words.currentNode, words.currentNode.nodeValue!.indexOf(word)] as const
+        }
+        const start = find(first!)
+        const [end, position] = find(last!)
+        getSelection()!.setBaseAndExtent(...start, end, position + last!.length)
+      },
+      [first, last],
+    )
+    // Until the code for it has been loaded, the browser copies.
+    let text: string
+    const start = Date.now()
+    do {
+      await page.keyboard.press('Control+c')
+      text = await page.evaluate(() => navigator.clipboard.readText())
+    } while (text !== copied && Date.now() - start < PATIENCE_MS)
+    assert.equal(text, copied)
+  }
 })

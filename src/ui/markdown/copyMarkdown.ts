@@ -30,7 +30,7 @@ function markdownToClipboardHtml(text: string): string {
 }
 
 /** Where HTML is pasted, several spaces would be one, and code would lose its indents. */
-function withHardSpaces(html: string): string {
+export function withHardSpaces(html: string): string {
   return html.replace(
     /<pre[\s\S]*?<\/pre>|<[^>]*>|(?<=<(?:br|p)>)[ \t]+|[ \t]{2,}|\t/g,
     (found) => {

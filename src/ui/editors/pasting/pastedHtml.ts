@@ -118,21 +118,25 @@ function onOneLine(blocks: readonly Block[]): string {
     .replace(/\s*\n\s*/g, ' ')
 }
 
-/** A copy counts every list from 1: one that begins with another number is text. */
+/** The editor counts every list from 1: with other numbers, it is text. */
 function readList(list: Element): string {
-  const first = Number(list.getAttribute('start') ?? 1)
+  let number = Number(list.getAttribute('start') ?? 1)
+  let isCounted = number === 1
   const lines: string[] = []
-  let count = 0
   for (const entry of list.children) {
-    const marker = list.localName === 'ul' ? '-' : `${first + count}${first === 1 ? '.' : '\\.'}`
+    const given = Number(entry.getAttribute('value') ?? number)
+    isCounted &&= given === number
+    number = given
+    const marker = list.localName === 'ul' ? '-' : `${number}.`
     const margin = ' '.repeat(marker.length + 1)
     const indent = (text: string) => text.replace(/\n(?=.)/g, `\n${margin}`)
     // Word processors put one list right into another.
     if (/^[uo]l$/.test(entry.localName)) {
       lines.push(margin + indent(readList(entry)))
     } else {
-      lines.push(`${marker} ${taskBox(entry)}${indent(joinBlocks(readBlocks(entry)))}`)
-      count += 1
+      const written = isCounted ? marker : marker.replace('.', '\\.')
+      lines.push(`${written} ${taskBox(entry)}${indent(joinBlocks(readBlocks(entry)))}`)
+      number += 1
     }
   }
   return lines.join('\n')
