@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import type { ListedBlock } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 import { goTo, reaches } from '../support/keyboard.ts'
 
 const STARTER_PACK = new URL(
@@ -68,7 +69,14 @@ test('a newcomer copies a first prompt by keyboard alone', async (t) => {
 test('a pack is added, and again only what is missing', async (t) => {
   const { page, backEnd } = await openApp(t)
   await page.keyboard.press('Control+7')
-  await page.getByRole('button', { name: 'Backup & data' }).click()
+  const packs = await holdAnswers(page, 'GET', '/packs')
+  await page.getByLabel('Search settings').fill('Block packs')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-setting="block-packs"]:focus').waitFor()
+  packs.end('answer')
+  await page.getByRole('button', { name: 'Add the Starter pack' }).waitFor()
+  await page.keyboard.press('Tab')
+  await reaches(page, 'Add the Starter pack')
   await page.getByRole('button', { name: 'Add the Legal pack' }).click()
   await page.getByText('Legal pack: Added 13 blocks, 4 prompts and 8 variables.').waitFor()
   await page.getByRole('button', { name: 'The Legal pack is added' }).waitFor()

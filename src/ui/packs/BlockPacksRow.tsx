@@ -46,11 +46,13 @@ export function BlockPacksRow() {
     else setMessage({ kind: 'error', text: NOT_A_PACK })
   }
 
+  // Whoever was led here by the keyboard begins at the first pack, not at the button below them all.
+  if (!packs && !problem) return <SettingRow id="block-packs" />
   return (
     <SettingRow id="block-packs">
       <FieldError className="mt-2">{problem}</FieldError>
       <ul className="mt-1 divide-y">
-        {packs.map((pack) => (
+        {packs?.map((pack) => (
           <PackLine
             key={pack.id}
             pack={pack}
@@ -88,7 +90,7 @@ function usePacks() {
     'The packs couldn’t be loaded. Close and reopen Brindlewick, then try again.',
   )
   const { shown } = useLastShown(answer ?? null)
-  return { packs: shown ?? [], problem }
+  return { packs: shown, problem }
 }
 
 interface PackLineProps {
