@@ -64,3 +64,12 @@ for (const [text, message] of [
     assert.match(result.message, message)
   })
 }
+
+test('code that came by mail, or from an AI, is the same', () => {
+  const blocks = [{ name: 'N', type: 'T', content: 'if a:\n    b()' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks }, null, 2)
+  const mailed = code.replace(/ (?= )/g, '\u00a0')
+  for (const sent of [mailed, `\`\`\`json\n${code}\n\`\`\`\n`]) {
+    assert.deepEqual(parseBlocksCode(sent), parse(...blocks))
+  }
+})

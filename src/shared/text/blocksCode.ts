@@ -77,8 +77,15 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch (error) {
+    const sent = codeAsSent(text)
+    if (sent !== text) return parseJson(sent)
     throw new DocumentProblem(`Invalid JSON: ${error instanceof Error ? error.message : error}`)
   }
+}
+
+/** Mail programs make hard spaces of its indentation, and AIs put a fence around code. */
+export function codeAsSent(text: string): string {
+  return text.replaceAll('\u00A0', ' ').replace(/^\s*```\w*\n([\s\S]*)\n```\s*$/, '$1')
 }
 
 function readEntry(entry: unknown, place: string): BlocksCodeEntry {
