@@ -117,7 +117,15 @@ function PackLine({ pack, isAdding, disabled, onAdd }: PackLineProps) {
         </p>
       </div>
       {state === 'all' ? (
-        <Button variant="ghost" size="row" disabled aria-label={`The ${name} is added`}>
+        // Not disabled: who has just pressed it goes on from here.
+        <Button
+          variant="ghost"
+          size="row"
+          aria-disabled
+          tabIndex={-1}
+          aria-label={`The ${name} is added`}
+          className="pointer-events-none opacity-50"
+        >
           <Check aria-hidden />
           Added
         </Button>
