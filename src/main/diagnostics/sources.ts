@@ -174,7 +174,8 @@ function ownServerNames(): string[] {
 }
 
 export function systemLanguage(): string {
-  return orNull(() => new Intl.DateTimeFormat().resolvedOptions().locale) ?? 'unknown'
+  // A rule for plurals is made at once; one for dates would hold up every start.
+  return orNull(() => new Intl.PluralRules().resolvedOptions().locale) ?? 'unknown'
 }
 
 function databaseSize(): number {

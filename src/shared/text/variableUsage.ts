@@ -180,15 +180,13 @@ function textOf(prompt: Pick<UsagePrompt, 'staticText' | 'format'>): string {
   return prompt.format === 'markdown' ? text : stripComments(text)
 }
 
-const collator = new Intl.Collator()
-
 /** Blocks before prompts, then by name. */
 function byName(
   a: Pick<VariableUsage, 'entityType' | 'name'>,
   b: Pick<VariableUsage, 'entityType' | 'name'>,
 ): number {
   if (a.entityType !== b.entityType) return a.entityType === 'block' ? -1 : 1
-  return collator.compare(a.name, b.name)
+  return a.name.localeCompare(b.name)
 }
 
 /**
