@@ -76,16 +76,17 @@ async function measureApp({ page, backEnd }: App): Promise<[string, string][]> {
   await button('Home').click()
   const search = page.getByRole('combobox', { name: 'Search' })
   const found = page.getByRole('listbox', { name: 'Search results' })
+  let searches = 0
   report(
     'a search on Home, until all is found',
     await withWork(backEnd, async () => {
-      await search.fill('')
       const start = performance.now()
-      await search.fill('refund p')
+      await search.fill(`refund ${++searches}`)
       await found.and(page.locator('[aria-busy=false]')).waitFor()
       return performance.now() - start
     }),
   )
+  await search.fill('')
   await open('Blocks')
 
   const heart = () => timeClick(button('Add to favorites'), '[aria-pressed=true]')

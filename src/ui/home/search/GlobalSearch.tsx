@@ -30,10 +30,13 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
     [blocks, archivedBlocks, prompts, variables, folders, features],
   )
   useEffect(() => prepareLocalSearch(lists), [lists])
+  // Once it is closed, a changed list is no reason to search again.
+  const [searched, setSearched] = useState(lists)
+  if (isShown && searched !== lists) setSearched(lists)
   const results = answer?.results
   const groups = useMemo(
-    () => (query === '' ? [] : buildSearchGroups(query, results ?? [], lists)),
-    [query, results, lists],
+    () => (query === '' ? [] : buildSearchGroups(query, results ?? [], searched)),
+    [query, results, searched],
   )
   const hits = flattenGroups(groups)
   // Without a choice, or when that is gone, the first hit is the active one.
