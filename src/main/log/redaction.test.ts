@@ -62,7 +62,8 @@ for (const [what, text, expected, input = {}] of cases) {
 
 test('redactText keeps up with a long text that looks like the start of everything', () => {
   const text = 'a.'.repeat(200_000)
-  const start = performance.now()
+  const before = process.threadCpuUsage()
   assert.equal(redactText(text, {}), text)
-  assert.ok(performance.now() - start < 2000)
+  const { user } = process.threadCpuUsage(before)
+  assert.ok(user < 2_000_000, `${user} µs of work, however busy the computer is`)
 })

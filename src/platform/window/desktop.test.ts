@@ -287,38 +287,35 @@ test('a site’s cookies go along to its own addresses only', async () => {
 
 test('pages of web tabs open popups and tabs, and lead nowhere else', async () => {
   const tab = await openSite('/')
-  await tab.click(300, 300)
-  await tab.evaluate(`popup = open('/popup', '', 'width=500,height=20'); undefined`)
+  await pressFor(tab, `popup = open('/popup', '', 'width=500,height=20')`)
   await told('popup', 'address', `${siteAddress()}/popup`)
   await told('tab', 'popup', 500, 240)
   assert.equal(await tab.evaluate('popup.opener === window'), true)
   await tab.evaluate('popup.close()')
   await told('popup', 'closed')
 
-  await tab.click(300, 300)
-  await tab.evaluate(`open('/other', '_blank'); undefined`)
+  await pressFor(tab, `open('/other', '_blank')`)
   await told('tab', 'open tab', `${siteAddress()}/other`)
 
   opened.length = 0
-  await tab.click(300, 300)
-  await tab.evaluate(`location.href = 'mailto:ana@a.example'; undefined`)
-  await until(window, 'true')
+  await pressFor(tab, `location.href = 'mailto:ana@a.example'`)
+  await waitFor('the mail program is asked for', () => opened.length > 0)
   assert.deepEqual(opened, ['mailto:ana@a.example'])
   assert.equal(await tab.evaluate('location.pathname'), '/')
 })
 
 test('a page gets one window for each press in it, and none by itself', async () => {
   const tab = await openSite('/')
-  const flood = `for (let n = 0; n < 30; n++) { open('/tab'); open('/popup', '', 'width=400') }; 0`
+  const flood = `for (let n = 0; n < 30; n++) { open('/tab'); open('/popup', '', 'width=400') }`
   const countOpened = `told.filter((event) => /popup|open tab/.test(event[1])).length`
-  await tab.evaluate(flood)
+  await tab.evaluate(`${flood}; 0`)
   await tab.evaluate(`for (let n = 0; n < 5; n++) location.href = 'mailto:a@a.example'; 0`)
   await wait(500)
   assert.equal(await window.evaluate(countOpened), 0)
 
-  await tab.click(300, 300)
   opened.length = 0
-  await tab.evaluate(flood)
+  await pressFor(tab, flood)
+  await until(window, `${countOpened} > 0`)
   await wait(500)
   assert.equal(await window.evaluate(countOpened), 1)
   assert.deepEqual(opened, [])
@@ -505,6 +502,12 @@ async function openSite(path: string): Promise<Guest> {
   // It may have been told of the empty page that a tab begins with.
   await until(tab, `location.href !== 'about:blank' && document.readyState === 'complete'`)
   return tab
+}
+
+/** What a page may do at the person's press, it does at once: a few seconds later it may no more. */
+async function pressFor(tab: Guest, work: string) {
+  await tab.evaluate(`addEventListener('click', () => { ${work} }, { once: true }); 0`)
+  await tab.click(300, 300)
 }
 
 /** Waits until the test page was told of something. */

@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { PATIENCE_MS } from '../../../../tests/support/patience.ts'
 import { loopbackFetch } from '../../http.ts'
 import { LOCAL_RUNTIME_MESSAGES } from '../localModel.ts'
 import { LocalRuntime } from './LocalRuntime.ts'
@@ -54,7 +55,7 @@ for (const [what, behaviour, message] of [
 ] as const) {
   test(`${what} is told to the request, and shown in the settings when it happens again`, async (t) => {
     const runtime = openRuntime(t, behaviour, {
-      healthTimeoutMs: behaviour === 'silent' ? 700 : 10_000,
+      healthTimeoutMs: behaviour === 'silent' ? 700 : PATIENCE_MS,
     })
     await assert.rejects(runtime.acquire(), { message })
     assert.equal(runtime.status().lastError, undefined)
@@ -239,8 +240,7 @@ function serverPid({ recordPath }: { recordPath: string }): number {
 }
 
 async function until(isTrue: () => boolean | Promise<boolean>) {
-  for (let tries = 0; !(await isTrue()); tries++) {
-    assert.ok(tries < 500, 'it never came')
-    await sleep(20)
+  for (const deadline = Date.now() + PATIENCE_MS; !(await isTrue()); await sleep(20)) {
+    assert.ok(Date.now() < deadline, 'it never came')
   }
 }
