@@ -1,4 +1,6 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
+import { PATIENCE_MS } from './patience.ts'
 
 /**
  * Keeps the page waiting for the answers to one kind of request, such as "PATCH" to
@@ -16,7 +18,12 @@ export async function holdAnswers(page: Page, method: string, path: string) {
   })
   return {
     /** There is such a request. */
-    asked: asked.promise,
+    get asked() {
+      const tooLate = wait(PATIENCE_MS, undefined, { ref: false }).then(() => {
+        throw new Error(`The page never sent ${method} ${path}`)
+      })
+      return Promise.race([asked.promise, tooLate])
+    },
     end(how: 'answer' | 'refuse') {
       isOver = true
       end.resolve(how)
