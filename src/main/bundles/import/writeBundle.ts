@@ -5,14 +5,18 @@ import { writeInSteps } from '../../storage/longTransaction.ts'
 import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
 import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
 
+/** Each takes some milliseconds to keep. */
+const MANY_FILES = 20
+
 /** All of a bundle or nothing: a small one in one go, a large one without holding up anybody. */
 export async function writeBundle<Result>(
   bundle: Bundle,
   write: (db: DatabaseSync) => Steps<Result>,
 ): Promise<Result> {
   const rows = BUNDLE_LISTS.reduce((sum, list) => sum + bundle[list].length, 0)
-  const writeAll = (db: DatabaseSync) =>
-    rows < BULK_ROWS ? write(db) : inBulk(db, () => write(db))
-  const done = rows < BULK_ROWS ? null : await writeInSteps(writeAll)
+  const isBulk = rows >= BULK_ROWS
+  const writeAll = (db: DatabaseSync) => (isBulk ? inBulk(db, () => write(db)) : write(db))
+  const isLong = isBulk || bundle.attachments.size >= MANY_FILES
+  const done = isLong ? await writeInSteps(writeAll) : null
   return done ? done.result : withTransaction(getDb(), () => finish(writeAll(getDb())))
 }
