@@ -16,15 +16,15 @@ const TEXT = 'You answer customers.\n\nSay first what will happen,\nthen why.'
 
 /** The chat screen with open tabs, the first in front, as at the start after they were left so. */
 async function openTabs(t: TestContext, ...urls: string[]) {
-  const { window, call, openLog } = await openWindow(t)
-  await call('renderer', 'POST /blocks', { type: 'Role', name: 'Support', content: TEXT })
-  await call('renderer', 'POST /variables', { name: 'topic', value: '', runtime: true })
-  await call('renderer', 'POST /blocks', { type: 'Task', name: 'Asks', content: 'On {{topic}}' })
+  const { window, call, openLog } = await openWindow(t, async (call) => {
+    await call('renderer', 'POST /blocks', { type: 'Role', name: 'Support', content: TEXT })
+    await call('renderer', 'POST /variables', { name: 'topic', value: '', runtime: true })
+    await call('renderer', 'POST /blocks', { type: 'Task', name: 'Asks', content: 'On {{topic}}' })
+  })
   const tabs = urls.map((url, n) => ({ id: `t${n}`, url, title: `Tab ${n}` }))
   const stored = JSON.stringify(JSON.stringify({ tabs, activeId: 't0' }))
+  // The chat screen, which isn't open yet, reads them when it first is.
   await window.evaluate(`localStorage.setItem('chat-web-tabs', ${stored})`)
-  await window.evaluate(`window.isOld = true; setTimeout(() => location.reload()); 0`)
-  await until(window, `!window.isOld`)
   await press(window, 'Chat & Browse')
   const pages: Guest[] = []
   for (const url of urls) pages.push(await pageAt(window, url))

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { buildInterface } from '../../scripts/build.js'
 import { allowWindowOrigin } from '../../src/main/api/accessRules.ts'
 import { startWindowApi } from '../../src/main/api/server.ts'
-import { openTestApi, tokenOf } from '../../src/main/api/testApi.ts'
+import { openTestApi, type TestApi, tokenOf } from '../../src/main/api/testApi.ts'
 import { dataFolder } from '../../src/main/dataFolder.ts'
 import { createWindow, getMainWindow } from '../../src/main/shell/mainWindow.ts'
 import { installWebTabs } from '../../src/main/web/webTabs.ts'
@@ -19,7 +19,11 @@ import type { Guest } from '../../src/platform/window/guest.ts'
 import { Spelling } from '../../src/platform/window/spelling.ts'
 import { PATIENCE_MS } from './patience.ts'
 
-export async function openWindow(t: TestContext) {
+/** `fill` writes what the page finds in its library from the start. */
+export async function openWindow(
+  t: TestContext,
+  fill: (call: TestApi['call']) => Promise<unknown>,
+) {
   // Before the library that its page reads.
   const open: { desktop?: Desktop } = {}
   t.after(() => open.desktop?.close())
@@ -28,6 +32,7 @@ export async function openWindow(t: TestContext) {
     featureSetupComplete: true,
     packsOfferDismissed: true,
   })
+  await fill(call)
   const openLog = join(dataFolder(), 'opened')
   process.env[TEST_OPEN_LOG_ENV] = openLog
   const certificate = createCertificate()

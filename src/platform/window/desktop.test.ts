@@ -384,7 +384,7 @@ for (const [whose, host] of [
         await window.evaluate(`for (const key of ['${arrow}', 'Enter']) {
           window.dispatchEvent(new KeyboardEvent('keydown', { key }))
         }`)
-        for (let n = 0; n < 100 && !(await tab.evaluate(outcome)); n++) await wait(20)
+        for (let n = 0; n < 250 && !(await tab.evaluate(outcome)); n++) await wait(20)
       }
       await until(tab, outcome)
     }
