@@ -42,10 +42,12 @@ server.setRequestHandler(ListToolsRequestSchema, async () => {
 })
 
 server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
-  const { text, isError } = await call(params.name, params.arguments ?? {})
-  const note = isError ? await connection.olderNote() : null
+  const { text, isError, note } = await call(params.name, params.arguments ?? {})
+  const olderNote = isError ? await connection.olderNote() : null
   if (isError || listed === null) void tellOfNewAccess()
-  return { content: [{ type: 'text', text: note ? `${text}\n\n${note}` : text }], isError }
+  // Apart from the answer, which may be JSON.
+  const texts = [olderNote ? `${text}\n\n${olderNote}` : text, ...(note ? [note] : [])]
+  return { content: texts.map((text) => ({ type: 'text', text })), isError }
 })
 
 async function call(name: string, given: unknown): Promise<ToolResult> {

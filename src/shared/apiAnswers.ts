@@ -131,8 +131,10 @@ export interface ApiAnswers {
   'GET /version-counts?since': VersionCountsDelta
   'GET /version-counts?news': VersionCountsDelta
 
+  'GET /expected-outputs/:id': ExpectedOutput
   'DELETE /expected-outputs/:id': undefined
   'GET /expected-outputs/:id/attachment': Blob
+  'GET /notes/:id': Note
   'PATCH /notes/:id': Note
   'DELETE /notes/:id': undefined
 

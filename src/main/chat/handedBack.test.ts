@@ -6,7 +6,7 @@ import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import { checkInput } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
-import { createBlock } from '../library/blocks/blocks.ts'
+import { createBlock, getBlock } from '../library/blocks/blocks.ts'
 import { createPrompt, getPrompt, getPromptFiles } from '../library/prompts/prompts.ts'
 import { createVariable } from '../library/variables/variables.ts'
 
@@ -39,6 +39,11 @@ function makeItems() {
   const variable = createVariable({ name: 'tone', value: 'Old' }).id
   return { block, document, prompt, built, skill, set, variable }
 }
+
+const fromCode = (blocks: object[], others = {}) => ({
+  ...{ ...words, name: 'Built', saveMode: 'dynamic' },
+  code: JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks, ...others }),
+})
 
 for (const [item, read, write, change] of [
   ['block', 'get_block', 'update_block', { content: 'New' }],
@@ -147,7 +152,7 @@ for (const [what, name, input, refusal] of [
     ({ set }) => ({ id: set, name: 'New', rating: 5 }),
     /^update_prompt_set has no field `rating`, so nothing was done\. Use update_prompt/,
   ],
-  ...['block', 'prompt', 'folder', 'variable'].map((kind) => [
+  ...['block', 'prompt', 'folder', 'variable', 'note', 'expected_output'].map((kind) => [
     `a ${kind} that isn’t there`,
     `delete_${kind}`,
     () => ({ id: 'gone' }),
@@ -160,10 +165,16 @@ for (const [what, name, input, refusal] of [
     /^update_variable has no field `colour`, so nothing was done\.$/,
   ],
   [
-    'a library to list',
-    'list_blocks',
-    () => ({ libraryId: 'team' }),
-    /^list_blocks has no field `libraryId`/,
+    'a field of a block in code',
+    'update_prompt_from_code',
+    ({ built, block }) => ({ ...fromCode([{ id: block, name: 'Reader', rating: 5 }]), id: built }),
+    /^blocks\[0\] has no member `rating`, so nothing was done\.$/,
+  ],
+  [
+    'variables in code',
+    'create_prompt_from_code',
+    () => fromCode([], { variables: { tone: 'kind' } }),
+    /^The code has no member `variables`/,
   ],
   [
     'a field of a step',
@@ -185,5 +196,62 @@ for (const [what, name, input, refusal] of [
     const { isError, text } = await use(name, input(makeItems()))
     assert.ok(isError, text)
     assert.match(text, refusal)
+  })
+}
+
+for (const [what, name, input, changed] of [
+  [
+    'the kind of item, and what isn’t wanted',
+    'update_block',
+    ({ block: id }) => ({ id, name: 'New', itemType: 'block', recursive: false }),
+    { name: 'New' },
+  ],
+  [
+    'nothing in every other field',
+    'update_prompt',
+    ({ prompt: id }) => ({
+      ...{ id, name: 'New', kind: null, category: null, tags: '', folderId: '', rating: '' },
+      ...{ blockRefs: [], promptIds: [], promptSteps: [], skill: {}, files: [] },
+    }),
+    { name: 'New' },
+  ],
+  [
+    'an empty text for a set',
+    'update_prompt',
+    ({ set: id }) => ({ id, name: 'New', staticText: '', files: [] }),
+    { name: 'New' },
+  ],
+  [
+    'the steps of a set in one way, and none in the other',
+    'update_prompt',
+    ({ set: id, prompt, built }) => ({ id, promptIds: [prompt, built], promptSteps: [] }),
+    {},
+  ],
+  [
+    'what a SKILL.md says, too',
+    'update_skill',
+    ({ skill: id }) => ({
+      ...{ id, skillMd: '---\nname: x\ndescription: In\n  short\n---\nNew' },
+      ...{ name: 'x', description: 'In short' },
+    }),
+    { description: 'In short', skill: { name: 'x' }, staticText: 'New' },
+  ],
+  [
+    'what the library says of a block in code',
+    'update_prompt_from_code',
+    ({ built: id, block }) => ({
+      ...{ ...fromCode([{ ...getBlock(block), includeName: true }], { name: 'Built' }), id },
+    }),
+    {},
+  ],
+] as [string, string, (ids: ReturnType<typeof makeItems>) => { id: string }, object][]) {
+  test(`a call isn’t refused for a trifle: ${what}`, async (t) => {
+    await openTestApi(t)
+    const given = input(makeItems())
+    const item = () => getPrompt(given.id) ?? getBlock(given.id)!
+    const { updatedAt: _, ...before } = item()
+    const { isError, text } = await use(name, given)
+    assert.equal(isError, undefined, text)
+    assert.partialDeepStrictEqual(item(), { ...before, ...changed })
   })
 }

@@ -6,7 +6,6 @@ import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import type { ApprovalRequest, ChatToolCall } from '../../shared/chat/chats.ts'
 import {
   definitionTokens,
-  emptyAsNone,
   loaderTool,
   type OfferedTool,
   offeredTool,
@@ -107,7 +106,7 @@ export function planChatTools(input: PlanInput): ChatToolPlan | null {
       return [...all].map((name) => {
         const tool = toolOf(name)
         if (name === LOAD_TOOLS) {
-          return toModelTool(tool, local, async (input) => {
+          return toModelTool(tool, async (input) => {
             const { found, text } = loadTools(textsOf(argumentsOf(input).names), more)
             if (loading === 'deferred') return { text, loads: found }
             const added = found.filter((name) => !loaded.includes(name))
@@ -120,7 +119,7 @@ export function planChatTools(input: PlanInput): ChatToolPlan | null {
           ? libraryRun(tool.library, local, request, given, hooks)
           : guideRun(local, hooks)
         const isDeferred = loading === 'deferred' && more.includes(name)
-        return { ...toModelTool(tool, local, run), ...(isDeferred && { deferred: true }) }
+        return { ...toModelTool(tool, run), ...(isDeferred && { deferred: true }) }
       })
     },
   }
@@ -128,7 +127,6 @@ export function planChatTools(input: PlanInput): ChatToolPlan | null {
 
 function toModelTool(
   { name, description, json, schema }: OfferedTool,
-  local: boolean,
   run: ModelTool['run'],
 ): ModelTool {
   return {
@@ -136,7 +134,7 @@ function toModelTool(
     description,
     json,
     check(input) {
-      const checked = checkInput(schema, local ? emptyAsNone(schema, input) : input)
+      const checked = checkInput(schema, input)
       return 'problem' in checked ? { problem: new Error(checked.problem) } : checked
     },
     run,
@@ -164,7 +162,9 @@ function libraryRun(
     }
     const end = (result: ToolResult) => {
       hooks.onDone(callId, describeToolCall(tool, input, result))
-      return local ? { ...result, text: localToolResult(name, input, result.text) } : result
+      const { note, ...answer } = result
+      const text = local ? localToolResult(name, input, answer.text) : answer.text
+      return { ...answer, text: note ? `${text}\n\n${note}` : text }
     }
     try {
       if (changesLibrary(tool) && !(await hooks.approve({ callId, name, describe }))) {

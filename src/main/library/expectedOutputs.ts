@@ -35,6 +35,14 @@ export function getExpectedOutputs(
   return outputRows(entityType, entityId, libraryId).map(rowToExpectedOutput)
 }
 
+export function getExpectedOutput(
+  id: string,
+  libraryId = PERSONAL_LIBRARY_ID,
+): ExpectedOutput | null {
+  const row = findOutput(id, libraryId)
+  return row ? rowToExpectedOutput(row) : null
+}
+
 export function getAllExpectedOutputs(
   entityType: EntityType,
   libraries: Libraries = PERSONAL_LIBRARY_ID,
@@ -91,9 +99,7 @@ export function getExpectedOutputAttachment(
   id: string,
   libraryId = PERSONAL_LIBRARY_ID,
 ): { data: Buffer; filename: string; mimeType: string } | null {
-  const row = getDb()
-    .prepare('SELECT * FROM expected_outputs WHERE id = ? AND workspace_id = ?')
-    .get(id, libraryId) as StoredOutput | undefined
+  const row = findOutput(id, libraryId)
   if (!row?.attachment_path || !row.attachment_filename || !row.attachment_mime) return null
   const data = readAttachment(row.attachment_path)
   if (data === UNREADABLE) {
@@ -104,14 +110,12 @@ export function getExpectedOutputAttachment(
 
 export function deleteExpectedOutput(id: string, libraryId = PERSONAL_LIBRARY_ID) {
   const db = getDb()
-  const row = db
-    .prepare('SELECT attachment_path FROM expected_outputs WHERE id = ? AND workspace_id = ?')
-    .get(id, libraryId)
+  const row = findOutput(id, libraryId)
   if (!row) return
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
     db.prepare('DELETE FROM expected_outputs WHERE id = ?').run(id)
-    deleteFiles([row as StoredFile])
+    deleteFiles([row])
   })
 }
 
@@ -183,6 +187,12 @@ const NO_ATTACHMENT = {
   attachment_mime: null,
   attachment_size: null,
   attachment_path: null,
+}
+
+function findOutput(id: string, libraryId: string): StoredOutput | undefined {
+  return getDb()
+    .prepare('SELECT * FROM expected_outputs WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId) as StoredOutput | undefined
 }
 
 function outputRows(entityType: EntityType, entityId: string, libraryId: string): StoredOutput[] {

@@ -30,6 +30,13 @@ export function getNotes(
     .map(rowToNote)
 }
 
+export function getNote(id: string, libraryId = PERSONAL_LIBRARY_ID): Note | null {
+  const row = getDb()
+    .prepare('SELECT * FROM notes WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId)
+  return row ? rowToNote(row) : null
+}
+
 export function getAllNotes(
   entityType: EntityType,
   libraries: Libraries = PERSONAL_LIBRARY_ID,
@@ -87,9 +94,9 @@ export function updateNote(
   libraryId = PERSONAL_LIBRARY_ID,
 ): Note | null {
   const db = getDb()
-  const row = db.prepare('SELECT * FROM notes WHERE id = ? AND workspace_id = ?').get(id, libraryId)
-  if (!row) return null
-  const { libraryId: _library, updatedBy: _device, ...stored } = rowToNote(row)
+  const found = getNote(id, libraryId)
+  if (!found) return null
+  const { libraryId: _library, updatedBy: _device, ...stored } = found
   if (stored.unreadable) {
     throw new UnreadableError(
       "This comment is damaged and can't be read. Delete it and write it again.",

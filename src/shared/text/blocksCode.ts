@@ -45,6 +45,35 @@ export function parseBlocksCode(text: string): BlocksCodeParse {
   }
 }
 
+type UnknownMembers = {
+  place: string
+  /** Of the block that the entry refers to; undefined where there is none. */
+  id: unknown
+  members: Record<string, unknown>
+}
+
+/** What reading passes over, in a document that can be read. */
+export function unknownMembers(text: string): UnknownMembers[] {
+  if (!parseBlocksCode(text).ok) return []
+  const {
+    brindlewickFormat: _,
+    blocks,
+    ...members
+  } = parseJson(text) as {
+    brindlewickFormat: string
+    blocks: Record<string, unknown>[]
+  }
+  const inEntries = blocks.map((entry, index) => ({
+    place: placeOf(index),
+    id: entry.id,
+    members: Object.fromEntries(
+      Object.entries(entry).filter(([member]) => !ENTRY_MEMBERS.has(member)),
+    ),
+  }))
+  const all = [{ place: 'The code', id: undefined, members }, ...inEntries]
+  return all.filter(({ members }) => Object.keys(members).length > 0)
+}
+
 /**
  * What a reference says of its block, if that is enough to make one: where its id can't be used, as in
  * code from another prompt or another person's library, it becomes a new block. Null for less.
@@ -61,6 +90,15 @@ export function wordsOfReference({
 
 class DocumentProblem extends Error {}
 
+const ENTRY_MEMBERS = new Set([
+  ...['id', 'name', 'type', 'content', 'tags'],
+  ...['saveToBlocksLibrary', 'includeName', 'includeType'],
+])
+
+function placeOf(index: number): string {
+  return `blocks[${index}]`
+}
+
 function readDocument(text: string): BlocksCodeEntry[] {
   const document = parseJson(text)
   if (!isPlainObject(document)) {
@@ -70,7 +108,7 @@ function readDocument(text: string): BlocksCodeEntry[] {
     throw new DocumentProblem(`Expected "brindlewickFormat": "${BLOCKS_CODE_FORMAT}".`)
   }
   if (!Array.isArray(document.blocks)) throw new DocumentProblem('"blocks" must be an array.')
-  return document.blocks.map((entry: unknown, index) => readEntry(entry, `blocks[${index}]`))
+  return document.blocks.map((entry: unknown, index) => readEntry(entry, placeOf(index)))
 }
 
 function parseJson(text: string): unknown {

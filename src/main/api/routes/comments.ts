@@ -5,18 +5,26 @@ import { NoteInputSchema, NotePatchSchema } from '../../../shared/schemas/notes.
 import {
   createExpectedOutput,
   deleteExpectedOutput,
+  getExpectedOutput,
   getExpectedOutputAttachment,
   getExpectedOutputs,
 } from '../../library/expectedOutputs.ts'
-import { createNote, deleteNote, getNotes, updateNote } from '../../library/notes.ts'
+import { createNote, deleteNote, getNote, getNotes, updateNote } from '../../library/notes.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { ANSWERED, route } from '../route.ts'
 import { noteToSave } from '../textsFromAi.ts'
+
+const NOTE_MISSING = 'Note not found'
 
 export const commentRoutes = [
   ...commentsOf('block', '/blocks'),
   ...commentsOf('prompt', '/prompts'),
 
+  route('GET', '/expected-outputs/:id', {}, ({ id }) => {
+    const missing = 'Expected output not found'
+    const libraryId = requireLibraryOf('expectedOutput', id, missing)
+    return getExpectedOutput(id, libraryId) ?? notFound(missing)
+  }),
   route('DELETE', '/expected-outputs/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('expectedOutput', id)
     if (libraryId !== null) deleteExpectedOutput(id, libraryId)
@@ -38,10 +46,13 @@ export const commentRoutes = [
     return ANSWERED
   }),
 
+  route('GET', '/notes/:id', {}, ({ id }) => {
+    const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
+    return getNote(id, libraryId) ?? notFound(NOTE_MISSING)
+  }),
   route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, ({ id, body }) => {
-    const missing = 'Note not found'
-    const libraryId = requireLibraryOf('note', id, missing)
-    return updateNote(id, noteToSave(body), libraryId) ?? notFound(missing)
+    const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
+    return updateNote(id, noteToSave(body), libraryId) ?? notFound(NOTE_MISSING)
   }),
   route('DELETE', '/notes/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('note', id)

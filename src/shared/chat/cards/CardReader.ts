@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
-import { type ApiRequest, itemPath } from '../tools/tool.ts'
+import type { ApiRequest } from '../tools/tool.ts'
 import { cannotBeShown } from './names.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
@@ -9,15 +9,11 @@ export type Fields = Readonly<Record<string, unknown>>
 const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
   block: { one: '/blocks' },
   prompt: { one: '/prompts' },
+  note: { one: '/notes' },
+  'expected output': { one: '/expected-outputs' },
   folder: { all: '/folders' },
   variable: { all: '/variables' },
   library: { all: '/libraries' },
-}
-
-/** What hangs on a block or prompt is listed there alone. */
-const LISTED_AT_ITEM: Readonly<Record<string, string>> = {
-  note: 'notes',
-  'expected output': 'expected-outputs',
 }
 
 /**
@@ -26,12 +22,9 @@ const LISTED_AT_ITEM: Readonly<Record<string, string>> = {
  */
 export class CardReader {
   readonly #request: ApiRequest
-  readonly #given: (id: string) => Fields | null
 
-  /** `given` is what the model was told of an item: nothing else knows where a comment hangs. */
-  constructor(request: ApiRequest, given: (id: string) => Fields | null) {
+  constructor(request: ApiRequest) {
     this.#request = request
-    this.#given = given
   }
 
   /** What a call changes, or where it puts something: nobody is asked about what they can't be shown. */
@@ -42,19 +35,10 @@ export class CardReader {
   async item(kind: string, id: unknown): Promise<Fields | null> {
     if (typeof id !== 'string' || !isSafeId(id)) return null
     const path = PATHS[kind]
-    if (!path) return this.#attached(kind, id)
+    if (!path) return null
     if ('all' in path) return (await this.list(path.all)).find((entry) => entry.id === id) ?? null
     const item = await this.read(`${path.one}/${pathSegment(id)}`)
     return isPlainObject(item) ? item : null
-  }
-
-  async #attached(kind: string, id: string): Promise<Fields | null> {
-    const { entityType, entityId } = this.#given(id) ?? {}
-    const list = LISTED_AT_ITEM[kind]
-    const isItem = entityType === 'block' || entityType === 'prompt'
-    if (!list || !isItem || typeof entityId !== 'string') return null
-    const entries = await this.list(`${itemPath(entityType, entityId)}/${list}`)
-    return entries.find((entry) => entry.id === id) ?? null
   }
 
   async name(kind: string, id: unknown): Promise<string | null> {

@@ -35,7 +35,7 @@ export async function describeChange(
 ): Promise<ApprovalRequest> {
   await assertNothingElse(tool, input, call)
   const { request, known } = call
-  const reader = new CardReader(request, known)
+  const reader = new CardReader(request)
   const args = withNewerNames(ownFields(tool, input))
   const does = chatToolInfo(tool.name)?.ask?.does ?? 'Change'
   const kind = kindOfTarget(tool.name, args)

@@ -1,7 +1,6 @@
 /** The tools of a message as its model reads them. */
 import { z } from 'zod'
 import { estimateJsonTokens, estimateTokens } from '../../ai/limits.ts'
-import { isPlainObject } from '../../isPlainObject.ts'
 import { LIBRARY_TOOLS } from '../tools/table.ts'
 import type { LibraryTool } from '../tools/tool.ts'
 import { chatToolDescription } from '../words/descriptions.ts'
@@ -47,19 +46,6 @@ export function loaderTool(loadable: readonly string[]): OfferedTool {
 export function definitionTokens({ name, description, json }: OfferedTool, local: boolean): number {
   const sent = JSON.stringify({ name, description, input_schema: json })
   return local ? estimateTokens(sent) : estimateJsonTokens(sent)
-}
-
-/** Small models write "" for none. It counts as none wherever a field can be that. */
-export function emptyAsNone(schema: z.ZodObject, input: unknown): unknown {
-  if (!isPlainObject(input)) return input
-  const isNone = (field: string, value: unknown) =>
-    typeof value === 'string' &&
-    value.trim() === '' &&
-    Object.hasOwn(schema.shape, field) &&
-    z.safeParse(schema.shape[field], null).success
-  return Object.fromEntries(
-    Object.entries(input).map(([field, value]) => [field, isNone(field, value) ? null : value]),
-  )
 }
 
 function makeTool(name: string, local: boolean): OfferedTool {

@@ -5,7 +5,7 @@ import { LIBRARY_TOOLS } from '../tools/table.ts'
 import { chatToolDescription } from '../words/descriptions.ts'
 import { CHAT_TOOL_INFO, LIBRARY_TOOL_NAMES } from '../words/toolInfo.ts'
 import { CHAT_TOOL_CATEGORIES, localToolCategoriesOn, offeredToolsLine } from './categories.ts'
-import { emptyAsNone, offeredTool } from './definitions.ts'
+import { offeredTool } from './definitions.ts'
 import { anthropicDefersTools, loadTools, loadToolsDescription, splitCoreTools } from './loading.ts'
 import { chatToolsOffered } from './offered.ts'
 import { routeToolCategories } from './routing.ts'
@@ -132,7 +132,6 @@ test('models read short schemas, and what they send is checked by the whole one'
     required: ['id', 'folderId'],
   })
   assert.equal(schema.safeParse({ id: '', folderId: null }).success, false)
-  assert.deepEqual(emptyAsNone(schema, { id: ' ', folderId: ' ' }), { id: ' ', folderId: null })
 
   const prompt = offeredTool('create_prompt', false).json as { properties: object }
   assert.equal('files' in prompt.properties, false)

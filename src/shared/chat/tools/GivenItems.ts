@@ -4,7 +4,7 @@ import { textsOf } from '../../json/textsOf.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
-import { assertNothingElse, ownFields } from './otherFields.ts'
+import { assertNothingElse, noteOnOthers, ownFields } from './otherFields.ts'
 import {
   type ApiRequest,
   type ByteRequest,
@@ -142,17 +142,19 @@ export class ToolCall {
 
   async run(bytes?: ByteRequest): Promise<ToolResult> {
     const tool = this.#tool
+    const isReading = tool.access === 'read'
     const run: LibraryTool['run'] = async (input, ...means) => {
-      await assertNothingElse(tool, input, this)
+      if (!isReading) await assertNothingElse(tool, input, this)
       return tool.run(ownFields(tool, input), ...means)
     }
     const result = await runLibraryTool({ ...tool, run }, this.#input, this.request, bytes)
     for (const item of this.#told) this.#given.note(item)
     if (result.isError) return result
     // Who reads a prompt in another form, such as its SKILL.md, has read the prompt.
-    if (this.#tool.access === 'read') for (const item of this.#read.values()) this.#given.note(item)
+    if (isReading) for (const item of this.#read.values()) this.#given.note(item)
     for (const item of itemsIn(parseJson(result.text))) this.#given.note(item)
-    return result
+    const note = isReading ? noteOnOthers(tool, this.#input, this) : null
+    return note ? { ...result, note } : result
   }
 
   #noteRead(item: Fields) {

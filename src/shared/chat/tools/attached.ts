@@ -73,6 +73,7 @@ export const attachedTools = [
     access: 'write',
     card: deletedTextCard,
     async run({ id }, request) {
+      await request(`/notes/${pathSegment(id)}`) // refuses where there is none
       await request(`/notes/${pathSegment(id)}`, sending('DELETE'))
       return textResult(`Note ${id} deleted.`)
     },
@@ -103,6 +104,7 @@ export const attachedTools = [
     access: 'write',
     card: deletedTextCard,
     async run({ id }, request) {
+      await request(`/expected-outputs/${pathSegment(id)}`) // refuses where there is none
       await request(`/expected-outputs/${pathSegment(id)}`, sending('DELETE'))
       return textResult(`Expected output ${id} deleted.`)
     },

@@ -3,7 +3,7 @@
  * have is no fault while it says what is stored; another value is refused, in words that lead on.
  */
 import { z } from 'zod'
-import type { Prompt } from '../../items.ts'
+import type { Prompt, PromptFormat } from '../../items.ts'
 import { itemIdSchema } from '../../schemas/items.ts'
 import type { PromptPatch, PromptSetStepInfo } from '../../schemas/prompts.ts'
 import type { SkillFileInput } from '../../schemas/skills.ts'
@@ -12,7 +12,7 @@ import { isKindWord, isSkillType } from '../../text/categories.ts'
 import { PROMPT_SET_MAX_STEPS } from '../../text/promptSets.ts'
 import { FORMAT_STAYS } from './otherFields.ts'
 import { promptSetStepOutput } from './promptOutput.ts'
-import { type ApiRequest, itemPath, LibraryToolError } from './tool.ts'
+import { type ApiRequest, isEmpty, itemPath, LibraryToolError } from './tool.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -28,6 +28,21 @@ export function withNewerNames<Labels extends { promptType?: unknown }>(labels: 
 
 function withoutMissing(fields: object): object {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined))
+}
+
+/** What is sent empty says nothing of a prompt that can't have it. */
+export function withoutForeign<Patch extends PromptPatch>(patch: Patch, format: PromptFormat) {
+  const foreign = FOREIGN[format]
+  const kept = Object.entries(patch).filter(
+    ([field, value]) => !foreign.includes(field) || !isEmpty(value),
+  )
+  return Object.fromEntries(kept) as Patch
+}
+
+const FOREIGN: Readonly<Record<PromptFormat, readonly string[]>> = {
+  standard: ['promptIds', 'promptSteps'],
+  markdown: ['promptIds', 'promptSteps', 'files'],
+  set: ['staticText', 'blockRefs', 'skill', 'files'],
 }
 
 /** What a prompt of this kind would drop without a word. */

@@ -11,7 +11,13 @@ import {
 import { recordOf } from '../../schemas/record.ts'
 import { isSkillType } from '../../text/categories.ts'
 import { markdownFilename } from '../../text/markdownFilename.ts'
-import { assertKept, filesToSave, toolFilesSchema, withNewerNames } from './handedBack.ts'
+import {
+  assertKept,
+  filesToSave,
+  toolFilesSchema,
+  withNewerNames,
+  withoutForeign,
+} from './handedBack.ts'
 import { lifeTools } from './lifeTools.ts'
 import {
   BLOCKS_CODE_FORMAT_DESCRIPTION,
@@ -122,7 +128,8 @@ export const promptTools = [
       if (given.saveMode === 'static' && given.blockRefs?.length) {
         return refusal('To save a prompt of blocks, send saveMode "dynamic".')
       }
-      const prompt = { ...given, files: await filesToSave(given.files, request) }
+      const files = await filesToSave(given.files, request)
+      const prompt = withoutForeign({ ...given, files }, given.format ?? 'standard')
       return answerOf(request(inLibrary('/prompts', libraryId), sending('POST', prompt)))
     },
   }),
@@ -146,12 +153,15 @@ export const promptTools = [
     access: 'write',
     async run({ id, kind, files, ...given }, request) {
       const stored = (await request(itemPath('prompt', id))) as Prompt
-      const patch: PromptPatch = withNewerNames(given)
+      const sent: PromptPatch = {
+        ...withNewerNames(given),
+        files: await filesToSave(files, request),
+      }
+      const patch = withoutForeign(sent, stored.format ?? 'standard')
       if (kind === 'prompt' || kind === 'skill') patch.kind = kind
       else if (kind && kind !== stored.kind) return refusal(FORMAT_STAYS)
       // get_prompt gives the steps of a set in both ways.
       if (patch.promptSteps) delete patch.promptIds
-      patch.files = await filesToSave(files, request)
       assertKept(patch, stored)
       return answerOf(request(itemPath('prompt', id), sending('PATCH', patch)))
     },

@@ -5,6 +5,7 @@
 
 import { z } from 'zod'
 import { isPlainObject } from '../../isPlainObject.ts'
+import { sameValue } from '../../saves/sameValue.ts'
 import { InvalidPathSegmentError, isSafeId, MAX_ID_LENGTH, pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange } from '../chats.ts'
 import { LIBRARY_ID_TEXT } from './notes.ts'
@@ -20,8 +21,8 @@ export type ByteRequest = (
   path: string,
 ) => Promise<{ bytes: Uint8Array; header(name: string): string | null }>
 
-/** What the model gets. */
-export type ToolResult = { text: string; isError?: true }
+/** What the model gets; the note isn't part of the answer, but about it. */
+export type ToolResult = { text: string; isError?: true; note?: string }
 
 export type LibraryTool = {
   name: string
@@ -101,8 +102,32 @@ export function checkInput(
   schema: z.ZodObject,
   input: unknown,
 ): { value: unknown } | { problem: string } {
-  const { data, error } = schema.loose().safeParse(input)
-  return error ? { problem: inputProblem(schema, input, error) } : { value: data }
+  const given = withoutEmpty(schema, input)
+  const { data, error } = schema.loose().safeParse(given)
+  return error ? { problem: inputProblem(schema, given, error) } : { value: data }
+}
+
+/**
+ * Many models send every field, with null, "" or an empty list where they mean none. What a field
+ * can't be is left out, or null where the tool needs the field.
+ */
+function withoutEmpty(schema: z.ZodObject, input: unknown): unknown {
+  if (!isPlainObject(input)) return input
+  const meant = Object.entries(input).flatMap(([field, value]) => {
+    const type = Object.hasOwn(schema.shape, field) ? schema.shape[field] : undefined
+    const takes = (other: unknown) => z.safeParse(type!, other).success
+    // Where there may be none, "" is no folder's id.
+    const isMeant = () => takes(value) && !(typeof value === 'string' && takes(null))
+    if (!type || !isEmpty(value) || isMeant()) return [[field, value]]
+    if (takes(undefined)) return []
+    return [[field, takes(null) ? null : value]]
+  })
+  return Object.fromEntries(meant)
+}
+
+export function isEmpty(value: unknown): boolean {
+  if (typeof value === 'string') return value.trim() === ''
+  return value == null || sameValue(value, []) || sameValue(value, {})
 }
 
 /** Why an input doesn't fit, for a model. Where it left out an id, it is told that there may be none. */

@@ -87,8 +87,8 @@ for (const [name, input, expected] of [
   })
 }
 
-test('every tool refuses by name what it doesn’t know, and does nothing', async () => {
-  for (const tool of mcpToolsFor('full')) {
+test('every tool that changes something refuses by name what it doesn’t know', async () => {
+  for (const tool of mcpToolsFor('full').filter(({ access }) => access === 'write')) {
     const given = new GivenItems()
     const call = given.begin(tool, { id: 'x', colour: 'red' }, async (path, init) => {
       assert.equal(init, undefined, `${tool.name}: ${path}`)
@@ -98,6 +98,15 @@ test('every tool refuses by name what it doesn’t know, and does nothing', asyn
     assert.match(text, new RegExp(`^${tool.name} has no field .*\`colour\`, so nothing was done`))
     assert.equal(isError, true)
   }
+})
+
+test('a tool that reads answers without what it doesn’t know, and says so', async () => {
+  const tool = mcpToolsFor('full').find(({ name }) => name === 'list_blocks')!
+  const call = new GivenItems().begin(tool, { limit: 5 }, async () => [])
+  assert.deepEqual(await call.run(), {
+    text: '[]',
+    note: 'list_blocks has no field `limit`: this is the answer without it.',
+  })
 })
 
 test('a prompt that still asks for something gives no text', async () => {
