@@ -24,6 +24,8 @@ import { notePartTimes } from './schema/partTimes.ts'
 const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
 /** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
 const PAGE_CACHE_KIB = 64 * 1024
+/** Of each page that a statement changes, the old one is kept: in a file, that takes a fifth of a long write. */
+const UNDO_IN_MEMORY = 'PRAGMA temp_store = MEMORY'
 const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
 const OWNER_WRITES = 0o200
 
@@ -42,9 +44,12 @@ export function getDb(): DatabaseSync {
 /** Another connection that writes, for `longTransaction.ts`. */
 export function openAside(): DatabaseSync {
   const db = new Connection(dbFilePath())
-  db.exec(
-    `PRAGMA synchronous = NORMAL; PRAGMA wal_autocheckpoint = 0; PRAGMA cache_size = -${PAGE_CACHE_KIB / 4}`,
-  )
+  db.exec(`
+    ${UNDO_IN_MEMORY};
+    PRAGMA synchronous = NORMAL;
+    PRAGMA wal_autocheckpoint = 0;
+    PRAGMA cache_size = -${PAGE_CACHE_KIB / 4};
+  `)
   notePartTimes(db)
   noteEntryTimes(db)
   return db
@@ -163,6 +168,7 @@ function freeCompanions(path: string) {
 
 function applyPragmas(db: DatabaseSync) {
   db.exec(`
+    ${UNDO_IN_MEMORY};
     PRAGMA journal_mode = WAL;
     PRAGMA synchronous = NORMAL;
     PRAGMA journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES};
