@@ -36,11 +36,36 @@ test('what Escape takes away comes back with one click, until the screen is left
   // An editor that is opened as usual begins with what is stored.
   await button('Edit block').click()
   await text.waitFor()
-  await keyboard.type('Not this. ')
+  await keyboard.press('Control+End')
+  await keyboard.type(' Not this.')
   await keyboard.press('Escape')
   await bringBack.waitFor()
   await button('Edit block').click()
   await text.getByText('Tone here. Mine.', { exact: true }).waitFor()
+
+  // The offer outlasts another text, and whoever would rather go on writing that one.
+  await keyboard.press('Escape')
+  await button('Task').click()
+  await button('Edit block').click()
+  await text.waitFor()
+  await keyboard.press('Control+End')
+  await keyboard.type(' Nor this.')
+  await bringBack.click()
+  await button('Keep Editing').click()
+  await text.getByText('Task here. Nor this.').waitFor()
+  await keyboard.press('Escape')
+  for (const written of ['Task here. Nor this.', 'Tone here. Mine. Not this.']) {
+    await bringBack.click()
+    await text.getByText(written).waitFor()
+    await keyboard.press('Control+s')
+    await button('Edit block').waitFor()
+  }
+
+  await button('Edit block').click()
+  await text.waitFor()
+  await keyboard.type('But this. ')
+  await keyboard.press('Escape')
+  await bringBack.waitFor()
   await button('Home').click()
   await bringBack.waitFor({ state: 'detached' })
 })

@@ -5,6 +5,7 @@ import { IconButton } from '../foundation/controls/IconButton.tsx'
 import {
   bringTextBack,
   droppedText,
+  forgetAllDroppedTexts,
   forgetDroppedText,
   onDroppedText,
 } from '../foundation/state/droppedText.ts'
@@ -15,16 +16,16 @@ export function DroppedTextOffer() {
   const dropped = useSyncExternalStore(onDroppedText, droppedText)
   const { screen } = useNavigation()
   // biome-ignore lint/correctness/useExhaustiveDependencies: it ends with the screen
-  useEffect(() => forgetDroppedText, [screen])
+  useEffect(() => forgetAllDroppedTexts, [screen])
   return (
     <div role="status">
       {dropped && (
         <div className="flex items-center gap-2 border-b bg-tint px-5 py-1.5">
           <p className="min-w-0 flex-1 wrap-anywhere">{dropped.what} was closed without saving.</p>
-          <Button variant="outline" size="sm" onClick={bringTextBack}>
+          <Button variant="outline" size="sm" onClick={() => bringTextBack(dropped)}>
             Bring it back
           </Button>
-          <IconButton label="Dismiss" size="icon-row" onClick={forgetDroppedText}>
+          <IconButton label="Dismiss" size="icon-row" onClick={() => forgetDroppedText(dropped)}>
             <X aria-hidden />
           </IconButton>
         </div>

@@ -12,29 +12,39 @@ export interface DroppedText {
   held: unknown
   /** What was closed, such as "“Refund policy”". */
   what: string
+  /** Asks about what is being written in its place, and goes on when that may go. */
+  guard?(proceed: () => void): void
   reopen(): void
 }
 
 const listeners = new Set<() => void>()
-let dropped: DroppedText | null = null
+/** The last one is offered first. */
+let dropped: readonly DroppedText[] = []
 let comingBack: DroppedText | null = null
 
 export function dropText(text: DroppedText) {
-  setDropped(text)
+  setDropped([...dropped.filter(({ key }) => key !== text.key), text])
 }
 
 export function droppedText(): DroppedText | null {
-  return dropped
+  return dropped.at(-1) ?? null
 }
 
-export function forgetDroppedText() {
-  setDropped(null)
+export function forgetDroppedText({ key }: DroppedText) {
+  setDropped(dropped.filter((text) => text.key !== key))
 }
 
-export function bringTextBack() {
-  comingBack = dropped
-  setDropped(null)
-  comingBack?.reopen()
+export function forgetAllDroppedTexts() {
+  setDropped([])
+}
+
+export function bringTextBack(text: DroppedText) {
+  const { guard = (proceed: () => void) => proceed() } = text
+  guard(() => {
+    forgetDroppedText(text)
+    comingBack = text
+    text.reopen()
+  })
 }
 
 export function onDroppedText(listener: () => void): () => void {
@@ -53,10 +63,10 @@ export function useReturnedText<Held>(key: string): Held | null {
 
 /** For what opens such a form: once it has gone, nothing could open it again. */
 export function useForgottenText(key: string) {
-  useEffect(() => () => void (dropped?.key === key && setDropped(null)), [key])
+  useEffect(() => () => setDropped(dropped.filter((text) => text.key !== key)), [key])
 }
 
-function setDropped(next: DroppedText | null) {
+function setDropped(next: readonly DroppedText[]) {
   dropped = next
   for (const listener of listeners) listener()
 }

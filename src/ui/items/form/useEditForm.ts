@@ -54,8 +54,8 @@ export function useEditForm<Saved extends { id: string }>({
   const onCancel = () => saving || guard.guardOthers(close)
   function close() {
     if (hasEdits) {
-      const reopen = () => guardScreen(() => openItem(kind, id, 'edit'))
-      dropText({ key: editKey(kind, id), held, what: `“${name}”`, reopen })
+      const reopen = () => openItem(kind, id, 'edit')
+      dropText({ key: editKey(kind, id), held, what: `“${name}”`, guard: guardScreen, reopen })
     }
     onDone()
   }
