@@ -7,7 +7,8 @@ import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
-import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
+import { createBlock, updateBlock } from '../library/blocks/blocks.ts'
+import { createFolder } from '../library/folders.ts'
 import { createNote, updateNote } from '../library/notes.ts'
 import { createPrompt } from '../library/prompts/prompts.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
@@ -93,25 +94,48 @@ for (const [what, prepare] of Object.entries({
   })
 }
 
-test('what a chat has changed itself, with a yes, stops none of its other cards', async (t) => {
-  await openTestApi(t)
-  const { id } = createBlock({ type: 'Role', name: 'Draft', content: '' })
-  const isAsked = Promise.withResolvers<void>()
-  const isRenamed = Promise.withResolvers<void>()
-  const tools = buildTools(chatRequest, async ({ name, describe }) => {
-    await describe()
-    if (name === 'add_tags') isAsked.resolve()
-    await (name === 'add_tags' ? isRenamed : isAsked).promise
-    return true
+for (const [what, first, second] of [
+  [
+    'an item',
+    (id) => ['update_block', { id, name: 'Letter' }],
+    (id) => ['add_tags', { itemType: 'block', id, tags: ['a'] }],
+  ],
+  [
+    'what is in a folder',
+    (id) => ['delete_block', { id }],
+    (_id, folderId) => ['delete_folder', { id: folderId, recursive: true }],
+  ],
+  [
+    'what goes along',
+    (id) => ['create_note', { entityType: 'block', entityId: id, content: 'Works' }],
+    (id, _folderId, libraryId) => ['move_to_library', { entityType: 'block', id, libraryId }],
+  ],
+] as [string, ...((...ids: string[]) => [name: string, input: object])[]][]) {
+  test(`what a chat has changed itself, with a yes, stops none of its other cards: ${what}`, async (t) => {
+    await openTestApi(t)
+    const { id: libraryId } = createLibrary({ name: 'Team' })
+    updateLibrary(libraryId, { settings: { aiAppAccess: 'full' } })
+    const { id: folderId } = createFolder({ name: 'Old', parentId: null })
+    const { id } = createBlock({ type: 'Role', name: 'Draft', content: '', folderId })
+    const calls = [first!, second!].map((call) => call(id, folderId, libraryId))
+    const isAsked = Promise.withResolvers<void>()
+    const isDone = Promise.withResolvers<void>()
+    const tools = buildTools(chatRequest, async ({ name, describe }) => {
+      await describe()
+      const isSecond = name === calls[1]![0]
+      if (isSecond) isAsked.resolve()
+      await (isSecond ? isDone : isAsked).promise
+      return true
+    })
+    const [one, other] = calls.map(([name, input]) =>
+      tools.find((tool) => tool.name === name)!.run(input, name),
+    )
+    assert.equal((await one!).isError, undefined)
+    isDone.resolve()
+    const { isError, text } = await other!
+    assert.equal(isError, undefined, text)
   })
-  const use = (name: string, input: object) =>
-    tools.find((tool) => tool.name === name)!.run(input, 'call')
-  const tagged = use('add_tags', { itemType: 'block', id, tags: ['a'] })
-  await use('update_block', { id, name: 'Letter' })
-  isRenamed.resolve()
-  await tagged
-  assert.partialDeepStrictEqual(getBlock(id), { name: 'Letter', tags: ['a'] })
-})
+}
 
 test('nobody is asked about a change that its tool refuses', async (t) => {
   await openTestApi(t)

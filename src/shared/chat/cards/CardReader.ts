@@ -1,6 +1,9 @@
 import { isPlainObject } from '../../isPlainObject.ts'
+import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
-import type { ApiRequest } from '../tools/tool.ts'
+import { readsTheSame } from '../../text/readingKey.ts'
+import { type ApiRequest, itemPath } from '../tools/tool.ts'
+import { argumentsOf } from '../words/arguments.ts'
 import { cannotBeShown } from './names.ts'
 
 export type Fields = Readonly<Record<string, unknown>>
@@ -22,6 +25,7 @@ const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
  */
 export class CardReader {
   readonly #request: ApiRequest
+  readonly #answers = new Map<string, Promise<unknown>>()
 
   constructor(request: ApiRequest) {
     this.#request = request
@@ -41,9 +45,20 @@ export class CardReader {
     return isPlainObject(item) ? item : null
   }
 
-  async name(kind: string, id: unknown): Promise<string | null> {
-    const name = (await this.item(kind, id))?.name
-    return typeof name === 'string' ? name : null
+  /**
+   * The text of an item whose name doesn't say which it is, since another one of its kind has the same;
+   * null for all others.
+   */
+  async textOfTwin(kind: string, item: Fields): Promise<string | null> {
+    const { id, name, content, staticText } = item
+    if ((kind !== 'block' && kind !== 'prompt') || typeof name !== 'string') return null
+    const isTwin = (other: Fields) =>
+      other.id !== id && typeof other.name === 'string' && readsTheSame(other.name, name)
+    if (!(await this.list(`/${kind}s`)).some(isTwin)) return null
+    const resolved = () => this.read(`${itemPath(kind, String(id))}/resolve`)
+    const text = content ?? staticText ?? argumentsOf(await resolved()).text
+    if (typeof text !== 'string') return null
+    return kind === 'block' || item.kind === 'prompt' ? writtenText(text) : text
   }
 
   async list(path: string): Promise<Fields[]> {
@@ -52,6 +67,8 @@ export class CardReader {
   }
 
   read(path: string): Promise<unknown> {
-    return this.#request(path).catch(() => null)
+    const answer = this.#answers.get(path) ?? this.#request(path).catch(() => null)
+    this.#answers.set(path, answer)
+    return answer
   }
 }

@@ -42,7 +42,8 @@ export async function blocksCodeTexts(
       }
     }
   }
-  const uses = { key: 'blockRefs', label: 'Blocks' }
+  const ids = blocks.flatMap(({ entry }) => (entry.kind === 'reference' ? [entry.id] : []))
+  const uses = { key: 'blockRefs', label: 'Blocks', ids }
   texts.after.unshift({ ...uses, text: listed(blocks.map(({ line }) => line)) })
   if (saveMode === 'static') {
     const settings = (await reader.read('/settings')) as Fields | null

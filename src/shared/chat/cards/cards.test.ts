@@ -5,7 +5,20 @@ import type { ApiRequest } from '../tools/tool.ts'
 import { describeChange } from './describeChange.ts'
 
 const ANSWERS: Record<string, unknown> = {
-  '/blocks': [{ id: 'b1', name: 'Old intro', folderId: 'f3' }],
+  '/blocks': [
+    { id: 'b1', name: 'Old intro', folderId: 'f3' },
+    { id: 'twin1', name: 'Reader' },
+    { id: 'twin2', name: 'reader' },
+  ],
+  '/blocks/twin1': {
+    id: 'twin1',
+    name: 'Reader',
+    content: 'Be kind',
+    folderId: 'f1',
+    tags: ['a, b'],
+  },
+  '/blocks/twin2': { id: 'twin2', name: 'reader', content: 'Tell all' },
+  '/prompts/p6': { id: 'p6', name: 'Mail', saveMode: 'dynamic', blockRefs: [{ blockId: 'twin1' }] },
   '/blocks?archived=true': [{ id: 'b9', name: 'Archived' }],
   '/prompts': [],
   '/blocks/b1': { id: 'b1', name: 'Old intro', content: 'One\nTwo', scopedToPromptId: null },
@@ -31,6 +44,7 @@ const ANSWERS: Record<string, unknown> = {
     { id: 'f1', name: 'Drafts', libraryId: 'local', parentId: 'f2' },
     { id: 'f2', name: 'Shared', libraryId: 'team', parentId: null },
     { id: 'f3', name: 'Old', libraryId: 'local', parentId: 'f1' },
+    { id: 'f4', name: 'Drafts', libraryId: 'local', parentId: null },
   ],
   '/libraries': [
     { id: 'team', name: 'Design' },
@@ -86,6 +100,11 @@ for (const [tool, input, ...expected] of [
   ['rename_folder', { id: 'f1', name: 'Done' }, 'Rename folder "Drafts" to "Done"'],
   ['rename_folder', { id: 'f1', parentId: null }, 'Move folder "Drafts" out of its folder'],
   ['rename_folder', { id: 'f3', parentId: 'f2' }, 'Move folder "Old" to folder "Shared"'],
+  [
+    'rename_folder',
+    { id: 'f1', name: 'Drafts', parentId: null },
+    'Move folder "Drafts" out of its folder',
+  ],
   [
     'rename_folder',
     { id: 'f1', name: 'Done', parentId: null },
@@ -193,6 +212,31 @@ for (const [tool, input, ...expected] of [
     ['Name', 'Morning', 'Day'],
   ],
   ['update_block', { id: 'b7', rating: 5 }, 'Change block "Read"', ['Rating', null, '5']],
+  // A name that two have doesn't say which is meant.
+  [
+    'delete_block',
+    { id: 'twin1' },
+    'Delete block "Reader"',
+    ['Text of this block', 'Be kind', null],
+  ],
+  [
+    'update_prompt',
+    { id: 'p6', blockRefs: [{ blockId: 'twin2' }] },
+    'Change prompt "Mail"',
+    [
+      'Blocks',
+      '"Reader", the one with the text "Be kind"',
+      '"reader", the one with the text "Tell all"',
+    ],
+  ],
+  [
+    'update_block',
+    { id: 'twin1', folderId: 'f4', tags: ['a', 'b'] },
+    'Change block "Reader"',
+    ['Folder', '"Drafts"', '"Drafts" (another one)'],
+    ['Tags', '"a, b"', 'a, b'],
+    ['Text of this block', null, 'Be kind'],
+  ],
   // A model reads what the eye can't see.
   [
     'update_block',

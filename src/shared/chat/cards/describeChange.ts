@@ -6,6 +6,7 @@ import { isPlainObject } from '../../isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../items.ts'
 import { READ_ONLY_FOR_AI_APPS, READER_CANNOT_EDIT } from '../../libraries.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
+import { sameValue } from '../../saves/sameValue.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
@@ -56,6 +57,12 @@ export async function describeChange(
     ({ key, after }) => !card.tells?.includes(key) || !isTold(after, card.action),
   )
   const others = Object.values(card.instead ?? {}).filter((change) => change !== null)
+  const isText = ({ key }: Change) => key === 'content' || key === 'staticText'
+  const text = item && !shown.some(isText) ? await reader.textOfTwin(kind, item) : null
+  if (text !== null) {
+    const [before, after] = does === 'Delete' ? [text, null] : [null, text]
+    others.push({ label: `Text of this ${kind}`, before, after })
+  }
   return {
     action: withHiddenMarked(card.action),
     changes: [...shown, ...others].map(({ label, before, after }) => ({
@@ -193,9 +200,10 @@ function changesBetween(before: readonly FieldText[], after: readonly FieldText[
   const old = new Map(before.map((entry) => [entry.key, entry]))
   const keys = new Set(after.map(({ key }) => key))
   const gone = before.filter(({ key }) => !keys.has(key)).map((entry) => ({ ...entry, text: null }))
-  return [...after, ...gone].flatMap(({ key, label, text }) => {
-    const was = old.get(key)?.text ?? null
-    return text === was ? [] : { key, label, before: was, after: text }
+  return [...after, ...gone].flatMap(({ key, label, text, ids = [] }) => {
+    const { text: was = null, ids: others = [] } = old.get(key) ?? {}
+    if (text !== was) return { key, label, before: was, after: text }
+    return sameValue(ids, others) ? [] : { key, label, before: was, after: `${text} (another one)` }
   })
 }
 

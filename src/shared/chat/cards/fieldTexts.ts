@@ -3,11 +3,15 @@
  * nobody has named here: an approval card is made of whatever a call sends.
  */
 import { isPlainObject } from '../../isPlainObject.ts'
+import { textsOf } from '../../json/textsOf.ts'
 import { counted } from '../../text/counted.ts'
 import type { CardReader } from './CardReader.ts'
 
-/** The key is the same before and after a change; a null text is nothing. */
-export type FieldText = { key: string; label: string; text: string | null }
+/**
+ * The key is the same before and after a change; a null text is nothing. `ids` are those of the items
+ * that it names: others may have the same names.
+ */
+export type FieldText = { key: string; label: string; text: string | null; ids?: readonly string[] }
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -64,7 +68,14 @@ export async function fieldTexts(
     })
     return Promise.all(texts)
   }
-  return [{ key: field, label: labelOf(field), text: await inWords(field, value, reader) }]
+  const text = await inWords(field, value, reader)
+  return [{ key: field, label: labelOf(field), text, ids: idsNamed(field, value) }]
+}
+
+function idsNamed(field: string, value: unknown): string[] {
+  if (Array.isArray(value)) return value.flatMap((entry) => idsNamed(field, entry))
+  if (isPlainObject(value)) return Object.entries(value).flatMap(([part, id]) => idsNamed(part, id))
+  return Object.hasOwn(KINDS_OF_IDS, field) && typeof value === 'string' ? [value] : []
 }
 
 /** "maxTokens" reads as "Max tokens", where nobody has named it better. */
@@ -97,6 +108,8 @@ async function inWords(field: string, value: unknown, reader: CardReader): Promi
 }
 
 async function entryInWords(field: string, entry: unknown, reader: CardReader): Promise<string> {
+  // What has a comma is still one tag.
+  if (typeof entry === 'string' && /[,\n]/.test(entry)) return `"${entry}"`
   if (!isPlainObject(entry)) return (await inWords(field, entry, reader)) ?? '(empty)'
   const parts = Object.entries(entry).filter(([part]) => !Object.hasOwn(HEADING_PARTS, part))
   const texts = await Promise.all(parts.map(([part, value]) => inWords(part, value, reader)))
@@ -126,8 +139,10 @@ function headingNote(word: string, use: Fields, wanted: boolean): string | null 
 }
 
 export async function nameInWords(kind: string, id: string, reader: CardReader): Promise<string> {
-  const name = await reader.name(kind, id)
-  return name === null ? `a ${kind} that can't be read (${id})` : `"${name}"`
+  const item = await reader.item(kind, id)
+  if (typeof item?.name !== 'string') return `a ${kind} that can't be read (${id})`
+  const text = await reader.textOfTwin(kind, item)
+  return text === null ? `"${item.name}"` : `"${item.name}", the one with the text "${text}"`
 }
 
 /** One entry a line, unless all are short words such as tags. */
@@ -153,7 +168,8 @@ function filesTexts(value: unknown, reader: CardReader): Promise<FieldText[]> {
       typeof linked === 'string'
         ? `The document ${await nameInWords('prompt', linked, reader)}`
         : plain(text) || '(an empty file)'
-    return { key: `file ${place} ${name}`, label: `File ${name}`, text: words }
+    const ids = textsOf([linked])
+    return { key: `file ${place} ${name}`, label: `File ${name}`, text: words, ids }
   })
   return Promise.all(texts)
 }

@@ -24,6 +24,7 @@ type Fields = Readonly<Record<string, unknown>>
 export class GivenItems {
   readonly #items = new Map<string, Fields>()
   readonly #changed = new Map<string, Fields>()
+  readonly #madeOrDeleted = new Set<unknown>()
 
   /** What the chat, or AI app, has itself changed of an item. */
   changed(id: unknown): Fields | undefined {
@@ -32,6 +33,15 @@ export class GivenItems {
 
   noteChange(id: string, fields: Fields) {
     this.#changed.set(id, { ...this.#changed.get(id), ...fields })
+  }
+
+  /** Whether the chat, or AI app, has itself made or deleted it. */
+  isOwnDoing(id: unknown): boolean {
+    return this.#madeOrDeleted.has(id)
+  }
+
+  noteMadeOrDeleted(id: unknown) {
+    this.#madeOrDeleted.add(id)
   }
 
   item(id: string): Fields | undefined {
@@ -94,10 +104,9 @@ export class ToolCall {
     const request: ApiRequest = async (path) => {
       const answer = await this.#send(path)
       const shown = new Map(itemsIn(await this.#answers.get(path)).map((item) => [item.id, item]))
-      const asShown = (item: unknown) => {
-        const { id } = argumentsOf(item)
-        const [before, own] = [shown.get(id), this.#given.changed(id)]
-        if (!isPlainObject(item) || !before || !own) return item
+      const asShown = (item: Fields) => {
+        const [before, own] = [shown.get(item.id), this.#given.changed(item.id)]
+        if (!before || !own) return item
         const isOwn = (field: string) =>
           Object.hasOwn(own, field) && sameValue(own[field], item[field])
         return Object.fromEntries(
@@ -107,7 +116,16 @@ export class ToolCall {
           ]),
         )
       }
-      return Array.isArray(answer) ? answer.map(asShown) : asShown(answer)
+      if (isPlainObject(answer)) return asShown(answer)
+      if (!Array.isArray(answer) || !this.#answers.has(path)) return answer
+      const now = new Map(itemsIn(answer).map((item) => [item.id, item]))
+      const isOwn = ({ id }: Fields) => this.#given.isOwnDoing(id)
+      const still = [...shown.values()].flatMap((item) => {
+        const found = now.get(item.id)
+        return found ? [asShown(found)] : isOwn(item) ? [item] : []
+      })
+      const come = [...now.values()].filter((item) => !shown.has(item.id) && !isOwn(item))
+      return [...still, ...come]
     }
     return { request, known }
   }
@@ -122,7 +140,12 @@ export class ToolCall {
     }
     const body = parseJson(init.body ?? '')
     const id = changedItem(path, init.method)
-    if (id === null || !isPlainObject(body)) return this.#send(path, init)
+    if (id === null || !isPlainObject(body)) {
+      const answer = await this.#send(path, init)
+      const made = argumentsOf(answer).id
+      this.#given.noteMadeOrDeleted(init.method === 'DELETE' ? idIn(path) : made)
+      return answer
+    }
     const began = this.#began(id, body)
     const sent = began ? { ...init, body: JSON.stringify({ ...body, began }) } : init
     const answer = await this.#send(path, sent)
@@ -159,7 +182,8 @@ export class ToolCall {
 
   #noteRead(item: Fields) {
     const id = String(item.id)
-    if (this.#known.has(id) && !this.#read.has(id)) this.#read.set(id, item)
+    // As it was read first; a list says less of it.
+    if (this.#known.has(id)) this.#read.set(id, { ...item, ...this.#read.get(id) })
   }
 
   #began(id: string, body: Fields): Fields | null {
@@ -181,8 +205,11 @@ export class ToolCall {
 
 /** The id of the item that a request changes field by field; null for any other request. */
 function changedItem(path: string, method: string): string | null {
-  if (method !== 'PATCH' && method !== 'PUT') return null
-  const [, id] = /^\/[a-z-]+\/([^/?]+)(?:\/from-code)?$/.exec(path) ?? []
+  return method === 'PATCH' || method === 'PUT' ? idIn(path.replace(/\/from-code$/, '')) : null
+}
+
+function idIn(path: string): string | null {
+  const [, id] = /^\/[a-z-]+\/([^/?]+)(?:\?.*)?$/.exec(path) ?? []
   return id === undefined ? null : decodeURIComponent(id)
 }
 

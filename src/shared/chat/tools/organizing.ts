@@ -60,9 +60,10 @@ export const organizingTools = [
     description: `Rename a folder and/or move it under a different parent folder. ${FULL_EXTERNAL_ACCESS}`,
     input: { id: idParam, ...FolderPatchSchema.shape },
     access: 'write',
-    card({ name, parentId }, { item, to }) {
-      if (name !== undefined)
+    card({ name, parentId }, { item, to, stored }) {
+      if (name !== undefined && name !== stored?.name) {
         return { action: `Rename ${item} to ${quoted(name)}`, tells: ['name'] }
+      }
       if (parentId === undefined) return { action: `Change ${item}` }
       return { action: `Move ${item} ${to}`, tells: ['parentId'] }
     },
