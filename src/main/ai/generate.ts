@@ -9,6 +9,7 @@ import {
   toReportedUsage,
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
+import { ThoughtFilter } from './providers/thoughts.ts'
 import type { GenerateRequest, GenerateResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 
@@ -28,7 +29,9 @@ export async function generate(request: GenerateRequest): Promise<GenerateResult
       ...callOptions(request, acquired.model),
       abortSignal: AbortSignal.any([limit.signal, ...(signal ? [signal] : [])]),
     })
-    const { text, finishReason, rawFinishReason } = answer
+    const { finishReason, rawFinishReason } = answer
+    const thoughts = new ThoughtFilter(request)
+    const text = thoughts.add(answer.text) + thoughts.end()
     if (finishReason === 'interrupted') throw new BrokenOffError()
     const usage = toReportedUsage(answer.totalUsage)
     const end = answerEnd(request.provider, finishReason, rawFinishReason)

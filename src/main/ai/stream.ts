@@ -14,6 +14,7 @@ import {
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
 import type { AcquiredModel, ResolvedProvider } from './providers/resolveProvider.ts'
+import { ThoughtFilter } from './providers/thoughts.ts'
 import type { StreamRequest, StreamResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 import { ToolCalls, toToolSet } from './toolSet.ts'
@@ -72,6 +73,7 @@ async function* askModel(
   const signals = [limit.signal, left.signal, ...(stop ? [stop] : [])]
   const calls = new ToolCalls()
   const answer = new Answer()
+  let thoughts = new ThoughtFilter(request)
 
   const isStopped = () => stop?.aborted === true && !limit.signal.aborted
   const result = (stopped: boolean) => {
@@ -85,16 +87,19 @@ async function* askModel(
       if (part.type === 'error') throw part.error
       if (isWord(part)) wait(Math.min(timeoutMs, NEXT_WORD_MS))
       if (part.type === 'text-delta') {
-        const piece = answer.add(part.text)
+        const piece = answer.add(thoughts.add(part.text))
         if (piece !== '') yield piece
       } else if (part.type === 'start-step') {
         answer.endsWithCalls = false
+        thoughts = new ThoughtFilter(request)
       } else if (part.type === 'tool-call') {
         answer.hasCalls = true
         answer.endsWithCalls = true
         // After its tools, the model has more to read.
         wait(timeoutMs)
       } else if (part.type === 'finish-step') {
+        const rest = answer.add(thoughts.end())
+        if (rest !== '') yield rest
         answer.isNewStep = true
       } else if (part.type === 'finish') {
         answer.usage = toReportedUsage(part.totalUsage)

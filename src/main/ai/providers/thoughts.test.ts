@@ -1,0 +1,43 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { GenerateRequest } from '../requests.ts'
+import { openGenerateStream } from '../stream.ts'
+import { openTestProviders } from '../testProviders.ts'
+
+const request = { model: 'm', system: 'Be brief.', user: 'Improve', maxTokens: 50 }
+const own: GenerateRequest = { ...request, provider: 'openai-compatible' }
+
+for (const [what, pieces, expected, asked = own] of [
+  ['thoughts before an answer', ['<think>Hm</think>\n\nGood', ' day'], 'Good day'],
+  ['in small pieces', ['\n<', 'thi', 'nk>H', 'm</th', 'ink>', '\n', '\nGood'], 'Good'],
+  ['an answer that only begins like them', ['<thi', 'ng>', ' a'], '<thing> a'],
+  ['a sign that might have begun them', ['<'], '<'],
+  ['the tags within an answer', ['Put it in <think>', '</think>.'], 'Put it in <think></think>.'],
+  [
+    'a text about the tags',
+    ['<think>{{plan}}</think> Go'],
+    '<think>{{plan}}</think> Go',
+    { ...own, user: 'Improve: <think>{{plan}}</think>' },
+  ],
+  [
+    'a provider that keeps thoughts apart',
+    ['<think>a</think>b'],
+    '<think>a</think>b',
+    { ...request, provider: 'openai' },
+  ],
+] as [string, string[], string, GenerateRequest?][]) {
+  test(`what a model thinks isn’t in its answer: ${what}`, async (t) => {
+    const server = await openTestProviders(t)
+    server.play({ says: pieces })
+    const answer = openGenerateStream(asked).run()
+    let text = ''
+    for (;;) {
+      const { done, value } = await answer.next()
+      if (done) {
+        assert.deepEqual([text, value.text], [expected, expected])
+        return
+      }
+      text += value
+    }
+  })
+}
