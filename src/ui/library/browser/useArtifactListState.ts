@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
@@ -10,6 +9,7 @@ import { useStoredChoice } from '../../foundation/useStoredChoice.ts'
 import { type ArtifactEntry, toEntries } from '../entries/entries.ts'
 import { useEntrySearch } from '../entries/useEntrySearch.ts'
 import type { FirstLists } from '../entries/useFirstItems.ts'
+import { withLibraries } from '../entries/withLibraries.ts'
 import {
   ARTIFACT_COLUMNS,
   artifactColumns,
@@ -126,23 +126,4 @@ function useNarrowedEntries(entries: readonly ArtifactEntry[]): readonly Artifac
   }, [entries, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly, unresolved])
 
   return withLibraries(libraryName)(narrowed)
-}
-
-const withLibraries = cachedPer((libraryName: (id: string) => string) => {
-  // As long as an item and its counts are the same, so is its entry: then nothing draws it again.
-  const lastEntries = new WeakMap<ArtifactEntry['data'], ArtifactEntry>()
-  return cachedPer((entries: readonly ArtifactEntry[]) =>
-    entries.map((entry) => {
-      const last = lastEntries.get(entry.data)
-      if (last && hasSameCounts(last, entry)) return last
-      const named = { ...entry, libraryName: libraryName(entry.data.libraryId) }
-      lastEntries.set(entry.data, named)
-      return named
-    }),
-  )
-})
-
-function hasSameCounts(a: ArtifactEntry, b: ArtifactEntry): boolean {
-  const usesOf = (entry: ArtifactEntry) => entry.kind === 'block' && entry.usedByCount
-  return a.versionCount === b.versionCount && usesOf(a) === usesOf(b)
 }
