@@ -178,6 +178,7 @@ test('a person reads what others wrote before a save puts anything in its place'
 
 test('what others make of a built prompt is seen, asked about or left alone', async (t) => {
   const { page, backEnd } = await openApp(t, {
+    page: { permissions: ['clipboard-read', 'clipboard-write'] },
     async prepare({ request }) {
       const block = (name: string) => ({ name, type: 'Task', content: `${name}.` })
       const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [block('Greet')] })
@@ -216,6 +217,21 @@ test('what others make of a built prompt is seen, asked about or left alone', as
   await page.waitForFunction(() => !document.querySelector('[aria-busy=true]'))
   assert.partialDeepStrictEqual(await stored(), { name: 'Mail', blockRefs: [{}, {}] })
 
+  // What is copied of a block is what is stored by then, though nothing has told the list.
+  const sign = `/blocks/${(await stored()).blockRefs![1]!.blockId}`
+  const news = /\/libraries/
+  await page.route(news, (route) => route.abort())
+  await request('mcp', 'PATCH', sign, { content: 'Sign kindly.' })
+  await button(page, 'Copy').click()
+  await button(page, 'Copied').waitFor()
+  assert.match(await page.evaluate(() => navigator.clipboard.readText()), /"Sign kindly\."/)
+  await request('mcp', 'PATCH', sign, { content: 'Sign briefly.' })
+  await page.getByRole('radio', { name: 'Visual' }).click()
+  await button(page, 'Convert to embedded block').click()
+  await card.getByText('Sign briefly.').waitFor()
+  await page.getByRole('button', { name: 'Undo' }).first().click()
+  await page.unroute(news)
+
   // What goes to others is asked about before it is saved there.
   const team = (await request<{ id: string }>('renderer', 'POST', '/libraries', { name: 'Sales' }))
     .body
@@ -230,7 +246,10 @@ test('what others make of a built prompt is seen, asked about or left alone', as
   await question.getByText('Save it in “Sales”?').waitFor()
   await question.getByRole('button', { name: 'Keep Editing' }).click()
   assert.equal((await stored()).name, 'Mail')
-  await field(page, 'Prompt name').fill('Mail')
+  // The form takes no input until its save has been given up.
+  const name = field(page, 'Prompt name')
+  do await name.fill('Mail')
+  while ((await name.inputValue()) !== 'Mail')
 
   // One text in the place of the blocks has no cards.
   await request('renderer', 'PATCH', `/prompts/${id}`, { saveMode: 'static', staticText: 'Hi.' })

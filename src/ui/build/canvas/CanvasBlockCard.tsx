@@ -1,5 +1,6 @@
 import { CopyPlus, Pencil } from 'lucide-react'
 import { memo } from 'react'
+import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Badge } from '../../foundation/controls/Badge.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import type { FoundBlock } from '../../items/prompts/useBlocksById.ts'
@@ -35,6 +36,11 @@ export const CanvasBlockCard = memo(
     ...place
   }: CanvasBlockCardProps) => {
     const { instanceId, change } = place
+    /** The copy never follows the block, so it begins with what is stored now. */
+    async function convert() {
+      const stored = await apiClient.blocks.get(block.id).catch(() => block)
+      change(convertToEmbedded(instanceId, stored.unreadable ? block : stored))
+    }
     return (
       <CanvasCard
         {...place}
@@ -72,7 +78,7 @@ export const CanvasBlockCard = memo(
                 size="icon-row"
                 label="Convert to embedded block"
                 hint="Convert to embedded block: copy its text into a block for this prompt only"
-                onClick={() => change(convertToEmbedded(instanceId, block))}
+                onClick={convert}
               >
                 <CopyPlus aria-hidden />
               </IconButton>

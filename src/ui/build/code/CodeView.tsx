@@ -1,6 +1,6 @@
 import { Pencil, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { parseBlocksCode } from '../../../shared/text/blocksCode.ts'
+import { type BlocksCodeEntry, parseBlocksCode } from '../../../shared/text/blocksCode.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { CopyLabel } from '../../foundation/controls/CopyLabel.tsx'
@@ -27,11 +27,13 @@ interface CodeViewProps {
 /** The composition as code, to read and to write. */
 export function CodeView({ shown, typed, canEdit, onStartEdit, ...editing }: CodeViewProps) {
   const { copied, copyText } = useCopied()
+  /** Somebody else gets it, so it has the words that are stored now. */
+  const copy = async () => copyText(await withStoredBlocks(shown, editing.ownerPromptId))
   if (typed !== null) return <CodeEditor code={typed} {...editing} />
   return (
     <>
       <div className="flex justify-end gap-2">
-        <Button variant="outline" size="row" onClick={() => copyText(shown)}>
+        <Button variant="outline" size="row" onClick={copy}>
           <CopyLabel copied={copied}>Copy</CopyLabel>
         </Button>
         <Button variant="outline" size="row" disabled={!canEdit} onClick={onStartEdit}>
@@ -67,12 +69,10 @@ function CodeEditor({ code, onChange, ownerPromptId }: CodeEditorProps) {
     const parsed = parseBlocksCode(code)
     setFault(parsed.ok ? '' : parsed.message)
     if (!parsed.ok) return
-    const ids = parsed.entries.flatMap((entry) => (entry.kind === 'reference' ? entry.id : []))
     run(async () => {
-      const found = await apiClient.blocks.getSome([...new Set(ids)])
-      const blocks = new Map(found.map((block) => [block.id, block]))
+      const formatted = await formatWithBlocks(parsed.entries, ownerPromptId)
       // What was typed meanwhile stays.
-      if (latest.current === code) onChange(formatCode(parsed.entries, blocks, ownerPromptId))
+      if (latest.current === code) onChange(formatted)
     })
   }
 
@@ -104,4 +104,16 @@ function CodeEditor({ code, onChange, ownerPromptId }: CodeEditorProps) {
       <CodeHelpDialog open={showsHelp} onClose={() => setShowsHelp(false)} />
     </>
   )
+}
+
+async function formatWithBlocks(entries: readonly BlocksCodeEntry[], ownerPromptId: string | null) {
+  const ids = entries.flatMap((entry) => (entry.kind === 'reference' ? entry.id : []))
+  const found = await apiClient.blocks.getSome([...new Set(ids)])
+  return formatCode(entries, new Map(found.map((block) => [block.id, block])), ownerPromptId)
+}
+
+async function withStoredBlocks(code: string, ownerPromptId: string | null): Promise<string> {
+  const parsed = parseBlocksCode(code)
+  if (!parsed.ok) return code
+  return formatWithBlocks(parsed.entries, ownerPromptId).catch(() => code)
 }
