@@ -20,3 +20,17 @@ test('a key never follows a redirect', async (t) => {
   assert.match((await answer.json()).error, /sent the request on to 127\.0\.0\.1:1\./)
   assert.deepEqual(asked, ['/v1'])
 })
+
+test('a refusal that is sent as a success is still one', async (t) => {
+  const answers = [{ error: 'No model is loaded' }, { error: null, choices: [] }]
+  const server = createServer((_request, response) => {
+    response.setHeader('Content-Type', 'application/json; charset=utf-8')
+    response.end(JSON.stringify(answers.shift()))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+  const refused = await providerFetch(address)
+  assert.deepEqual([refused.status, await refused.json()], [400, { error: 'No model is loaded' }])
+  assert.equal((await providerFetch(address)).status, 200)
+})

@@ -10,8 +10,18 @@ const NO_MONEY = /\binsufficient_quota\b/
 /** The requests of the client library to every provider but the local model. */
 export const providerFetch: typeof fetch = async (input, init) => {
   const response = await appFetch(input, { ...init, redirect: 'manual' })
-  if (response.ok) return response
+  if (response.ok) return withRefusalInIt(response)
   return response.status < 400 ? notFollowed(response) : withoutVainRetry(response)
+}
+
+/** Some servers refuse with a success, whose words nobody would look for. */
+async function withRefusalInIt(response: Response): Promise<Response> {
+  if (!response.headers.get('content-type')?.startsWith('application/json')) return response
+  const { status, headers } = response
+  const text = await response.text()
+  const answer = parseJson(text)
+  const isRefusal = isPlainObject(answer) && Boolean(answer.error)
+  return new Response(text, { status: isRefusal ? 400 : status, headers })
 }
 
 /** The key and the prompt would go along, to whomever the answer names. */
