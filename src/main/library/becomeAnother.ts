@@ -4,7 +4,7 @@
  * hangs on it; and what names it here names the new one.
  */
 
-import { hash } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
@@ -28,8 +28,62 @@ export function becomeAnother(
   const rows = rowsOf(db, libraryId, entityType, id)
   const ids = new Map(rows.map(({ row }) => [String(row.id), idOfReturned(String(row.id), nextId)]))
   ids.set(id, nextId)
+  replaceRows(db, libraryId, rows, ids, [libraryId, PERSONAL_LIBRARY_ID])
+  tellOfRemoval(db, libraryId, entityType, id, rows)
+  return nextId
+}
+
+type NamedItem = { kind: string; id: string }
+
+/** For items of a library that nobody else has. What names them in `namedIn` names the new ones. Inside the caller's transaction. */
+export function giveOtherIds(
+  db: DatabaseSync,
+  libraryId: string,
+  items: readonly NamedItem[],
+  namedIn: readonly string[],
+) {
+  const rows = new Map<string, StoredRow>()
+  for (const { kind, id } of items) {
+    if (kind !== 'block' && kind !== 'prompt') continue
+    // A prompt brings its own blocks, which may be among the items as well.
+    for (const stored of rowsOf(db, libraryId, kind, id)) rows.set(String(stored.row.id), stored)
+  }
+  const ids = new Map(rows.keys().map((id) => [id, randomUUID() as string]))
+  replaceRows(db, libraryId, [...rows.values()], ids, namedIn)
+  const renameVariable = db.prepare('UPDATE variables SET id = ? WHERE id = ? AND workspace_id = ?')
+  for (const { kind, id } of items) {
+    if (kind === 'folder') replaceFolder(db, libraryId, id)
+    if (kind === 'variable') renameVariable.run(randomUUID(), id, libraryId)
+  }
+}
+
+function replaceFolder(db: DatabaseSync, libraryId: string, id: string) {
+  const folder = db
+    .prepare('SELECT * FROM folders WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId)
+  if (!folder) return
+  const nextId = randomUUID()
+  insertRow(db, 'folders', { ...folder, id: nextId })
+  for (const [table, column] of [
+    ['folders', 'parent_id'],
+    ['blocks', 'folder_id'],
+    ['prompts', 'folder_id'],
+  ]) {
+    db.prepare(`UPDATE ${table} SET ${column} = ? WHERE ${column} = ?`).run(nextId, id)
+  }
+  db.prepare('DELETE FROM folders WHERE id = ?').run(id)
+}
+
+/** `namedIn`: the libraries where what names the rows names the new ones. */
+function replaceRows(
+  db: DatabaseSync,
+  libraryId: string,
+  rows: readonly StoredRow[],
+  ids: ReadonlyMap<string, string>,
+  namedIn: readonly string[],
+) {
   for (const { table, row } of rows) insertRow(db, table, renamed(row, ids))
-  pointTo(db, [libraryId, PERSONAL_LIBRARY_ID], ids)
+  pointTo(db, namedIn, ids)
   withoutSyncCapture(db, () => {
     // Those that others have given to the one in the other library may be here already.
     if (libraryId !== PERSONAL_LIBRARY_ID) {
@@ -43,8 +97,6 @@ export function becomeAnother(
       db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(row.id!)
     }
   })
-  tellOfRemoval(db, libraryId, entityType, id, rows)
-  return nextId
 }
 
 /** The same on every computer: so all know which one took the place of the one that left. */

@@ -22,6 +22,7 @@ import {
 } from '../../storage/settings.ts'
 import { onCommit, type Steps } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
+import { noteSavedIds } from '../../sync/changes/ownIds.ts'
 import { deleteAllWebHistory } from '../../web/webHistory.ts'
 import type { Bundle, BundleList, Entry } from '../bundle.ts'
 import { ImportedIds } from '../kinds/importedIds.ts'
@@ -59,6 +60,7 @@ export function* replaceInSteps(
   markDeleted(db, 'blocks', kept.blocks, now)
   markDeleted(db, 'prompts', kept.prompts, now)
   if (library.kind === 'personal') takeOverSettings(bundle)
+  if (library.location === null) noteSavedIds(library.id)
   return summary
 }
 

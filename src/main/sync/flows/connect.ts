@@ -7,6 +7,7 @@ import { getDb } from '../../storage/database.ts'
 import { ensureIdentity } from '../../storage/identity.ts'
 import { requireLibrary, setLibraryLocation } from '../../storage/libraries.ts'
 import { withTransaction } from '../../storage/transactions.ts'
+import { giveOwnIds } from '../changes/ownIds.ts'
 import { readCapped, writeToFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
 import type { SuppliedKit } from '../format/kits.ts'
@@ -44,6 +45,7 @@ export async function connectLibrary(
     await assertFree(folder)
     const need = library.kind === 'personal' ? 'personal-sync' : 'team-library'
     withTransaction(getDb(), () => ensureIdentity(need))
+    await giveOwnIds(libraryId)
     if (!hasOwnRecord(libraryId)) await makeFirstRecord(library, kit)
     await writeLibrary(folder, libraryId)
     setLibraryLocation(libraryId, location)

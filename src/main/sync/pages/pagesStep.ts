@@ -5,6 +5,7 @@ import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { mergeImportedCopies } from '../changes/importedCopies.ts'
 import { followReturned } from '../changes/leaving.ts'
 import { partMovedEdits } from '../changes/movedEdits.ts'
+import { makeRoom } from '../changes/ownIds.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
@@ -24,6 +25,7 @@ import { cachedTags } from './pageTags.ts'
 import { readDevice } from './readDevice.ts'
 import { appliedState } from './readState.ts'
 import { reemitOffBranch } from './reemitOffBranch.ts'
+import { itemsInTheWay } from './refusedLines.ts'
 import { requeueRefused } from './requeueRefused.ts'
 import { noteSameNames } from './sameNames.ts'
 import { selfCheck } from './selfCheck.ts'
@@ -67,6 +69,12 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   }
   await readOthers(ctx, view, files, tags, notes)
+  if (
+    notes.notAvailable.size === 0 &&
+    (await makeRoom(ctx.libraryId, itemsInTheWay(ctx.libraryId)))
+  ) {
+    await readOthers(ctx, view, files, cachedTags(ctx.libraryId), notes)
+  }
   if (isPersonal && notes.notAvailable.size === 0) {
     mergePackCopies(getDb())
     mergeImportedCopies(getDb())

@@ -141,6 +141,16 @@ export function librariesWithCollisions(): string[] {
     .map(({ id }) => String(id))
 }
 
+/** What lies in other libraries here, and so keeps changes of this one from being applied. */
+export function itemsInTheWay(libraryId: string): (ItemKey & { place?: string })[] {
+  return getDb()
+    .prepare(`
+      SELECT DISTINCT judged_head AS head FROM sync_refused_live
+      WHERE library_id = ? AND judged_head GLOB ?`)
+    .all(libraryId, `${IN_THE_WAY}*`)
+    .map(({ head }) => itemInTheWay(String(head))!)
+}
+
 /** Applies what has become possible since it was refused. `lastSeq` is how far the author was read. */
 export async function rejudgeRefused(
   ctx: PassContext,

@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { importBundleReplace } from '../../bundles/import/replace.ts'
+import { parseBundle } from '../../bundles/read/readBundle.ts'
+import { exportText, fillLibrary } from '../../bundles/testBundles.ts'
+import { createPrompt, getPrompt } from '../../library/prompts/prompts.ts'
+import { createLibrary } from '../../storage/libraries.ts'
+import { connectLibrary } from '../flows/connect.ts'
+import { restoreFromRecoveryKit } from '../flows/restore.ts'
+import { openTestFolders } from '../flows/testLibraries.ts'
+import { syncLibrary } from '../pass.ts'
+import { takePendingKit } from '../store/pendingKit.ts'
+
+test('a saved copy of a team’s library stands in the way neither of that one nor of others who have it', async (t) => {
+  const { share } = await openTestFolders(t)
+  const team = await share('Team')
+  const { block } = fillLibrary(team.id)
+  await syncLibrary(team.id)
+  const saved = await exportText(team.id)
+  const { file, code } = takePendingKit()!
+
+  const { newFolder } = await openTestFolders(t)
+  const copy = createLibrary({ name: 'Team (restored)' }).id
+  await importBundleReplace(parseBundle(saved), copy)
+  const blockRefs = [{ blockId: block.id, includeName: false, includeType: false }]
+  const usesBlock = () =>
+    createPrompt({ name: 'mine', description: '', tags: [], saveMode: 'dynamic', blockRefs })
+  const mine = usesBlock()
+  await restoreFromRecoveryKit({ location: team.root, kit: { file, code } })
+  const joined = await exportText(team.id)
+  assert.ok(idsIn(joined).has(block.id))
+  const present = { withHistory: false }
+  assert.deepEqual(itemsOf(joined, present), itemsOf(saved, present))
+  assert.deepEqual(itemsOf(await exportText(copy)), itemsOf(saved))
+  assert.deepEqual(getPrompt(mine.id)?.blockRefs, blockRefs)
+
+  await openTestFolders(t)
+  const restored = createLibrary({ name: 'Team (restored)' }).id
+  await importBundleReplace(parseBundle(saved), restored)
+  const own = usesBlock()
+  await connectLibrary(restored, newFolder('new'))
+  const shared = await exportText(restored)
+  assert.deepEqual(itemsOf(shared), itemsOf(saved))
+  assert.deepEqual([...idsIn(shared).intersection(idsIn(saved))], [])
+  assert.ok(idsIn(shared).has(String(getPrompt(own.id)?.blockRefs?.[0]?.blockId)))
+})
+
+const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
+
+function idsIn(text: string): Set<string> {
+  return new Set(text.match(ID_RE))
+}
+
+/** With each id as the place where it first stands. */
+function itemsOf(text: string, { withHistory = true } = {}) {
+  const { exportedAt, settings, config, attachments, ...lists } = JSON.parse(text)
+  const { blockVersions, promptVersions, promptFileVersions, ...items } = lists
+  const ids = new Map<string, string>()
+  const numbered = JSON.stringify(withHistory ? lists : items).replace(ID_RE, (id) =>
+    ids.getOrInsertComputed(id, () => `id ${ids.size}`),
+  )
+  return JSON.parse(numbered)
+}

@@ -1,0 +1,81 @@
+/**
+ * A library that came back from a backup, or from a file in the place of what it held, has the ids of the one
+ * that was saved. That one may still be shared, and no id can stand for an item in two libraries. So the copy
+ * gets ids of its own: where the other one is joined, and before it is shared itself.
+ */
+
+import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { giveOtherIds } from '../../library/becomeAnother.ts'
+import { getDb } from '../../storage/database.ts'
+import { getLibrary, isPersonalLibrary } from '../../storage/libraries.ts'
+import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
+import { withTransaction } from '../../storage/transactions.ts'
+import { letOthersIn } from '../slices.ts'
+import { readClock } from './clocks.ts'
+import type { ItemKey } from './outbox.ts'
+
+const ITEMS_AT_ONCE = 100
+
+const savedIdsSetting = (libraryId: string) => `internal:savedIds:${libraryId}`
+
+/** In the transaction that puts the library here. */
+export function noteSavedIds(libraryId: string) {
+  writeSetting(savedIdsSetting(libraryId), true)
+}
+
+/** Before others hear of a team's library: they may have the saved one. */
+export async function giveOwnIds(libraryId: string) {
+  const setting = savedIdsSetting(libraryId)
+  // One's other computers know the items of the personal library by their ids.
+  if (isPersonalLibrary(libraryId) || !hasSetting(setting)) return
+  const items = getDb()
+    .prepare(`
+      SELECT 'prompt' AS kind, id FROM prompts WHERE workspace_id = :libraryId
+      UNION ALL SELECT 'block', id FROM blocks
+        WHERE workspace_id = :libraryId AND scoped_to_prompt_id IS NULL
+      UNION ALL SELECT 'folder', id FROM folders WHERE workspace_id = :libraryId
+      UNION ALL SELECT 'variable', id FROM variables WHERE workspace_id = :libraryId`)
+    .all({ libraryId }) as ItemKey[]
+  await replaceIds(libraryId, items, [libraryId, PERSONAL_LIBRARY_ID])
+  deleteSetting(setting)
+}
+
+type ItemInTheWay = ItemKey & { place?: string }
+
+/**
+ * For a library of which all was read, and what kept some of it from being applied. One's own prompts go on
+ * with what the others have. Gives whether more can be applied now.
+ */
+export async function makeRoom(
+  libraryId: string,
+  inTheWay: readonly ItemInTheWay[],
+): Promise<boolean> {
+  const db = getDb()
+  // What has been in this library here was moved away, and the others hear of that.
+  const copies = inTheWay.filter(({ kind, id }) => readClock(db, libraryId, kind, id) === null)
+  let isAny = false
+  for (const [place, items] of Map.groupBy(copies, (item) => item.place)) {
+    if (!place || !isSavedCopy(place)) continue
+    await replaceIds(place, items, [place])
+    isAny = true
+  }
+  return isAny
+}
+
+/** Nobody else has what was saved from another library, as long as it isn't shared. */
+function isSavedCopy(libraryId: string): boolean {
+  return getLibrary(libraryId)?.location === null && hasSetting(savedIdsSetting(libraryId))
+}
+
+async function replaceIds(
+  libraryId: string,
+  items: readonly ItemKey[],
+  namedIn: readonly string[],
+) {
+  const db = getDb()
+  for (let start = 0; start < items.length; start += ITEMS_AT_ONCE) {
+    const some = items.slice(start, start + ITEMS_AT_ONCE)
+    withTransaction(db, () => giveOtherIds(db, libraryId, some, namedIn))
+    await letOthersIn()
+  }
+}
