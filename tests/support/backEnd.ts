@@ -15,6 +15,9 @@ import { buildBackEnd } from './builds.ts'
 
 const SOURCES = fileURLToPath(new URL('../../src/main/main.ts', import.meta.url))
 
+/** With room for what a start makes, no time goes into clearing up meanwhile. */
+const FLAGS = ['--enable-source-maps', '--min-semi-space-size=16']
+
 export interface BackEndOptions {
   /** A folder to use and to leave as it is; without one, a new folder that `stop` removes. */
   dataFolder?: string
@@ -45,7 +48,7 @@ export async function startBackEnd(options: BackEndOptions = {}): Promise<BackEn
   rmSync(tokenFile, { force: true })
   const port = await freePort()
   const program = options.fromSources ? SOURCES : await buildBackEnd()
-  const child = spawn(process.execPath, ['--enable-source-maps', program], {
+  const child = spawn(process.execPath, [...FLAGS, program], {
     // The back end quits when this process has gone: its channel tells.
     stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     env: {
