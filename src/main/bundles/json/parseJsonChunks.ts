@@ -6,6 +6,7 @@ import {
   JsonSyntaxError,
   parseJsonBytes,
 } from '../../../shared/json/splitter.ts'
+import { Pacer } from './Pacer.ts'
 
 /** A request, a file and an unpacked stream are read alike. */
 export type Bytes = AsyncIterable<Uint8Array>
@@ -19,6 +20,9 @@ type Options = {
   drainOnError?: boolean
 }
 
+/** A few files of expected outputs may be in them, each of which takes some milliseconds to keep. */
+const BYTES_AT_ONCE = 16 * 1024
+
 /** The value in a stream of bytes, read one value of `maxDepth` at a time. */
 export async function parseJsonChunks(
   chunks: Bytes,
@@ -28,10 +32,15 @@ export async function parseJsonChunks(
   const assembler = new JsonAssembler(onRow)
   const splitter = new JsonSplitter(assembler, maxDepth)
   let failure: { error: unknown } | null = null
+  const pace = new Pacer(true)
   for await (const chunk of chunks) {
     if (failure) continue
     try {
-      splitter.write(chunk)
+      for (let at = 0; at < chunk.length; at += BYTES_AT_ONCE) {
+        splitter.write(chunk.subarray(at, at + BYTES_AT_ONCE))
+        // Many chunks may have arrived already: to wait for them lets nobody in.
+        await pace.step()
+      }
     } catch (error) {
       if (!drainOnError) throw error
       failure = { error }
