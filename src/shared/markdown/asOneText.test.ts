@@ -35,3 +35,13 @@ test('a path at the end of a block keeps its last sign, and code across blocks a
   const written = 'Save in C:\\temp\\\nAs \\\n```\nls *.log a_b \\\n```'
   assert.deepEqual([plainText(text), writtenText(text)], [written, written])
 })
+
+test('a sign that begins no code in its block begins none with a sign of another one', () => {
+  const blocks = ['Don`t use src/\\*.ts', '*Say* 2\\*3, `a*b` and can`t', '```', '\\*x\\* ```'].map(
+    (content) => ({ type: 'Task', name: '', content, includeType: false, includeName: false }),
+  )
+  const text = asOneText(composePromptText(blocks, { blockBreakMarks: true }))
+  const said = 'Don`t use src/*.ts\nSay 2*3, `a*b` and can`t\n```\n*x* ```'
+  assert.equal(plainText(text), said)
+  assert.equal(writtenText(text), said.replace('Say', '*Say*'))
+})
