@@ -263,8 +263,7 @@ test('what a role doesn’t allow is applied once it does', async (t) => {
   assert.deepEqual([await sync(), names()], [['not-allowed'], ''])
   // Signed by somebody who hadn't read the line, and so hasn't pinned it under the old role.
   sign([{ type: 'set-role', memberId, role: 'editor' }], new Map())
-  await sync()
-  assert.equal(names(), 'by a reader')
+  assert.deepEqual([await sync(), names()], [[], 'by a reader'])
 })
 
 test('a change of the far future waits for it, and leaves room for the edits of today', async (t) => {

@@ -15,7 +15,7 @@ import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { PAGE_FILE_RE } from '../format/layout.ts'
 import { type ChangeLine, utcDay } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
-import { boundaryFor } from '../members/authority.ts'
+import { authorRole, boundaryFor } from '../members/authority.ts'
 import { deviceIsActive } from '../members/record.ts'
 import { letOthersIn, SLICE_MS, StoppedError } from '../slices.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
@@ -83,6 +83,10 @@ export async function readDevice(
   if (reading.isForked) return
 
   await rejudgeRefused(ctx, view, author, reading.state.lastSeq)
+  // What readers write is sent anew once their role allows it.
+  if (author.member.role !== 'reader') {
+    clearIssuesWithPrefix(libraryId, 'not-allowed', [asReader(author)])
+  }
   if (reading.isCaughtUp) clearGap(libraryId, deviceId)
   if (!reading.isRecordMissing) clearIssue(libraryId, 'record-waiting', deviceId)
   if (reading.isClockAhead) {
@@ -251,8 +255,13 @@ function noteNotAllowed({ ctx, view, author, now }: Reading, at: IndexedLine) {
   const { libraryId, chain } = ctx
   const { deviceId } = author.device
   const message = SYNC_MESSAGES.notAllowed({ name: author.name })
-  raiseIssue(libraryId, 'not-allowed', `${deviceId}:${utcDay(now)}`, message)
+  const whose = authorRole(chain, deviceId, at.seq) === 'reader' ? asReader(author) : deviceId
+  raiseIssue(libraryId, 'not-allowed', `${whose}:${utcDay(now)}`, message)
   if (!boundaryFor(chain, deviceId, at.seq)) refuseLive(ctx, view, author, at)
+}
+
+function asReader({ device }: Author): string {
+  return `${device.deviceId}:reader`
 }
 
 function applyAllowed(
