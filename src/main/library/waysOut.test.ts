@@ -53,3 +53,24 @@ test('an AI reads what was written, also in five blocks of one prompt and in a S
     assert.ok(getSkill(skill.id)?.skillMd.endsWith(`\n# A\n\n${composed}\n`))
   }
 })
+
+test('code below a hidden comment is read as it was written', (t) => {
+  openTestLibrary(t)
+  const code = '    def __init__(self, *a):\n        self.x = a'
+  const content = writeText({ content: readPastedText(`{{! *Python* }}\n${code}`) })
+  const block = { type: 'Task', name: 'A', content }
+  const written = JSON.stringify({
+    brindlewickFormat: 'blocks/v1',
+    blocks: [{ ...block, content: 'Explain:' }, block],
+  })
+  const fixed = { ...base, name: 'A', saveMode: 'static' as const }
+  const { id } = createPrompt({ ...fixed, staticText: content })
+  const both = createPromptFromCode({ ...fixed, code: written })
+  for (const [prompt, text] of [
+    [id, code],
+    [both.id, `Explain:\n${code}`],
+  ] as const) {
+    const { text: read, preview } = resolvePromptText(prompt, 'local', {}, { preview: true })!
+    assert.deepEqual([read, plainText(preview!.text)], [text, text])
+  }
+})

@@ -3,10 +3,9 @@ import { changeParagraphs } from './changeParagraphs.ts'
 import { sealedToMarkdown } from './pastedText.ts'
 import { seal, unseal } from './sealedText.ts'
 import { withWholeFences } from './textSections.ts'
-import { isInside, renderedBlocks, tokenSpans, verbatimParts } from './verbatim.ts'
+import { INDENTED_START, isInside, renderedBlocks, tokenSpans, verbatimParts } from './verbatim.ts'
 import { readEachBlock } from './writtenText.ts'
 
-const INDENTED_START = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))+/
 /** With more text below, it would be a line break, and a path would lose its last sign. */
 const LAST_BACKSLASH = /(?<=(?<!\\)(?:\\\\)*)\\(?=\n+$)/
 

@@ -99,6 +99,10 @@ export function renderedBlocks(paragraph: string): RenderedBlock[] {
   return [...blocks, { start, end, table: table ?? end }]
 }
 
+/** Indented lines that a block begins with are code. The comments above them aren't there when it is read. */
+export const INDENTED_START =
+  /^(?:(?:[ \t]*\{\{!(?:(?!\}\})[^\n])*\}\}[ \t]*\n)+(?= {4}| {0,3}\t))?(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))*/
+
 /** The verbatim parts of one such block; `hasEscapes` and `isCut`: see `codeSpans`. */
 export function verbatimParts(
   text: string,
@@ -108,7 +112,7 @@ export function verbatimParts(
   const tokens = tokenSpans(text)
   const lines = withWholeTokens(text, tokens)
   const fences = [...fenceSpans(lines), ...quotedFences(lines)]
-  const indented = /^(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))*/.exec(lines)![0].trimEnd()
+  const indented = INDENTED_START.exec(lines)![0].trimEnd()
   const code = joinSpans([...fences, { start: 0, end: indented.length }])
   const spans = codeSpans(lines, joinSpans([...tokens, ...code]), hasEscapes, isCut)
   return { tokens, code, spans: [...spans, ...literalSpans(lines, hasEscapes)] }
