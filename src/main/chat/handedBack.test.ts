@@ -216,6 +216,15 @@ for (const [what, name, input, changed] of [
     { name: 'New' },
   ],
   [
+    'values written as texts',
+    'update_prompt',
+    ({ prompt: id }) => ({
+      ...{ id, name: 2026, tags: 'new', folderId: 'null', rating: '5', favorite: 'true' },
+      files: '[]',
+    }),
+    { name: '2026', tags: ['new'], rating: 5, favorite: true },
+  ],
+  [
     'an empty text for a set',
     'update_prompt',
     ({ set: id }) => ({ id, name: 'New', staticText: '', files: [] }),

@@ -5,6 +5,7 @@
 
 import { z } from 'zod'
 import { isPlainObject } from '../../isPlainObject.ts'
+import { parseJson } from '../../json/parseJson.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { InvalidPathSegmentError, isSafeId, MAX_ID_LENGTH, pathSegment } from '../../schemas/ids.ts'
 import type { ApprovalChange } from '../chats.ts'
@@ -102,27 +103,39 @@ export function checkInput(
   schema: z.ZodObject,
   input: unknown,
 ): { value: unknown } | { problem: string } {
-  const given = withoutEmpty(schema, input)
+  const given = asMeant(schema, input)
   const { data, error } = schema.loose().safeParse(given)
   return error ? { problem: inputProblem(schema, given, error) } : { value: data }
 }
 
 /**
- * Many models send every field, with null, "" or an empty list where they mean none. What a field
- * can't be is left out, or null where the tool needs the field.
+ * Many models send every field, with null, "" or an empty list where they mean none, and small ones
+ * write a number, a list or "null" as a text. What a field can't be is read as what it can.
  */
-function withoutEmpty(schema: z.ZodObject, input: unknown): unknown {
+function asMeant(schema: z.ZodObject, input: unknown): unknown {
   if (!isPlainObject(input)) return input
   const meant = Object.entries(input).flatMap(([field, value]) => {
     const type = Object.hasOwn(schema.shape, field) ? schema.shape[field] : undefined
-    const takes = (other: unknown) => z.safeParse(type!, other).success
+    if (!type) return [[field, value]]
+    const takes = (other: unknown) => z.safeParse(type, other).success
+    const canBeNone = takes(null)
+    if (value === 'null' && canBeNone) return [[field, null]]
     // Where there may be none, "" is no folder's id.
-    const isMeant = () => takes(value) && !(typeof value === 'string' && takes(null))
-    if (!type || !isEmpty(value) || isMeant()) return [[field, value]]
+    const isNoId = canBeNone && typeof value === 'string' && isEmpty(value)
+    if (takes(value) && !isNoId) return [[field, value]]
+    if (!isEmpty(value)) return [[field, otherReadings(value).find(takes) ?? value]]
     if (takes(undefined)) return []
-    return [[field, takes(null) ? null : value]]
+    return [[field, canBeNone ? null : value]]
   })
   return Object.fromEntries(meant)
+}
+
+function otherReadings(value: unknown): unknown[] {
+  if (typeof value === 'number') return [String(value)]
+  if (typeof value !== 'string') return [[value]]
+  const parsed = parseJson(value) ?? value
+  // Nobody can tell whether "a, b" is one tag.
+  return value.includes(',') ? [parsed] : [parsed, [value]]
 }
 
 export function isEmpty(value: unknown): boolean {
