@@ -138,6 +138,35 @@ test('one’s stars stay on both when somebody else moves the item elsewhere at 
   assert.deepEqual(others.map(Object.values), [['team', 'ana', 5]])
 })
 
+test('a prompt that was moved on leaves no copy where nobody has written in it', async (t) => {
+  const libraries = ['blue', 'team']
+  const ana = await openTestPc(t, libraries)
+  const blocks = [{ type: 'Role', name: 'own', content: 'own' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const { id } = createPromptFromCode({
+    name: 'p',
+    description: '',
+    tags: [],
+    saveMode: 'dynamic',
+    code,
+  })
+  writeLines('local', 'ana')
+  movePrompt(id, 'blue')
+  writeLines('local', 'ana')
+  const made = writeLines('blue', 'ana')
+  await openTestPc(t, libraries)
+  for (const line of made) takeLine('blue', line, 'dan')
+  movePrompt(id, 'team')
+  const moved = writeLines('team', 'dan')
+
+  // That it has left is heard later.
+  ana()
+  take('team', moved)
+  partMovedEdits(getDb(), 'blue')
+  take('team', moved)
+  assert.deepEqual([getPrompts('blue'), getPrompts('team').length], [[], 1])
+})
+
 for (const isOlder of [false, true]) {
   const when = isOlder ? 'before the mover heard of it' : 'meanwhile'
   test(`what was written in an item that was moved ${when} stays where it was, as a copy`, async (t) => {

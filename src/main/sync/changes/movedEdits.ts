@@ -20,7 +20,7 @@ import { readItemRow } from './columns.ts'
 import { noteLeft } from './leaving.ts'
 import { keepOwnRating } from './marks.ts'
 import { waitingRow } from './outbox.ts'
-import { heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
+import { hasWordsAfter, heldTimes, type PartTimes, sentTimes } from './partTimes.ts'
 import type { ChangeMeta, ChangePayload, Heard } from './payload.ts'
 import { changedBelongings, type MovedItem, unheardOf } from './unheard.ts'
 
@@ -133,9 +133,7 @@ function partMovedEdit(
   if (!stored) return noteLeft(db, libraryId, 'left', item, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
   if (!isEdit && clock?.ts !== movedAt) return
-  const hasNewWords = heldTimes(db, libraryId, kind, id)
-    .entries()
-    .some(([part, { ts }]) => ts > movedAt && part !== 'place' && part !== 'archive')
+  const hasNewWords = hasWordsAfter(db, libraryId, item, movedAt)
   const added = [...unheard, ...changedBelongings(db, libraryId, item, () => movedAt)]
   const isCopied = (hasNewWords || added.length > 0) && !stored.unreadable
   const ownBlocks = kind === 'prompt' ? embeddedBlockIds(db, [id]) : []

@@ -147,6 +147,18 @@ export function hasWordsSince(
     })
 }
 
+/** Whether anybody has changed one of the parts with somebody's words later than that. */
+export function hasWordsAfter(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: { kind: PartedKind; id: string },
+  time: string,
+): boolean {
+  return heldTimes(db, libraryId, kind, id)
+    .entries()
+    .some(([part, { ts }]) => ts > time && part !== 'place' && part !== 'archive')
+}
+
 /** Whether a part was changed of which the others haven't heard, if only to be as it was before. */
 export function hasNewParts(db: DatabaseSync, libraryId: string, id: string): boolean {
   return storedTimes(db, libraryId, id)

@@ -9,7 +9,7 @@ import { thisDeviceId } from '../../storage/device.ts'
 import { readClock } from './clocks.ts'
 import { KINDS } from './kinds.ts'
 import { waitingRow } from './outbox.ts'
-import { hasWordsSince, heardTimes } from './partTimes.ts'
+import { hasWordsAfter, hasWordsSince, heardTimes } from './partTimes.ts'
 import type { Heard } from './payload.ts'
 
 export type MovedItem = { kind: 'block' | 'prompt'; id: string }
@@ -47,7 +47,11 @@ export function unheardOf(
       return Object.hasOwn(heard.belongings, own) ? heard.belongings[own] : ''
     }),
     // They leave before their prompt, and what was written in them is noted then.
-    ...ownBlocks.filter((own) => readClock(db, libraryId, 'moved', `${own}:block`)),
+    ...ownBlocks.filter((own) => {
+      const moved = readClock(db, libraryId, 'moved', `${own}:block`)
+      if (!moved) return false
+      return moved.rowHash || hasWordsAfter(db, libraryId, { kind: 'block', id: own }, moved.ts)
+    }),
   ]
 }
 
