@@ -128,4 +128,11 @@ test('values that were typed for a text come back as well', async (t) => {
     await button('Cancel').click()
     await button('Dismiss').click()
   }
+
+  await button('Variables').click()
+  await button('New variable').click()
+  await value('Value').fill('A long signature')
+  await button('Cancel').click()
+  await bringBack.click()
+  assert.equal(await value('Value').inputValue(), 'A long signature')
 })

@@ -213,7 +213,7 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
   await page.getByRole('checkbox', { name: 'Select all' }).click()
   await page.getByRole('button', { name: 'Move', exact: true }).first().click()
   const dialog = page.getByRole('dialog')
-  await dialog.getByText('Only those in the library that you choose here move.').waitFor()
+  await dialog.getByText('Only those in Personal move.').waitFor()
   await dialog.getByRole('button', { name: 'Move' }).click()
   await dialog.waitFor({ state: 'detached' })
   const [theirs] = await ask<Block[]>(`/blocks?libraryId=${sales}`)

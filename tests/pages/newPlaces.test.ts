@@ -118,3 +118,44 @@ test('a new item goes where the person chooses, which is said before others see 
   await page.getByText('The folder for it was deleted meanwhile.').waitFor()
   await page.getByText('This folder isn’t here any more.').waitFor()
 })
+
+test('a selection from several libraries goes library by library', async (t) => {
+  const { page, backEnd, team } = await openWithTeam(t)
+  const { request } = backEnd
+  for (const libraryId of [team, 'local']) {
+    const block = { name: `Tone ${libraryId}`, type: 'Role', content: 'Kind.', tags: [] }
+    await request('renderer', 'POST', `/blocks?libraryId=${libraryId}`, block)
+  }
+  await page.reload()
+  await press(page, 'Blocks')
+  const mark = (libraryId: string) =>
+    page.getByRole('checkbox', { name: `Select Tone ${libraryId}`, exact: true }).check()
+  for (const [action, library] of [
+    ['Copy', 'Sales'],
+    ['Move', 'Personal'],
+  ] as const) {
+    await mark('local')
+    await mark(team)
+    await press(page, action)
+    const dialog = page.getByRole('dialog')
+    const choose = async (field: string, option: string) => {
+      await dialog.getByRole('combobox', { name: field }).click()
+      await page.getByRole('option', { name: option, exact: true }).click()
+    }
+    await choose('Library', library)
+    await choose('Folder', 'Work')
+    await dialog.getByText(`These are in several libraries. Only those in ${library}`).waitFor()
+    await dialog.getByRole('button', { name: action, exact: true }).click()
+    await dialog.waitFor({ state: 'detached' })
+  }
+  const folders = (await request<Folder[]>('renderer', 'GET', '/folders')).body
+  const blocks = (await request<Block[]>('renderer', 'GET', '/blocks')).body
+  const places = blocks.map(({ name, folderId }) => {
+    const folder = folders.find(({ id }) => id === folderId)
+    return `${name}: ${folder ? folder.libraryId : 'no folder'}`
+  })
+  assert.deepEqual(
+    places.sort(),
+    ['Tone local: local', `Tone ${team}: no folder`, `Tone ${team} (copy): ${team}`].sort(),
+  )
+})

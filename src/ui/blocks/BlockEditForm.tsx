@@ -51,7 +51,7 @@ export function BlockEditForm({ block, onDone }: BlockEditFormProps) {
         blockType: draft.type,
         onAccept,
       }}
-      dock={<ExpectedOutputSection entityType="block" entityId={block.id} />}
+      dock={<ExpectedOutputSection entityType="block" item={block} />}
     />
   )
 }

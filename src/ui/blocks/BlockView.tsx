@@ -54,7 +54,7 @@ export function BlockView({ block, onEdit, onClose }: BlockViewProps) {
           <Message kind="problem">{problem}</Message>
         )}
       </ItemView>
-      <ExpectedOutputSection entityType="block" entityId={block.id} />
+      <ExpectedOutputSection entityType="block" item={block} />
       <div className="flex shrink-0 flex-col gap-1.5 border-t px-4 py-2">
         <FieldError>{copying.problem}</FieldError>
         <Button disabled={!resolved} onClick={copy} className="w-full">

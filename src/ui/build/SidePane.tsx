@@ -84,7 +84,7 @@ export function SidePane(props: SidePaneProps) {
       <div className="flex min-h-0 flex-1 flex-col gap-2 scrolls-4 py-3">{preview()}</div>
       {skillMd && <StoredSkillActions {...props} />}
       {activePrompt ? (
-        <ExpectedOutputSection entityType="prompt" entityId={activePrompt.id} />
+        <ExpectedOutputSection entityType="prompt" item={activePrompt} />
       ) : (
         <HeldExpectedOutputSection held={held} />
       )}

@@ -57,7 +57,7 @@ export function FormPanes({
         <div className="flex h-full flex-col">
           <section className="flex min-h-0 flex-1 flex-col gap-2 px-4 py-3">{side}</section>
           {item ? (
-            <ExpectedOutputSection entityType="prompt" entityId={item.id} />
+            <ExpectedOutputSection entityType="prompt" item={item} />
           ) : (
             <HeldExpectedOutputSection held={held} />
           )}

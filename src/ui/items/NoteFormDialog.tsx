@@ -42,6 +42,8 @@ interface NoteFormProps {
   open: boolean
   note: Note | null
   askName: boolean
+  /** Why nothing can be saved here; empty where it can. */
+  readOnlyReason: string
   onSave: (note: Note | null, fields: NoteInput) => Promise<void>
   onDelete: (note: Note) => Promise<void>
   onClose: () => void
@@ -49,7 +51,16 @@ interface NoteFormProps {
   onReopen: (request: NoteFormRequest) => void
 }
 
-function NoteForm({ open, note, askName, onSave, onDelete, onClose, onReopen }: NoteFormProps) {
+function NoteForm({
+  open,
+  note,
+  askName,
+  readOnlyReason,
+  onSave,
+  onDelete,
+  onClose,
+  onReopen,
+}: NoteFormProps) {
   const returned = useReturnedText<{ name: string; text: string }>(KEY)
   const [name, setName] = useState(
     () => returned?.name ?? (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
@@ -59,6 +70,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose, onReopen }: 
   const { run, running, problem } = useRequest()
   const content = text.trim()
   const hasEdits = content !== (note?.content ?? '')
+  const canSave = content !== '' && readOnlyReason === '' && !running
   const { leave, noteFocus } = useLeaveGuard(
     open && hasEdits,
     {
@@ -78,7 +90,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose, onReopen }: 
   }
   function save(event: FormEvent) {
     event.preventDefault()
-    if (content === '' || running) return
+    if (!canSave) return
     const author = askName ? name.trim() : ''
     if (askName) writeStored(AUTHOR_STORAGE_KEY, author)
     run(() => onSave(note, { content, author: author || null }).then(onClose))
@@ -117,7 +129,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose, onReopen }: 
                 value={text}
                 onChange={(event) => setText(event.target.value)}
               />
-              <FieldError>{problem}</FieldError>
+              <FieldError>{problem || readOnlyReason}</FieldError>
             </div>
             <DialogFooter>
               {note && (
@@ -134,7 +146,7 @@ function NoteForm({ open, note, askName, onSave, onDelete, onClose, onReopen }: 
               <Button variant="outline" disabled={running} onClick={cancel}>
                 Cancel
               </Button>
-              <Button type="submit" saves disabled={content === '' || running}>
+              <Button type="submit" saves disabled={!canSave}>
                 {running ? 'Saving…' : 'Save'}
               </Button>
             </DialogFooter>

@@ -6,6 +6,7 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { timeLabel } from '../foundation/dates.ts'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../foundation/state/windowEvents.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
@@ -22,6 +23,7 @@ interface NotesPanelProps {
 /** The comments on an item, the oldest first. */
 export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelProps) {
   const { commentsDefaultExpanded } = useSettings().settings
+  const { readOnlyReason } = useLibraries()
   const [open, setOpen] = useState(commentsDefaultExpanded)
   const [request, setRequest] = useState<NoteFormRequest | null>(null)
   /** The last one that was written here: the list may be longer than its panel. */
@@ -89,6 +91,7 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         request={request}
         // A team knows who wrote a comment.
         askName={libraryId === PERSONAL_LIBRARY_ID}
+        readOnlyReason={readOnlyReason(libraryId)}
         onSave={save}
         onDelete={async (note) => {
           await apiClient.notes.delete(note.id)

@@ -58,7 +58,7 @@ export function DocumentBody({ prompt, onEdit, onClose }: PromptViewProps) {
           </>
         )}
       </ItemView>
-      <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
+      <ExpectedOutputSection entityType="prompt" item={prompt} />
       <div className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-2">
         <FieldError className="basis-full">{problem}</FieldError>
         <Button disabled={prompt.unreadable} onClick={copyText} className="flex-1">

@@ -68,7 +68,7 @@ export function PromptBody({ prompt, onEdit, onClose }: PromptViewProps) {
         copying={copying}
         picker={pickerFor('card')}
       />
-      <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
+      <ExpectedOutputSection entityType="prompt" item={prompt} />
       <PromptCopyButton
         disabled={!reading.resolved}
         copying={copying}

@@ -47,7 +47,7 @@ export function PromptEditForm({ prompt, onDone }: PromptEditFormProps) {
       namePlaceholder="Prompt name"
       focus="text"
       assist={{ target: 'staticPrompt', itemId: prompt.id, name, onAccept }}
-      dock={<ExpectedOutputSection entityType="prompt" entityId={prompt.id} />}
+      dock={<ExpectedOutputSection entityType="prompt" item={prompt} />}
     />
   )
 }

@@ -60,7 +60,7 @@ export function SkillBody({ prompt, onEdit, onClose }: PromptViewProps) {
         )}
         <SkillFiles skill={prompt} skillMd={resolved?.text ?? ''} />
       </ItemView>
-      <ExpectedOutputSection entityType="prompt" entityId={prompt.id} />
+      <ExpectedOutputSection entityType="prompt" item={prompt} />
       <div className="flex shrink-0 flex-wrap gap-2 border-t px-4 py-2">
         <SkillActionButtons
           saved

@@ -7,8 +7,11 @@ import { apiClient } from '../foundation/api/apiClient.ts'
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { IconButton } from '../foundation/controls/IconButton.tsx'
 import { Message } from '../foundation/controls/Message.tsx'
+import { dropText } from '../foundation/state/droppedText.ts'
 import type { NewVariable } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
+import { useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenGuard, useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useStill } from '../foundation/useStill.ts'
@@ -38,11 +41,15 @@ interface VariableFormProps {
   onCreated: (variable: Variable) => void
 }
 
+const NEW_VARIABLE = 'new variable'
+
 const isUntouched = ({ draft, began }: Edits<VariableDraft>) =>
   sameValue(variableInput(draft), variableInput(began))
 
 export function VariableForm({ variable, start, ifGone, onClose, onCreated }: VariableFormProps) {
   const { variables, reloadVariables } = useAppData()
+  const { readOnlyReason } = useLibraries()
+  const { goToScreen } = useNavigation()
   const guardPane = useScreenGuard()
   const { item, draft, change, restart, toSave, ...edits } = useEdits({
     opened: variable,
@@ -50,6 +57,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
     reload: reloadVariables,
     draftOf: (variable) => (variable ? variableDraftOf(variable) : newVariableDraft(start?.name)),
     isUntouched,
+    formKey: variable ? '' : NEW_VARIABLE,
     // A value, its list and its default mean something only together.
     follow: (edits, stored) => (isUntouched(edits) ? startEdits(stored) : edits),
   })
@@ -62,7 +70,8 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
   })
   const { save, saving, problem } = useItemSave(guard, 'Failed to save variable.')
   const form = useStill<HTMLDivElement>(saving)
-  const canSave = hasEdits && canBeSaved(draft)
+  const whyNot = readOnlyReason(variable?.libraryId ?? newPlace.place.libraryId)
+  const canSave = hasEdits && canBeSaved(draft) && whyNot === ''
 
   function saveVariable() {
     if (!canSave) {
@@ -80,6 +89,19 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
       finish: variable ? (saved) => restart({ ...variable, ...saved }) : onCreated,
     })
   }
+  function cancelNew() {
+    if (hasEdits) {
+      const create = { name: draft.name, libraryId: newPlace.place.libraryId }
+      dropText({
+        key: NEW_VARIABLE,
+        held: edits.held,
+        what: 'Your new variable',
+        guard: guardPane,
+        reopen: () => goToScreen('variables', { create }),
+      })
+    }
+    onClose()
+  }
   useScreenHandle({ save: saveVariable, cancelEdit: () => saving || guardPane(onClose) })
 
   if (ifGone && !hasEdits) return ifGone
@@ -89,7 +111,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
         <h2 className="shrink-0 px-4 pt-4.5 pb-3 text-title font-semibold">
           {variable ? 'Edit variable' : 'New variable'}
         </h2>
-        <FieldError className="px-4 pb-1.5">{problem}</FieldError>
+        <FieldError className="px-4 pb-1.5">{problem || whyNot}</FieldError>
         {variable?.unreadable && (
           <Message kind="problem" className="mx-4 mb-3">
             This variable’s value is damaged and can’t be read. Delete the variable and create it
@@ -108,7 +130,7 @@ export function VariableForm({ variable, start, ifGone, onClose, onCreated }: Va
           <IconButton
             label="Cancel"
             disabled={saving}
-            onClick={() => (variable ? guardPane(onClose) : onClose())}
+            onClick={() => (variable ? guardPane(onClose) : cancelNew())}
           >
             <X aria-hidden />
           </IconButton>

@@ -16,6 +16,8 @@ interface ExpectedOutputDockProps {
   entries: readonly ExpectedOutputDisplayEntry[] | undefined
   /** Why they couldn't be loaded. */
   problem?: string
+  /** Why nothing can be added; empty where it can. */
+  readOnlyReason?: string
   /** Stands with each entry. */
   note?: string
   /** Gives the id of the new one. */
@@ -29,6 +31,7 @@ interface ExpectedOutputDockProps {
 export function ExpectedOutputDock({
   entries,
   problem,
+  readOnlyReason = '',
   note,
   onAdd,
   asksBeforeDelete = false,
@@ -60,6 +63,7 @@ export function ExpectedOutputDock({
     if (form === 'open') {
       return (
         <ExpectedOutputForm
+          readOnlyReason={readOnlyReason}
           onSubmit={add}
           onCancel={() => setForm('closed')}
           onReopen={() => setForm('open')}

@@ -15,6 +15,8 @@ import { formatAttachmentSize } from './displayEntries.ts'
 import { readFileAsBase64 } from './readFileAsBase64.ts'
 
 interface ExpectedOutputFormProps {
+  /** Why nothing can be saved; empty where it can. */
+  readOnlyReason: string
   onSubmit: (input: ExpectedOutputInput) => Promise<void>
   onCancel: () => void
   /** Opens it once more. */
@@ -24,7 +26,12 @@ interface ExpectedOutputFormProps {
 export const EXPECTED_OUTPUT_KEY = 'expected output'
 const EMPTY = { text: '', tool: '', model: '', file: null as File | null }
 
-export function ExpectedOutputForm({ onSubmit, onCancel, onReopen }: ExpectedOutputFormProps) {
+export function ExpectedOutputForm({
+  readOnlyReason,
+  onSubmit,
+  onCancel,
+  onReopen,
+}: ExpectedOutputFormProps) {
   const begun = useReturnedText<typeof EMPTY>(EXPECTED_OUTPUT_KEY) ?? EMPTY
   const [text, setText] = useState(begun.text)
   const [tool, setTool] = useState(begun.tool)
@@ -39,6 +46,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel, onReopen }: ExpectedOut
     discardLabel: 'Discard Result',
   })
   const isReady = aiTool !== '' && aiModel !== '' && (content !== '' || file !== null)
+  const canSave = isReady && readOnlyReason === '' && !running
 
   function cancel() {
     if (hasDraft) {
@@ -49,7 +57,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel, onReopen }: ExpectedOut
   }
   function save(event: FormEvent) {
     event.preventDefault()
-    if (!isReady || running) return
+    if (!canSave) return
     run(async () => {
       const attachment = file && {
         filename: file.name,
@@ -62,6 +70,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel, onReopen }: ExpectedOut
 
   return (
     <form onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-3">
+      <FieldError>{readOnlyReason}</FieldError>
       <Textarea
         autoFocus
         rows={4}
@@ -87,7 +96,7 @@ export function ExpectedOutputForm({ onSubmit, onCancel, onReopen }: ExpectedOut
         <Button variant="outline" size="sm" disabled={running} onClick={cancel}>
           Cancel
         </Button>
-        <Button type="submit" size="sm" disabled={!isReady || running}>
+        <Button type="submit" size="sm" disabled={!canSave}>
           {running ? 'Saving…' : 'Save'}
         </Button>
       </div>

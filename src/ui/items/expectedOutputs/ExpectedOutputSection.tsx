@@ -1,5 +1,6 @@
 import type { EntityType } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
@@ -10,19 +11,20 @@ import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'
 
 interface ExpectedOutputSectionProps {
   entityType: EntityType
-  entityId: string
+  item: { id: string; libraryId: string }
 }
 
 /** What AI tools gave for an item, docked at the bottom of its pane. */
 export function ExpectedOutputSection(props: ExpectedOutputSectionProps) {
-  return useFeature('expectedOutput') && <SavedOutputs key={props.entityId} {...props} />
+  return useFeature('expectedOutput') && <SavedOutputs key={props.item.id} {...props} />
 }
 
-function SavedOutputs({ entityType, entityId }: ExpectedOutputSectionProps) {
+function SavedOutputs({ entityType, item: { id, libraryId } }: ExpectedOutputSectionProps) {
+  const { readOnlyReason } = useLibraries()
   const api = apiClient[`${entityType}s`]
   const { answer, problem, reload } = useAnswer(
-    () => api.expectedOutputs(entityId),
-    [entityType, entityId],
+    () => api.expectedOutputs(id),
+    [entityType, id],
     'Could not load expected output.',
   )
   useLibraryRefreshed(reload)
@@ -30,12 +32,13 @@ function SavedOutputs({ entityType, entityId }: ExpectedOutputSectionProps) {
     <ExpectedOutputDock
       entries={answer}
       problem={problem}
+      readOnlyReason={readOnlyReason(libraryId)}
       onAdd={async (input) => {
-        const { id } = await api
-          .addExpectedOutput(entityId, input)
+        const added = await api
+          .addExpectedOutput(id, input)
           .catch(explainGone(entityType, NOTHING_TO_ADD_TO))
         reload()
-        return id
+        return added.id
       }}
       asksBeforeDelete
       onDelete={async (id) => {

@@ -190,7 +190,7 @@ function LeftText({ text, onClose }: { text: string; onClose: () => void }) {
   return (
     <div
       role="status"
-      className="fixed bottom-4 left-1/2 z-40 flex -translate-x-1/2 animate-menu-in items-center gap-2 rounded-card border bg-raised py-2 pr-2 pl-3.5 shadow-menu"
+      className="fixed bottom-24 left-1/2 z-40 flex -translate-x-1/2 animate-menu-in items-center gap-2 rounded-card border bg-raised py-2 pr-2 pl-3.5 shadow-menu"
     >
       The other one was kept.
       <Button variant="outline" size="row" onClick={() => copyText(text)}>

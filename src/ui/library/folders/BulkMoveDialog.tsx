@@ -2,24 +2,27 @@ import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import { itemCount } from '../entries/selection.ts'
 import { MoveItemDialog } from './MoveItemDialog.tsx'
-import { type FolderAction, folderActionLibraryId } from './runFolderAction.ts'
+import { type FolderAction, folderActionLibraryIds } from './runFolderAction.ts'
 import type { BulkFolderActions } from './useBulkFolderActions.ts'
 
 /** Asks where the selection, or a single item, is to be moved or copied. */
 export function BulkMoveDialog({ bulk }: { bulk: BulkFolderActions }) {
-  const { moveTargets } = useLibraries()
+  const { libraries, moveTargets } = useLibraries()
   const { shown: action } = useLastShown(bulk.folderAction)
   if (!action) return null
-  const libraryId = folderActionLibraryId(action)
-  const canLeaveLibrary = libraryId !== null && action.folders.length === 0
+  const libraryIds = folderActionLibraryIds(action)
+  const targets = () => {
+    if (libraryIds.length > 1) return libraries.filter(({ id }) => libraryIds.includes(id))
+    return action.folders.length === 0 ? moveTargets : []
+  }
 
   return (
     <MoveItemDialog
       open={bulk.folderAction !== null}
       {...describeAction(action)}
       mode={action.mode}
-      currentLibraryId={libraryId}
-      libraries={canLeaveLibrary ? moveTargets : undefined}
+      currentLibraryIds={libraryIds}
+      libraries={targets()}
       blocksThatMustMove={bulk.blocksThatMustMove}
       planMove={bulk.planMove}
       onMove={bulk.handleFolderAction}

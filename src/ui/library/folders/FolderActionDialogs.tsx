@@ -41,7 +41,7 @@ export function FolderActionDialogs({ actions }: { actions: FolderActions }) {
           mode={question.about}
           itemName={`"${question.folder.name}"`}
           currentFolderId={question.folder.parentId}
-          currentLibraryId={question.folder.libraryId}
+          currentLibraryIds={[question.folder.libraryId]}
           onMove={(folderId) =>
             question.about === 'move'
               ? actions.reparentFolder(question.folder.id, folderId)

@@ -10,9 +10,9 @@ interface FolderSelectProps {
   value: string | null
   onChange: (folderId: string | null) => void
   /** Offers only this library's folders. */
-  libraryId?: string | null
+  libraryId: string
   /** The words for no folder. */
-  rootLabel?: string
+  rootLabel: string
 }
 
 export function FolderSelect({
@@ -20,8 +20,8 @@ export function FolderSelect({
   folders,
   value,
   onChange,
-  libraryId = null,
-  rootLabel = 'My Files (no folder)',
+  libraryId,
+  rootLabel,
 }: FolderSelectProps) {
   // It may be deleted elsewhere while a form names it: then another has to be chosen.
   const isGone = value !== null && !folders.some(({ id }) => id === value)
@@ -34,7 +34,7 @@ export function FolderSelect({
       placeholder="This folder was deleted"
       choices={() => [
         { id: null, label: rootLabel },
-        ...sortedFolders(folders).filter((it) => libraryId === null || it.libraryId === libraryId),
+        ...sortedFolders(folders).filter((it) => it.libraryId === libraryId),
       ]}
       onChange={onChange}
     />

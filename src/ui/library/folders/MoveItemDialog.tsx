@@ -14,6 +14,7 @@ import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { OptionSelect } from '../../foundation/controls/OptionSelect.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { FolderSelect } from './FolderSelect.tsx'
@@ -53,9 +54,9 @@ interface MoveItemFieldsProps {
   itemName: string
   /** Where it lies now. */
   currentFolderId: string | null
-  /** Null when it spans several libraries. */
-  currentLibraryId: string | null
-  /** Where it may go to; a choice shows only while there are several. */
+  /** The libraries that it lies in. */
+  currentLibraryIds: readonly string[]
+  /** Where it may go to. What lies in several libraries goes within one of those. */
   libraries?: readonly NamedLibrary[] | undefined
   /** Names the blocks that have to go along into a library. */
   blocksThatMustMove?: (libraryId: string) => string[]
@@ -69,7 +70,7 @@ function MoveItemFields({
   mode,
   itemName,
   currentFolderId,
-  currentLibraryId,
+  currentLibraryIds,
   libraries = [],
   blocksThatMustMove,
   planMove,
@@ -77,18 +78,22 @@ function MoveItemFields({
   onClose,
 }: MoveItemFieldsProps) {
   const { folders } = useAppData()
-  const startLibraryId = currentLibraryId ?? PERSONAL_LIBRARY_ID
-  const [libraryId, setLibraryId] = useState(startLibraryId)
+  const { libraryName: nameOf } = useLibraries()
+  const isInSeveral = currentLibraryIds.length > 1
+  const startLibraryId = currentLibraryIds.includes(PERSONAL_LIBRARY_ID)
+    ? PERSONAL_LIBRARY_ID
+    : currentLibraryIds[0]!
+  const [chosenLibraryId, setLibraryId] = useState<string | null>(null)
+  const libraryId = chosenLibraryId ?? startLibraryId
   const [folderId, setFolderId] = useState(currentFolderId)
   /** The blocks that the person is asked about. */
   const [blockNames, setBlockNames] = useState<string[]>([])
   const { run, running, problem } = useRequest()
 
-  const hasLibraryChoice = mode === 'move' && libraries.length > 1
-  const nameOf = (id: string) => libraries.find((library) => library.id === id)?.name ?? ''
+  const hasLibraryChoice = isInSeveral || (mode === 'move' && libraries.length > 1)
   const libraryName = nameOf(libraryId)
   const isPersonal = libraryId === PERSONAL_LIBRARY_ID
-  const leavesLibrary = libraryId !== startLibraryId
+  const leavesLibrary = !currentLibraryIds.includes(libraryId)
   const [along, setAlong] = useState<Along>({ remarks: true, variables: true })
   const { answer: plan, problem: planProblem } = useAnswer(
     async () => (leavesLibrary && planMove ? planMove(libraryId) : null),
@@ -142,6 +147,12 @@ function MoveItemFields({
             options={libraries.map(({ id, name }) => ({ value: id, label: name }))}
             onChange={chooseLibrary}
           />
+          {isInSeveral && (
+            <p className="text-caption text-text-3">
+              These are in several libraries. Only those in {libraryName}{' '}
+              {mode === 'move' ? 'move' : 'are copied'}.
+            </p>
+          )}
           {leavesLibrary && (
             <p className="text-caption text-text-3">
               {!isPersonal && `Everyone in ${libraryName} will see it and can use it. `}
@@ -167,14 +178,9 @@ function MoveItemFields({
           folders={folders}
           value={folderId}
           onChange={setFolderId}
-          libraryId={hasLibraryChoice ? libraryId : currentLibraryId}
+          libraryId={libraryId}
           rootLabel={isPersonal ? 'My Files (no folder)' : 'No folder'}
         />
-        {mode === 'move' && currentLibraryId === null && (
-          <p className="text-caption text-text-3">
-            These are in several libraries. Only those in the library that you choose here move.
-          </p>
-        )}
         <FieldError>{problem || planProblem}</FieldError>
       </div>
       <DialogFooter>

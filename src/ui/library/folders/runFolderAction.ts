@@ -16,10 +16,19 @@ export interface FolderAction {
   folders: readonly Folder[]
 }
 
-/** The library that all of it lies in; null when there are several. */
-export function folderActionLibraryId({ entries, folders }: FolderAction): string | null {
-  const ids = new Set([...entries.map(({ data }) => data), ...folders].map((it) => it.libraryId))
-  return ids.size === 1 ? [...ids][0]! : null
+/** The libraries that it lies in. */
+export function folderActionLibraryIds({ entries, folders }: FolderAction): string[] {
+  const items = [...entries.map(({ data }) => data), ...folders]
+  return [...new Set(items.map(({ libraryId }) => libraryId))]
+}
+
+/** What of it lies in a library. */
+export function partIn(libraryId: string, { mode, entries, folders }: FolderAction): FolderAction {
+  return {
+    mode,
+    entries: entries.filter(({ data }) => data.libraryId === libraryId),
+    folders: folders.filter((folder) => folder.libraryId === libraryId),
+  }
 }
 
 interface Destination {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { Folder } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
@@ -12,8 +12,9 @@ import { namesOfBlocksToTakeAlong } from './folderRules.ts'
 import type { GoingAlong } from './MoveItemDialog.tsx'
 import {
   type FolderAction,
-  folderActionLibraryId,
+  folderActionLibraryIds,
   keyOf,
+  partIn,
   runFolderAction,
 } from './runFolderAction.ts'
 
@@ -44,14 +45,10 @@ export function useBulkFolderActions(scopeKey: string) {
     along: GoingAlong = {},
   ) {
     if (!folderAction) return
-    const presentLibraryId = folderActionLibraryId(folderAction)
-    // Nobody was offered another library for what spans several.
-    const leavesLibrary = presentLibraryId !== null && libraryId !== presentLibraryId
+    const presentLibraryIds = folderActionLibraryIds(folderAction)
+    const leavesLibrary = !presentLibraryIds.includes(libraryId)
     const destination = leavesLibrary ? { folderId, libraryId, ...along } : { folderId }
-    const chosen =
-      presentLibraryId === null && folderAction.mode === 'move'
-        ? inLibraryOf(folderId, folderAction, lists.folders)
-        : folderAction
+    const chosen = presentLibraryIds.length > 1 ? partIn(libraryId, folderAction) : folderAction
     const { done, failed } = await runFolderAction(chosen, destination, lists)
     // What is done stays done, also when the lists can't be read again now.
     await Promise.all([
@@ -117,20 +114,5 @@ export function useBulkFolderActions(scopeKey: string) {
         blocksToSearch(lists.blocks, lists.archivedBlocks),
         libraryId,
       ),
-  }
-}
-
-/** Of a selection from several libraries, only what can go into the folder; at the top, one's own. */
-function inLibraryOf(
-  folderId: string | null,
-  { mode, entries, folders }: FolderAction,
-  allFolders: readonly Folder[],
-): FolderAction {
-  const target = allFolders.find(({ id }) => id === folderId)
-  const libraryId = target?.libraryId ?? PERSONAL_LIBRARY_ID
-  return {
-    mode,
-    entries: entries.filter(({ data }) => data.libraryId === libraryId),
-    folders: folders.filter((folder) => folder.libraryId === libraryId),
   }
 }
