@@ -101,3 +101,23 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   await call('mcp', `PATCH /prompts/${skill.id}`, { staticText: `${staticText} (2\\*3)` })
   assert.equal(await stored(), `${staticText} (2*3)`)
 })
+
+test('a type or category that an AI writes in other capitals is the one that is there', async (t) => {
+  const { call } = await openTestApi(t)
+  const block = { name: 'A', type: 'role', content: 'Read' }
+  const made = await call<Block>('mcp', 'POST /blocks', block)
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [block] })
+  const prompt = { ...PROMPT, category: 'SYSTEM prompt', saveMode: 'dynamic', code }
+  const built = await call<Prompt>('mcp', 'POST /prompts/from-code', prompt)
+  const [own] = built.body.blockRefs!
+  const inIt = await call<Block>('mcp', `GET /blocks/${own!.blockId}`)
+  assert.deepEqual(
+    [made.body.type, inIt.body.type, built.body.category],
+    ['Role', 'Role', 'System Prompt'],
+  )
+  const found = async (query: string) =>
+    (await call<{ total: number }>('mcp', `GET /search?${query}`)).body.total
+  assert.deepEqual([await found('type=role'), await found('category=system+prompt')], [1, 1])
+  const same = await call<Block>('renderer', 'POST /blocks', block)
+  assert.equal(same.body.type, 'role')
+})

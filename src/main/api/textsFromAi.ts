@@ -14,9 +14,11 @@ import type { NotePatch } from '../../shared/schemas/notes.ts'
 import type { PromptFromCodeInput, PromptInput, PromptPatch } from '../../shared/schemas/prompts.ts'
 import type { VariablePatch } from '../../shared/schemas/variables.ts'
 import { resolvePromptLabels } from '../../shared/text/categories.ts'
+import { readsTheSame } from '../../shared/text/readingKey.ts'
 import type { RuntimeAnswers } from '../../shared/text/variables.ts'
 import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { getPrompt, getPrompts } from '../library/prompts/prompts.ts'
+import { getConfig } from '../storage/config.ts'
 import { visibleScope } from '../storage/libraries.ts'
 import { isAiAppRequest } from '../storage/requestContext.ts'
 
@@ -26,20 +28,27 @@ export function blockToSave<Save extends Begun<BlockPatch>>(
   id?: string,
   libraryId?: string,
 ): Save {
-  const { content, began } = save
-  if (!isAiAppRequest() || !content) return save
-  const stored = id === undefined ? undefined : getBlock(id, libraryId)?.content
-  return { ...save, content: textFromAi(content, texts([began?.content, stored]), libraryTexts) }
+  const { content, type, began } = save
+  if (!isAiAppRequest()) return save
+  const stored = id === undefined ? null : getBlock(id, libraryId)
+  const given = texts([began?.content, stored?.content])
+  return {
+    ...save,
+    ...(content && { content: textFromAi(content, given, libraryTexts) }),
+    ...(type && type !== stored?.type && { type: asListed(type, getConfig().blockTypes) }),
+  }
 }
 
 export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
-  save: Save,
+  sent: Save,
   id?: string,
   libraryId?: string,
 ): Save {
-  const { staticText } = save
-  if (!isAiAppRequest() || !staticText) return save
+  if (!isAiAppRequest()) return sent
   const stored = id === undefined ? null : getPrompt(id, libraryId)
+  const save = withListedCategory(sent, stored?.category)
+  const { staticText } = save
+  if (!staticText) return save
   const format = stored?.format ?? ('format' in save ? save.format : undefined)
   if (format === 'markdown' || staticText === stored?.staticText) return save
   const began = 'began' in save ? save.began?.staticText : undefined
@@ -53,8 +62,25 @@ export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
 
 export function codeToSave<Save extends PromptFromCodeInput>(save: Save): Save {
   if (!isAiAppRequest()) return save
-  const storedText = (id: string) => getBlocksById([id])[0]?.content
-  return { ...save, code: codeFromAi(save.code, storedText, libraryTexts) }
+  const { blockTypes } = getConfig()
+  const code = codeFromAi(save.code, {
+    storedText: (id) => getBlocksById([id])[0]?.content,
+    readOthers: libraryTexts,
+    typeOf: (type) => asListed(type, blockTypes),
+  })
+  return { ...withListedCategory(save), code }
+}
+
+function withListedCategory<Save extends { category?: string }>(save: Save, stored?: string): Save {
+  const { category } = save
+  if (!category || category === stored) return save
+  return { ...save, category: asListed(category, getConfig().promptTypes) }
+}
+
+/** As the person's own list has it: "role" is no other type than "Role". */
+function asListed(label: string, list: readonly string[]): string {
+  if (list.includes(label)) return label
+  return list.find((listed) => readsTheSame(listed, label.trim())) ?? label
 }
 
 export function variableToSave<Save extends Begun<VariablePatch>>(save: Save): Save {

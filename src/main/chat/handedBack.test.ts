@@ -165,6 +165,12 @@ for (const [what, name, input, refusal] of [
     /^update_variable has no field `colour`, so nothing was done\.$/,
   ],
   [
+    'what a SKILL.md should say',
+    'save_skill',
+    () => ({ skillMd: '# PDF\n\nRead them.', description: 'Reads PDFs' }),
+    /^save_skill has no field `description`.+ front matter of `skillMd`\.$/,
+  ],
+  [
     'a field of a block in code',
     'update_prompt_from_code',
     ({ built, block }) => ({ ...fromCode([{ id: block, name: 'Reader', rating: 5 }]), id: built }),

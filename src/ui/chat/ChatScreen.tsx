@@ -50,11 +50,10 @@ export function ChatScreen() {
 
   function readCode(code: string): string {
     const texts = new Map(data.blocks.map(({ id, content }) => [id, content]))
-    return codeFromAi(
-      code,
-      (id) => texts.get(id),
-      () => [...texts.values()],
-    )
+    return codeFromAi(code, {
+      storedText: (id) => texts.get(id),
+      readOthers: () => [...texts.values()],
+    })
   }
   function openChat(id: string | null) {
     void session.select(id)

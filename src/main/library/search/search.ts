@@ -121,7 +121,7 @@ function kindFilter({ kind = [], promptType }: LibrarySearch) {
 function findBlocks(searching: Searching): Hit[] {
   const { search, libraries, kept, textSearch } = searching
   const rows = itemRows<BlockRow>(searching, 'block').filter(
-    (row) => search.type === undefined || row.type === search.type,
+    (row) => search.type === undefined || readsTheSame(row.type, search.type),
   )
   const matches = textSearch ? blockMatcher(textSearch, rows) : () => []
   const usedBy = () =>
@@ -145,7 +145,7 @@ function findPrompts(searching: Searching): Hit[] {
   const kinds = kindFilter(search)
   const rows = itemRows<PromptRow>(searching, 'prompt').filter(
     (row) =>
-      (category === undefined || rowCategory(row) === category) &&
+      (category === undefined || readsTheSame(rowCategory(row), category)) &&
       (kinds.length === 0 || kinds.includes(promptItemKind(rowFormat(row), row.prompt_type))) &&
       (search.saveMode === undefined || row.save_mode === search.saveMode),
   )

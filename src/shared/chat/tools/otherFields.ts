@@ -107,6 +107,9 @@ function unsaidIn(fields: Fields, said: readonly (Fields | null)[]): string[] {
 function refusalOf(tool: LibraryTool, fields: readonly string[], stored: Fields | null) {
   const [words] = stored ? fields.flatMap((field) => CHANGED_ELSEWHERE[field] ?? []) : []
   if (words) return words
+  if (tool.input.shape.skillMd && fields.every((field) => TOLD_BY_SKILL_MD.has(field))) {
+    return `${hasNone(tool, fields)}, so nothing was done. Write it in the front matter of \`skillMd\`.`
+  }
   const isOfPrompt = fields.every((field) => Object.hasOwn(PromptPatchSchema.shape, field))
   const isForOther = stored?.saveMode && isOfPrompt && tool.name !== 'update_prompt'
   const hint = isForOther ? ' Use update_prompt for that.' : ''
