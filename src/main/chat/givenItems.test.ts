@@ -136,6 +136,23 @@ for (const [what, prepare] of Object.entries(CASES)) {
   })
 }
 
+test('a comment or variable that a person has changed since isn’t deleted before it is read', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  for (const [prepare, write] of [
+    [CASES['a comment'], 'delete_note'],
+    [CASES['a variable'], 'delete_variable'],
+  ] as const) {
+    const { read, input, change, person } = prepare!()
+    const { id } = change as { id: string }
+    await use(read, input)
+    person()
+    assert.match((await use(write, { id })).text, /changed this meanwhile(.|\n)*By hand/)
+    await use(read, input)
+    assert.equal((await use(write, { id })).isError, undefined)
+  }
+})
+
 test('changes of other things go in beside the person’s, also of many at once', async (t) => {
   await openTestApi(t)
   const use = openTools()

@@ -1,6 +1,7 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
+import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
@@ -68,6 +69,8 @@ export class ToolCall {
   readonly #answers = new Map<string, Promise<unknown>>()
   /** What its card shows where the model was told nothing. */
   readonly #read = new Map<string, Fields>()
+  /** The person has allowed it as it is, whatever the model was told. */
+  #hasCard = false
   /** To be noted as told once the call has worked. */
   readonly #told: unknown[] = []
 
@@ -84,6 +87,7 @@ export class ToolCall {
 
   /** Fails where the tool itself refuses the call: nobody needs to be asked about that. */
   async tryOut() {
+    this.#hasCard = true
     const request: ApiRequest = async (path, init) => {
       if (init) throw new Error('This far, and no further.')
       return this.request(path)
@@ -141,6 +145,7 @@ export class ToolCall {
     const body = parseJson(init.body ?? '')
     const id = changedItem(path, init.method)
     if (id === null || !isPlainObject(body)) {
+      if (init.method === 'DELETE' && GONE_FOR_GOOD.test(path)) this.#assertAsTold(idIn(path))
       const answer = await this.#send(path, init)
       const made = argumentsOf(answer).id
       this.#given.noteMadeOrDeleted(init.method === 'DELETE' ? idIn(path) : made)
@@ -180,6 +185,15 @@ export class ToolCall {
     return note ? { ...result, note } : result
   }
 
+  #assertAsTold(id: string | null) {
+    const [told, now] = [this.#known.get(id ?? ''), this.#read.get(id ?? '')]
+    if (this.#hasCard || !told || !now) return
+    const isOvertaken = (field: string) => field in told && !sameValue(told[field], now[field])
+    const overtaken = ['content', 'value'].filter(isOvertaken).map((field) => [field, now[field]])
+    if (overtaken.length === 0) return
+    throw new LibraryToolError(409, changedMeanwhile(Object.fromEntries(overtaken)))
+  }
+
   #noteRead(item: Fields) {
     const id = String(item.id)
     // As it was read first; a list says less of it.
@@ -202,6 +216,9 @@ export class ToolCall {
     return { ...item, blocks: Object.fromEntries(blocks) }
   }
 }
+
+/** Nobody could bring back what was written there meanwhile. */
+const GONE_FOR_GOOD = /^\/(?:notes|variables)\//
 
 /** The id of the item that a request changes field by field; null for any other request. */
 function changedItem(path: string, method: string): string | null {
