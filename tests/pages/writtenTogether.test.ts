@@ -72,7 +72,7 @@ test('what is written about an item outlives it', async (t) => {
   await button(page, 'Letter').click()
   await button(page, 'Expected Output').click()
   await button(page, 'Add result').click()
-  await field(page, 'Expected output').fill('Dear Ann')
+  await field(page, 'Expected output').fill('\n  - Dear Ann\n')
   await backEnd.request('mcp', 'PATCH', `/prompts/${letter}`, { kind: 'skill' })
   await comeBack(page)
   await page.getByRole('row', { name: 'Letter' }).getByText('Skill').waitFor()
@@ -81,7 +81,7 @@ test('what is written about an item outlives it', async (t) => {
   await button(page, 'Save').click()
   await button(page, 'Edit Skill').waitFor()
   const [result] = await get<ExpectedOutput[]>(`/prompts/${letter}/expected-outputs`)
-  assert.equal(result?.content, 'Dear Ann')
+  assert.equal(result?.content, '  - Dear Ann')
 
   await button(page, 'Add comment').click()
   await page.getByPlaceholder('Add a comment…').fill('Too long.')

@@ -18,6 +18,7 @@ import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import { withoutBlankLines } from './withoutBlankLines.ts'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
 const KEY = 'comment'
@@ -68,7 +69,7 @@ function NoteForm({
   const [text, setText] = useState(returned?.text ?? note?.content ?? '')
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
-  const content = text.trim()
+  const content = withoutBlankLines(text)
   const hasEdits = content !== (note?.content ?? '')
   const canSave = content !== '' && readOnlyReason === '' && !running
   const { leave, noteFocus } = useLeaveGuard(
