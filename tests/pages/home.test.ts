@@ -122,6 +122,31 @@ test('a team’s item says whose it is wherever one’s own may have the same na
   await page.getByRole('group', { name: 'Tone' }).filter({ has: mark }).waitFor()
 })
 
+test('Enter and the arrows go by what is typed, also before a long library is looked through', async (t) => {
+  const { page } = await openHome(t, [])
+  const search = page.getByRole('combobox', { name: 'Search' })
+  await search.fill('tone')
+  await page.getByRole('option', { name: 'Tone' }).waitFor()
+  await page.evaluate(rest)
+  await search.fill('role')
+  await page.getByText('Searching…').waitFor()
+  await search.press('ArrowDown')
+  await search.press('Enter')
+  await page.getByRole('heading', { name: 'Format', level: 2 }).waitFor()
+})
+
+/** In the page: each slice of long work ends with its first step, and no other one follows. */
+function rest() {
+  let time = performance.now()
+  performance.now = () => {
+    time += 1000
+    return time
+  }
+  const { setTimeout } = window
+  const wait = (run: TimerHandler, ms?: number) => (ms === undefined ? 0 : setTimeout(run, ms))
+  window.setTimeout = wait as typeof window.setTimeout
+}
+
 test('a widget lands where its corner is; others make room, or it goes back', async (t) => {
   const { page, places } = await openHome(
     t,

@@ -1,15 +1,14 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ChatSummary } from '../../../shared/chat/chats.ts'
 import type { GraphShow } from '../../../shared/home/widgets.ts'
-import type { ListedBlock } from '../../../shared/items.ts'
+import type { ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { doInSlices, type Slices } from '../../foundation/longLists/slices.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { isPackBlock, packItemIds } from '../packItems.ts'
 import { type HomeLibrary, useHomeLibrary } from '../useHomeLibrary.ts'
 import { namesInBlock, namesInPrompt } from './graphData.ts'
-
-const SLICE_MS = 8
 
 /** What the graph is made of: Home's library, with the chats and embedded blocks if they show. */
 interface GraphLibrary extends HomeLibrary {
@@ -40,31 +39,18 @@ export function useGraphLibrary(show: GraphShow): GraphLibrary | null {
     const embeddedBlocks = withoutPackBlocks(embedded)
     const finish = () => setReady({ ...library, embeddedBlocks, chats, show })
     if (!show.variables) return finish()
-    const texts = [
-      ...[...library.blocks, ...embeddedBlocks].map((block) => () => namesInBlock(block)),
-      ...library.prompts.map((prompt) => () => namesInPrompt(prompt)),
-    ]
-    return doInSlices([...texts, finish])
+    return doInSlices(readNames([...library.blocks, ...embeddedBlocks], library.prompts), finish)
   }, [library, loading, chats, embedded, show])
   return ready
 }
 
-/** Lets the page answer the person in between; gives what ends it. */
-function doInSlices(tasks: readonly (() => unknown)[]): () => void {
-  const waiting = tasks.values()
-  let timer: number | undefined
-  function goOn() {
-    const end = performance.now() + SLICE_MS
-    for (const task of waiting) {
-      task()
-      if (performance.now() > end) {
-        timer = window.setTimeout(goOn)
-        return
-      }
-    }
-  }
-  goOn()
-  return () => clearTimeout(timer)
+/** The graph asks for them later, and finds them remembered. */
+function* readNames(
+  blocks: readonly ListedBlock[],
+  prompts: readonly ListedPrompt[],
+): Slices<void> {
+  for (const block of blocks) yield void namesInBlock(block)
+  for (const prompt of prompts) yield void namesInPrompt(prompt)
 }
 
 const NOTHING: readonly never[] = []

@@ -8,9 +8,9 @@ import type { SearchTarget } from '../../foundation/state/useNavigation.tsx'
 import { useSettings } from '../../foundation/state/useSettings.tsx'
 import { prepareLocalSearch } from './localHits.ts'
 import { hitId, SearchResults } from './SearchResults.tsx'
-import { buildSearchGroups, flattenGroups } from './searchGroups.ts'
+import { flattenGroups } from './searchGroups.ts'
 import { hitTarget, type SearchHit } from './searchHits.ts'
-import { useLibrarySearch } from './useLibrarySearch.ts'
+import { useSearchGroups } from './useSearchGroups.ts'
 
 /** Looks through the whole library at once: the lists at each key press, the back end after a pause. */
 export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTarget) => void }) {
@@ -24,26 +24,14 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
 
   const query = text.trim()
   const isShown = wantsOpen && query !== ''
-  const answer = useLibrarySearch(query, wantsOpen && !loading)
   const lists = useMemo(
     () => ({ blocks, archivedBlocks, prompts, variables, folders, features }),
     [blocks, archivedBlocks, prompts, variables, folders, features],
   )
   useEffect(() => prepareLocalSearch(lists), [lists])
-  // Once it is closed, a changed list is no reason to search again.
-  const [searched, setSearched] = useState(lists)
-  if (isShown && searched !== lists) setSearched(lists)
-  const results = answer?.results
-  const groups = useMemo(
-    () => (query === '' ? [] : buildSearchGroups(query, results ?? [], searched)),
-    [query, results, searched],
-  )
+  const { groups, answer, finishNow } = useSearchGroups(query, lists, isShown, loading)
   const hits = flattenGroups(groups)
-  // Without a choice, or when that is gone, the first hit is the active one.
-  const activeIndex = Math.max(
-    0,
-    hits.findIndex(({ key }) => key === activeKey),
-  )
+  const activeIndex = indexIn(hits, activeKey)
   const activeHit = hits[activeIndex]
 
   function open(hit: SearchHit) {
@@ -57,20 +45,24 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
     setActiveKey(null)
   }
 
-  function moveBy(step: 1 | -1) {
-    const next = hits[activeIndex + step]
-    if (next) setActiveKey(next.key)
+  /** The hit that stands so many places after the active one, for what is typed by now. */
+  function hitAfter(step: number): SearchHit | undefined {
+    const current = flattenGroups(finishNow())
+    return current[indexIn(current, activeKey) + step]
   }
 
   function answerKey(event: KeyboardEvent) {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
       event.preventDefault()
-      if (isShown) moveBy(event.key === 'ArrowDown' ? 1 : -1)
+      const next = isShown && hitAfter(event.key === 'ArrowDown' ? 1 : -1)
+      if (next) setActiveKey(next.key)
       else if (event.key === 'ArrowDown') setWantsOpen(true)
-    } else if (event.key === 'Enter' && isShown && activeHit) {
+    } else if (event.key === 'Enter' && isShown) {
+      const hit = hitAfter(0)
+      if (!hit) return
       event.preventDefault()
-      open(activeHit)
+      open(hit)
     }
   }
 
@@ -121,5 +113,13 @@ export function GlobalSearch({ onOpenTarget }: { onOpenTarget: (target: SearchTa
         />
       </PopoverContent>
     </Popover>
+  )
+}
+
+/** Without a choice, or when that is gone, the first hit is the active one. */
+function indexIn(hits: readonly SearchHit[], activeKey: string | null): number {
+  return Math.max(
+    0,
+    hits.findIndex(({ key }) => key === activeKey),
   )
 }

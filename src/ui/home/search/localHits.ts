@@ -6,6 +6,7 @@ import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import type { Slices } from '../../foundation/longLists/slices.ts'
 import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
 import {
   type ArtifactEntry,
@@ -45,32 +46,32 @@ export interface SearchLists {
 export const compareTitles = new Intl.Collator(undefined, { sensitivity: 'base' }).compare
 
 /** The best blocks and prompts; those with a key in `known` are left out. */
-export function findItems(
+export function* findItems(
   query: string,
   lists: SearchLists,
   known: ReadonlySet<string>,
-): SearchHit[] {
+): Slices<SearchHit[]> {
   const sources = sourcesOf(lists)
-  return [blocksByTitle(lists.blocks), promptsByTitle(lists.prompts)].flatMap((items) =>
-    findBest(items, query, sources, known).map(({ key, entry }) => {
-      const matches = localMatchFields(entry, query, sources)
-      return entry.kind === 'block'
-        ? { kind: 'block', key, group: 'blocks', block: entry.data, matches }
-        : { kind: 'prompt', key, group: 'prompts', prompt: entry.data, matches }
-    }),
-  )
+  const blocks = yield* findBest(blocksByTitle(lists.blocks), query, sources, known)
+  const prompts = yield* findBest(promptsByTitle(lists.prompts), query, sources, known)
+  return [...blocks, ...prompts].map(({ key, entry }) => {
+    const matches = localMatchFields(entry, query, sources)
+    return entry.kind === 'block'
+      ? { kind: 'block', key, group: 'blocks', block: entry.data, matches }
+      : { kind: 'prompt', key, group: 'prompts', prompt: entry.data, matches }
+  })
 }
 
 /**
  * Those with the text in their names come first; what comes after the last is never looked at. Whoever
  * types on looks for no more than before: what one letter has ruled out, the next one passes over.
  */
-function findBest(
+function* findBest(
   items: readonly ListedItem[],
   query: string,
   sources: SearchSources,
   known: ReadonlySet<string>,
-): ListedItem[] {
+): Slices<ListedItem[]> {
   const wanted = normalizeQuery(query)
   const last = lastLooks.get(items)
   const ruledOut: Set<ListedItem> =
@@ -86,6 +87,7 @@ function findBest(
     } else {
       ruledOut.add(item)
     }
+    yield
   }
   return found.slice(0, ENOUGH)
 }

@@ -4,6 +4,7 @@ import type { Folder } from '../../../shared/items.ts'
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { DEFAULT_SETTINGS } from '../../../shared/settings/defaults.ts'
+import { doAtOnce } from '../../foundation/longLists/slices.ts'
 import { testBlock, testPrompt } from '../../library/entries/testItems.ts'
 import { buildSearchGroups, flattenGroups } from './searchGroups.ts'
 import { hitBadge, hitDetail, hitTitle } from './searchHits.ts'
@@ -38,7 +39,7 @@ function result(item: object, matchedIn: string[], entityType = 'block'): Search
 }
 
 function search(query: string, results: SearchResult[] = [], features = lists.features) {
-  return buildSearchGroups(query, results, { ...lists, features }).map(
+  return doAtOnce(buildSearchGroups(query, results, { ...lists, features })).map(
     ({ label, hits }) =>
       `${label}: ${hits.map((hit) => `${hitTitle(hit)} (${hitDetail(hit)})`).join(', ')}`,
   )
@@ -81,8 +82,10 @@ test('a prompt is found by its description, and by its blocks’ texts, archived
 
 test('whoever types on, corrects and begins anew finds what a fresh search does', () => {
   const found = (query: string, searched: typeof lists) =>
-    flattenGroups(buildSearchGroups(query, [], searched)).map(({ key }) => key)
+    flattenGroups(doAtOnce(buildSearchGroups(query, [], searched))).map(({ key }) => key)
   for (const query of ['t', 'to', 'tonight', 'ton', 'tone', 'one', 'ne', 'ärg', 'a', 'reply']) {
+    // The next letter may come before the search has got far.
+    buildSearchGroups(query[0]!, [], lists).next()
     assert.deepEqual(found(query, lists), found(query, { ...lists }), query)
   }
 })
@@ -96,7 +99,8 @@ test('a group lists the best 200 and says that there are more', () => {
     testBlock(`Item ${index}`, { content: 'many' }),
   )
   const named = testBlock('Zebra, one of many')
-  const [group] = buildSearchGroups('many', [], { ...lists, blocks: [...blocks, named] })
+  const searched = { ...lists, blocks: [...blocks, named] }
+  const [group] = doAtOnce(buildSearchGroups('many', [], searched))
   assert.equal(group?.hits.length, 200)
   assert.equal(group?.isCut, true)
   assert.equal(hitTitle(group!.hits[0]!), named.name)
@@ -110,7 +114,8 @@ test('the chip names the type, and in the archive the kind', () => {
     result(testBlock('x 4', { type: 'Task' }), ['name']),
     result(testPrompt('x 5', { promptType: 'Skill' }), ['name'], 'prompt'),
   ]
-  const groups = buildSearchGroups('x', found, { ...lists, blocks: [], prompts: [], folders: [] })
+  const searched = { ...lists, blocks: [], prompts: [], folders: [] }
+  const groups = doAtOnce(buildSearchGroups('x', found, searched))
   assert.deepEqual(
     groups.flatMap(({ hits }) => hits.map(hitBadge)),
     ['Task', 'Static Skill', 'Block', 'Prompt', 'Document'],

@@ -1,5 +1,6 @@
 import type { SearchResult } from '../../../shared/schemas/search.ts'
 import type { FeatureSwitches } from '../../../shared/settings/features.ts'
+import type { Slices } from '../../foundation/longLists/slices.ts'
 import {
   compareTitles,
   findFolders,
@@ -21,17 +22,17 @@ export interface SearchGroup {
 }
 
 /** Joins what the interface finds in its own lists with what only the back end could find. */
-export function buildSearchGroups(
+export function* buildSearchGroups(
   query: string,
   results: readonly SearchResult[],
   lists: SearchLists,
-): SearchGroup[] {
+): Slices<SearchGroup[]> {
   const resultHits = results.flatMap((result) => resultToHit(result, lists.features) ?? [])
   // An item that is found both ways shows once, with all the places that the back end knows.
   const known = new Set(resultHits.map(({ key }) => key))
   const hits = [
     ...resultHits,
-    ...findItems(query, lists, known),
+    ...(yield* findItems(query, lists, known)),
     ...findVariables(query, lists),
     ...findTags(query, lists),
     ...findFolders(query, lists),

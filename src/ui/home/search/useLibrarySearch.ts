@@ -5,7 +5,7 @@ import { RESULT_LIMIT } from './localHits.ts'
 
 const DEBOUNCE_MS = 200
 
-interface SearchAnswer {
+export interface SearchAnswer {
   query: string
   results: SearchResult[]
   /** There are more than the back end has sent. */
