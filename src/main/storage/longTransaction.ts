@@ -48,7 +48,10 @@ export async function holdAside<Result>(body: () => Promise<Result>): Promise<Re
     return result
   } finally {
     holders -= 1
-    if (holders === 0) closeAside()
+    if (holders === 0) {
+      closeAside()
+      if (isDbOpen()) emptyJournalAfter(getDb(), USUAL_JOURNAL_PAGES)
+    }
   }
 }
 
@@ -108,6 +111,7 @@ async function tryOnce<Result>(
         // What follows the commit may write, and undoes nothing any more.
         giveWay = null
         main.beforeWrite = null
+        emptyJournalAfter(main, NEVER)
         transaction.commit()
         return { result: value }
       }
@@ -123,13 +127,21 @@ async function tryOnce<Result>(
   }
 }
 
+const USUAL_JOURNAL_PAGES = 1000
+const NEVER = 0
+
+/** Else the next save of anybody moves all that has been written into the file, and everybody waits. */
+function emptyJournalAfter(db: DatabaseSync, pages: number) {
+  db.exec(`PRAGMA wal_autocheckpoint = ${pages}`)
+}
+
 const CHECKPOINT = `
   const { DatabaseSync } = require('node:sqlite')
   const db = new DatabaseSync(require('node:worker_threads').workerData)
   db.exec('PRAGMA wal_checkpoint(PASSIVE)')
   db.close()`
 
-/** In a thread: the next save of anybody would otherwise move all that has been written into the file. */
+/** In a thread, which holds nobody up. */
 async function emptyJournal() {
   inJournal = 0
   const thread = new Worker(CHECKPOINT, { eval: true, execArgv: [], workerData: dbFilePath() })
