@@ -315,9 +315,13 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await button(page, 'Stop').click()
   await button(page, 'Send').waitFor()
   await button(page, 'New chat').click()
-  // What is sent is the prompt as it is by then.
-  const changed = { staticText: 'Write kindly about {{topic}} in src/\\*.ts.' }
+  // What is sent is the prompt as it is by then, with all that it asks for by then.
+  await backEnd.request('renderer', 'POST', '/variables', { ...variable, name: 'tone' })
+  const changed = { staticText: 'Write {{tone}} about {{topic}} in src/\\*.ts.' }
   await backEnd.request('renderer', 'PATCH', `/prompts/${prompt.id}`, changed)
+  await panel.getByRole('button', { name: 'Run in chat' }).click()
+  await panel.getByText('Fill in what it also asks for.').waitFor()
+  await panel.getByLabel('tone').fill('kindly')
   await panel.getByRole('button', { name: 'Run in chat' }).click()
   await page.getByText('Ran Article').waitFor()
   // The new chat gets its name from it too.

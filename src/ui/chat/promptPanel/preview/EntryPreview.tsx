@@ -44,7 +44,10 @@ export function EntryPreview({ entry, action, onOpen }: EntryPreviewProps) {
   const copyLabel = finished?.skill ? 'Copy SKILL.md' : 'Copy'
 
   function content() {
-    if (pending) return <ValuesPanel run={run} pending={pending} />
+    if (pending) {
+      const names = pending.runtime.map(({ name }) => name)
+      return <ValuesPanel key={names.join('\n')} run={run} pending={pending} />
+    }
     if (!finished) return !problem && <p className="text-text-3">Resolving…</p>
     return (
       <>

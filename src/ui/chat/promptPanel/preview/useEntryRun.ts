@@ -70,6 +70,15 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     showCopied()
   }
 
+  function askFor(
+    finished: FinishedEntry,
+    { isRun, read, held }: Pick<PendingRun, 'isRun' | 'read' | 'held'>,
+  ) {
+    const { skill, maxCharCount: charLimit = null, preview } = finished
+    const isSkill = skill !== undefined
+    setPending({ ...finished, ...preview, isRun, read, held, isSkill, charLimit })
+  }
+
   async function start(isRun: boolean, read = () => readFinished(entry)) {
     if (busy) return
     setBusy(true)
@@ -79,18 +88,8 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
       const finished = await read()
       const plan = planCopy(finished)
       if (plan.kind === 'refused') setRefused(plan.problems)
-      else if (plan.kind === 'ask') {
-        const { skill, maxCharCount: charLimit = null } = finished
-        setPending({
-          ...finished,
-          ...finished.preview,
-          isRun,
-          read,
-          isSkill: skill !== undefined,
-          charLimit,
-          held: { current: null },
-        })
-      } else await deliver(plan, isRun)
+      else if (plan.kind === 'ask') askFor(finished, { isRun, read, held: { current: null } })
+      else await deliver(plan, isRun)
     } catch (error) {
       setProblem(error instanceof Error ? error.message : String(error))
     } finally {
@@ -105,6 +104,10 @@ export function useEntryRun(entry: ArtifactEntry, runAction: RunAction | null) {
     // The person may have changed it on another screen, with the form left open here. And
     // whether a Skill is in order may hang on what was filled in.
     const latest = await (isSkill ? readFinished(entry, values) : read())
+    const asked = new Set(pending.runtime.map(({ name }) => name))
+    const asksForMore = latest.runtime.some(({ name }) => !asked.has(name))
+    setProblem(asksForMore ? 'This has changed meanwhile. Fill in what it also asks for.' : '')
+    if (asksForMore) return askFor(latest, pending)
     const plan: CopyPlan = isSkill
       ? planCopy(latest, true)
       : { kind: 'text', text: answeredText(latest, values) }
