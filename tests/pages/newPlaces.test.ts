@@ -23,6 +23,11 @@ async function openWithTeam(t: Parameters<typeof openApp>[0]) {
 }
 
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+/** A key that is pressed before the screen is there would go nowhere. */
+async function goTo(page: Page, screen: string) {
+  await press(page, screen)
+  await page.getByRole('heading', { name: screen, level: 1 }).waitFor()
+}
 const EVERYONE = 'Everyone in Sales will see it.'
 
 /** Saves what is being written, and gives the library that it goes into. */
@@ -48,7 +53,7 @@ test('what is begun goes where it was begun, wherever the person looks meanwhile
     ['Build', addBlock, ['Prompt name', 'New block name', 'Text']],
   ] as const) {
     await press(page, 'Sales')
-    await press(page, screen)
+    await goTo(page, screen)
     if (screen !== 'Build') await begin()
     await page.getByText(EVERYONE).waitFor()
     await press(page, 'Personal')
@@ -66,7 +71,7 @@ test('what is begun goes where it was begun, wherever the person looks meanwhile
     ['Prompts', 'Skill', ['Skill title', 'Description']],
   ] as const) {
     await press(page, 'Personal')
-    await press(page, screen)
+    await goTo(page, screen)
     if (kind) {
       await press(page, 'New')
       await page.getByRole('menuitem', { name: kind, exact: true }).click()
@@ -108,7 +113,7 @@ test('a new item goes where the person chooses, which is said before others see 
   const plans = folders.body.find(({ name }) => name === 'Plans')
   assert.equal(plans?.parentId, body[0].folderId)
 
-  await press(page, 'Blocks')
+  await goTo(page, 'Blocks')
   await page.keyboard.press('Control+n')
   await choose('Sales / Work / Plans')
   await page.getByLabel('Name').fill('Late')

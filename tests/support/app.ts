@@ -6,7 +6,7 @@ import { buildInterface } from '../../scripts/build.js'
 import type { BrindleWickApi, DeepLinkTarget, UpdateState } from '../../src/bridge/types.ts'
 import { type Pages, readPages } from '../../src/platform/window/pages.ts'
 import { type BackEnd, type BackEndOptions, startBackEnd } from './backEnd.ts'
-import { ORIGIN, openContext } from './browser.ts'
+import { ORIGIN, openPage } from './browser.ts'
 import { PATIENCE_MS } from './patience.ts'
 
 /** Built when the first test of a process needs it; the others of that process use the same. */
@@ -50,35 +50,40 @@ export async function openApp(
   const pages = otherPages ?? (await builtPages!)
   const errors: Error[] = []
   const starting = startBackEnd(options)
-  const opening = openContext(pages, { viewport: { width: 1200, height: 800 }, ...pageOptions })
+  const opening = openPage(pages, { viewport: { width: 1200, height: 800 }, ...pageOptions })
   t.after(async () => {
     // Where one of them didn't start, the other would keep the process running for ever.
     await Promise.allSettled([
-      opening.then((context) => context.close()),
+      opening.then((opened) => opened.close()),
       starting.then((backEnd) => backEnd.stop()),
     ])
     if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
   })
-  const [backEnd, context] = await Promise.all([starting, opening])
+  const [backEnd, { page }] = await Promise.all([starting, opening])
   if (!isFirstRun) await answerFirstQuestions(backEnd)
   await prepare?.(backEnd)
 
-  await context.addInitScript(standInForBridge, {
+  await page.addInitScript(standInForBridge, {
     rendererToken: backEnd.tokens.renderer,
     apiPort: backEnd.port,
   })
-  await context.exposeBinding('closePage', ({ page }) => page.close())
+  await page.exposeBinding('closePage', ({ page }) => page.close())
   const dialogs: App['dialogs'] = { folders: [], saved: [] }
-  await context.exposeBinding('pickFolder', (_, _title: string, makes?: string) => {
+  await page.exposeBinding('pickFolder', (_, _title: string, makes?: string) => {
     const place = dialogs.folders.shift()
     return place ? join(place, makes ?? '') : null
   })
-  await context.exposeBinding('saveFile', (_, _title: string, name: string, contents: string) => {
+  await page.exposeBinding('saveFile', (_, _title: string, name: string, contents: string) => {
     dialogs.saved.push({ name, contents })
     return { path: name }
   })
-  const page = await context.newPage()
   page.setDefaultTimeout(PATIENCE_MS)
+  const route = page.route.bind(page)
+  page.route = async (...args) => {
+    const ended = await route(...args)
+    await untilRouted(page, route)
+    return ended
+  }
   page.on('pageerror', (error) => errors.push(error))
   await page.goto(ORIGIN)
   // A key that is pressed before would go nowhere.
@@ -102,6 +107,15 @@ export async function openApp(
       updateState: tell('update-state'),
     },
   }
+}
+
+/** For a moment after `page.route`, the browser may still let a request of the page pass. */
+async function untilRouted(page: Page, route: Page['route']) {
+  const trial = `${ORIGIN}/routed`
+  await using _ = await route(trial, (request) => request.fulfill({ status: 204 }))
+  await page.evaluate(async (trial) => {
+    while ((await fetch(trial)).status !== 204);
+  }, trial)
 }
 
 async function answerFirstQuestions({ request }: BackEnd) {

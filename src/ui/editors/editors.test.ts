@@ -2,19 +2,16 @@
 
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
-import type { BrowserContext, Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { type BackEnd, startBackEnd } from '../../../tests/support/backEnd.ts'
-import { ORIGIN, openContext } from '../../../tests/support/browser.ts'
+import { ORIGIN, openPage } from '../../../tests/support/browser.ts'
 import { buildPage } from '../../../tests/support/builds.ts'
 import { PATIENCE_MS } from '../../../tests/support/patience.ts'
 
 let backEnd: BackEnd
-let context: BrowserContext
 
 before(async () => {
-  const pages = await buildPage('editors/testing/page.html')
-  const permissions = ['clipboard-read', 'clipboard-write']
-  ;[backEnd, context] = await Promise.all([startBackEnd(), openContext(pages, { permissions })])
+  backEnd = await startBackEnd()
   for (const [name, runtime] of [
     ['company', false],
     ['customer city', false],
@@ -22,28 +19,28 @@ before(async () => {
   ]) {
     await backEnd.request('renderer', 'POST', '/variables', { name, runtime, value: 'x' })
   }
-  await context.addInitScript(
+})
+
+after(() => backEnd?.stop())
+
+async function open(t: { after(end: () => Promise<void>): void }, text: string, view = 'block') {
+  const { page, close } = await openPage(await buildPage('editors/testing/page.html'), {
+    permissions: ['clipboard-read', 'clipboard-write'],
+  })
+  page.setDefaultTimeout(PATIENCE_MS)
+  const errors: Error[] = []
+  page.on('pageerror', (error) => errors.push(error))
+  t.after(async () => {
+    await close()
+    if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
+  })
+  await page.addInitScript(
     (bridge) => {
       const onWordLearned = (learn: (word: string) => void) => Object.assign(window, { learn })
       Object.assign(window, { brindleWick: { ...bridge, onSettingsSynced() {}, onWordLearned } })
     },
     { rendererToken: backEnd.tokens.renderer, apiPort: backEnd.port },
   )
-})
-
-after(async () => {
-  await Promise.all([context?.close(), backEnd?.stop()])
-})
-
-async function open(t: { after(end: () => Promise<void>): void }, text: string, view = 'block') {
-  const page = await context.newPage()
-  page.setDefaultTimeout(PATIENCE_MS)
-  const errors: Error[] = []
-  page.on('pageerror', (error) => errors.push(error))
-  t.after(async () => {
-    await page.close()
-    if (errors.length > 0) throw new AggregateError(errors, 'The page reported errors')
-  })
   await page.goto(`${ORIGIN}/#${new URLSearchParams({ text, view })}`)
   await page.locator('main > *').first().waitFor()
   if (view === 'block') {
@@ -385,7 +382,7 @@ test('typing keeps up with the keys in a text of 20,000 characters', async (t) =
   const typed = 'The quick brown fox jumps over the lazy dog.'
   for (const separator of ['', '\n- ']) {
     const page = await open(t, Array(280).fill(sentence).join(separator))
-    const session = await context.newCDPSession(page)
+    const session = await page.context().newCDPSession(page)
     // The page's own work, however busy the computer is.
     await session.send('Performance.enable', { timeDomain: 'threadTicks' })
     const work = async () => {

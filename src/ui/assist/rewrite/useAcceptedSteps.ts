@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 
 interface AcceptedStep {
@@ -21,8 +21,9 @@ export function useAcceptedSteps(text: string, onChange: (last: AcceptedAiRun | 
     inForce.current = count
     onChange(steps.current[count - 1]?.run ?? null)
   }
+  // Before the next key, which may save the text.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with each new text
-  useEffect(() => {
+  useLayoutEffect(() => {
     const last = steps.current.at(-1)
     if (last?.after === null) last.after = text
     const undone = steps.current.findIndex(({ before }) => before === text)
