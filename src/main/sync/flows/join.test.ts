@@ -222,6 +222,35 @@ test('a computer that was revoked while it didn’t have the library gets new ke
   assert.equal(getSyncStatus(id).waitingForApproval, true)
 })
 
+test('a lost computer that is found comes back into all its libraries, with what was written on it', async (t) => {
+  const { share, turnBack } = await openTestFolders(t)
+  const libraries = [await share('A'), await share('B')]
+  const kit = suppliedKit()
+  const { deviceId } = loadDeviceKeys()!
+
+  const desk = await openTestFolders(t)
+  for (const { root } of libraries) await restoreFromRecoveryKit({ location: root, kit })
+  await revokeDevices(libraries[0].id, [deviceId])
+  const { file, code } = await makeNewRecoveryKit({ newIdentity: true })
+  const syncAll = async () => {
+    for (const { id } of libraries) await syncLibrary(id)
+  }
+  await syncAll()
+
+  turnBack()
+  for (const { id } of libraries) createBlock({ type: 'Task', name: 'late', content: 'late' }, id)
+  await syncAll()
+  for (const { id, root } of libraries) {
+    assert.equal(getSyncStatus(id).member, false)
+    await restoreFromRecoveryKit({ location: root, kit: { file, code } })
+  }
+  await syncAll()
+  desk.turnBack()
+  await syncAll()
+  const texts = libraries.map(({ id }) => getBlocks([id]).map(({ content }) => content))
+  assert.deepEqual(texts, [['late'], ['late']])
+})
+
 test('who has started to sync on two computers can stop on one, and join the other', async (t) => {
   const first = (await openTestFolders(t)).newFolder('first')
   await connectLibrary('local', first)

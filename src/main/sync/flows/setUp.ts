@@ -16,8 +16,10 @@ import { locationChanged, locationFor } from '../folder/locations.ts'
 import { withLock } from '../folder/lock.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
+import { findDevice } from '../members/record.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
 import { discardDeviceKeys, ensureDeviceKeys, heldDeviceId } from '../store/deviceKeys.ts'
+import { loadChain } from '../store/records.ts'
 import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
@@ -83,7 +85,8 @@ export function assertNotRevoked(ctx: PassContext) {
  */
 async function sendLastPages({ libraryId, file, location }: SharedLibrary) {
   const deviceId = heldDeviceId()
-  if (!deviceId || getSyncRow(libraryId)?.sync_id !== file.libraryId) return
+  if (!deviceId || !isListed(libraryId, deviceId)) return
+  if (getSyncRow(libraryId)?.sync_id !== file.libraryId) return
   const folder = { location: locationFor(location), writable: true }
   for (const page of ownPageNames(libraryId)) {
     await writeToFolder(folder, pagePath(deviceId, page), ownPage(libraryId, page)!, 'create')
@@ -96,6 +99,11 @@ function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {
   withTransaction(db, () => {
     // Its person has keys elsewhere: none are made for it here.
     markIdentityKnown(personal ? 'personal-sync' : 'team-library')
+    // Under new keys it has no lines there to go on behind.
+    const deviceId = heldDeviceId()
+    if (deviceId && getSyncRow(libraryId) && !isListed(libraryId, deviceId)) {
+      updateSyncRow(libraryId, { seq: 0, stopped: null })
+    }
     // What stays known of its lines goes by the keys that signed them.
     deleteSyncState(libraryId, file.libraryId)
     ensureDeviceKeys(db)
@@ -133,13 +141,13 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
   const left = leftPersonal()
   const hasLeft = left?.syncId === syncId
   const before = syncedBefore(syncId)
-  const row = getSyncRow(libraryId)
   const isRevoked =
     (hasLeft && left.deviceId === deviceId) ||
     (before?.removed && before.deviceId === deviceId) ||
-    (row?.sync_id === syncId && row.stopped === 'removed')
+    (getSyncRow(libraryId)?.sync_id === syncId && wasRemoved(libraryId, deviceId))
   if (isRevoked) {
-    if (syncedLibraryIds().some((id) => id !== libraryId)) {
+    // A lost computer was taken out of all of them.
+    if (syncedLibraryIds().some((id) => id !== libraryId && !wasRemoved(id, deviceId))) {
       const isPersonal = libraryId === PERSONAL_LIBRARY_ID
       const { leftNeedsNewKeys, removedNeedsNewKeys } = SYNC_MESSAGES
       throw new SyncError(
@@ -149,12 +157,20 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
       )
     }
     // What it signed after it was taken off, nobody has taken in.
-    getDb()
-      .prepare('UPDATE sync_item_clock SET row_hash = NULL WHERE library_id = ? AND device_id = ?')
-      .run(libraryId, deviceId!)
+    getDb().prepare('UPDATE sync_item_clock SET row_hash = NULL WHERE device_id = ?').run(deviceId!)
     discardDeviceKeys()
   }
   if (hasLeft) deleteSetting(LEFT_PERSONAL)
+}
+
+function wasRemoved(libraryId: string, deviceId: string | null): boolean {
+  return getSyncRow(libraryId)?.stopped === 'removed' && isListed(libraryId, deviceId)
+}
+
+/** Whether it ever was in the library under these keys. */
+function isListed(libraryId: string, deviceId: string | null): boolean {
+  const head = loadChain(libraryId).at(-1)
+  return head !== undefined && deviceId !== null && findDevice(head, deviceId) !== null
 }
 
 function leftPersonal(): { syncId: string; deviceId: string } | null {

@@ -4,9 +4,11 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
+import { setDataFolder } from '../../dataFolder.ts'
 import { closeDb } from '../../storage/database.ts'
-import { forgetContentKey } from '../../storage/encryption.ts'
+import { forgetContentKey, initContentKey } from '../../storage/encryption.ts'
 import { createLibrary } from '../../storage/libraries.ts'
+import { testKeystore } from '../../storage/testLibrary.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { installSyncIdentitySetup } from '../store/identity.ts'
 import { takePendingKit } from '../store/pendingKit.ts'
@@ -20,8 +22,16 @@ export async function openTestFolders(t: TestContext) {
   takePendingKit()
   const place = mkdtempSync(join(tmpdir(), 'brindlewick-shared-'))
   t.after(() => rmSync(place, { recursive: true, force: true }))
-  await openTestSync(t, { openFolder: (root) => new SharedFolder(root) })
+  const dataFolder = await openTestSync(t, { openFolder: (root) => new SharedFolder(root) })
   installSyncIdentitySetup()
+
+  /** From another computer to this one again. */
+  function turnBack() {
+    closeDb()
+    forgetContentKey()
+    setDataFolder(dataFolder)
+    initContentKey(testKeystore)
+  }
 
   function newFolder(name: string): string {
     const path = join(place, name)
@@ -34,5 +44,5 @@ export async function openTestFolders(t: TestContext) {
     await connectLibrary(id, root)
     return { id, root }
   }
-  return { newFolder, share }
+  return { newFolder, share, turnBack }
 }

@@ -42,7 +42,8 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   const files = await ctx.location.list('', needsNoLook(ctx.now(), tags))
   noteUnexpectedFiles(ctx, files)
   const me = myEntry(ctx)
-  if (!me) return
+  // Under new keys, a computer that was removed isn't on the list.
+  if (!me) return ctx.row.stopped === 'removed' ? noteCutOff(ctx) : undefined
   if (!deviceIsActive(me.member, me.device)) return noteCutOff(ctx)
 
   const view = listView(ctx, me)

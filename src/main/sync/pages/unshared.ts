@@ -7,19 +7,29 @@ import { getDb } from '../../storage/database.ts'
 import { readSetting, writeSetting } from '../../storage/settingRows.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { boundaryOf } from '../members/authority.ts'
-import { findDevice } from '../members/record.ts'
-import { heldDeviceId } from '../store/deviceKeys.ts'
+import type { ListedDevice } from '../members/record.ts'
+import { isOwnDeviceId } from '../store/deviceId.ts'
 import { loadChain } from '../store/records.ts'
 
 export type UnsharedItem = { id: string; name: string }
+
+/** This computer in a member list, by the last keys that it had there. */
+function ownEntry(list: MemberListRecord): ListedDevice | undefined {
+  return list.members
+    .flatMap((member) => member.devices.map((device) => ({ member, device })))
+    .filter(({ device }) => isOwnDeviceId(device.deviceId))
+    .reduce<ListedDevice | undefined>(
+      (last, next) => (last && last.device.approvedIn > next.device.approvedIn ? last : next),
+      undefined,
+    )
+}
 
 /** The version that removed this computer, as long as it counts; null while it is in. */
 function removal(libraryId: string): MemberListRecord | null {
   const chain = loadChain(libraryId)
   const head = chain.at(-1)
-  const deviceId = heldDeviceId()
-  const listed = head && deviceId ? findDevice(head, deviceId) : null
-  const version = listed && (listed.device.revokedIn ?? listed.member.removedIn)
+  const listed = head && ownEntry(head)
+  const version = listed ? (listed.device.revokedIn ?? listed.member.removedIn) : null
   return version === null ? null : chain[version - 1]
 }
 
@@ -36,7 +46,8 @@ export function unsharedItems(
   const last = ending ?? removed
   const copied = readSetting(copiedSetting(libraryId))
   if (!last || [last, removed].some((version) => version && markOf(version) === copied)) return []
-  const taken = boundaryOf(last, heldDeviceId()!)?.seq ?? 0
+  const own = ownEntry(last)
+  const taken = (own && boundaryOf(last, own.device.deviceId)?.seq) ?? 0
   return getDb()
     .prepare(`
       WITH changed AS (
