@@ -151,7 +151,7 @@ function sendForCopy({ ctx: { libraryId }, view: { me }, author: { device } }: R
 }
 
 /** Where so many lines are new, they are stored by long writes. */
-export const longRead = { minLines: 1000 }
+export const longRead = { minLines: 3000 }
 
 /** Tells whether it came to its end; where a change can't be applied, it stops before that one. */
 async function takeLines(reading: Reading): Promise<boolean> {
