@@ -1,4 +1,5 @@
 import { cachedPer } from '../longLists/cachedPer.ts'
+import { createSort } from '../longLists/createSort.ts'
 import { compareText } from '../textOrder.ts'
 
 /** What a column is to its table, whatever the rows are. */
@@ -27,16 +28,24 @@ type Sorting<Row> = Pick<Column<Row>, 'sortOf' | 'tieOf' | 'isOrdered'>
 /** A new list. Descending is the exact reverse, also of what is equal, but for columns with `tieOf`. */
 export function sortRows<Row>(
   rows: readonly Row[],
-  { sortOf, tieOf, isOrdered }: Sorting<Row>,
+  column: Sorting<Row>,
   direction: SortDirection,
 ): Row[] {
-  const sorted = rows.map((row) => ({ row, value: sortOf(row), tie: tieOf?.(row) ?? '' }))
+  return createColumnSort(column, direction)(rows)
+}
+
+/** For a long list that is sorted again with each change. */
+export function createColumnSort<Row>(
+  { sortOf, tieOf, isOrdered }: Sorting<Row>,
+  direction: SortDirection,
+): (rows: readonly Row[]) => Row[] {
   const sign = tieOf && direction === 'desc' ? -1 : 1
-  sorted.sort((a, b) => sign * compareValues(a.value, b.value) || compareText(a.tie, b.tie))
-  // The first sort is quick, and leaves little to do for the language's order.
-  if (!isOrdered) sorted.sort((a, b) => compareText(String(a.value), String(b.value)))
-  const result = sorted.map(({ row }) => row)
-  return direction === 'desc' && !tieOf ? result.reverse() : result
+  const sort = createSort({
+    keyOf: (row: Row) => ({ value: sortOf(row), tie: tieOf?.(row) ?? '' }),
+    compare: (a, b) => (isOrdered ? 0 : compareText(String(a.value), String(b.value))),
+    compareQuickly: (a, b) => sign * compareValues(a.value, b.value) || compareText(a.tie, b.tie),
+  })
+  return (rows) => (direction === 'desc' && !tieOf ? sort(rows).reverse() : sort(rows))
 }
 
 /** The same for whoever comes back to a list: it is sorted once for each column and direction. */
@@ -45,14 +54,13 @@ export function sortOnce<Row>(
   column: Sorting<Row>,
   direction: SortDirection,
 ): readonly Row[] {
-  const known = sorted(rows)(column)
-  known[direction] ??= sortRows(rows, column, direction)
-  return known[direction] as readonly Row[]
+  return sortsOf(column)[direction](rows as readonly never[])
 }
 
-const sorted = cachedPer((_rows: readonly unknown[]) =>
-  cachedPer((_column: object): Partial<Record<SortDirection, readonly unknown[]>> => ({})),
-)
+const sortsOf = cachedPer((column: Sorting<never>) => ({
+  asc: cachedPer(createColumnSort(column, 'asc')),
+  desc: cachedPer(createColumnSort(column, 'desc')),
+}))
 
 /** The chosen texts of each column that is filtered. */
 export type ColumnFilters<Key extends string> = ReadonlyMap<Key, ReadonlySet<string>>

@@ -1,7 +1,7 @@
 import type { KindFilter, WidgetConfig } from '../../../shared/home/widgets.ts'
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
-import { sortRows } from '../../foundation/table/columns.ts'
+import { createColumnSort, sortRows } from '../../foundation/table/columns.ts'
 import { artifactColumns } from '../../library/browser/columns.ts'
 import { type ArtifactEntry, promptToEntry, toEntries } from '../../library/entries/entries.ts'
 import { isWithinRecentDays, matchesKindFilter } from '../../library/entries/itemFilters.ts'
@@ -45,12 +45,8 @@ const BY_UPDATE = {
   sortOf: ({ updatedAt }: { updatedAt: string }) => updatedAt,
   isOrdered: true,
 }
-const blocksByUpdate = cachedPer((blocks: readonly ListedBlock[]) =>
-  sortRows(blocks, BY_UPDATE, 'asc'),
-)
-const promptsByUpdate = cachedPer((prompts: readonly ListedPrompt[]) =>
-  sortRows(prompts, BY_UPDATE, 'asc'),
-)
+const blocksByUpdate = cachedPer(createColumnSort<ListedBlock>(BY_UPDATE, 'asc'))
+const promptsByUpdate = cachedPer(createColumnSort<ListedPrompt>(BY_UPDATE, 'asc'))
 
 export function promptsOfKinds(
   prompts: readonly ListedPrompt[],

@@ -1,11 +1,13 @@
 // What the interface finds by itself, at each key press and before the back end answers.
 // The lists are kept in the order of their titles, so that no key press has to sort them.
 
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import type { Folder, ListedBlock, ListedPrompt } from '../../../shared/items.ts'
 import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import { joinFields, matchesSearch, normalizeQuery } from '../../../shared/text/search.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { createSort } from '../../foundation/longLists/createSort.ts'
 import type { Slices } from '../../foundation/longLists/slices.ts'
 import { workThroughWhenIdle } from '../../foundation/longLists/workThroughWhenIdle.ts'
 import {
@@ -215,11 +217,18 @@ interface ListedItem {
   entry: ArtifactEntry
 }
 
+const BY_TITLE = {
+  keyOf: (item: ListedItem) => item,
+  compare: (a: ListedItem, b: ListedItem) => compareTitles(a.entry.name, b.entry.name),
+  compareQuickly: (a: ListedItem, b: ListedItem) => compareCodeUnits(a.name, b.name),
+}
+const sortBlocks = createSort(BY_TITLE)
+const sortPrompts = createSort(BY_TITLE)
 const blocksByTitle = cachedPer((blocks: readonly ListedBlock[]) =>
-  sortByTitle(blocks.map(listedBlock)),
+  sortBlocks(blocks.map(listedBlock)),
 )
 const promptsByTitle = cachedPer((prompts: readonly ListedPrompt[]) =>
-  sortByTitle(prompts.map(listedPrompt)),
+  sortPrompts(prompts.map(listedPrompt)),
 )
 const foldersByTitle = cachedPer((folders: readonly Folder[]) =>
   folders.toSorted((a, b) => compareTitles(a.name, b.name)),
@@ -227,13 +236,6 @@ const foldersByTitle = cachedPer((folders: readonly Folder[]) =>
 const tagsInUse = cachedPer((blocks: readonly ListedBlock[]) =>
   cachedPer((prompts: readonly ListedPrompt[]) => collectTags(blocks, prompts)),
 )
-
-function sortByTitle(items: ListedItem[]): readonly ListedItem[] {
-  // The first sort is quick, and leaves little to do for the language's order.
-  return items
-    .sort((a, b) => (a.name < b.name ? -1 : a.name > b.name ? 1 : 0))
-    .sort((a, b) => compareTitles(a.entry.name, b.entry.name))
-}
 
 // A changed list holds mostly the same items.
 const listedBlock = cachedPer((block: ListedBlock) => listedItem(blockToEntry(block)))
