@@ -231,6 +231,12 @@ for (const [what, name, input, changed] of [
     { name: '2026', tags: ['new'], rating: 5, favorite: true },
   ],
   [
+    'a kind in other words',
+    'add_tags',
+    ({ block: id }) => ({ id, itemType: 'Blocks', tags: 'New' }),
+    { tags: ['New'] },
+  ],
+  [
     'an empty text for a set',
     'update_prompt',
     ({ set: id }) => ({ id, name: 'New', staticText: '', files: [] }),
@@ -270,3 +276,21 @@ for (const [what, name, input, changed] of [
     assert.partialDeepStrictEqual(item(), { ...before, ...changed })
   })
 }
+
+test('a new prompt needs neither a description nor tags, nor what its blocks show above them', async (t) => {
+  await openTestApi(t)
+  const { block: blockId } = makeItems()
+  const made = { name: 'New', saveMode: 'dynamic', blockRefs: [{ blockId }] }
+  const { text } = await use('create_prompt', made)
+  assert.partialDeepStrictEqual(JSON.parse(text), {
+    ...{ description: '', tags: [] },
+    blockRefs: [{ blockId, includeName: false, includeType: false }],
+  })
+  const { code } = fromCode([{ id: blockId }])
+  const { isError } = await use('create_prompt_from_code', {
+    name: 'New',
+    saveMode: 'dynamic',
+    code,
+  })
+  assert.equal(isError, undefined)
+})

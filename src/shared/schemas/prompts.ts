@@ -39,7 +39,7 @@ const PromptSetStepChoicesSchema = z
   )
   .max(PROMPT_SET_MAX_STEPS, TOO_MANY_STEPS)
 
-const BlockReferenceSchema = z.strictObject({
+export const BlockReferenceSchema = z.strictObject({
   blockId: z.string().min(1),
   includeName: z.boolean(),
   includeType: z.boolean(),

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { Prompt } from '../../items.ts'
 import { PromptFormatSchema, PromptItemKindSchema } from '../../schemas/items.ts'
 import {
+  BlockReferenceSchema,
   PromptFromCodeInputSchema,
   PromptInputSchema,
   type PromptPatch,
@@ -55,6 +56,11 @@ const labels = {
   promptType: inputFields.promptType.describe(CATEGORY_ALIAS_NOTE),
   category: inputFields.category.describe(CATEGORY_NOTE),
   kind: inputFields.kind.describe(KIND_NOTE),
+}
+/** A new prompt can do without them. */
+const mayBeMissing = {
+  description: inputFields.description.default(''),
+  tags: inputFields.tags.default([]),
 }
 const SKILL_DETAILS =
   'The Skill details (name, license, compatibility, metadata, allowed-tools) of a Skill.'
@@ -111,7 +117,16 @@ export const promptTools = [
     description: `Save a new prompt. With \`saveMode\` "static" pass \`staticText\` (a snapshot of the composed text). With "dynamic" pass \`blockRefs\`, an ordered list of { blockId, includeName, includeType }: the content is composed again from the blocks' current content on every resolve, but the two include flags are this prompt's own choice. Save a Skill with save_skill. ${MARKDOWN_DOCUMENT_NOTE} To save a document, set \`format\` to "markdown"; leave \`format\` out for an ordinary prompt. The format is set here and can't be changed; a document has no character limit and can't be dynamic. The prompt goes into the personal library unless \`libraryId\` names another; a prompt in a team library can only use blocks of that library. ${LIBRARY_ACCESS_NOTE} ${FULL_ACCESS}`,
     input: {
       ...inputFields,
+      ...mayBeMissing,
       ...labels,
+      blockRefs: z
+        .array(
+          BlockReferenceSchema.extend({
+            includeName: z.boolean().default(false),
+            includeType: z.boolean().default(false),
+          }),
+        )
+        .optional(),
       format: inputFields.format.describe(
         'Set to "markdown" to save a Markdown document (release notes or a guide, for example). Leave out for an ordinary prompt. Set at creation; it can\'t be changed later.',
       ),
@@ -171,6 +186,7 @@ export const promptTools = [
     description: `Save a new prompt from blocks code instead of \`blockRefs\`, so that one call can define new blocks and refer to existing ones in one composition. ${BLOCKS_CODE_FORMAT_DESCRIPTION} Prefer create_prompt when every block exists already; use this tool when blocks are created in the same save. The prompt and every block this call creates go into the personal library unless \`libraryId\` names another. ${LIBRARY_ACCESS_NOTE} ${FULL_ACCESS}`,
     input: {
       ...codeFields,
+      ...mayBeMissing,
       skill: codeFields.skill.describe(
         'The Skill details of a Skill (kind skill): with `saveMode` "dynamic" this saves a Skill built from blocks. Save a Skill written as text with save_skill.',
       ),

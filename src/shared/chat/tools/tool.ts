@@ -135,7 +135,10 @@ function otherReadings(value: unknown): unknown[] {
   if (typeof value !== 'string') return [[value]]
   const parsed = parseJson(value) ?? value
   // Nobody can tell whether "a, b" is one tag.
-  return value.includes(',') ? [parsed] : [parsed, [value]]
+  if (value.includes(',')) return [parsed]
+  // "Blocks" for "block"
+  const word = value.toLowerCase().replace(/s$/, '')
+  return [parsed, word, [value], [word]]
 }
 
 export function isEmpty(value: unknown): boolean {
