@@ -93,14 +93,23 @@ export async function indexPages(
 
   const pages: PageIndex[] = []
   let ahead = 0
+  let hasNext = false
   let through = turn.pin
   for (const page of found.toSorted((a, b) => a.firstSeq - b.firstSeq)) {
     // Several may have the same numbers, where two copies of a computer write: they are judged together.
     const most = page.firstSeq > through ? memory.maxLines : MOST_COPIES * memory.maxLines
-    const isFar = ahead >= most && page.firstSeq > turn.pin
-    const next = isFar ? letGo(ctx, page) : await lookInto(ctx, device, page, kept, notes)
+    const isFar = (seq: number) =>
+      ahead >= most && seq > turn.pin && (hasNext || seq > turn.after + 1)
+    const next = isFar(page.firstSeq) ? page : await lookInto(ctx, device, page, kept, notes)
     if (!next) continue
+    // Anybody can have a page say that it begins with the next line.
+    const firstSeq = firstSeqAfter(next, turn)
+    if (isFar(firstSeq)) {
+      pages.push(letGo(ctx, { ...next, firstSeq }))
+      continue
+    }
     pages.push(next)
+    hasNext ||= firstSeq === turn.after + 1
     through = Math.max(through, next.firstSeq + next.lines.length - 1)
     if ((next.lines.at(-1)?.seq ?? 0) > turn.after) ahead += next.lines.length
   }
@@ -127,6 +136,11 @@ async function readPage(
 function firstSeqOf(bytes: Uint8Array): number {
   const { value } = pageRows(bytes).next().value!
   return isPageHeader(value) && isInt(value.firstSeq, 1) ? value.firstSeq : 0
+}
+
+function firstSeqAfter({ lines, firstSeq }: PageIndex, { after }: Turn): number {
+  const seqs = lines.flatMap(({ seq }) => (seq > after ? seq : []))
+  return seqs.length > 0 ? seqs.reduce((a, b) => Math.min(a, b)) : firstSeq
 }
 
 function putOff(file: ListedFile, size: number, firstSeq: number): PageIndex {

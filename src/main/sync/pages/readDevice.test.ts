@@ -78,6 +78,21 @@ test('however much somebody writes behind a missing line, only the nearest lines
   assert.deepEqual([await sync(), getFolders(TEAM).length], [[], 12])
 })
 
+test('whoever copies somebody’s later lines in front of the next one keeps nobody from reading that', async (t) => {
+  t.mock.property(memory, 'maxLines', 2)
+  const { danPc, put, sync } = await openTestFolder(t)
+  for (const name of ['a', 'b', 'c']) danPc.add(folderChange(name, name))
+  danPc.send()
+  const later = danPc.lines.slice(1)
+  for (let copy = 1; copy <= 9; copy++) {
+    const page = `2030-01-01-000${copy}`
+    const text = new TextDecoder().decode(danPc.page(page, later))
+    put(pagePath(danPc.keys.deviceId, page), text.replace('"firstSeq":2', '"firstSeq":1'))
+  }
+  await sync()
+  assert.equal(names(), 'a,b,c')
+})
+
 test('a page that grows is read on from its end', async (t) => {
   const { danPc, sync } = await openTestFolder(t)
   danPc.add(folderChange('a', 'a'))
