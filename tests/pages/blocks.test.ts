@@ -176,6 +176,13 @@ test('nothing is lost to a quick save or a slow one', async (t) => {
   await button(page, 'Bring it back').click()
   await button(page, 'Edit block').waitFor()
   await page.getByText('Be calm, and kind.').first().waitFor()
+
+  // Whoever only reads it hears of it with the next click.
+  await backEnd.request('mcp', 'DELETE', `/blocks/${body[0]!.id}`)
+  await page.getByRole('region', { name: 'Tone' }).getByLabel('Add to favorites').click()
+  await page.getByText('This block was deleted meanwhile.').waitFor()
+  await button(page, 'OK').click()
+  await page.getByText('“Tone” was deleted').waitFor()
 })
 
 test('what an AI app writes while a person edits isn’t taken back unseen', async (t) => {

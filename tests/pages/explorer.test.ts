@@ -210,6 +210,8 @@ test('a move to a team says what goes along, and leaves there what isn’t the t
     (await backEnd.request<Answer>('renderer', 'GET', path)).body
   await page.getByRole('button', { name: 'Explorer', exact: true }).click()
   await page.getByRole('radio', { name: 'List view' }).click()
+  const theirRow = page.getByRole('row', { name: 'Theirs' })
+  await theirRow.getByRole('img', { name: 'In the Sales library' }).waitFor()
   await page.getByRole('checkbox', { name: 'Select all' }).click()
   await page.getByRole('button', { name: 'Move', exact: true }).first().click()
   const dialog = page.getByRole('dialog')

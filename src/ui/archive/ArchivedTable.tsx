@@ -12,8 +12,7 @@ import { HeaderCell, NameCell, STAYS_AT_END, Table, TableCell } from '../foundat
 import { TableRow } from '../foundation/table/TableRow.tsx'
 import { RowName } from '../library/browser/RowName.tsx'
 import { type ArtifactEntry, entryKey } from '../library/entries/entries.ts'
-import { kindLabel } from '../library/entries/entryLabels.ts'
-import { folderPathLabel, folderShortLabel } from '../library/entries/folderTree.ts'
+import { entryLocationLabel, kindLabel } from '../library/entries/entryLabels.ts'
 import { getEntryIcon } from '../library/entries/itemIcons.ts'
 import { pageSelectionState, togglePage } from '../library/entries/selection.ts'
 import { FavoriteHeart } from '../library/FavoriteHeart.tsx'
@@ -125,11 +124,11 @@ function ArchivedRow({ entry, hasRatings, work, actions, onDelete }: ArchivedRow
       <TableCell title={entry.type}>
         {entry.type && <Badge variant="secondary">{entry.type}</Badge>}
       </TableCell>
-      <TableCell title={folderPathLabel(folders, entry.folderId)}>
+      <TableCell title={entryLocationLabel(entry, folders)}>
         {isShared && (
           <LibraryBadge name={libraryName(entry.data.libraryId)} className="align-middle" />
         )}{' '}
-        {(!isShared || entry.folderId) && folderShortLabel(folders, entry.folderId)}
+        {(!isShared || entry.folderId) && entryLocationLabel(entry, folders, true)}
       </TableCell>
       {hasRatings && (
         <TableCell>

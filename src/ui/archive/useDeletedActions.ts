@@ -20,9 +20,10 @@ export function useDeletedActions(work: ListWork, reload: () => Promise<void>) {
   return {
     restoreOne: (item: RecentlyDeletedItem) =>
       work.runForOne(deletedKey(item), async () => {
-        await apiClient.recentlyDeleted.restore(item.entityType, item.id)
-        // It is restored, also when the lists can't be read again now.
-        await reloadAll().catch(() => {})
+        // It is restored also when the lists can't be read again now, and refused when it has gone.
+        await apiClient.recentlyDeleted
+          .restore(item.entityType, item.id)
+          .finally(() => reloadAll().catch(() => {}))
       }),
     restoreAll: (items: readonly RecentlyDeletedItem[]) =>
       work.changeAll({

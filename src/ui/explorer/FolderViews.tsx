@@ -13,7 +13,7 @@ import { ActionContextMenu } from '../library/ActionContextMenu.tsx'
 import type { ColumnKey } from '../library/browser/columns.ts'
 import { RowName } from '../library/browser/RowName.tsx'
 import { Tile, TileCheckbox } from '../library/browser/Tile.tsx'
-import { folderPathLabel, folderTooltipText } from '../library/entries/folderTree.ts'
+import { folderTooltipText, placeLabel } from '../library/entries/folderTree.ts'
 import { folderSelectionKey } from '../library/entries/selection.ts'
 import { dropTarget, type Fileable } from '../library/folders/FilingArea.tsx'
 import { folderMenuActions } from '../library/folders/folderMenuActions.ts'
@@ -94,7 +94,7 @@ export function FolderRow({
       case 'kind':
         return 'Folder'
       case 'location':
-        return folderPathLabel(folders, folder.parentId)
+        return placeLabel(folders, folder.libraryId, folder.parentId)
       case 'library':
         return <LibraryOf libraryId={folder.libraryId} />
       case 'createdAt':
@@ -124,7 +124,7 @@ export function FolderRow({
         {columns.map((column) =>
           column === 'name' ? (
             <NameCell key={column}>
-              <RowName icon={FolderIcon} name={folder.name} />
+              <RowName icon={FolderIcon} name={folder.name} libraryId={folder.libraryId} />
             </NameCell>
           ) : (
             <TableCell key={column}>{cellContent(column)}</TableCell>

@@ -7,8 +7,8 @@ import { type EntityType, PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import { leaveOvertaken, type Overtaken, replaceOvertaken } from '../../shared/saves/overtaken.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import { ask } from './api/ask.ts'
-import { isItemGone } from './api/isItemGone.ts'
 import { ApiError } from './api/request.ts'
+import { isItemGone } from './api/whatIsGone.ts'
 
 interface DeletableItem {
   entityType: EntityType

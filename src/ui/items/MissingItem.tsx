@@ -1,6 +1,6 @@
 import { Archive, Boxes, FileText, Trash2, Variable } from 'lucide-react'
 import { apiClient } from '../foundation/api/apiClient.ts'
-import { isItemGone } from '../foundation/api/isItemGone.ts'
+import { isItemGone } from '../foundation/api/whatIsGone.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import { EmptyState } from '../foundation/controls/EmptyState.tsx'
 import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'

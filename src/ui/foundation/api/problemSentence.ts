@@ -1,6 +1,7 @@
 import type { FailureKind } from '../../../bridge/line.ts'
 import { AppError } from '../../../shared/errors.ts'
 import { ApiError } from './request.ts'
+import { whatIsGone } from './whatIsGone.ts'
 
 /** What to tell the person about a failure: its own sentence, or the back end's, if it has one. */
 export function problemSentence(
@@ -8,6 +9,8 @@ export function problemSentence(
   otherwise = 'That didn’t work. Try again.',
 ): string {
   if (error instanceof AppError || isToldByBridge(error)) return error.message
+  const gone = whatIsGone(error)
+  if (gone) return `This ${gone} was deleted meanwhile.`
   // "Request failed…" is the client's own text, for an answer without a sentence.
   const isForPerson = error instanceof ApiError && !error.message.startsWith('Request failed')
   return isForPerson ? withFieldName(error.message) : otherwise

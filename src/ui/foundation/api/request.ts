@@ -93,10 +93,20 @@ async function* readLines(body: ReadableStream<BufferSource>): AsyncGenerator<st
   yield line.join('')
 }
 
+const refusalListeners = new Set<(error: ApiError) => void>()
+
+/** Tells of every refusal, beside whoever asked. Gives the function that ends it. */
+export function onApiRefusal(listener: (error: ApiError) => void): () => void {
+  refusalListeners.add(listener)
+  return () => refusalListeners.delete(listener)
+}
+
 async function throwApiError(response: Response): Promise<never> {
   const body = await response.json().catch(() => undefined)
-  const error = body?.error
-  throw new ApiError(error?.message ?? `Request failed: ${response.status}`, error)
+  const details = body?.error
+  const error = new ApiError(details?.message ?? `Request failed: ${response.status}`, details)
+  for (const listener of refusalListeners) listener(error)
+  throw error
 }
 
 export type StreamEvent = Record<string, unknown> & { type: string }

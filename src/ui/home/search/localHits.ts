@@ -24,7 +24,7 @@ import {
   type SearchSources,
   textMatchesQuery,
 } from '../../library/entries/entrySearch.ts'
-import { folderPathLabel } from '../../library/entries/folderTree.ts'
+import { folderPathLabel, placeLabel } from '../../library/entries/folderTree.ts'
 import { collectTags, tagUsage } from '../../library/entries/tags.ts'
 import type { MatchField, SearchHit } from './searchHits.ts'
 
@@ -134,7 +134,7 @@ export function findFolders(query: string, { folders }: SearchLists): SearchHit[
       key: `folder:${folder.id}`,
       group: 'folders',
       folder,
-      location: folderPathLabel(folders, folder.parentId),
+      location: placeLabel(folders, folder.libraryId, folder.parentId),
     }))
 }
 

@@ -1,8 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { AppError } from '../../../shared/errors.ts'
-import { isItemGone } from '../../foundation/api/isItemGone.ts'
-import { ApiError } from '../../foundation/api/request.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { isItemGone, whatIsGone } from '../../foundation/api/whatIsGone.ts'
 import { useBriefly } from '../../foundation/useBriefly.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -31,7 +29,6 @@ export function useItemSave(
   /** The problem where the back end has no sentence of its own. */
   otherwise?: string,
 ) {
-  const { reloadFolders } = useAppData()
   const { run, running, problem } = useRequest(otherwise)
   const { shown: justSaved, show: showSaved } = useBriefly()
   const isGone = useRef(false)
@@ -50,10 +47,7 @@ export function useItemSave(
     finish,
   }: ItemSave<Saved>) {
     const saveAll = async () => {
-      const saved = await send().catch((error) => {
-        if (isFolderGone(error)) reloadFolders().catch(() => {})
-        return explainGone(word)(error)
-      })
+      const saved = await send().catch(explainGone(word))
       // It exists: whatever fails from here on, another try would make a second one.
       const failedCount = (await held?.saveHeld(saved.id)) ?? 0
       settle()
@@ -76,10 +70,6 @@ const NO_FOLDER = new AppError(
   'The folder for it was deleted meanwhile. Choose another place under Location.',
 )
 
-function isFolderGone(error: unknown): boolean {
-  return error instanceof ApiError && error.message === 'Folder not found'
-}
-
 /** Another computer, an AI app or a chat may have deleted an item while it was open here. */
 export function explainGone(
   word: string,
@@ -87,7 +77,7 @@ export function explainGone(
 ) {
   const text = `This ${word} was deleted meanwhile, ${advice}`
   return (error: unknown): never => {
-    if (isFolderGone(error)) throw NO_FOLDER
+    if (whatIsGone(error) === 'folder') throw NO_FOLDER
     throw isItemGone(error) ? new AppError(404, text) : error
   }
 }

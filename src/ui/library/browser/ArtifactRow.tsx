@@ -89,7 +89,12 @@ export function ArtifactRow({
       {columns.map((column) =>
         column === 'name' ? (
           <NameCell key={column}>
-            <RowName icon={getEntryIcon(entry)} name={entry.name} damaged={entry.data.unreadable} />
+            <RowName
+              icon={getEntryIcon(entry)}
+              name={entry.name}
+              damaged={entry.data.unreadable}
+              libraryId={entry.data.libraryId}
+            />
           </NameCell>
         ) : (
           <TableCell key={column}>{cellContent(column)}</TableCell>

@@ -1,5 +1,6 @@
 import { CircleAlert } from 'lucide-react'
 import type { Icon } from '../../foundation/Icon.ts'
+import { LibraryMark } from '../LibraryBadge.tsx'
 
 interface RowNameProps {
   icon?: Icon
@@ -8,10 +9,12 @@ interface RowNameProps {
   opens?: boolean
   /** Its text can't be read. */
   damaged?: boolean | undefined
+  /** For a table, whose column of libraries may be out of sight: marks what is a team's. */
+  libraryId?: string
 }
 
 /** The name on a row or tile. A click on it is one on the row, and Enter on the row one on it. */
-export function RowName({ icon: Icon, name, opens = true, damaged }: RowNameProps) {
+export function RowName({ icon: Icon, name, opens = true, damaged, libraryId }: RowNameProps) {
   const label = opens ? (
     <button
       dir="auto"
@@ -40,6 +43,7 @@ export function RowName({ icon: Icon, name, opens = true, damaged }: RowNameProp
     <span className="flex items-center gap-2">
       <Icon aria-hidden className="text-text-2" />
       {text}
+      {libraryId && <LibraryMark libraryId={libraryId} />}
     </span>
   )
 }

@@ -1,9 +1,9 @@
-import { type Folder, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import type { Folder } from '../../../shared/items.ts'
 import { promptKindLabel } from '../../../shared/text/categories.ts'
 import { counted } from '../../../shared/text/counted.ts'
 import { dateLabel } from '../../foundation/dates.ts'
 import type { ArtifactEntry } from './entries.ts'
-import { folderPathLabel, folderShortLabel } from './folderTree.ts'
+import { placeLabel } from './folderTree.ts'
 
 export const NO_CATEGORY_LABEL = 'No category'
 
@@ -21,10 +21,7 @@ export function entryLocationLabel(
   folders: readonly Folder[],
   short = false,
 ): string {
-  if (entry.folderId === null && entry.data.libraryId !== PERSONAL_LIBRARY_ID) return 'No folder'
-  return short
-    ? folderShortLabel(folders, entry.folderId)
-    : folderPathLabel(folders, entry.folderId)
+  return placeLabel(folders, entry.data.libraryId, entry.folderId, short)
 }
 
 interface TooltipParts {

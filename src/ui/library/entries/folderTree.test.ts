@@ -6,7 +6,7 @@ import {
   folderContents,
   folderDescendantIds,
   folderPathLabel,
-  folderShortLabel,
+  placeLabel,
 } from './folderTree.ts'
 
 const folder = (id: string, parentId: string | null) =>
@@ -32,7 +32,7 @@ for (const [what, folderId, path, short, descendants] of [
 ] as const) {
   test(`a folder's place: ${what}`, () => {
     assert.equal(folderPathLabel(FOLDERS, folderId), path)
-    assert.equal(folderShortLabel(FOLDERS, folderId), short)
+    assert.equal(placeLabel(FOLDERS, 'local', folderId, true), short)
     assert.deepEqual(folderDescendantIds(FOLDERS, folderId), descendants)
   })
 }

@@ -1,9 +1,9 @@
-import type { Block, Folder, Prompt } from '../../../shared/items.ts'
+import { type Block, type Folder, PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { dateLabel } from '../../foundation/dates.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 
-/** The place of what lies in no folder. */
+/** The place of one's own that lies in no folder. */
 const TOP_FOLDER_LABEL = 'My Files'
 
 const foldersById = cachedPer(
@@ -25,10 +25,16 @@ export function folderPathLabel(folders: readonly Folder[], folderId: string | n
   return label
 }
 
-/** "… Drafts": only the folder's own name, however deep it lies. */
-export function folderShortLabel(folders: readonly Folder[], folderId: string | null): string {
-  const folder = findFolder(folders, folderId)
-  return folder ? `… ${folder.name}` : TOP_FOLDER_LABEL
+/** Where something lies in its library; `short` is "… Drafts", the folder's own name alone. */
+export function placeLabel(
+  folders: readonly Folder[],
+  libraryId: string,
+  folderId: string | null,
+  short = false,
+): string {
+  if (folderId === null && libraryId !== PERSONAL_LIBRARY_ID) return 'No folder'
+  const folder = short && findFolder(folders, folderId)
+  return folder ? `… ${folder.name}` : folderPathLabel(folders, folderId)
 }
 
 /** The ids from the top folder down to this one. */
@@ -73,7 +79,7 @@ export function folderTooltipText(folder: Folder, folders: readonly Folder[]): s
   return [
     folder.name,
     'Kind: Folder',
-    `Location: ${folderPathLabel(folders, folder.parentId)}`,
+    `Location: ${placeLabel(folders, folder.libraryId, folder.parentId)}`,
     `Created: ${dateLabel(folder.createdAt)}`,
     `Modified: ${dateLabel(folder.updatedAt)}`,
   ].join('\n')

@@ -2,8 +2,9 @@ import type { ListedPrompt } from '../../../shared/items.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useLastShown } from '../../foundation/useLastShown.ts'
-import { folderPathLabel } from '../entries/folderTree.ts'
+import { placeLabel } from '../entries/folderTree.ts'
 import { promptsReferencingBlock, setsReferencingPrompt } from '../entries/usedBy.ts'
+import { LibraryMark } from '../LibraryBadge.tsx'
 import { UsedByFrame, UserButton } from './UsedByFrame.tsx'
 
 interface UsedByDialogProps {
@@ -67,9 +68,13 @@ function UsedByDialog({
       <ul className="flex flex-col gap-3 empty:hidden">
         {users.map((prompt) => (
           <li key={prompt.id}>
-            <UserButton name={prompt.name} onOpen={() => open(prompt)}>
+            <UserButton
+              name={prompt.name}
+              badges={<LibraryMark libraryId={prompt.libraryId} />}
+              onOpen={() => open(prompt)}
+            >
               <span dir="auto" className="block truncate text-caption text-text-3">
-                {folderPathLabel(folders, prompt.folderId)}
+                {placeLabel(folders, prompt.libraryId, prompt.folderId)}
               </span>
             </UserButton>
           </li>
