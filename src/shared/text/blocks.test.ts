@@ -60,6 +60,9 @@ test('chosen blocks keep the headers that the prompt gives them', () => {
     { blockId: 'c', includeName: true, includeType: false },
   ]
   assert.equal(composeSelectedBlocksText(stored, refs, new Set(['c', 'a'])), 'a\n\n### c ###\nc')
+  const twice = stored.slice(2).concat(stored.slice(2))
+  const both = '### T ###\nc\n\n### c ###\nc'
+  assert.equal(composeSelectedBlocksText(twice, refs, new Set(['c'])), both)
 })
 
 for (const [what, content, expected] of [

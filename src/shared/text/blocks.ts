@@ -162,25 +162,25 @@ export function composeRenderedText(
   )
 }
 
-/** The text of the chosen blocks alone, each under the header that the prompt gives it. */
+/**
+ * The text of the chosen blocks alone, each under the header that the prompt gives it. One that the
+ * prompt uses twice may have two; given once, it has the last.
+ */
 export function composeSelectedBlocksText(
   blocks: readonly Pick<Block, 'id' | 'type' | 'name' | 'content'>[],
   blockRefs: readonly BlockRef[],
   chosenIds: ReadonlySet<string>,
   options: ComposeOptions = {},
 ): string {
-  const refs = new Map(blockRefs.map((ref) => [ref.blockId, ref]))
-  const chosen = blocks.filter((block) => chosenIds.has(block.id))
-  return composeRenderedText(
-    chosen.map(({ id, type, name, content }) => ({
-      type,
-      name,
-      content,
-      includeName: refs.get(id)?.includeName ?? false,
-      includeType: refs.get(id)?.includeType ?? false,
-    })),
-    options,
-  )
+  const refs = Map.groupBy(blockRefs, (ref) => ref.blockId)
+  const chosen = blocks
+    .filter((block) => chosenIds.has(block.id))
+    .toReversed()
+    .map(({ id, type, name, content }) => {
+      const { includeName = false, includeType = false } = refs.get(id)?.pop() ?? {}
+      return { type, name, content, includeName, includeType }
+    })
+  return composeRenderedText(chosen.toReversed(), options)
 }
 
 export type CharLimitStatus = { limit: number; characters: number; over: number }
