@@ -81,19 +81,22 @@ test('keys are saved, shown by their end, and stay out of answers and rows', asy
       400,
       'Leave the user name and password out of the server address. It can have an API key.',
     ],
-    [
-      'xai',
-      { key: 'xai-…12' },
-      400,
-      'This holds characters that no API key has. Copy the key again.',
-    ],
+    ...['xai-…12', 'Bearer xai-12', 'XAI_API_KEY="xai-12"'].map(
+      (key) =>
+        [
+          ...(['xai', { key }, 400] as const),
+          'This holds characters that no API key has. Copy the key again.',
+        ] as const,
+    ),
   ] as const) {
     assert.partialDeepStrictEqual(await save(provider, body), { status, message })
   }
 
   await save('openai', { key: ` ${TEST_KEY} ` })
   await save('xai', { key: 'short' })
-  const { body } = await save('openai-compatible', { baseUrl: 'http://models.example/v1///' })
+  const { body } = await save('openai-compatible', {
+    baseUrl: 'http://models.example/v1/chat/completions/',
+  })
   assert.deepEqual(
     Object.entries(body.providers).map(([id, each]) => [id, each.configured, each.keyHint]),
     [
@@ -106,7 +109,7 @@ test('keys are saved, shown by their end, and stay out of answers and rows', asy
     ],
   )
   assert.equal(body.providers['openai-compatible'].baseUrl, 'http://models.example/v1')
-  await save('openai-compatible', { baseUrl: 'http://a.example', key: TEST_KEY })
+  await save('openai-compatible', { baseUrl: 'http://a.example///', key: TEST_KEY })
   const moved = await save('openai-compatible', { baseUrl: 'http://b.example' })
   assert.equal(moved.body.providers['openai-compatible'].keyHint, 'cdef', 'the key stays')
   const settings = await api.call('renderer', 'GET /settings')

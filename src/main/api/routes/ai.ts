@@ -89,11 +89,12 @@ function saveKey(provider: AiProviderId, { key, baseUrl }: AiKeyInput) {
     throw new HttpError(400, 'A server address applies only to an OpenAI-compatible server.')
   }
   if (requiresKey && !key) throw new HttpError(400, 'Enter an API key.')
-  // No request could carry such a key.
-  if (key && !/^[\x20-\x7e]+$/.test(key)) {
+  // As in `KEY="…"` or "Bearer …", which come along when a key is copied.
+  if (key && /[^\x21-\x7e]|["'`]/.test(key)) {
     throw new HttpError(400, 'This holds characters that no API key has. Copy the key again.')
   }
-  if (baseUrl) setAiBaseUrl(baseUrl.replace(/\/+$/, ''))
+  // Where servers are described, the address often goes on to what is asked there.
+  if (baseUrl) setAiBaseUrl(baseUrl.replace(/(?:\/chat\/completions)?\/*$/, ''))
   if (key) setAiKey(provider, key)
 }
 
