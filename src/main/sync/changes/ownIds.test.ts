@@ -3,6 +3,8 @@ import { test } from 'node:test'
 import { importBundleReplace } from '../../bundles/import/replace.ts'
 import { parseBundle } from '../../bundles/read/readBundle.ts'
 import { exportText, fillLibrary } from '../../bundles/testBundles.ts'
+import { getBlock } from '../../library/blocks/blocks.ts'
+import { moveBlock } from '../../library/moves.ts'
 import { createPrompt, getPrompt } from '../../library/prompts/prompts.ts'
 import { createLibrary } from '../../storage/libraries.ts'
 import { connectLibrary } from '../flows/connect.ts'
@@ -43,6 +45,26 @@ test('a saved copy of a team’s library stands in the way neither of that one n
   assert.deepEqual(itemsOf(shared), itemsOf(saved))
   assert.deepEqual([...idsIn(shared).intersection(idsIn(saved))], [])
   assert.ok(idsIn(shared).has(String(getPrompt(own.id)?.blockRefs?.[0]?.blockId)))
+})
+
+test('who joins with a restored personal library tells nobody of what has moved out of it since', async (t) => {
+  const desk = await openTestFolders(t)
+  const root = desk.newFolder('own')
+  await connectLibrary('local', root)
+  const { block } = fillLibrary()
+  const saved = await exportText()
+  const { id: elsewhere } = createLibrary({ name: 'Elsewhere' })
+  moveBlock(block.id, elsewhere)
+  await syncLibrary('local')
+  const { file, code } = takePendingKit()!
+
+  await openTestFolders(t)
+  await importBundleReplace(parseBundle(saved))
+  await restoreFromRecoveryKit({ location: root, kit: { file, code } })
+  await syncLibrary('local')
+  desk.turnBack()
+  assert.deepEqual((await syncLibrary('local'))?.issues, [])
+  assert.ok(getBlock(block.id, elsewhere))
 })
 
 const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g

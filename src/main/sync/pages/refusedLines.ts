@@ -93,15 +93,16 @@ function keepAside(
   const isMark = payload.kind === 'rating' || payload.kind === 'favorite'
   if (left && (isMark || ts <= left.ts)) return
   const key = itemKey(item)
-  const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
-  raiseIssue(libraryId, 'id-collision', key, message)
   const place = otherLibraryOf(getDb(), libraryId, item)
   // What hangs on the item has lines of its own.
   const about = payload.kind === item.kind ? '' : `:${payload.kind}`
   const judgedHead = `${IN_THE_WAY}${key}:${place}${about}`
   keepLine(ctx, author.device.deviceId, at, judgedHead)
-  // Only a person's own computers send versions, and each of these is another one.
-  if (payload.kind !== 'version') keepNewest(ctx, author, judgedHead, payload.kind)
+  // Only a person's own computers send versions. Each is another one, and nobody misses them meanwhile.
+  if (payload.kind === 'version') return
+  keepNewest(ctx, author, judgedHead, payload.kind)
+  const message = SYNC_MESSAGES.idInOtherLibrary({ name: author.name })
+  raiseIssue(libraryId, 'id-collision', key, message)
 }
 
 /** Each has the whole item or file, and every pass looks at them all. */
