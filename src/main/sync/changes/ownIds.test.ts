@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { importBundleReplace } from '../../bundles/import/replace.ts'
 import { parseBundle } from '../../bundles/read/readBundle.ts'
 import { exportText, fillLibrary } from '../../bundles/testBundles.ts'
@@ -73,13 +74,20 @@ function idsIn(text: string): Set<string> {
   return new Set(text.match(ID_RE))
 }
 
-/** With each id as the place where it first stands. */
+/** In an order that no id decides, with each id as the place where it first stands. */
 function itemsOf(text: string, { withHistory = true } = {}) {
   const { exportedAt, settings, config, attachments, ...lists } = JSON.parse(text)
   const { blockVersions, promptVersions, promptFileVersions, ...items } = lists
   const ids = new Map<string, string>()
-  const numbered = JSON.stringify(withHistory ? lists : items).replace(ID_RE, (id) =>
+  const sorted = Object.entries(withHistory ? lists : items).map(([name, list]) => [
+    name,
+    // Those that were made in the same moment have no order of their own.
+    Array.isArray(list) ? list.toSorted((a, b) => compareCodeUnits(wordsOf(a), wordsOf(b))) : list,
+  ])
+  const numbered = JSON.stringify(sorted).replace(ID_RE, (id) =>
     ids.getOrInsertComputed(id, () => `id ${ids.size}`),
   )
   return JSON.parse(numbered)
 }
+
+const wordsOf = (item: unknown) => JSON.stringify(item).replace(ID_RE, '')
