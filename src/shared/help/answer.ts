@@ -11,10 +11,12 @@ export type GuideReader = 'local' | 'cloud'
 type Limits = { sections: number; chars: number }
 
 export const GUIDE_RESULT_LIMITS: Record<GuideReader, Limits> = {
-  local: { sections: 3, chars: 3500 },
-  cloud: { sections: 5, chars: 12_000 },
+  local: { sections: 4, chars: 3500 },
+  cloud: { sections: 8, chars: 12_000 },
 }
-/** The share of the best score from which another section joins the answer. */
+/** The right section is nearly always among the first few, but often not the very first. */
+const LIKELY_RESULTS = 3
+/** The share of the best score from which a further section joins the answer. */
 const RELATIVE_SCORE = 0.75
 
 export const NO_GUIDE_SECTIONS =
@@ -51,28 +53,40 @@ export function guideSearchResult(
   return [header, ...blocks, closing].join('\n\n')
 }
 
-/** The sections that answer together, the best first. */
+/** The sections that answer together, the weightiest first. */
 function pickSections(
   results: readonly HelpSearchResult[],
   entries: readonly HelpSearchEntry[],
 ): HelpSearchEntry[] {
   const best = results[0]
   if (!best) return []
-  const after = entries.slice(entries.findIndex((entry) => isSame(entry, best)) + 1)
-  if (best.anchor === '') {
-    return [best, ...after.filter((entry) => entry.slug === best.slug && hasText(entry))]
-  }
+  const below = sectionsBelow(best, entries)
+  const others = results.filter(
+    ({ score }, place) => place < LIKELY_RESULTS || score >= RELATIVE_SCORE * best.score,
+  )
+  // What a guide begins with is explained right below.
+  const picked = [
+    best,
+    ...below.slice(0, 1),
+    ...others.slice(0, LIKELY_RESULTS),
+    ...below,
+    ...others,
+  ]
+  return picked.filter((entry, place) => picked.findIndex((it) => isSame(it, entry)) === place)
+}
 
-  const end = after.findIndex((entry) => entry.slug !== best.slug || entry.parent !== best.heading)
-  const below = after.slice(0, end < 0 ? undefined : end).filter(hasText)
-  const others = results
-    .slice(1)
-    .filter(
-      (result) =>
-        result.score >= RELATIVE_SCORE * best.score &&
-        !below.some((entry) => isSame(entry, result)),
-    )
-  return [best, ...below, ...others]
+/** What belongs to a section: to a guide's beginning, all of the guide. */
+function sectionsBelow(
+  { slug, anchor, heading }: HelpSearchEntry,
+  entries: readonly HelpSearchEntry[],
+): HelpSearchEntry[] {
+  const after = entries.slice(
+    entries.findIndex((entry) => entry.slug === slug && entry.anchor === anchor) + 1,
+  )
+  const end = after.findIndex(
+    (entry) => entry.slug !== slug || (anchor !== '' && entry.parent !== heading),
+  )
+  return after.slice(0, end < 0 ? undefined : end).filter(hasText)
 }
 
 /** The picked sections that fit beside `reserved` characters, in reading order. */

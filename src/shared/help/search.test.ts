@@ -93,6 +93,20 @@ test('an answer brings the sub-sections of the section that won, never one witho
   assert.equal(guideSearchResult(help, GUIDES, 'how do I?', 'cloud'), NO_GUIDE_SECTIONS)
 })
 
+test('an answer brings the first three results, however far they are behind the best', () => {
+  const guides = [
+    section('zebras', 'Zebras', 'Feed a zebra', 'Grass for the zebra.'),
+    section('stable', 'Stable', 'Cleaning', `A zebra. ${'Straw, brooms and water. '.repeat(9)}`),
+    section('night', 'Night', 'Sleep', `A zebra. ${'Lamps, blankets and doors. '.repeat(12)}`),
+    section('fox', 'Fox', 'Fox', 'A fox.'),
+  ]
+  const search = createHelpSearch(guides)
+  const [best, second] = search.search('zebra')
+  assert.ok(second!.score < best!.score / 2)
+  const answer = guideSearchResult(search, guides, 'zebra', 'local')
+  assert.deepEqual(answer.match(/^## \w+/gm), ['## Zebras', '## Stable', '## Night'])
+})
+
 test('an answer never outgrows its reader, and says where it was shortened', () => {
   const long = [section('long', 'Long', 'Zebra', 'A line about zebras.\n'.repeat(900))]
   for (const reader of ['local', 'cloud'] as const) {
@@ -111,7 +125,9 @@ test('an answer holds as many whole sections as fit', () => {
   assert.ok(answer.length < GUIDE_RESULT_LIMITS.local.chars)
   assert.doesNotMatch(answer, /The guide has more/)
 
-  const short = ['One', 'Two', 'Three', 'Four'].map((name) => section('z', 'Z', name, 'Zebra.'))
+  const short = ['One', 'Two', 'Three', 'Four', 'Five'].map((name) =>
+    section('z', 'Z', name, 'Zebra.'),
+  )
   const best = guideSearchResult(createHelpSearch(short), short, 'zebra', 'local')
   assert.equal(best.split('## Z').length - 1, GUIDE_RESULT_LIMITS.local.sections)
 })
