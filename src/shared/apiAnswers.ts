@@ -84,6 +84,7 @@ export interface ApiAnswers {
   'POST /blocks/:id/restore': Block
   'POST /blocks/:id/move': MovedBlock
   'GET /blocks/:id/versions': BlockVersion[]
+  'GET /blocks/:id/namesakes': { id: string; name: string }[]
   'GET /blocks/:id/evaluation': EvaluationItem
   'GET /blocks/:id/notes': Note[]
   'POST /blocks/:id/notes': Note
@@ -106,6 +107,7 @@ export interface ApiAnswers {
   'POST /prompts/:id/move': PromptMoveResult
   'GET /prompts/:id/versions': PromptVersion[]
   'POST /prompts/:id/versions/:versionId/restore': PromptRestoreResult
+  'GET /prompts/:id/namesakes': { id: string; name: string }[]
   'GET /prompts/:id/evaluation': EvaluationItem
   'GET /prompts/:id/notes': Note[]
   'POST /prompts/:id/notes': Note

@@ -1,6 +1,7 @@
 import type { Block, BlockVersion, Prompt, PromptVersion } from '../../../shared/items.ts'
 import { CopyAlongSchema, type CopyInput } from '../../../shared/schemas/blocks.ts'
 import { itemToEvaluate } from '../../library/evaluation.ts'
+import { getNamesakes } from '../../library/namesakes.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { type Route, route } from '../route.ts'
 
@@ -39,6 +40,9 @@ export function itemRoutes(...[type, operations]: Kind): Route[] {
       const libraryId = libraryOf(type, id)
       return libraryId === null ? [] : operations.versions(id, libraryId)
     }),
+    route('GET', `${path}/namesakes`, {}, ({ id }) =>
+      libraryOf(type, id) === null ? [] : getNamesakes(type, id),
+    ),
     route('GET', `${path}/evaluation`, {}, ({ id }) => itemToEvaluate(type, id)),
   ]
 }

@@ -1,7 +1,6 @@
 import { isPlainObject } from '../../isPlainObject.ts'
 import { writtenText } from '../../markdown/writtenText.ts'
 import { isSafeId, pathSegment } from '../../schemas/ids.ts'
-import { readsTheSame } from '../../text/readingKey.ts'
 import { type ApiRequest, itemPath } from '../tools/tool.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { cannotBeShown } from './names.ts'
@@ -50,13 +49,11 @@ export class CardReader {
    * null for all others.
    */
   async textOfTwin(kind: string, item: Fields): Promise<string | null> {
-    const { id, name, content, staticText } = item
-    if ((kind !== 'block' && kind !== 'prompt') || typeof name !== 'string') return null
-    const isTwin = (other: Fields) =>
-      other.id !== id && typeof other.name === 'string' && readsTheSame(other.name, name)
-    if (!(await this.list(`/${kind}s`)).some(isTwin)) return null
-    const resolved = () => this.read(`${itemPath(kind, String(id))}/resolve`)
-    const text = content ?? staticText ?? argumentsOf(await resolved()).text
+    const { id, content, staticText } = item
+    if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string') return null
+    const path = itemPath(kind, id)
+    if ((await this.list(`${path}/namesakes`)).length === 0) return null
+    const text = content ?? staticText ?? argumentsOf(await this.read(`${path}/resolve`)).text
     if (typeof text !== 'string') return null
     return kind === 'block' || item.kind === 'prompt' ? writtenText(text) : text
   }

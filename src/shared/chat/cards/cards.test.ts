@@ -5,11 +5,9 @@ import type { ApiRequest } from '../tools/tool.ts'
 import { describeChange } from './describeChange.ts'
 
 const ANSWERS: Record<string, unknown> = {
-  '/blocks': [
-    { id: 'b1', name: 'Old intro', folderId: 'f3' },
-    { id: 'twin1', name: 'Reader' },
-    { id: 'twin2', name: 'reader' },
-  ],
+  '/blocks': [{ id: 'b1', name: 'Old intro', folderId: 'f3' }],
+  '/blocks/twin1/namesakes': [{ id: 'twin2', name: 'reader' }],
+  '/blocks/twin2/namesakes': [{ id: 'twin1', name: 'Reader' }],
   '/blocks/twin1': {
     id: 'twin1',
     name: 'Reader',
