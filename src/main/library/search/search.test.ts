@@ -9,6 +9,7 @@ import { createFolder } from '../folders.ts'
 import { createNote } from '../notes.ts'
 import { createPrompt, setPromptArchived, updatePrompt } from '../prompts/prompts.ts'
 import { createPromptFromCode } from '../prompts/saveFromCode.ts'
+import { getVariablesWithUsedBy } from '../variables/variableReports.ts'
 import { createVariable } from '../variables/variables.ts'
 import { type LibrarySearch, searchLibrary } from './search.ts'
 
@@ -160,4 +161,37 @@ test('a page holds whole items with their uses', (t) => {
     const page = searchLibrary(search)
     assert.deepEqual([page.results.length, page.total], [count, 210], JSON.stringify(search))
   }
+})
+
+test('a found variable has the uses that the list of variables tells, however texts name it', (t) => {
+  openTestLibrary(t)
+  for (const name of ['who', 'a\\', 'xy', 'one｝']) createVariable({ name, value: '' })
+  const texts = [
+    '{{ WHO }}',
+    '{{who}}',
+    'A {{Who}}',
+    '{{a\\}}',
+    '{{x{{! hidden }}y}}',
+    '{{one｝}}',
+    '{{! {{who}} }}',
+    'who',
+  ]
+  for (const [index, text] of texts.entries()) {
+    // What has the same name goes by its place in the library.
+    const block = createBlock({ type: 'Role', name: 'same', content: text })
+    createPrompt({ ...base, name: `static ${index}`, staticText: text })
+    const blockRefs = [{ blockId: block.id, includeName: false, includeType: false }]
+    createPrompt({ ...base, saveMode: 'dynamic', name: `dynamic ${index}`, blockRefs })
+  }
+  createPrompt({ ...base, name: 'skill', kind: 'skill', description: 'For {{who}}' })
+
+  const { results } = searchLibrary({ entityType: ['variable'] })
+  const usesOf = (variables: readonly { name: string; usedBy: unknown }[]) =>
+    variables.map(({ name, usedBy }) => ({ name, usedBy }))
+  const found = results.filter((result) => result.entityType === 'variable')
+  assert.deepEqual(usesOf(found), usesOf(getVariablesWithUsedBy(['local'])))
+  assert.deepEqual(
+    found.map(({ usedBy }) => usedBy.length),
+    [3, 3, 10, 3],
+  )
 })

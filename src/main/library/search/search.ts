@@ -8,15 +8,10 @@ import { type EntityType, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import type { SearchQuery, SearchResult, SearchResults } from '../../../shared/schemas/search.ts'
 import { isSkillType, promptItemKind } from '../../../shared/text/categories.ts'
 import { readsTheSame } from '../../../shared/text/readingKey.ts'
-import {
-  computeUnresolvedVariables,
-  computeVariableUsage,
-  type UnresolvedVariables,
-} from '../../../shared/text/variableUsage.ts'
+import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 import { type Libraries, scopeSql } from '../../storage/conditions.ts'
 import { getDb } from '../../storage/database.ts'
 import { readNullable, type Unreadable } from '../../storage/encryption.ts'
-import { visibleScope } from '../../storage/libraries.ts'
 import {
   BLOCK_ITEM_COLUMNS,
   type BlockRow,
@@ -30,10 +25,11 @@ import {
 import { parseTags } from '../../storage/storedLists.ts'
 import { buildUsedByMap, getPromptRefsForUsedBy } from '../blocks/usedBy.ts'
 import { ARCHIVED_LAST } from '../itemState.ts'
-import { usageInput } from '../variables/usageInput.ts'
+import { getUnresolvedVariables } from '../variables/variableReports.ts'
 import { getVariables } from '../variables/variables.ts'
 import { type KeptForSearches, keptForSearches } from './keptForSearches.ts'
 import { blockMatcher, promptMatcher, type TextSearch, variableMatcher } from './searchMatches.ts'
+import { usesOfVariables } from './variableUses.ts'
 
 /** A folder of null is the top of the library. */
 export type LibrarySearch = Omit<SearchQuery, 'folderId'> & { folderId?: string | null }
@@ -51,7 +47,11 @@ export function searchLibrary(
   ]
   const { offset = 0, limit = 50 } = search
   const page = hits.slice(offset, offset + Math.min(Math.max(limit, 1), 200))
-  return { results: page.map((toResult) => toResult()), total: hits.length }
+  const results = page.map((toResult) => toResult())
+  const variables = results.filter((result) => result.entityType === 'variable')
+  const usesOf = usesOfVariables(variables, searching.kept)
+  for (const variable of variables) variable.usedBy = usesOf(variable.id)
+  return { results, total: hits.length }
 }
 
 type Searching = {
@@ -60,8 +60,6 @@ type Searching = {
   kept: KeptForSearches
   /** Null: no words are searched, and every item that passes the filters is found. */
   textSearch: TextSearch | null
-  /** Which items use each variable. */
-  usage: () => ReturnType<typeof computeVariableUsage>
   /** Only when the search asks for it. */
   unresolved: UnresolvedVariables | null
 }
@@ -72,18 +70,15 @@ type Hit = () => SearchResult
 function startSearch(search: LibrarySearch, libraries: readonly string[]): Searching {
   const { query = '', unresolvedVariables } = search
   const kept = keptForSearches(getDb())
-  // Of all visible libraries: a prompt may be built from blocks of another one.
-  const input = () => kept.once('usage input', () => usageInput(visibleScope()))
   return {
     search,
     libraries,
     kept,
     textSearch: query.trim() === '' ? null : { query, libraries, kept },
-    usage: () => kept.once('usage', () => computeVariableUsage(input())),
     unresolved:
       unresolvedVariables === undefined
         ? null
-        : kept.once('unresolved', () => computeUnresolvedVariables(input())),
+        : kept.once('unresolved', () => getUnresolvedVariables()),
   }
 }
 
@@ -162,18 +157,14 @@ function findPrompts(searching: Searching): Hit[] {
   })
 }
 
-function findVariables({ libraries, kept, textSearch, usage }: Searching): Hit[] {
+/** Their uses are worked out for all that are on the page at once. */
+function findVariables({ libraries, kept, textSearch }: Searching): Hit[] {
   const matches = textSearch ? variableMatcher(textSearch) : () => []
   const variables = kept.once(`variables ${libraries}`, () => getVariables(libraries))
   return variables.flatMap((variable): Hit | [] => {
     const matchedIn = matches(variable)
     if (textSearch && matchedIn.length === 0) return []
-    return () => ({
-      ...variable,
-      entityType: 'variable',
-      matchedIn,
-      usedBy: usage().get(variable.id) ?? [],
-    })
+    return () => ({ ...variable, entityType: 'variable', matchedIn, usedBy: [] })
   })
 }
 

@@ -68,7 +68,7 @@ export function usageInputOf(
   const db = getDb()
   bindVariableNamesCache(db)
   const scope = scopeSql(visibleScope())
-  const live = `id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL`
+  const live = `id ${IN_JSON_IDS} AND ${scope.sql} AND deleted_at IS NULL ORDER BY ${ARCHIVED_LAST}`
   const prompts = db
     .prepare(`${SELECT_PROMPTS} WHERE ${live}`)
     .all(JSON.stringify(promptIds), ...scope.params)
