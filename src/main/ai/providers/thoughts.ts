@@ -1,21 +1,21 @@
 /**
- * Some servers send what their model thinks as the beginning of its answer, within `<think>`. It must
- * not end up in somebody's text.
+ * Some servers send what their model thinks as the beginning of its answer, within `<think>` or another
+ * tag of its own. It must not end up in somebody's text.
  */
 import type { GenerateRequest } from '../requests.ts'
 
-const BEGIN = '<think>'
-const END = '</think>'
+const TAGS = ['<think>', '<thinking>', '<thought>', '<reasoning>', '[THINK]']
 
 export class ThoughtFilter {
   #state: 'begin' | 'thinking' | 'gap' | 'answer' = 'begin'
   #held = ''
+  #end = ''
 
   /** Whoever writes about these tags wants them in the answer. The providers themselves keep thoughts apart. */
   constructor({ provider, ...request }: GenerateRequest) {
     const said = 'user' in request ? request.user : request.messages.map(({ content }) => content)
     const isMixed = provider === 'openai-compatible' || provider === 'local'
-    if (!isMixed || said.toString().includes(BEGIN)) this.#state = 'answer'
+    if (!isMixed || TAGS.some((tag) => said.toString().includes(tag))) this.#state = 'answer'
   }
 
   /** Gives what of a piece is known to belong to the answer. */
@@ -24,14 +24,16 @@ export class ThoughtFilter {
     this.#held += piece
     const text = this.#held.trimStart()
     if (this.#state === 'begin') {
-      if (BEGIN.startsWith(text)) return ''
-      this.#state = text.startsWith(BEGIN) ? 'thinking' : 'answer'
+      const tag = TAGS.find((tag) => text.startsWith(tag))
+      if (!tag && TAGS.some((tag) => tag.startsWith(text))) return ''
+      this.#state = tag ? 'thinking' : 'answer'
+      if (tag) this.#end = `${tag[0]}/${tag.slice(1)}`
     }
     if (this.#state === 'thinking') {
-      const end = text.indexOf(END)
+      const end = text.indexOf(this.#end)
       if (end === -1) return ''
       this.#state = 'gap'
-      this.#held = text.slice(end + END.length)
+      this.#held = text.slice(end + this.#end.length)
     }
     if (this.#state === 'gap') {
       this.#held = this.#held.trimStart()
