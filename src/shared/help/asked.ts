@@ -41,8 +41,8 @@ export function createAskedIndex(entries: readonly HelpSearchEntry[]) {
     }
   }
 
-  return (question: string): ReadonlyMap<HelpSearchEntry, number> => {
-    const words = [...new Set(questionTokens(question))].map(readWord)
+  return (asked: readonly string[]): ReadonlyMap<HelpSearchEntry, number> => {
+    const words = [...new Set(asked)].map(readWord)
     const found = new Map<HelpSearchEntry, number>()
     for (const { entry, terms, questions } of sections) {
       const known = sum(words, (word) => worthIn(terms, word))

@@ -75,8 +75,20 @@ test('a section is found by what others have asked about it, in any order and wi
   assert.equal(found?.anchor, 'on-a-new-computer')
 })
 
+for (const slip of ['varable', 'variabble', 'vairable', 'variahle', 'vari ables']) {
+  test(`"${slip}" is read as the word that the guides know`, () => {
+    assert.equal(help.search(`delete a ${slip}`)[0]?.anchor, 'delete-a-variable')
+  })
+}
+
+test('a short word isn’t taken for another', () => {
+  assert.deepEqual(help.search('kat'), [])
+  assert.deepEqual(help.unknownWords('kat'), ['kat'])
+})
+
 test('words that no guide holds are told as they were written', () => {
-  assert.deepEqual(help.unknownWords("My PC's giraffes restore the giraffes"), ['pc', 'giraffes'])
+  const question = "My PC's giraffes restore the varables of giraffes"
+  assert.deepEqual(help.unknownWords(question), ['pc', 'giraffes'])
 })
 
 test('an answer brings the sub-sections of the section that won, never one without text', () => {

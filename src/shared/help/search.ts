@@ -5,6 +5,7 @@
 import { createAskedIndex } from './asked.ts'
 import type { HelpSearchEntry } from './entries.ts'
 import { plainHelpText } from './plainHelpText.ts'
+import { createSpelling } from './spelling.ts'
 import {
   ACTION_WORDS,
   helpSearchTokens,
@@ -76,13 +77,20 @@ export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearc
     titleWeight: sumOf([...entry.titleTerms], idf),
   }))
   const findAsked = createAskedIndex(entries)
+  const readSpelling = createSpelling(
+    new Set([
+      ...frequencies.keys(),
+      ...entries.flatMap(({ asked = [] }) => asked.flatMap(questionTokens)),
+    ]),
+  )
   return { search, unknownWords }
 
   function search(query: string, limit = 10): HelpSearchResult[] {
-    const question = readQuestion(query)
+    const asked = readSpelling(questionTokens(query))
+    const question = readQuestion(asked)
     if (question.terms.length === 0) return []
-    const asked = findAsked(query)
-    const bonusOf = (entry: HelpSearchEntry) => ASKED_BONUS * (asked.get(entry) ?? 0)
+    const alike = findAsked(asked)
+    const bonusOf = (entry: HelpSearchEntry) => ASKED_BONUS * (alike.get(entry) ?? 0)
     return weighed
       .map((entry) => ({
         ...entry.entry,
@@ -94,7 +102,9 @@ export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearc
   }
 
   function unknownWords(query: string): string[] {
-    return [...new Set(writtenWords(query))].filter((word) => !frequencies.has(stem(word)))
+    return [...new Set(writtenWords(query))].filter(
+      (word) => !readSpelling([stem(word)]).some((term) => frequencies.has(term)),
+    )
   }
 
   function idf(term: string): number {
@@ -107,10 +117,10 @@ export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearc
     return idf(term) / (1 + Math.log2(guidesByHeadingTerm.get(term)?.size ?? 1))
   }
 
-  function readQuestion(query: string): Question {
-    const asked = [...new Set(questionTokens(query))]
-    const telling = asked.filter((term) => !QUESTION_WORDS.has(term))
-    const terms = (telling.length > 0 ? telling : asked).map(readTerm)
+  function readQuestion(asked: readonly string[]): Question {
+    const different = [...new Set(asked)]
+    const telling = different.filter((term) => !QUESTION_WORDS.has(term))
+    const terms = (telling.length > 0 ? telling : different).map(readTerm)
     const rare = terms.filter(
       ({ term }) => (frequencies.get(term) ?? 0) < indexed.length * COMMON_SHARE,
     )
