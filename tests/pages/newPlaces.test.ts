@@ -122,6 +122,13 @@ test('a new item goes where the person chooses, which is said before others see 
   await page.keyboard.press('Control+s')
   await page.getByText('The folder for it was deleted meanwhile.').waitFor()
   await page.getByText('This folder isn’t here any more.').waitFor()
+
+  // With its library gone as well, only one's own is left.
+  await backEnd.request('renderer', 'DELETE', `/libraries/${team}`)
+  await page.keyboard.press('Control+s')
+  await page.getByText('The library for it isn’t here any more.').waitFor()
+  await choose('My Files (no folder)')
+  assert.equal(await save(page), 'local')
 })
 
 test('a selection from several libraries goes library by library', async (t) => {

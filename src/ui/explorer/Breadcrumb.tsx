@@ -4,6 +4,7 @@ import { cn } from '../foundation/controls/cn.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
 import { folderAncestorIds, resolveFolderPath } from '../library/entries/folderTree.ts'
 import { dropTarget } from '../library/folders/FilingArea.tsx'
+import { LibraryMark } from '../library/LibraryBadge.tsx'
 
 interface BreadcrumbProps {
   folderId: string | null
@@ -34,6 +35,7 @@ export function Breadcrumb({ folderId, onNavigate }: BreadcrumbProps) {
           />
         </Fragment>
       ))}
+      {path[0] && <LibraryMark libraryId={path[0].libraryId} />}
     </nav>
   )
 }

@@ -12,6 +12,7 @@ import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { useFeature } from '../foundation/state/useSettings.tsx'
 import { compareText } from '../foundation/textOrder.ts'
 import { folderAncestorIds, resolveFolderPath } from './entries/folderTree.ts'
+import { LibraryMark } from './LibraryBadge.tsx'
 
 /** So many folders above the chosen one are named. */
 const NAMED_ABOVE = 4
@@ -60,6 +61,7 @@ function ActiveFolderFilterBar() {
         >
           {active?.name}
         </strong>
+        {active && <LibraryMark libraryId={active.libraryId} />}
       </span>
     </FilterBar>
   )

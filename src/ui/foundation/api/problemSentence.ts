@@ -10,7 +10,7 @@ export function problemSentence(
 ): string {
   if (error instanceof AppError || isToldByBridge(error)) return error.message
   const gone = whatIsGone(error)
-  if (gone) return `This ${gone} was deleted meanwhile.`
+  if (gone) return `This ${gone.word} ${gone.fate}.`
   // "Request failed…" is the client's own text, for an answer without a sentence.
   const isForPerson = error instanceof ApiError && !error.message.startsWith('Request failed')
   return isForPerson ? withFieldName(error.message) : otherwise

@@ -45,5 +45,5 @@ test('a number is sent while it is typed, or only once it is done', async (t) =>
 
   await whenDone.fill('7')
   await page.getByRole('button', { name: 'Close' }).click()
-  assert.equal(await sent(), '300,365,30,365,13,7')
+  await page.getByText('300,365,30,365,13,7', { exact: true }).waitFor()
 })

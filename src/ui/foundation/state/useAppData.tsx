@@ -11,10 +11,9 @@ import type { AppConfigPatch } from '../../../shared/schemas/settings.ts'
 import type { AppConfig } from '../../../shared/settings/defaults.ts'
 import { apiClient } from '../api/apiClient.ts'
 import { problemSentence } from '../api/problemSentence.ts'
-import { type ApiError, onApiRefusal } from '../api/request.ts'
-import { whatIsGone } from '../api/whatIsGone.ts'
 import { takeTurns } from '../takeTurns.ts'
 import { createLibraryLists, EMPTY_LISTS, type LibraryLists, type Reloads } from './libraryLists.ts'
+import { useGone } from './useGone.ts'
 import { useRequired } from './useRequired.ts'
 import { useFeature, useSettings } from './useSettings.tsx'
 import { tellLibraryRefreshed, useSettingsSynced, useWindowFocus } from './windowEvents.ts'
@@ -111,11 +110,7 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     // What others have changed meanwhile takes as long as their folders do.
     apiClient.sync.now().then(reload, reload)
   })
-  // What still shows an item that is gone would invite the next click in vain.
-  const followRefusal = useEffectEvent((error: ApiError) => {
-    if (whatIsGone(error)) reloadShown().catch(() => {})
-  })
-  useEffect(() => onApiRefusal(followRefusal), [])
+  useGone(() => reloadShown().catch(() => {}))
   useSettingsSynced(() => readConfig().catch(() => {}))
 
   const keepsVersions = useFeature('versionHistory')

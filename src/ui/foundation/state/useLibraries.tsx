@@ -15,6 +15,7 @@ import { apiClient } from '../api/apiClient.ts'
 import { takeTurns } from '../takeTurns.ts'
 import { createChangeWatch, describeLibraries } from './librariesOverview.ts'
 import { useAppData } from './useAppData.tsx'
+import { useGone } from './useGone.ts'
 import { useRequired } from './useRequired.ts'
 import { useWindowFocus } from './windowEvents.ts'
 
@@ -83,6 +84,7 @@ export function LibrariesProvider({ children }: { children: ReactNode }) {
   // After a failure the last answers stay, and the next refresh catches up.
   const refreshQuietly = () => refresh().catch(() => {})
   useWindowFocus(refreshQuietly)
+  useGone(({ word }) => word === 'library' && refreshQuietly())
 
   const lookForApproval = useLookForApproval(overview.entries)
   const ask = useEffectEvent(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { AppError } from '../../../shared/errors.ts'
-import { isItemGone, whatIsGone } from '../../foundation/api/whatIsGone.ts'
+import { whatIsGone } from '../../foundation/api/whatIsGone.ts'
 import { useBriefly } from '../../foundation/useBriefly.ts'
 import type { LeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
@@ -64,12 +64,6 @@ export function useItemSave(
 /** For a comment or result whose item is gone. */
 export const NOTHING_TO_ADD_TO = 'so nothing can be added to it. Copy your text to keep it.'
 
-/** The lists may not tell yet that the folder of a new item is gone. */
-const NO_FOLDER = new AppError(
-  400,
-  'The folder for it was deleted meanwhile. Choose another place under Location.',
-)
-
 /** Another computer, an AI app or a chat may have deleted an item while it was open here. */
 export function explainGone(
   word: string,
@@ -77,7 +71,10 @@ export function explainGone(
 ) {
   const text = `This ${word} was deleted meanwhile, ${advice}`
   return (error: unknown): never => {
-    if (whatIsGone(error) === 'folder') throw NO_FOLDER
-    throw isItemGone(error) ? new AppError(404, text) : error
+    const gone = whatIsGone(error)
+    if (!gone) throw error
+    // The form may not tell yet that the place of a new item is gone.
+    const choose = `The ${gone.word} for it ${gone.fate}. Choose another place under Location.`
+    throw new AppError(404, gone.isPlace ? choose : text)
   }
 }

@@ -22,14 +22,14 @@ export function LocationField({ place, onChange, withFolders = true }: LocationF
   const id = useId()
   const folders = withFolders ? lists.folders : []
   const hasSeveral = libraries.length > 1
-  if (!hasSeveral && !withFolders) return null
-
   const library = getLibrary(place.libraryId)
   const folder = folders.find(
     ({ id, libraryId }) => id === place.folderId && libraryId === place.libraryId,
   )
-  // Either may go elsewhere while a form names it.
-  const isGone = (hasSeveral && !library) || (place.folderId !== null && !folder)
+  // Either may go elsewhere while a form names it; the libraries are known a moment later.
+  const isLibraryGone = libraries.length > 0 && !library
+  const isGone = isLibraryGone || (place.folderId !== null && !folder)
+  if (!hasSeveral && !withFolders && !isGone) return null
 
   function labelOf(libraryId: string, path: string | null) {
     if (!hasSeveral) return path ?? 'My Files (no folder)'
@@ -38,12 +38,14 @@ export function LocationField({ place, onChange, withFolders = true }: LocationF
     return withFolders ? `${name} (no folder)` : name
   }
   const choices = () =>
-    (hasSeveral ? moveTargets.map(({ id }) => id) : [place.libraryId]).flatMap((libraryId) => [
-      { id: libraryId, label: labelOf(libraryId, null) },
-      ...sortedFolders(folders)
-        .filter((folder) => folder.libraryId === libraryId)
-        .map(({ id, label }) => ({ id, label: labelOf(libraryId, label) })),
-    ])
+    (libraries.length > 0 ? moveTargets.map(({ id }) => id) : [place.libraryId]).flatMap(
+      (libraryId) => [
+        { id: libraryId, label: labelOf(libraryId, null) },
+        ...sortedFolders(folders)
+          .filter((folder) => folder.libraryId === libraryId)
+          .map(({ id, label }) => ({ id, label: labelOf(libraryId, label) })),
+      ],
+    )
   function choose(id: string | null) {
     const folder = folders.find((folder) => folder.id === id)
     if (folder) onChange({ libraryId: folder.libraryId, folderId: folder.id })
@@ -67,7 +69,7 @@ export function LocationField({ place, onChange, withFolders = true }: LocationF
       />
       <FieldError>
         {isGone &&
-          `This ${library ? 'folder' : 'library'} isn’t here any more. Choose another place.`}
+          `This ${isLibraryGone ? 'library' : 'folder'} isn’t here any more. Choose another place.`}
       </FieldError>
       {!isGone && library?.kind === 'team' && (
         <p className="text-caption text-text-3">Everyone in {library.name} will see it.</p>
