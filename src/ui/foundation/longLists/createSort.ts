@@ -7,16 +7,19 @@ interface Order<Row, Key> {
 }
 
 /**
- * A stable sort for a list that changes a little at a time. Only the part from the first to the last
- * change is sorted anew; the rest keeps its order, which takes one look at it.
+ * A stable sort for a list that changes a little at a time: what lies between the first and the last
+ * change is sorted anew, and put among the rest.
  */
 export function createSort<Row, Key>({
   keyOf,
   compare,
   compareQuickly,
 }: Order<Row, Key>): (rows: readonly Row[]) => Row[] {
+  type Placed = { row: Row; key: Key; index: number }
+  const compareAll = (a: Placed, b: Placed) =>
+    compare(a.key, b.key) || compareQuickly(a.key, b.key) || a.index - b.index
   let last: readonly Row[] = []
-  let sorted: { row: Row; key: Key; index: number }[] = []
+  let sorted: Placed[] = []
 
   return (rows) => {
     const { start, end } = changedPart(last, rows)
@@ -27,9 +30,8 @@ export function createSort<Row, Key>({
       .slice(start, end)
       .map((row, offset) => ({ row, key: keyOf(row), index: start + offset }))
       .sort((a, b) => compareQuickly(a.key, b.key))
-    sorted = [...kept, ...changed].sort(
-      (a, b) => compare(a.key, b.key) || compareQuickly(a.key, b.key) || a.index - b.index,
-    )
+      .sort(compareAll)
+    sorted = merge(kept, changed, compareAll)
     last = rows
     return sorted.map(({ row }) => row)
   }
@@ -43,4 +45,26 @@ function changedPart(last: readonly unknown[], next: readonly unknown[]) {
   let same = 0
   while (same < shorter - start && next.at(-1 - same) === last.at(-1 - same)) same += 1
   return { start, end: next.length - same }
+}
+
+/** Joins two sorted lists, of which the second is mostly short. */
+function merge<Item>(
+  many: readonly Item[],
+  few: readonly Item[],
+  compare: (a: Item, b: Item) => number,
+): Item[] {
+  const merged: Item[] = []
+  let next = 0
+  for (const item of few) {
+    let start = next
+    let end = many.length
+    while (start < end) {
+      const middle = (start + end) >> 1
+      if (compare(many[middle]!, item) < 0) start = middle + 1
+      else end = middle
+    }
+    while (next < start) merged.push(many[next++]!)
+    merged.push(item)
+  }
+  return merged.concat(many.slice(next))
 }
