@@ -117,6 +117,8 @@ for (const [what, first, second] of [
     updateLibrary(libraryId, { settings: { aiAppAccess: 'full' } })
     const { id: folderId } = createFolder({ name: 'Old', parentId: null })
     const { id } = createBlock({ type: 'Role', name: 'Draft', content: '', folderId })
+    // Its card tells the two apart, by what the first call may change.
+    createBlock({ type: 'Role', name: 'Draft', content: 'Another' })
     const calls = [first!, second!].map((call) => call(id, folderId, libraryId))
     const isAsked = Promise.withResolvers<void>()
     const isDone = Promise.withResolvers<void>()

@@ -25,9 +25,12 @@ const PATHS: Readonly<Record<string, { one: string } | { all: string }>> = {
 export class CardReader {
   readonly #request: ApiRequest
   readonly #answers = new Map<string, Promise<unknown>>()
+  readonly #twinTexts: Map<string, Promise<string | null>>
 
-  constructor(request: ApiRequest) {
+  /** `twinTexts`: from an earlier look, as the person has read them. */
+  constructor(request: ApiRequest, twinTexts = new Map<string, Promise<string | null>>()) {
     this.#request = request
+    this.#twinTexts = twinTexts
   }
 
   /** What a call changes, or where it puts something: nobody is asked about what they can't be shown. */
@@ -49,13 +52,23 @@ export class CardReader {
    * null for all others.
    */
   async textOfTwin(kind: string, item: Fields): Promise<string | null> {
-    const { id, content, staticText } = item
+    const { id } = item
     if ((kind !== 'block' && kind !== 'prompt') || typeof id !== 'string') return null
+    const text = this.#twinTexts.get(id) ?? this.#readTwin(kind, id, item)
+    this.#twinTexts.set(id, text)
+    return text
+  }
+
+  async #readTwin(
+    kind: 'block' | 'prompt',
+    id: string,
+    { content, staticText, kind: promptKind }: Fields,
+  ): Promise<string | null> {
     const path = itemPath(kind, id)
     if ((await this.list(`${path}/namesakes`)).length === 0) return null
     const text = content ?? staticText ?? argumentsOf(await this.read(`${path}/resolve`)).text
     if (typeof text !== 'string') return null
-    return kind === 'block' || item.kind === 'prompt' ? writtenText(text) : text
+    return kind === 'block' || promptKind === 'prompt' ? writtenText(text) : text
   }
 
   async list(path: string): Promise<Fields[]> {

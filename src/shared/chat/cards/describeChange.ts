@@ -36,7 +36,7 @@ export async function describeChange(
 ): Promise<ApprovalRequest> {
   await assertNothingElse(tool, input, call)
   const { request, known } = call
-  const reader = new CardReader(request)
+  const reader = new CardReader(request, call.twinTexts)
   const args = withNewerNames(ownFields(tool, input))
   const does = chatToolInfo(tool.name)?.ask?.does ?? 'Change'
   const kind = kindOfTarget(tool.name, args)

@@ -82,6 +82,8 @@ export class ToolCall {
     this.#known = new Map(idsIn(input).map((id) => [id, given.item(id)]))
   }
 
+  readonly twinTexts = new Map<string, Promise<string | null>>()
+
   /** What the model was told of an item, or nothing. */
   known = (id: string): Fields | null => this.#known.get(id) ?? null
 
@@ -131,7 +133,7 @@ export class ToolCall {
       const come = [...now.values()].filter((item) => !shown.has(item.id) && !isOwn(item))
       return [...still, ...come]
     }
-    return { request, known }
+    return { request, known, twinTexts: this.twinTexts }
   }
 
   request: ApiRequest = async (path, init) => {

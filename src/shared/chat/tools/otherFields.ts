@@ -17,6 +17,8 @@ export type Call = {
   request: ApiRequest
   /** What the model was told of an item before it made the call. */
   known: (id: string) => Fields | null
+  /** By id, what its card tells apart from others of the same name. */
+  twinTexts?: Map<string, Promise<string | null>>
 }
 
 export const FORMAT_STAYS =
