@@ -171,3 +171,22 @@ test('a selection from several libraries goes library by library', async (t) => 
     ['Tone local: local', `Tone ${team}: no folder`, `Tone ${team} (copy): ${team}`].sort(),
   )
 })
+
+test('what was built with blocks of a library that has gone can be saved without them', async (t) => {
+  const { page, backEnd, team } = await openWithTeam(t)
+  const { request } = backEnd
+  const block = { name: 'Tone', type: 'Role', content: 'Kind.', tags: [] }
+  await request('renderer', 'POST', `/blocks?libraryId=${team}`, block)
+  await page.reload()
+  await press(page, 'Build')
+  await page.getByRole('group', { name: /^Tone/ }).dblclick()
+  await press(page, 'Embedded Block')
+  for (const field of ['Prompt name', 'New block name', 'Text']) {
+    await page.getByLabel(field, { exact: true }).first().fill('Own')
+  }
+  await request('renderer', 'DELETE', `/libraries/${team}`)
+  await page.keyboard.press('Control+s')
+  await page.getByText('A block of this prompt isn’t here any more.').waitFor()
+  await press(page, 'Take it out')
+  assert.equal(await save(page), 'local')
+})

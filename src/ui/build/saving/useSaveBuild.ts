@@ -90,7 +90,7 @@ export function useSaveBuild(data: BuildData, nameField: RefObject<HTMLInputElem
         const prompt = await sendPrompt(saveMode).catch(async (error) => {
           // A block may be gone: then its card says so, and what can be done.
           await reloadBlocks().catch(() => {})
-          throw error
+          throw codeEditText === null && isUnknownBlock(error) ? NO_SUCH_BLOCK : error
         })
         blockIds = prompt.blockRefs?.map(({ blockId }) => blockId) ?? []
         return prompt
@@ -124,6 +124,15 @@ export function useSaveBuild(data: BuildData, nameField: RefObject<HTMLInputElem
     goOn: () => left && openItem('prompt', left.prompt.id),
   }
 }
+
+/** Whoever works with cards has seen no ids. */
+function isUnknownBlock(error: unknown): boolean {
+  return error instanceof ApiError && error.message.startsWith('No block found with id')
+}
+const NO_SUCH_BLOCK = new AppError(
+  409,
+  'A block of this prompt isn’t here any more. Take it out to save the rest.',
+)
 
 /** A new prompt can still go where all blocks may be used. */
 function nameOtherPlace(error: unknown): never {
