@@ -13,8 +13,9 @@ export function createSpelling(known: ReadonlySet<string>) {
 
   return (terms: readonly string[]): string[] =>
     terms.flatMap((term, place) => {
-      const joined = `${terms[place - 1] ?? ''}${term}`
-      return joined !== term && known.has(joined) ? [nearest(term), joined] : nearest(term)
+      const before = terms[place - 1] ?? ''
+      const isHalf = known.has(before + term) && !(known.has(before) && known.has(term))
+      return before && isHalf ? [nearest(term), before + term] : nearest(term)
     })
 }
 
