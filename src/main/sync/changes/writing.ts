@@ -55,10 +55,13 @@ export function prepareChange(
 ): WaitingChange | 'done' | 'damaged' {
   const { kind, item_id: id } = row
   const clock = readClock(db, libraryId, kind, clockId(kind, id, writer.memberId))
-  const payload = capturePayload(db, libraryId, kind, id, captureOp(row, clock))
-  if (payload === null) return 'done'
-  if (payload === UNREADABLE) return 'damaged'
-  if (kind === 'preference' && payload.row.seed && writer.isApproving) payload.row.approving = true
+  const captured = capturePayload(db, libraryId, kind, id, captureOp(row, clock))
+  if (captured === null) return 'done'
+  if (captured === UNREADABLE) return 'damaged'
+  const isApproving = kind === 'preference' && captured.row.seed && writer.isApproving
+  const payload = isApproving
+    ? { ...captured, row: { ...captured.row, approving: true } }
+    : captured
 
   if (kind === 'ack' || kind === 'version') return { row, payload, rowHash: null, seed: 0, clock }
   const setting = kind === 'preference' && hasEntries(id) ? id : null
