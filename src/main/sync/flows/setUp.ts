@@ -18,7 +18,12 @@ import type { PassContext } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
 import { findDevice } from '../members/record.ts'
 import { ownPage, ownPageNames } from '../pages/ownPages.ts'
-import { discardDeviceKeys, ensureDeviceKeys, heldDeviceId } from '../store/deviceKeys.ts'
+import {
+  discardDeviceKeys,
+  ensureDeviceKeys,
+  heldDeviceId,
+  lastWriter,
+} from '../store/deviceKeys.ts'
 import { loadChain } from '../store/records.ts'
 import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
@@ -85,7 +90,7 @@ export function assertNotRevoked(ctx: PassContext) {
  */
 async function sendLastPages({ libraryId, file, location }: SharedLibrary) {
   const deviceId = heldDeviceId()
-  if (!deviceId || !isListed(libraryId, deviceId)) return
+  if (!deviceId || lastWriter(libraryId) !== deviceId) return
   if (getSyncRow(libraryId)?.sync_id !== file.libraryId) return
   const folder = { location: locationFor(location), writable: true }
   for (const page of ownPageNames(libraryId)) {
@@ -100,8 +105,8 @@ function setUpLibrary({ libraryId, file, location, invite }: SharedLibrary) {
     // Its person has keys elsewhere: none are made for it here.
     markIdentityKnown(personal ? 'personal-sync' : 'team-library')
     // Under new keys it has no lines there to go on behind.
-    const deviceId = heldDeviceId()
-    if (deviceId && getSyncRow(libraryId) && !isListed(libraryId, deviceId)) {
+    const [writer, deviceId] = [lastWriter(libraryId), heldDeviceId()]
+    if (writer && deviceId && writer !== deviceId) {
       updateSyncRow(libraryId, { seq: 0, stopped: null })
     }
     // What stays known of its lines goes by the keys that signed them.
@@ -163,14 +168,11 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
   if (hasLeft) deleteSetting(LEFT_PERSONAL)
 }
 
+/** Under these keys. With others it isn't listed yet. */
 function wasRemoved(libraryId: string, deviceId: string | null): boolean {
-  return getSyncRow(libraryId)?.stopped === 'removed' && isListed(libraryId, deviceId)
-}
-
-/** Whether it ever was in the library under these keys. */
-function isListed(libraryId: string, deviceId: string | null): boolean {
   const head = loadChain(libraryId).at(-1)
-  return head !== undefined && deviceId !== null && findDevice(head, deviceId) !== null
+  const isListed = head !== undefined && deviceId !== null && findDevice(head, deviceId) !== null
+  return isListed && getSyncRow(libraryId)?.stopped === 'removed'
 }
 
 function leftPersonal(): { syncId: string; deviceId: string } | null {

@@ -108,8 +108,8 @@ export function lostDeviceIdIn(libraryId: string): string | null {
   return writer !== held && writer && isIn(writer) ? writer : null
 }
 
-/** By the header of its last page. */
-function lastWriter(libraryId: string): string | null {
+/** What this computer was when it last wrote there, by the header of its last page. */
+export function lastWriter(libraryId: string): string | null {
   const row = getDb()
     .prepare('SELECT bytes FROM sync_own_pages WHERE library_id = ? ORDER BY page DESC LIMIT 1')
     .get(libraryId)
