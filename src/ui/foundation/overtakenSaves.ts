@@ -46,6 +46,7 @@ export async function saveBegun<Patch extends object, Saved>(
   } catch (error) {
     const question = save.began ? questionOf(error, save, item) : null
     if (!question) throw error
+    if (question.about === 'deleted' && !(await canBringBack(question.item))) throw error
     // Nobody else reads what has come to the person's own library.
     const isOwn = question.about === 'moved' && question.libraryId === PERSONAL_LIBRARY_ID
     const answer = isOwn ? 'replace' : await askPerson(question)
@@ -80,6 +81,16 @@ function questionOf(
   if (code === 'MOVED_MEANWHILE') return { about: 'moved', libraryId: String(details.libraryId) }
   if (code !== 'CHANGED_MEANWHILE') return null
   return { about: 'changed', save, overtaken: details.stored as Overtaken, item }
+}
+
+/** In a team's library, only an owner can. */
+async function canBringBack({ entityType, id }: DeletableItem): Promise<boolean> {
+  const [deleted, libraries] = await Promise.all([
+    ask('GET /recently-deleted'),
+    ask('GET /libraries'),
+  ])
+  const item = deleted.find((item) => item.entityType === entityType && item.id === id)
+  return libraries.some((library) => library.id === item?.libraryId && library.role === 'owner')
 }
 
 async function bringBack({ entityType, id }: DeletableItem, otherwise: unknown) {

@@ -1,4 +1,5 @@
 import { Archive, Boxes, FileText, Trash2, Variable } from 'lucide-react'
+import type { LibraryRole } from '../../shared/items.ts'
 import { apiClient } from '../foundation/api/apiClient.ts'
 import { isItemGone } from '../foundation/api/whatIsGone.ts'
 import { Button } from '../foundation/controls/Button.tsx'
@@ -7,6 +8,7 @@ import { RetryMessage } from '../foundation/controls/RetryMessage.tsx'
 import type { Icon } from '../foundation/Icon.ts'
 import type { ItemKind } from '../foundation/state/screens.ts'
 import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraries } from '../foundation/state/useLibraries.tsx'
 import { type SearchTarget, useNavigation } from '../foundation/state/useNavigation.tsx'
 import { useScreenHandle } from '../foundation/state/useScreen.ts'
 import { useAnswer } from '../foundation/useAnswer.ts'
@@ -38,10 +40,12 @@ interface Fate {
  */
 export function MissingItem({ kind, id, onClose }: MissingItemProps) {
   const { reloadBlocks, reloadPrompts, reloadVariables } = useAppData()
+  const { getLibrary } = useLibraries()
   const { openSearchTarget } = useNavigation()
   useScreenHandle({ cancelEdit: onClose })
   const { answer, problem, reload } = useAnswer(async () => {
-    const fate = await findFate(kind, id)
+    const roleIn = (libraryId: string) => getLibrary(libraryId)?.role ?? 'owner'
+    const fate = await findFate(kind, id, roleIn)
     const reloads = { block: reloadBlocks, prompt: reloadPrompts, variable: reloadVariables }
     if (!fate) await reloads[kind]()
     return fate
@@ -92,7 +96,11 @@ export function MissingItem({ kind, id, onClose }: MissingItemProps) {
 }
 
 /** Null: it is in the library, where lists show it. */
-async function findFate(kind: ItemKind, id: string): Promise<Fate | null> {
+async function findFate(
+  kind: ItemKind,
+  id: string,
+  roleIn: (libraryId: string) => LibraryRole,
+): Promise<Fate | null> {
   try {
     if (kind === 'variable') {
       await apiClient.variables.get(id)
@@ -125,11 +133,14 @@ async function findFate(kind: ItemKind, id: string): Promise<Fate | null> {
     (item) => item.entityType === kind && item.id === id,
   )
   if (deleted) {
-    const { name } = deleted
+    const { name, libraryId } = deleted
     return {
       icon: Trash2,
       title: `“${name}” was deleted`,
-      text: 'It can still be brought back.',
+      text:
+        roleIn(libraryId) === 'owner'
+          ? 'It can still be brought back.'
+          : 'A library owner can still bring it back.',
       place: { label: 'Show in Recently deleted', target: { kind: 'deleted', name } },
     }
   }
