@@ -11,8 +11,8 @@ export type GuideReader = 'local' | 'cloud'
 type Limits = { sections: number; chars: number }
 
 export const GUIDE_RESULT_LIMITS: Record<GuideReader, Limits> = {
-  local: { sections: 4, chars: 3500 },
-  cloud: { sections: 8, chars: 12_000 },
+  local: { sections: 3, chars: 3500 },
+  cloud: { sections: 5, chars: 12_000 },
 }
 /** The right section is nearly always among the first few, but often not the very first. */
 const LIKELY_RESULTS = 3
@@ -23,6 +23,9 @@ export const NO_GUIDE_SECTIONS =
   'No guide section matches this question. Tell the person the guides do not cover it.'
 const ANSWER_NOTE =
   "Answer only from these sections. If they don't say how to do what was asked, say the guides don't cover it."
+/** A larger model knows what a newcomer means by other names. */
+const RETRY_NOTE =
+  'Before you say so, search once more in the words of the guides, such as block, prompt, variable, library, member or computer.'
 const CITE_NOTE =
   'End your answer with the link of the section your answer comes from: each section above has its own Link.'
 const SHORTENED_NOTE = '\n(The guide has more: open the link.)'
@@ -45,9 +48,9 @@ export function guideSearchResult(
   const closing = [
     ...(unknown.length > 0 ? [`The guides don't mention ${unknown.join(' or ')} anywhere.`] : []),
     ANSWER_NOTE,
-    reader === 'local'
-      ? `End your answer with this link: [${sectionName(best)}](${sectionLink(best)})`
-      : CITE_NOTE,
+    ...(reader === 'local'
+      ? [`End your answer with this link: [${sectionName(best)}](${sectionLink(best)})`]
+      : [RETRY_NOTE, CITE_NOTE]),
   ].join('\n')
   const blocks = sectionBlocks(results, entries, limits, header.length + closing.length + 4)
   return [header, ...blocks, closing].join('\n\n')

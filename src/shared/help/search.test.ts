@@ -119,6 +119,11 @@ test('an answer brings the first three results, however far they are behind the 
   assert.deepEqual(answer.match(/^## \w+/gm), ['## Zebras', '## Stable', '## Night'])
 })
 
+test('only a larger model is asked to search again in other words', () => {
+  assert.match(guideSearchResult(help, GUIDES, 'giraffe backup', 'cloud'), /search once more/)
+  assert.doesNotMatch(guideSearchResult(help, GUIDES, 'giraffe backup', 'local'), /once more/)
+})
+
 test('an answer never outgrows its reader, and says where it was shortened', () => {
   const long = [section('long', 'Long', 'Zebra', 'A line about zebras.\n'.repeat(900))]
   for (const reader of ['local', 'cloud'] as const) {
@@ -137,9 +142,7 @@ test('an answer holds as many whole sections as fit', () => {
   assert.ok(answer.length < GUIDE_RESULT_LIMITS.local.chars)
   assert.doesNotMatch(answer, /The guide has more/)
 
-  const short = ['One', 'Two', 'Three', 'Four', 'Five'].map((name) =>
-    section('z', 'Z', name, 'Zebra.'),
-  )
+  const short = ['One', 'Two', 'Three', 'Four'].map((name) => section('z', 'Z', name, 'Zebra.'))
   const best = guideSearchResult(createHelpSearch(short), short, 'zebra', 'local')
   assert.equal(best.split('## Z').length - 1, GUIDE_RESULT_LIMITS.local.sections)
 })
