@@ -6,6 +6,7 @@ import {
   applyUnresolvedNews,
   applyVersionCountsDelta,
   createListSync,
+  EMPTY_VERSION_COUNTS,
   ListNewsError,
   refreshTogether,
 } from './listSync.ts'
@@ -132,14 +133,16 @@ test('refreshTogether shows what it can, then fails with the first failure', asy
 })
 
 test('version counts: changes and removals give new counts', () => {
-  const held = { blocks: { a: 1, b: 2 }, prompts: {} }
+  const counts = { blocks: { a: 1, b: 2 }, prompts: {} }
+  const held = applyVersionCountsDelta(EMPTY_VERSION_COUNTS, { cursor: '1', full: true, counts })
   const delta: VersionCountsDelta = {
     cursor: '2',
     full: false,
     changed: { blocks: { b: 3 }, prompts: {} },
     removed: { blocks: ['a'], prompts: [] },
   }
-  assert.deepEqual(applyVersionCountsDelta(held, delta), { blocks: { b: 3 }, prompts: {} })
+  const blocks = new Map([['b', 3]])
+  assert.deepEqual(applyVersionCountsDelta(held, delta), { blocks, prompts: new Map() })
   const same = { blocks: { b: 2 }, prompts: {} }
   const removed = { blocks: ['x'], prompts: [] }
   assert.equal(

@@ -1,7 +1,12 @@
-import type { ListNews, VersionCounts, VersionCountsDelta } from '../../../shared/items.ts'
+import type { ListNews, VersionCountsDelta } from '../../../shared/items.ts'
 import type { UnresolvedNews, UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
 
-export const EMPTY_VERSION_COUNTS: VersionCounts = { blocks: {}, prompts: {} }
+type Counts = ReadonlyMap<string, number>
+
+/** By the items' ids. A map of tens of thousands is copied much faster than an object. */
+export type VersionCounts = { blocks: Counts; prompts: Counts }
+
+export const EMPTY_VERSION_COUNTS: VersionCounts = { blocks: new Map(), prompts: new Map() }
 export const EMPTY_UNRESOLVED: UnresolvedVariables = { blocks: {}, prompts: {} }
 
 /** News that doesn't fit what is held; the whole list is read instead. */
@@ -130,11 +135,29 @@ export function applyVersionCountsDelta(
 ): VersionCounts {
   if (full) {
     if (!counts) throw new ListNewsError('a full answer without counts')
-    return counts
+    return {
+      blocks: new Map(Object.entries(counts.blocks)),
+      prompts: new Map(Object.entries(counts.prompts)),
+    }
   }
-  const blocks = applyChanges(held.blocks, changed?.blocks, removed?.blocks)
-  const prompts = applyChanges(held.prompts, changed?.prompts, removed?.prompts)
+  const blocks = applyCounts(held.blocks, changed?.blocks, removed?.blocks)
+  const prompts = applyCounts(held.prompts, changed?.prompts, removed?.prompts)
   return blocks === held.blocks && prompts === held.prompts ? held : { blocks, prompts }
+}
+
+/** The held ones themselves when nothing is new. */
+function applyCounts(
+  held: Counts,
+  changed: Record<string, number> = {},
+  removed: readonly string[] = [],
+): Counts {
+  const news = Object.entries(changed).filter(([id, count]) => held.get(id) !== count)
+  const gone = removed.filter((id) => held.has(id))
+  if (news.length === 0 && gone.length === 0) return held
+  const next = new Map(held)
+  for (const [id, count] of news) next.set(id, count)
+  for (const id of gone) next.delete(id)
+  return next
 }
 
 export function applyUnresolvedNews(
@@ -153,24 +176,12 @@ function applyNames(
   held: UnresolvedVariables['blocks'],
   news: UnresolvedVariables['blocks'],
 ): UnresolvedVariables['blocks'] {
-  const entries = Object.entries(news)
-  // No name holds a brace.
-  const isNew = ([id, names]: [string, string[]]) => held[id]?.join('}') !== names.join('}')
-  const unresolved = entries.filter((entry) => entry[1].length > 0 && isNew(entry))
-  const settled = entries.filter(([, names]) => names.length === 0).map(([id]) => id)
-  return applyChanges(held, Object.fromEntries(unresolved), settled)
-}
-
-/** The held values themselves when nothing is new: they may be tens of thousands. */
-function applyChanges<Value>(
-  held: Record<string, Value>,
-  changed: Record<string, Value> = {},
-  removed: readonly string[] = [],
-): Record<string, Value> {
-  const isNew = Object.entries(changed).some(([id, value]) => held[id] !== value)
-  const gone = removed.filter((id) => Object.hasOwn(held, id))
-  if (!isNew && gone.length === 0) return held
-  const next = { ...held, ...changed }
-  for (const id of gone) delete next[id]
+  // No name holds a brace. An item without any isn't held.
+  const changed = Object.entries(news).filter(
+    ([id, names]) => (held[id] ?? []).join('}') !== names.join('}'),
+  )
+  if (changed.length === 0) return held
+  const next = { ...held, ...Object.fromEntries(changed) }
+  for (const [id, names] of changed) if (names.length === 0) delete next[id]
   return next
 }

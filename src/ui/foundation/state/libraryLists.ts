@@ -1,10 +1,4 @@
-import type {
-  Folder,
-  ListedBlock,
-  ListedPrompt,
-  ListNews,
-  VersionCounts,
-} from '../../../shared/items.ts'
+import type { Folder, ListedBlock, ListedPrompt, ListNews } from '../../../shared/items.ts'
 import type { LibraryVariable } from '../../../shared/schemas/variables.ts'
 import { type FeatureSwitches, isFeatureOn } from '../../../shared/settings/features.ts'
 import type { UnresolvedVariables } from '../../../shared/text/variableUsage.ts'
@@ -17,6 +11,7 @@ import {
   EMPTY_UNRESOLVED,
   EMPTY_VERSION_COUNTS,
   refreshTogether,
+  type VersionCounts,
 } from '../api/listSync.ts'
 
 /** The lists of every library on this computer. */

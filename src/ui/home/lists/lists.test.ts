@@ -71,7 +71,10 @@ test('rankings: equal ones read from A to Z in both directions', () => {
     both((sortDir) => blockUsageRanking(items, { sortDir, limit: 10 })),
     ['beta 1, Gamma 1, Alpha 0', 'Alpha 0, beta 1, Gamma 1'],
   )
-  const counts = { blocks: { Gamma: 3 }, prompts: { Delta: 3, Set: 9 } }
+  const counts = {
+    blocks: new Map([['Gamma', 3]]),
+    prompts: new Map(Object.entries({ Delta: 3, Set: 9 })),
+  }
   const kinds = { block: true, dynamicPrompt: true, staticPrompt: false, markdown: false }
   assert.deepEqual(
     both((sortDir) => versionRanking(items, counts, kinds, { sortDir, limit: 3 })),

@@ -1,5 +1,6 @@
 import type { KindFilter, WidgetConfig } from '../../../shared/home/widgets.ts'
-import type { ListedBlock, ListedPrompt, VersionCounts } from '../../../shared/items.ts'
+import type { ListedBlock, ListedPrompt } from '../../../shared/items.ts'
+import type { VersionCounts } from '../../foundation/api/listSync.ts'
 import { type ArtifactEntry, blockToEntry, promptToEntry } from '../../library/entries/entries.ts'
 import { promptsReferencingBlock } from '../../library/entries/usedBy.ts'
 import { ranked } from '../ranked.ts'
@@ -36,12 +37,12 @@ export function versionRanking(
   const best = [
     ...ranked(
       kindFilter.block ? blocks : [],
-      ({ id }) => versionCounts.blocks[id] ?? 0,
+      ({ id }) => versionCounts.blocks.get(id) ?? 0,
       ranking,
     ).map(({ item, count }) => blockToEntry(item, count)),
     ...ranked(
       promptsOfKinds(prompts, kindFilter),
-      ({ id }) => versionCounts.prompts[id] ?? 0,
+      ({ id }) => versionCounts.prompts.get(id) ?? 0,
       ranking,
     ).map(({ item, count }) => promptToEntry(item, count)),
   ]

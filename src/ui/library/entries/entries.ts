@@ -1,10 +1,6 @@
-import type {
-  ListedBlock,
-  ListedPrompt,
-  PromptFormat,
-  VersionCounts,
-} from '../../../shared/items.ts'
+import type { ListedBlock, ListedPrompt, PromptFormat } from '../../../shared/items.ts'
 import { type PromptKindId, promptCategory, promptKind } from '../../../shared/text/categories.ts'
+import type { VersionCounts } from '../../foundation/api/listSync.ts'
 import { selectionKey } from './selection.ts'
 
 interface EntryFields {
@@ -43,12 +39,6 @@ interface PromptEntry extends EntryFields {
 /** A block or a prompt, as every list of the library shows it. */
 export type ArtifactEntry = BlockEntry | PromptEntry
 
-interface EntryCounts {
-  versionCounts?: VersionCounts
-  /** By block id. */
-  usedByCounts?: ReadonlyMap<string, number>
-}
-
 /** The same key as that of a selected item. */
 export function entryKey(entry: ArtifactEntry): string {
   return entry.key
@@ -86,14 +76,45 @@ export function promptToEntry(prompt: ListedPrompt, versionCount = 0): ArtifactE
 export function toEntries(
   blocks: readonly ListedBlock[],
   prompts: readonly ListedPrompt[],
-  { versionCounts, usedByCounts }: EntryCounts = {},
+): ArtifactEntry[] {
+  return [
+    ...blocks.map((block) => blockToEntry(block)),
+    ...prompts.map((prompt) => promptToEntry(prompt)),
+  ]
+}
+
+/** The same with their counts; how many prompts use a block goes by its id. */
+export function toCountedEntries(
+  blocks: readonly ListedBlock[],
+  prompts: readonly ListedPrompt[],
+  versions: VersionCounts,
+  uses: ReadonlyMap<string, number>,
 ): ArtifactEntry[] {
   return [
     ...blocks.map((block) =>
-      blockToEntry(block, versionCounts?.blocks[block.id], usedByCounts?.get(block.id)),
+      countedEntry(blockToEntry, block, versions.blocks.get(block.id), uses.get(block.id)),
     ),
-    ...prompts.map((prompt) => promptToEntry(prompt, versionCounts?.prompts[prompt.id])),
+    ...prompts.map((prompt) =>
+      countedEntry(promptToEntry, prompt, versions.prompts.get(prompt.id)),
+    ),
   ]
+}
+
+const lastCounted = new WeakMap<ArtifactEntry['data'], ArtifactEntry>()
+
+/** As long as an item and its counts are the same, so is its entry: then nothing draws it again. */
+function countedEntry<Item extends ArtifactEntry['data']>(
+  toEntry: (item: Item, versionCount: number, usedByCount: number) => ArtifactEntry,
+  item: Item,
+  versionCount = 0,
+  usedByCount = 0,
+): ArtifactEntry {
+  const last = lastCounted.get(item)
+  const isUsedAsMuch = last?.kind === 'prompt' || last?.usedByCount === usedByCount
+  if (last?.versionCount === versionCount && isUsedAsMuch) return last
+  const entry = toEntry(item, versionCount, usedByCount)
+  lastCounted.set(item, entry)
+  return entry
 }
 
 function sharedFields(item: ListedBlock | ListedPrompt, versionCount: number) {

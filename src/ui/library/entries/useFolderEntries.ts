@@ -1,7 +1,8 @@
-import type { ListedBlock, ListedPrompt, VersionCounts } from '../../../shared/items.ts'
+import type { ListedBlock, ListedPrompt } from '../../../shared/items.ts'
+import type { VersionCounts } from '../../foundation/api/listSync.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
-import { type ArtifactEntry, toEntries } from './entries.ts'
+import { type ArtifactEntry, toCountedEntries } from './entries.ts'
 import { usedByCountsFor } from './usedBy.ts'
 
 type Kind = ArtifactEntry['kind'] | 'all'
@@ -25,10 +26,11 @@ const entriesOf = cachedPer((blocks: readonly ListedBlock[]) =>
         const place = `${kind} ${folderId}`
         const entries =
           known.get(place) ??
-          toEntries(
+          toCountedEntries(
             kind === 'prompt' ? [] : blocks.filter(isHere),
             kind === 'block' ? [] : prompts.filter(isHere),
-            { versionCounts, usedByCounts: usedByCountsFor(prompts) },
+            versionCounts,
+            usedByCountsFor(prompts),
           )
         known.set(place, entries)
         return entries
