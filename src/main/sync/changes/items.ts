@@ -11,6 +11,7 @@ import { captureItem } from './capture.ts'
 import { noteApplied, readClock, wins } from './clocks.ts'
 import { hasLeft } from './collisions.ts'
 import { readItemRow, storedRow } from './columns.ts'
+import { rememberedAuthor } from './commentAuthors.ts'
 import {
   isWorthVersion,
   keepUnsent,
@@ -184,7 +185,7 @@ function upsertRow(
   const { table, tombstone }: Kind = KINDS[kind]
   const values: Record<string, SQLInputValue> = {
     ...storedRow(KINDS[kind], payload.row),
-    updated_by: deviceId,
+    updated_by: (row ? null : rememberedAuthor(db, libraryId, payload)) ?? deviceId,
     updated_via: via,
   }
   if (kind === 'prompt') values.format = mergeFormat(row?.format, payload.row.format)

@@ -13,6 +13,7 @@ import { updateRow } from '../../storage/rows.ts'
 import { withTransaction } from '../../storage/transactions.ts'
 import { readClock, writeClock } from './clocks.ts'
 import { readItemRow } from './columns.ts'
+import { rememberAuthor } from './commentAuthors.ts'
 import { KINDS } from './kinds.ts'
 import type { ChangeMeta, ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -160,6 +161,7 @@ function dropGone(db: DatabaseSync, libraryId: string, kind: 'block' | 'prompt',
           WHERE library_id = ? AND kind = ? AND row_hash = ?)
         RETURNING *`)
       .all(itemId, libraryId, libraryId, ownKind, hash)
+    if (ownKind === 'note') for (const note of gone) rememberAuthor(db, libraryId, note)
     deleteAttachmentsOnCommit(
       gone.flatMap(({ attachment_path: path }) => (typeof path === 'string' ? [path] : [])),
     )
