@@ -7,7 +7,7 @@ import { stampRow } from '../../storage/transactions.ts'
 import { tagsChanged } from '../blocks/blockRows.ts'
 import { forgetEarlyFolder } from '../folders.ts'
 import { insertPromptRow, type StoredPrompt, updatePromptRow } from './promptRows.ts'
-import { capturePromptVersion } from './promptVersionCapture.ts'
+import { capturePromptVersion, completeNewestVersion } from './promptVersionCapture.ts'
 import type { FilesPlan } from './skillFilePlans.ts'
 import { applyFilesPlan } from './skillFileStore.ts'
 
@@ -57,6 +57,7 @@ export function saveChangedPrompt(
   marker: AiMarker | null = null,
 ) {
   const { id, libraryId } = stored
+  if (makesVersion) completeNewestVersion(db, id)
   if (next.folderId !== stored.folderId) forgetEarlyFolder(db, 'prompt', id, libraryId)
   updatePromptRow(db, movesTime ? { ...next, updatedAt: now } : next, stored)
   if (movesTime) stampRow(db, 'prompts', id)

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
-import type { AiMarker } from '../../../shared/items.ts'
+import { type AiMarker, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { encryptNullable, encryptString, UNREADABLE } from '../../storage/encryption.ts'
 import { changeStamp } from '../../storage/requestContext.ts'
 import { versionSkill } from '../../storage/versionRecords.ts'
@@ -69,6 +69,25 @@ export function capturePromptVersion(
     versionTime(db, 'prompt', promptId, time),
   )
   if (marker?.runId) linkAiRunToItem(db, marker.runId, promptId)
+}
+
+/**
+ * For a save on this computer, before it changes anything. In a team library, a version that was made of
+ * another computer's change says nothing of files, since these come after it: it gets those that the
+ * person saw, and whoever replaces or removes them can take that back.
+ */
+export function completeNewestVersion(db: DatabaseSync, promptId: string) {
+  const newest = db
+    .prepare(`
+      SELECT v.id, v.files FROM prompt_versions AS v JOIN prompts AS p ON p.id = v.prompt_id
+      WHERE p.id = ? AND p.workspace_id <> ? AND p.skill IS NOT NULL
+      ORDER BY v.created_at DESC, v.rowid DESC LIMIT 1`)
+    .get(promptId, PERSONAL_LIBRARY_ID)
+  if (!newest || newest.files !== null) return
+  db.prepare('UPDATE prompt_versions SET files = ? WHERE id = ?').run(
+    encryptedJson(snapshotFiles(db, promptId)),
+    newest.id!,
+  )
 }
 
 function encryptedJson(value: unknown): string | null {

@@ -371,3 +371,17 @@ test('a file comes and goes with the transaction of its expected output', async 
   take('team', [change(0, { op: 'delete', row: {} })])
   assert.equal(files(), 0)
 })
+
+test('who replaces the files of a colleague’s Skill can take that back', async (t) => {
+  await openTestPc(t)
+  const files = [{ path: 'a.md', text: 'A' }]
+  const { id } = createPrompt({ ...skill, files }, 'team')
+  const lines = write('team')
+  await openTestPc(t)
+  take('team', lines)
+  updatePrompt(id, { staticText: 'y', files: [{ path: 'b.md', text: 'B' }] }, 'team')
+  const [, colleagues] = getPromptVersions(id, 'team')
+  restorePromptVersion(id, colleagues!.id, 'team')
+  const restored = getPromptFilesWithText(id, 'team')?.map(({ path, text }) => ({ path, text }))
+  assert.deepEqual(restored, files)
+})
