@@ -102,9 +102,10 @@ test('values that were typed for a text come back as well', async (t) => {
     await button('Copied').waitFor()
     const copied = await page.evaluate(() => navigator.clipboard.readText())
     assert.match(copied, new RegExp(`${name} for Ann: Thanks`))
+    // Until it has faded out, its fields take what is typed.
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
 
-  // The one of the dialog may still be fading out.
   await button('Copy SKILL.md').or(button('Copied')).first().click()
   await value('who').fill('Not this')
   await page.keyboard.press('Escape')
