@@ -137,6 +137,8 @@ function noteUnexpectedFiles({ libraryId }: PassContext, files: readonly ListedF
 
 /** This computer was removed. What it still had to tell stays here. */
 function noteCutOff({ libraryId, library }: PassContext) {
+  // Whatever its last role there didn't allow is among it.
+  clearIssue(libraryId, 'not-shared')
   const names = unsharedItems(libraryId).map(({ name }) => name)
   if (names.length === 0) return clearIssue(libraryId, 'cut-off')
   const message =

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { createBlock, updateBlock } from '../../library/blocks/blocks.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
+import { createNote } from '../../library/notes.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { enqueueNew, waitingCount } from '../changes/outbox.ts'
@@ -251,7 +252,8 @@ test('what a removed computer had still to say stays here, and its person hears 
 
 test('what a role can’t share waits for one that can', async (t) => {
   const { ana, dan, sign, sync, written } = await openTestFolder(t)
-  const { id } = createBlock(block, TEAM)
+  const { id } = createBlock({ ...block, name: 'Letter' }, TEAM)
+  const reply = createBlock({ ...block, name: 'Reply' }, TEAM)
   await sync()
   sign([
     { type: 'set-role', memberId: dan.memberId, role: 'owner' },
@@ -259,11 +261,15 @@ test('what a role can’t share waits for one that can', async (t) => {
     { type: 'set-role', memberId: ana.memberId, role: 'reader' },
   ])
   updateBlock(id, { content: 'edited', rating: 5 }, TEAM)
+  createNote('block', reply.id, { content: 'Too long' }, TEAM)
   assert.deepEqual(await sync(), ['not-shared'])
-  assert.match(listIssues(TEAM)[0].message, /^1 change you made in Team .* is now Reader/)
+  assert.match(
+    listIssues(TEAM)[0].message,
+    /^2 changes you made in Team \(Letter and Reply\) .* is now Reader/,
+  )
   const sent = () =>
     written()[0]
-      .lines.slice(2)
+      .lines.slice(3)
       .map(({ payload }) => payload.kind)
   assert.deepEqual(sent(), ['rating'])
 })

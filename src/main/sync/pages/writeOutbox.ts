@@ -6,7 +6,7 @@ import { withTransaction } from '../../storage/transactions.ts'
 import { changeTime } from '../changes/clocks.ts'
 import { isItemKind } from '../changes/kinds.ts'
 import { orderForReaders, waitingCount } from '../changes/outbox.ts'
-import type { OutboxRow } from '../changes/payload.ts'
+import type { ChangePayload, OutboxRow } from '../changes/payload.ts'
 import { authorizedOp } from '../changes/readPayload.ts'
 import { noteWritten, prepareChange, type WaitingChange, type Writer } from '../changes/writing.ts'
 import { headOf } from '../folder/context.ts'
@@ -47,8 +47,8 @@ type Run = {
   rows: Generator<OutboxRow>
   items: number
   bytes: number
-  /** The names of what the role doesn't allow, as far as it has one. */
-  heldNames: string[]
+  /** The names of the items that the role doesn't allow to change. */
+  heldNames: Set<string>
   held: number
   tooLarge: number
   damaged: number
@@ -84,7 +84,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
     rows: orderForReaders(getDb(), libraryId),
     items: 0,
     bytes: 0,
-    heldNames: [],
+    heldNames: new Set(),
     held: 0,
     tooLarge: 0,
     damaged: 0,
@@ -161,8 +161,8 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   }
   if (!roleAllows(run.role, authorizedOp(change.payload))) {
     run.held++
-    const { name } = change.payload.row
-    if (typeof name === 'string') run.heldNames.push(name)
+    const name = nameOfItem(change.payload.row)
+    if (name !== null) run.heldNames.add(name)
     return 'stays'
   }
   const ts = changeTime(getDb(), row, change.clock, run.now)
@@ -180,6 +180,18 @@ function writeRow(run: Run, lines: OwnLines, row: OutboxRow): WrittenChange | 'd
   return { ...change, ts }
 }
 
+/** A comment, an output, a file or a prompt's own block goes by the name of what it belongs to. */
+function nameOfItem(row: ChangePayload['row']): string | null {
+  const ownerId = row.entity_id ?? row.prompt_id ?? row.scoped_to_prompt_id
+  if (typeof ownerId !== 'string') return typeof row.name === 'string' ? row.name : null
+  const owner = getDb()
+    .prepare(`
+      SELECT name FROM prompts WHERE id = :ownerId
+      UNION ALL SELECT name FROM blocks WHERE id = :ownerId`)
+    .get({ ownerId })
+  return owner ? String(owner.name) : null
+}
+
 function reportHeldBack({ ctx, role, held, heldNames, tooLarge, damaged, now, state }: Run) {
   const { libraryId, library } = ctx
   const today = state === 'complete' ? [] : [utcDay(now)]
@@ -193,7 +205,7 @@ function reportHeldBack({ ctx, role, held, heldNames, tooLarge, damaged, now, st
   report(
     'not-shared',
     held,
-    notShared({ n: held, names: heldNames, library: library.name, role: roleName }),
+    notShared({ n: held, names: [...heldNames], library: library.name, role: roleName }),
   )
   report('too-large', tooLarge, areTooLarge({ n: tooLarge, library: library.name }))
   report('damaged', damaged, areDamaged({ n: damaged, library: library.name }))
