@@ -127,6 +127,7 @@ test('a new item goes where the person chooses, which is said before others see 
   await backEnd.request('renderer', 'DELETE', `/libraries/${team}`)
   await page.keyboard.press('Control+s')
   await page.getByText('The library for it isn’t here any more.').waitFor()
+  await page.getByText('This library isn’t here any more.').waitFor()
   await choose('My Files (no folder)')
   assert.equal(await save(page), 'local')
 })

@@ -75,8 +75,10 @@ export async function press(window: AppWindow, name: string) {
 export async function until(page: Pick<AppWindow | Guest, 'evaluate'>, condition: string) {
   // While a page is replaced by the next, neither of them answers.
   const isSo = () => page.evaluate(condition).catch(() => false)
+  // Made here, it tells where the test waits.
+  const problem = new Error(`Still not so: ${condition}`)
   const tooLate = wait(PATIENCE_MS, undefined, { ref: false }).then(() => {
-    throw new Error(`Still not so: ${condition}`)
+    throw problem
   })
   // A page that hangs doesn't even answer.
   while (!(await Promise.race([isSo(), tooLate]))) await wait(20)
