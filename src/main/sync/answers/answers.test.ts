@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { dataFolder } from '../../dataFolder.ts'
 import { createBlock } from '../../library/blocks/blocks.ts'
+import { createPrompt } from '../../library/prompts/prompts.ts'
 import { getDb } from '../../storage/database.ts'
 import { setLibraryConnected, setLibraryLocation } from '../../storage/libraries.ts'
 import { runAsClient } from '../../storage/requestContext.ts'
@@ -180,6 +181,13 @@ test('somebody else’s save just after one’s own is told for two weeks', asyn
     danPc.keys.deviceId,
   )
   assert.deepEqual(told(3, after + 3), [message])
+
+  const { id: promptId } = createPrompt(
+    { name: 'Letter', description: '', tags: [], saveMode: 'static', staticText: '' },
+    TEAM,
+  )
+  db.prepare('UPDATE blocks SET scoped_to_prompt_id = ? WHERE id = ?').run(promptId, id)
+  assert.deepEqual(told(3, after + 3), [message.replace('Greeting', 'Letter')])
 })
 
 test('a library that was deleted for everyone is told of for 30 days', async (t) => {

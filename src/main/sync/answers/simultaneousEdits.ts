@@ -59,13 +59,18 @@ function findEdits(entityType: EntityType, own: string, now: Date): Edit[] {
   // those of the smaller side are looked at closely.
   const [ours, theirs] = [count('='), count('<>')]
   if (ours === 0 || theirs === 0) return []
+  // People know a prompt's own block as a part of the prompt, and find its history there.
+  const owner = entityType === 'block' ? 'item.scoped_to_prompt_id' : 'NULL'
   return db
     .prepare(`
-      SELECT '${entityType}' AS entityType, theirs.id AS versionId, theirs.author_id AS authorId,
-        theirs.created_at AS createdAt, item.id, item.name, item.workspace_id AS libraryId
+      SELECT iif(owner.id IS NULL, '${entityType}', 'prompt') AS entityType, theirs.id AS versionId,
+        theirs.author_id AS authorId, theirs.created_at AS createdAt,
+        coalesce(owner.id, item.id) AS id, coalesce(owner.name, item.name) AS name,
+        item.workspace_id AS libraryId
       FROM (SELECT DISTINCT ${entityType}_id AS id ${recent} ${ours < theirs ? '=' : '<>'} :own) AS few
       CROSS JOIN ${entityType}_versions AS theirs ON theirs.${entityType}_id = few.id
       CROSS JOIN ${entityType}s AS item ON item.id = few.id
+      LEFT JOIN prompts AS owner ON owner.id = ${owner}
       WHERE theirs.author_id IS NOT NULL AND theirs.author_id <> :own AND theirs.created_at >= :since
         AND item.deleted_at IS NULL
         AND EXISTS (
