@@ -11,7 +11,7 @@ import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { encryptString, isEncrypted, readText, UNREADABLE } from '../storage/encryption.ts'
 import type { Row } from '../storage/records.ts'
 import { insertRow, updateRow } from '../storage/rows.ts'
-import { withoutSyncCapture } from '../storage/transactions.ts'
+import { type Steps, withoutSyncCapture } from '../storage/transactions.ts'
 import { embeddedBlockIds, ITEM_TABLES } from './itemState.ts'
 
 /** `leftAt` is when it went there. Gives the new id. Inside the caller's transaction. */
@@ -28,33 +28,35 @@ export function becomeAnother(
   const rows = rowsOf(db, libraryId, entityType, id)
   const ids = new Map(rows.map(({ row }) => [String(row.id), idOfReturned(String(row.id), nextId)]))
   ids.set(id, nextId)
-  replaceRows(db, libraryId, rows, ids, [libraryId, PERSONAL_LIBRARY_ID])
+  replaceRows(db, libraryId, rows, ids)
+  pointTo(db, [libraryId, PERSONAL_LIBRARY_ID], ids)
   tellOfRemoval(db, libraryId, entityType, id, rows)
   return nextId
 }
 
 type NamedItem = { kind: string; id: string }
 
-/** For items of a library that nobody else has. What names them in `namedIn` names the new ones. Inside the caller's transaction. */
-export function giveOtherIds(
+/** For items of a library that nobody else has. What names them in `namedIn` names the new ones. */
+export function* giveOtherIds(
   db: DatabaseSync,
   libraryId: string,
   items: readonly NamedItem[],
   namedIn: readonly string[],
-) {
-  const rows = new Map<string, StoredRow>()
-  for (const { kind, id } of items) {
-    if (kind !== 'block' && kind !== 'prompt') continue
-    // A prompt brings its own blocks, which may be among the items as well.
-    for (const stored of rowsOf(db, libraryId, kind, id)) rows.set(String(stored.row.id), stored)
-  }
-  const ids = new Map(rows.keys().map((id) => [id, randomUUID() as string]))
-  replaceRows(db, libraryId, [...rows.values()], ids, namedIn)
+): Steps<void> {
+  // All of them first: versions of prompts name blocks, too.
+  const ids = new Map(items.map(({ id }) => [id, randomUUID() as string]))
   const renameVariable = db.prepare('UPDATE variables SET id = ? WHERE id = ? AND workspace_id = ?')
   for (const { kind, id } of items) {
+    if (kind === 'block' || kind === 'prompt') {
+      const rows = rowsOf(db, libraryId, kind, id)
+      for (const { row } of rows) ids.getOrInsertComputed(String(row.id), () => randomUUID())
+      replaceRows(db, libraryId, rows, ids)
+    }
     if (kind === 'folder') replaceFolder(db, libraryId, id)
-    if (kind === 'variable') renameVariable.run(randomUUID(), id, libraryId)
+    if (kind === 'variable') renameVariable.run(ids.get(id)!, id, libraryId)
+    yield
   }
+  pointTo(db, namedIn, ids)
 }
 
 function replaceFolder(db: DatabaseSync, libraryId: string, id: string) {
@@ -74,22 +76,19 @@ function replaceFolder(db: DatabaseSync, libraryId: string, id: string) {
   db.prepare('DELETE FROM folders WHERE id = ?').run(id)
 }
 
-/** `namedIn`: the libraries where what names the rows names the new ones. */
 function replaceRows(
   db: DatabaseSync,
   libraryId: string,
   rows: readonly StoredRow[],
   ids: ReadonlyMap<string, string>,
-  namedIn: readonly string[],
 ) {
   for (const { table, row } of rows) insertRow(db, table, renamed(row, ids))
-  pointTo(db, namedIn, ids)
   withoutSyncCapture(db, () => {
     // Those that others have given to the one in the other library may be here already.
     if (libraryId !== PERSONAL_LIBRARY_ID) {
       db.prepare(`DELETE FROM item_ratings WHERE library_id = ? AND entity_id ${IN_JSON_IDS}`).run(
         libraryId,
-        JSON.stringify([...ids.keys()]),
+        JSON.stringify(rows.map(({ row }) => row.id)),
       )
     }
     // The files of expected outputs go on with the new rows.

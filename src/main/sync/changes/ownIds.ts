@@ -4,17 +4,16 @@
  * gets ids of its own: where the other one is joined, and before it is shared itself.
  */
 
+import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { giveOtherIds } from '../../library/becomeAnother.ts'
 import { getDb } from '../../storage/database.ts'
 import { getLibrary, isPersonalLibrary } from '../../storage/libraries.ts'
+import { writeInSteps } from '../../storage/longTransaction.ts'
 import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
-import { withTransaction } from '../../storage/transactions.ts'
-import { letOthersIn } from '../slices.ts'
+import { finish, withTransaction } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import type { ItemKey } from './outbox.ts'
-
-const ITEMS_AT_ONCE = 100
 
 const savedIdsSetting = (libraryId: string) => `internal:savedIds:${libraryId}`
 
@@ -72,10 +71,8 @@ async function replaceIds(
   items: readonly ItemKey[],
   namedIn: readonly string[],
 ) {
-  const db = getDb()
-  for (let start = 0; start < items.length; start += ITEMS_AT_ONCE) {
-    const some = items.slice(start, start + ITEMS_AT_ONCE)
-    withTransaction(db, () => giveOtherIds(db, libraryId, some, namedIn))
-    await letOthersIn()
-  }
+  const write = (db: DatabaseSync) => giveOtherIds(db, libraryId, items, namedIn)
+  // A large library holds nobody up, unless others save without end.
+  const done = await writeInSteps(write)
+  if (!done) withTransaction(getDb(), () => finish(write(getDb())))
 }
