@@ -67,6 +67,8 @@ export class WebView {
   readonly #dialogs = new Set<PageQuestion>()
   /** How often it is being asked whether it may go. */
   #leaving = 0
+  /** The last answer to whether it may go. */
+  #lastAnswer: { mayLeave: boolean } | null = null
   #hasFailed = false
   #site = ''
   /** Begun since the person last did something in the page. */
@@ -110,9 +112,15 @@ export class WebView {
 
   /** Whether the page may go: the person is asked where they would lose what they typed. */
   async mayLeave(): Promise<boolean> {
+    const lastAnswer = this.#lastAnswer
     if (this.#hasFailed || !(await this.#holdsTyped())) return true
+    // Who closes it twice has answered meanwhile.
+    if (this.#lastAnswer && this.#lastAnswer !== lastAnswer) return this.#lastAnswer.mayLeave
     return new Promise((resolve) => {
-      const answer = (text: string | null) => resolve(text !== null)
+      const answer = (text: string | null) => {
+        this.#lastAnswer = { mayLeave: text !== null }
+        resolve(text !== null)
+      }
       this.#listener.onQuestion({ kind: 'leave', site: this.#site, text: '', answer })
     })
   }
