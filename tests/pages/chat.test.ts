@@ -301,6 +301,7 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   // Neither "Cancel" nor another choice takes what was typed away for good.
   await panel.getByRole('button', { name: 'Cancel' }).click()
   await button(page, 'Bring it back').click()
+  assert.equal(await panel.getByLabel('topic').inputValue(), '*bikes*')
   await panel.getByLabel('Search', { exact: true }).fill('')
   await panel.getByRole('option', { name: 'Letter' }).click()
   await panel.getByText('Dear').waitFor()
