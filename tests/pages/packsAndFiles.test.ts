@@ -139,3 +139,23 @@ test('a library is exported, merged and put in the place of another', async (t) 
   await page.getByText(/^Restored 0 folders, 1 blocks/).waitFor()
   assert.deepEqual(await blockNames(backEnd), ['Tone'])
 })
+
+test('an import into a team’s library says what it left out', async (t) => {
+  const { page, backEnd } = await openApp(t, {
+    prepare: async ({ request }) => {
+      const { body } = await request<{ id: string }>('renderer', 'POST', '/libraries', {
+        name: 'Sales',
+      })
+      const variable = { name: 'tone', value: 'calm' }
+      await request('renderer', 'POST', `/variables?libraryId=${body.id}`, variable)
+      await request('renderer', 'POST', '/variables', variable)
+    },
+  })
+  const { body } = await backEnd.request('renderer', 'GET', '/workspace/export')
+  await page.keyboard.press('Control+7')
+  await page.getByRole('button', { name: 'Libraries & sharing' }).click()
+  await page.getByRole('button', { name: 'Manage Sales' }).click()
+  await chooseFile(page, 'Import a bundle into Sales', JSON.stringify(body))
+  await page.getByRole('button', { name: 'Add to what’s there' }).click()
+  await page.getByText('Imported. Skipped 1 variable(s)').waitFor()
+})

@@ -16,9 +16,14 @@ export function describeCounts(counts: BundleCounts): string {
 
 /** What an import did, and what it left out. */
 export function summarizeBundleImport(summary: ImportSummary): string {
-  const { mode, variablesSkipped, attachmentsMissing, blockRefsDropped } = summary
+  const done = summary.mode === 'replace' ? 'Restored' : 'Imported'
+  return withWhatIsMissing(`${done} ${describeCounts(summary)}.`, summary)
+}
+
+export function withWhatIsMissing(done: string, summary: ImportSummary): string {
+  const { variablesSkipped, attachmentsMissing, blockRefsDropped } = summary
   const sentences = [
-    `${mode === 'replace' ? 'Restored' : 'Imported'} ${describeCounts(summary)}.`,
+    done,
     variablesSkipped > 0 &&
       `Skipped ${variablesSkipped} variable(s) — a variable of that name already exists.`,
     attachmentsMissing > 0 &&

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { AppError } from '../../../shared/errors.ts'
 import type { ImportSummary } from '../../../shared/schemas/bundles.ts'
 import { fileNamePart } from '../../../shared/text/fileNames.ts'
+import { withWhatIsMissing } from '../../bundles/bundleTexts.ts'
 import { inspectWorkspaceFile, WorkspaceImportError } from '../../bundles/inspectWorkspaceFile.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
@@ -43,11 +44,15 @@ export function FilesSection({ managed }: { managed: ManagedLibrary }) {
       })
       if (!isSure) return
     }
-    await act(async () => {
-      await apiClient.workspace.import(file, mode, id)
-      setFile(null)
-      reloadAll().catch(() => {})
-    }, 'Imported.')
+    await act(
+      async () => {
+        const summary = await apiClient.workspace.import(file, mode, id)
+        setFile(null)
+        reloadAll().catch(() => {})
+        return summary
+      },
+      (summary) => withWhatIsMissing('Imported.', summary),
+    )
   }
 
   return (

@@ -9,7 +9,10 @@ import { useRequest } from '../../foundation/useRequest.ts'
 import { standingIn } from '../standing.ts'
 
 /** Runs an action and says what came of it. */
-type Act = (action: () => Promise<unknown>, done?: string) => Promise<void>
+type Act = <Answer>(
+  action: () => Promise<Answer>,
+  done?: string | ((answer: Answer) => string),
+) => Promise<void>
 
 export type ManagedLibrary = ReturnType<typeof useManagedLibrary>
 
@@ -38,8 +41,8 @@ export function useManagedLibrary(entry: LibraryOverviewEntry) {
   const act: Act = (action, done = '') => {
     setDone('')
     return request.run(async () => {
-      await action()
-      setDone(done)
+      const answer = await action()
+      setDone(typeof done === 'string' ? done : done(answer))
       reload()
       refresh().catch(() => {})
     })
