@@ -111,7 +111,11 @@ function followCounts() {
     const news = versionCountNews(cursor, ANY) ?? allVersionCounts()
     cursor = news.cursor
     held = applyVersionCountsDelta(held, news)
-    assert.deepEqual(held, allVersionCounts().counts, `version counts, ${when}`)
+    const counts = {
+      blocks: Object.fromEntries(held.blocks),
+      prompts: Object.fromEntries(held.prompts),
+    }
+    assert.deepEqual(counts, allVersionCounts().counts, `version counts, ${when}`)
   }
 }
 
