@@ -128,6 +128,8 @@ test('values that were typed for a text come back as well', async (t) => {
     assert.equal(await written.inputValue(), 'Well said')
     await button('Cancel').click()
     await button('Dismiss').click()
+    // It has a "Cancel" until it has faded out.
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
 
   await button('Variables').click()
