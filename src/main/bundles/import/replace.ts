@@ -22,7 +22,7 @@ import {
 } from '../../storage/settings.ts'
 import { onCommit, type Steps } from '../../storage/transactions.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
-import { noteSavedIds } from '../../sync/changes/ownIds.ts'
+import { idsFromElsewhere, noteSavedIds } from '../../sync/changes/ownIds.ts'
 import { deleteAllWebHistory } from '../../web/webHistory.ts'
 import type { Bundle, BundleList, Entry } from '../bundle.ts'
 import { ImportedIds } from '../kinds/importedIds.ts'
@@ -54,7 +54,7 @@ export function* replaceInSteps(
     prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
   }
   yield* wipeWorkspace(db, library, bundle, kept)
-  const ids = newIdsForTaken(db, bundle)
+  const ids = newIdsForTaken(db, library, bundle)
   const summary = yield* insertBundle({ db, library, bundle, ids, mode: 'replace' })
   const now = new Date().toISOString()
   markDeleted(db, 'blocks', kept.blocks, now)
@@ -126,16 +126,32 @@ function* wipeWorkspace(
   }
 }
 
-/** Ids that another library still uses get new ones; all others are kept. */
-function newIdsForTaken(db: DatabaseSync, bundle: Bundle): ImportedIds {
+/**
+ * Ids that another library still uses get new ones; all others are kept. In a team's library, so do those that
+ * came from another one, which some of its people may have, and what belongs to them.
+ */
+function newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): ImportedIds {
   const ids = new ImportedIds()
+  const isShared = library.kind !== 'personal' && library.location !== null
   for (const { list, table } of BUNDLE_KINDS) {
+    const named = bundleIds(bundle, list)
     const taken = db
       .prepare(`SELECT id FROM ${table} WHERE id ${IN_JSON_IDS}`)
-      .all(JSON.stringify(bundleIds(bundle, list)))
-    for (const { id } of taken) ids.set(list, String(id), randomUUID())
+      .all(JSON.stringify(named))
+      .map(({ id }) => String(id))
+    const foreign = isShared
+      ? [...idsFromElsewhere(db, library.id, table, named), ...belongings(bundle[list], ids)]
+      : []
+    for (const id of new Set([...taken, ...foreign])) ids.set(list, id, randomUUID())
   }
   return ids
+}
+
+function belongings(entries: readonly Entry[], ids: ImportedIds): string[] {
+  const isNew = (id: unknown) => ids.find('blocks', id) !== null || ids.find('prompts', id) !== null
+  return entries.flatMap(({ id, entityId, promptId }) =>
+    isNew(entityId) || isNew(promptId) ? String(id) : [],
+  )
 }
 
 /** With those of files and their versions that only the versions of a prompt name. */

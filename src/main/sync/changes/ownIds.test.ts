@@ -4,8 +4,9 @@ import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { importBundleReplace } from '../../bundles/import/replace.ts'
 import { parseBundle } from '../../bundles/read/readBundle.ts'
 import { exportText, fillLibrary } from '../../bundles/testBundles.ts'
-import { getBlock } from '../../library/blocks/blocks.ts'
+import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
 import { moveBlock } from '../../library/moves.ts'
+import { createNote } from '../../library/notes.ts'
 import { createPrompt, getPrompt } from '../../library/prompts/prompts.ts'
 import { createLibrary } from '../../storage/libraries.ts'
 import { connectLibrary } from '../flows/connect.ts'
@@ -66,6 +67,37 @@ test('who joins with a restored personal library tells nobody of what has moved 
   desk.turnBack()
   assert.deepEqual((await syncLibrary('local'))?.issues, [])
   assert.ok(getBlock(block.id, elsewhere))
+})
+
+test('a file in the place of a team’s library arrives whole for people who also have the team’s that it came from', async (t) => {
+  const desk = await openTestFolders(t)
+  const [from, to] = [await desk.share('From'), await desk.share('To')]
+  fillLibrary(from.id)
+  const { block } = fillLibrary(to.id)
+  const { id } = createBlock({ type: 'Task', name: 'moved', content: 'moved' }, to.id)
+  createNote('block', id, { content: 'A comment' }, to.id)
+  await syncLibrary(to.id)
+  const saved = { from: await exportText(from.id), to: await exportText(to.id) }
+  const { file, code } = takePendingKit()!
+
+  const laptop = await openTestFolders(t)
+  await restoreFromRecoveryKit({ location: to.root, kit: { file, code } })
+  desk.turnBack()
+  moveBlock(id, from.id)
+  await syncLibrary(to.id)
+  const present = { withHistory: false }
+  for (const text of [saved.from, saved.to]) {
+    laptop.turnBack()
+    await syncLibrary(to.id)
+    await importBundleReplace(parseBundle(text), to.id)
+    await syncLibrary(to.id)
+    desk.turnBack()
+    await syncLibrary(to.id)
+    assert.deepEqual(itemsOf(await exportText(to.id), present), itemsOf(text, present))
+    assert.ok(getBlock(id, from.id))
+  }
+  // What the library has had itself is the same item again.
+  assert.ok(getBlock(block.id, to.id))
 })
 
 const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g

@@ -13,6 +13,7 @@ import { writeInSteps } from '../../storage/longTransaction.ts'
 import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
 import { finish, withTransaction } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
+import { KINDS } from './kinds.ts'
 import type { ItemKey } from './outbox.ts'
 
 const savedIdsSetting = (libraryId: string) => `internal:savedIds:${libraryId}`
@@ -20,6 +21,27 @@ const savedIdsSetting = (libraryId: string) => `internal:savedIds:${libraryId}`
 /** In the transaction that puts the library here. */
 export function noteSavedIds(libraryId: string) {
   writeSetting(savedIdsSetting(libraryId), true)
+}
+
+/** Of the ids in a file that comes into a shared library: those of items that this one doesn't know as its own. */
+export function idsFromElsewhere(
+  db: DatabaseSync,
+  libraryId: string,
+  table: string,
+  ids: readonly string[],
+): string[] {
+  const kind = Object.entries(KINDS).find(([, kind]) => kind.table === table)?.[0]
+  if (!kind) return []
+  return db
+    .prepare(`
+      SELECT value AS id FROM json_each(:ids)
+      WHERE value NOT IN (
+          SELECT item_id FROM sync_item_clock WHERE library_id = :libraryId AND kind = :kind
+          UNION ALL SELECT item_id FROM sync_outbox WHERE library_id = :libraryId AND kind = :kind)
+        OR value || ':' || :kind IN (
+          SELECT item_id FROM sync_item_clock WHERE library_id = :libraryId AND kind = 'left')`)
+    .all({ ids: JSON.stringify(ids), libraryId, kind })
+    .map(({ id }) => String(id))
 }
 
 /** Before others hear of a team's library: they may have the saved one. */
