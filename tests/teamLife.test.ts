@@ -207,13 +207,14 @@ test('a person’s own library on three computers', async (t) => {
   await laptop.ask('POST /blocks', {}, { type: 'Task', name: 'alone', content: 'x' })
   const refusal = await desk.refusal('POST /libraries/:id/stop-syncing', local)
   assert.match(refusal, /^This computer approves changes to your computers\./)
-  await desk.until(async () =>
-    (await desk.notices(id)).some(({ title }) => title === 'A computer stopped syncing'),
-  )
+  const tellsOfStopping = async () =>
+    (await desk.notices(id)).some(({ title }) => title === 'A computer stopped syncing')
+  await desk.until(tellsOfStopping)
   assert.deepEqual(await namesOn(desk), ['from before', 'the last'])
   // It has the person's keys by now, which say whose it is.
   assert.notEqual(await add(laptop, 'A member’s new computer asked to join'), laptopId)
   await desk.until(async () => (await namesOn(desk)).includes('alone'))
+  await desk.until(async () => !(await tellsOfStopping()))
   assert.deepEqual(await namesOn(laptop), ['alone', 'from before', 'the last'])
 })
 

@@ -17,7 +17,7 @@ import {
 } from '../members/record.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
 import { lostByOwnWord, lostComputers } from '../store/lostComputers.ts'
-import { pcNamer } from '../store/pcNames.ts'
+import { pcNamer, sentPcNames } from '../store/pcNames.ts'
 import { heldPersonId } from '../store/personKeys.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { undecidedFork } from './undecidedFork.ts'
@@ -142,17 +142,17 @@ export function noticeLostPcs(ctx: PassContext) {
   }
 }
 
-/** Another of the person's computers has stopped syncing the personal library. */
+/** Another of the person's computers has stopped syncing the personal library, and hasn't come back. */
 export async function noticeLeftPcs(ctx: PassContext, before: MemberListRecord | null) {
   const head = headOf(ctx)
   if (!ctx.lib.personal || !before || !head || !ctx.location || !myActiveEntry(ctx)) return
+  const gone = awayPcs(ctx.libraryId, head)
+  clearIssuesExcept(ctx.libraryId, 'pc-left', new Set(gone.map(({ deviceId }) => deviceId)))
   const newer = new Set(ctx.chain.map(({ version }) => version).filter((v) => v > before.version))
-  const left = head.members
-    .flatMap(({ devices }) => devices)
-    .filter(({ deviceId, revokedIn, revokedAsLost }) => {
-      const isGone = revokedIn !== null && newer.has(revokedIn) && !revokedAsLost
-      return isGone && deviceId !== ctx.device.deviceId
-    })
+  const left = gone.filter(
+    ({ deviceId, revokedIn, revokedAsLost }) =>
+      newer.has(revokedIn!) && !revokedAsLost && deviceId !== ctx.device.deviceId,
+  )
   if (left.length === 0) return
   const pcs = pcsOf(ctx)
   for (const { deviceId } of left) {
@@ -160,6 +160,22 @@ export async function noticeLeftPcs(ctx: PassContext, before: MemberListRecord |
     const message = SYNC_MESSAGES.pcLeft({ pc: pcs.label(deviceId) })
     raiseIssue(ctx.libraryId, 'pc-left', deviceId, message)
   }
+}
+
+/** A computer comes back under new keys: it is known by the name that its person gave it, or by having none. */
+function awayPcs(libraryId: string, head: MemberListRecord) {
+  const names = sentPcNames(libraryId)
+  const devices = head.members.flatMap((member) => member.devices)
+  return devices.filter(
+    ({ deviceId, revokedIn }) =>
+      revokedIn !== null &&
+      !devices.some(
+        (other) =>
+          other.revokedIn === null &&
+          other.approvedIn > revokedIn &&
+          names.get(other.deviceId) === (names.get(deviceId) ?? null),
+      ),
+  )
 }
 
 function pcsOf(ctx: PassContext) {
