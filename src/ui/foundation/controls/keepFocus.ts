@@ -44,13 +44,17 @@ export function focusBefore(part: Element | null): void {
   if (isByKey && next) ignoreSecondEnter(next)
 }
 
+/** Whoever presses Enter later than that has seen what has the focus. */
+const SECOND_PRESS_MS = 2000
+
 /** Enter that is held, or pressed twice, was meant for what has gone: here it might send a form. */
 function ignoreSecondEnter(control: HTMLElement) {
   const end = new AbortController()
   const { signal } = end
+  const deadline = performance.now() + SECOND_PRESS_MS
   const judge = (event: KeyboardEvent) => {
     if (!event.repeat) end.abort()
-    if (event.key !== 'Enter') return
+    if (event.key !== 'Enter' || (!event.repeat && event.timeStamp > deadline)) return
     event.preventDefault()
     event.stopPropagation()
   }
