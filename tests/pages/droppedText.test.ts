@@ -114,11 +114,11 @@ test('values that were typed for a text come back as well', async (t) => {
   await button('Mail').click()
   await bringBack.waitFor({ state: 'detached' })
 
-  // What is written about an item isn't lost by "Cancel" either.
+  // What is written about an item isn't lost by "Cancel" either, nor when another one is opened.
   await button('Expected Output').click()
   for (const [add, field] of [
-    ['Add comment', 'Comment'],
     ['Add result', 'Expected output'],
+    ['Add comment', 'Comment'],
   ]) {
     const written = page.getByRole('textbox', { name: field!, exact: true })
     await button(add!).click()
@@ -127,6 +127,13 @@ test('values that were typed for a text come back as well', async (t) => {
     await bringBack.click()
     assert.equal(await written.inputValue(), 'Well said')
     await button('Cancel').click()
+    await button('Report').click()
+    await page.getByRole('heading', { name: 'Report' }).waitFor()
+    await bringBack.click()
+    await written.waitFor()
+    assert.equal(await written.inputValue(), 'Well said')
+    await button('Cancel').click()
+    await page.getByRole('heading', { name: 'Mail' }).waitFor()
     await button('Dismiss').click()
     // It has a "Cancel" until it has faded out.
     await page.getByRole('dialog').waitFor({ state: 'detached' })

@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
-import type { Note } from '../../shared/items.ts'
+import type { EntityType, Note } from '../../shared/items.ts'
 import type { NoteInput } from '../../shared/schemas/notes.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import {
@@ -13,15 +13,21 @@ import {
 import { FieldError } from '../foundation/controls/FieldError.tsx'
 import { Input } from '../foundation/controls/Input.tsx'
 import { Textarea } from '../foundation/controls/Textarea.tsx'
-import { dropText, useForgottenText, useReturnedText } from '../foundation/state/droppedText.ts'
+import { dropText, useOpener, useReturnedText } from '../foundation/state/droppedText.ts'
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import { useItemAgain } from './useItemAgain.ts'
 import { withoutBlankLines } from './withoutBlankLines.ts'
 
 const AUTHOR_STORAGE_KEY = 'note-author-name'
-const KEY = 'comment'
+
+interface HeldNote {
+  note: Note | null
+  name: string
+  text: string
+}
 
 export interface NoteFormRequest {
   /** Null for a new comment. */
@@ -31,15 +37,23 @@ export interface NoteFormRequest {
 interface NoteFormDialogProps extends Omit<NoteFormProps, 'open' | 'note'> {
   /** Null while the dialog is closed. */
   request: NoteFormRequest | null
+  /** Opens it once more. */
+  onReopen: (request: NoteFormRequest) => void
 }
 
-export function NoteFormDialog({ request, ...form }: NoteFormDialogProps) {
-  useForgottenText(KEY)
+export function NoteFormDialog({ request, onReopen, ...form }: NoteFormDialogProps) {
+  useOpener<HeldNote>(commentsKey(form.entityId), ({ note }) => onReopen({ note }))
   const { shown, round } = useLastShown(request)
   return shown && <NoteForm key={round} open={request !== null} note={shown.note} {...form} />
 }
 
+function commentsKey(entityId: string): string {
+  return `comments ${entityId}`
+}
+
 interface NoteFormProps {
+  entityType: EntityType
+  entityId: string
   open: boolean
   note: Note | null
   askName: boolean
@@ -48,11 +62,11 @@ interface NoteFormProps {
   onSave: (note: Note | null, fields: NoteInput) => Promise<void>
   onDelete: (note: Note) => Promise<void>
   onClose: () => void
-  /** Opens it once more. */
-  onReopen: (request: NoteFormRequest) => void
 }
 
 function NoteForm({
+  entityType,
+  entityId,
   open,
   note,
   askName,
@@ -60,9 +74,10 @@ function NoteForm({
   onSave,
   onDelete,
   onClose,
-  onReopen,
 }: NoteFormProps) {
-  const returned = useReturnedText<{ name: string; text: string }>(KEY)
+  const key = note ? `comment ${note.id}` : `new comment ${entityId}`
+  const returned = useReturnedText<HeldNote>(key)
+  const again = useItemAgain(entityType, entityId)
   const [name, setName] = useState(
     () => returned?.name ?? (note ? note.author : readStoredText(AUTHOR_STORAGE_KEY)) ?? '',
   )
@@ -84,8 +99,8 @@ function NoteForm({
 
   function cancel() {
     if (hasEdits) {
-      const reopen = () => onReopen({ note })
-      dropText({ key: KEY, held: { name, text }, what: 'Your comment', reopen })
+      const held: HeldNote = { note, name, text }
+      dropText({ key, opener: commentsKey(entityId), held, what: 'Your comment', ...again })
     }
     onClose()
   }

@@ -88,6 +88,8 @@ export function NotesPanel({ entityType, item: { id, libraryId } }: NotesPanelPr
         <div className="px-1">{content()}</div>
       </PaneDock>
       <NoteFormDialog
+        entityType={entityType}
+        entityId={id}
         request={request}
         // A team knows who wrote a comment.
         askName={libraryId === PERSONAL_LIBRARY_ID}

@@ -4,6 +4,7 @@
  */
 
 import { useEffect, useState } from 'react'
+import { useLatestCallback } from '../useLatestCallback.ts'
 
 export interface DroppedText {
   /** The same for the form that takes it back. */
@@ -14,13 +15,17 @@ export interface DroppedText {
   what: string
   /** Asks about what is being written in its place, and goes on when that may go. */
   guard?(proceed: () => void): void
-  reopen(): void
+  /** Opens the form, or shows what opens it (`useOpener`). */
+  reopen?(): void
+  /** Names what opens the form, where its own key doesn't. */
+  opener?: string
 }
 
 const listeners = new Set<() => void>()
 /** The last one is offered first. */
 let dropped: readonly DroppedText[] = []
 let comingBack: DroppedText | null = null
+const openers = new Map<string, (held: unknown) => void>()
 
 export function dropText(text: DroppedText) {
   setDropped([...dropped.filter(({ key }) => key !== text.key), text])
@@ -39,12 +44,26 @@ export function forgetAllDroppedTexts() {
 }
 
 export function bringTextBack(text: DroppedText) {
-  const { guard = (proceed: () => void) => proceed() } = text
+  const opener = openers.get(openerOf(text))
+  const goOn = (proceed: () => void) => proceed()
+  // What is in sight takes the place of nothing.
+  const guard = opener ? goOn : (text.guard ?? goOn)
   guard(() => {
     forgetDroppedText(text)
     comingBack = text
-    text.reopen()
+    if (opener) opener(text.held)
+    else text.reopen?.()
   })
+}
+
+/** For what opens such a form, at once or when it is shown again. `open` gets what the form held. */
+export function useOpener<Held>(name: string, open: (held: Held) => void) {
+  const opener = useLatestCallback(open)
+  useEffect(() => {
+    openers.set(name, (held) => opener(held as Held))
+    if (comingBack && openerOf(comingBack) === name) opener(comingBack.held as Held)
+    return () => void openers.delete(name)
+  }, [name, opener])
 }
 
 export function onDroppedText(listener: () => void): () => void {
@@ -64,6 +83,10 @@ export function useReturnedText<Held>(key: string): Held | null {
 /** For what opens such a form: once it has gone, nothing could open it again. */
 export function useForgottenText(key: string) {
   useEffect(() => () => setDropped(dropped.filter((text) => text.key !== key)), [key])
+}
+
+function openerOf({ key, opener = key }: DroppedText): string {
+  return opener
 }
 
 function setDropped(next: readonly DroppedText[]) {

@@ -1,15 +1,15 @@
 import { ChevronLeft, ChevronRight, Plus } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutputs.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { timeLabel } from '../../foundation/dates.ts'
-import { useForgottenText } from '../../foundation/state/droppedText.ts'
+import { useOpener } from '../../foundation/state/droppedText.ts'
 import { PaneDock } from '../PaneDock.tsx'
 import { DeleteEntry } from './DeleteEntry.tsx'
 import type { ExpectedOutputDisplayEntry } from './displayEntries.ts'
-import { EXPECTED_OUTPUT_KEY, ExpectedOutputForm } from './ExpectedOutputForm.tsx'
+import { ExpectedOutputForm } from './ExpectedOutputForm.tsx'
 
 interface ExpectedOutputDockProps {
   /** The newest first; undefined until they are loaded. */
@@ -25,6 +25,8 @@ interface ExpectedOutputDockProps {
   asksBeforeDelete?: boolean
   onDelete: (id: string) => Promise<void>
   renderAttachment: (entry: ExpectedOutputDisplayEntry) => ReactNode
+  /** How its form comes back. */
+  again: ComponentProps<typeof ExpectedOutputForm>['again']
 }
 
 /** Shows results one at a time, and takes new ones. */
@@ -37,12 +39,16 @@ export function ExpectedOutputDock({
   asksBeforeDelete = false,
   onDelete,
   renderAttachment,
+  again,
 }: ExpectedOutputDockProps) {
   const [open, setOpen] = useState(false)
   const [form, setForm] = useState<'unused' | 'open' | 'closed'>('unused')
   /** It stays in sight when others add theirs. */
   const [shownId, setShownId] = useState<string>()
-  useForgottenText(EXPECTED_OUTPUT_KEY)
+  useOpener(again.key, () => {
+    setOpen(true)
+    setForm('open')
+  })
   const count = entries?.length ?? 0
   /** 0: the newest. */
   const position = Math.max(0, entries?.findIndex(({ id }) => id === shownId) ?? 0)
@@ -66,7 +72,7 @@ export function ExpectedOutputDock({
           readOnlyReason={readOnlyReason}
           onSubmit={add}
           onCancel={() => setForm('closed')}
-          onReopen={() => setForm('open')}
+          again={again}
         />
       )
     }

@@ -8,7 +8,7 @@ import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { Textarea } from '../../foundation/controls/Textarea.tsx'
-import { dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
+import { type DroppedText, dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
 import { withoutBlankLines } from '../withoutBlankLines.ts'
@@ -20,20 +20,19 @@ interface ExpectedOutputFormProps {
   readOnlyReason: string
   onSubmit: (input: ExpectedOutputInput) => Promise<void>
   onCancel: () => void
-  /** Opens it once more. */
-  onReopen: () => void
+  /** How it comes back as it was closed. */
+  again: Pick<DroppedText, 'key' | 'guard' | 'reopen'>
 }
 
-export const EXPECTED_OUTPUT_KEY = 'expected output'
 const EMPTY = { text: '', tool: '', model: '', file: null as File | null }
 
 export function ExpectedOutputForm({
   readOnlyReason,
   onSubmit,
   onCancel,
-  onReopen,
+  again,
 }: ExpectedOutputFormProps) {
-  const begun = useReturnedText<typeof EMPTY>(EXPECTED_OUTPUT_KEY) ?? EMPTY
+  const begun = useReturnedText<typeof EMPTY>(again.key) ?? EMPTY
   const [text, setText] = useState(begun.text)
   const [tool, setTool] = useState(begun.tool)
   const [model, setModel] = useState(begun.model)
@@ -52,7 +51,7 @@ export function ExpectedOutputForm({
   function cancel() {
     if (hasDraft) {
       const held = { text, tool, model, file }
-      dropText({ key: EXPECTED_OUTPUT_KEY, held, what: 'Your result', reopen: onReopen })
+      dropText({ ...again, held, what: 'Your result' })
     }
     onCancel()
   }

@@ -1,10 +1,12 @@
 import type { EntityType } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
+import { useForgottenText } from '../../foundation/state/droppedText.ts'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { useLibraryRefreshed } from '../../foundation/state/windowEvents.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import { explainGone, NOTHING_TO_ADD_TO } from '../form/useItemSave.ts'
+import { useItemAgain } from '../useItemAgain.ts'
 import { AttachmentView, SavedAttachment } from './AttachmentView.tsx'
 import { ExpectedOutputDock } from './ExpectedOutputDock.tsx'
 import type { HeldExpectedOutputs } from './useHeldExpectedOutputs.ts'
@@ -21,6 +23,7 @@ export function ExpectedOutputSection(props: ExpectedOutputSectionProps) {
 
 function SavedOutputs({ entityType, item: { id, libraryId } }: ExpectedOutputSectionProps) {
   const { readOnlyReason } = useLibraries()
+  const again = useItemAgain(entityType, id)
   const api = apiClient[`${entityType}s`]
   const { answer, problem, reload } = useAnswer(
     () => api.expectedOutputs(id),
@@ -48,12 +51,16 @@ function SavedOutputs({ entityType, item: { id, libraryId } }: ExpectedOutputSec
       renderAttachment={({ id, attachment }) =>
         attachment && <SavedAttachment key={id} id={id} attachment={attachment} />
       }
+      again={{ key: `result of ${id}`, ...again }}
     />
   )
 }
 
+const NEW_ITEMS_RESULT = 'result of a new item'
+
 /** The same dock for an item that isn't saved yet; its owner holds the results. */
 export function HeldExpectedOutputSection({ held }: { held: HeldExpectedOutputs }) {
+  useForgottenText(NEW_ITEMS_RESULT)
   return (
     useFeature('expectedOutput') && (
       <ExpectedOutputDock
@@ -67,6 +74,7 @@ export function HeldExpectedOutputSection({ held }: { held: HeldExpectedOutputs 
             <AttachmentView address={attachmentDataUrl} attachment={attachment} />
           )
         }
+        again={{ key: NEW_ITEMS_RESULT }}
       />
     )
   )

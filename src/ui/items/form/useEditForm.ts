@@ -1,8 +1,8 @@
 import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
 import { dropText } from '../../foundation/state/droppedText.ts'
-import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import { useScreenGuard, useScreenHandle } from '../../foundation/state/useScreen.ts'
+import { useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
+import { useItemAgain } from '../useItemAgain.ts'
 import { useItemSave } from './useItemSave.ts'
 
 interface Editing<Saved extends { id: string }> {
@@ -36,8 +36,7 @@ export function useEditForm<Saved extends { id: string }>({
   reload,
   onDone,
 }: Editing<Saved>) {
-  const { openItem } = useNavigation()
-  const guardScreen = useScreenGuard()
+  const again = useItemAgain(kind, id, 'edit')
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',
     text: `You'll lose the edits you've made to this ${kind}. Keep editing to go back and save.`,
@@ -53,10 +52,7 @@ export function useEditForm<Saved extends { id: string }>({
   // While it is being saved, it can't be cancelled.
   const onCancel = () => saving || guard.guardOthers(close)
   function close() {
-    if (hasEdits) {
-      const reopen = () => openItem(kind, id, 'edit')
-      dropText({ key: editKey(kind, id), held, what: `“${name}”`, guard: guardScreen, reopen })
-    }
+    if (hasEdits) dropText({ key: editKey(kind, id), held, what: `“${name}”`, ...again })
     onDone()
   }
   useScreenHandle({ cancelEdit: onCancel })
