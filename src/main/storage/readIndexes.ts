@@ -18,6 +18,7 @@ const READ_INDEXES = {
   read_filed_blocks: 'blocks (folder_id) WHERE folder_id IS NOT NULL',
   read_filed_prompts: 'prompts (folder_id) WHERE folder_id IS NOT NULL',
   read_item_notes: 'notes (entity_id)',
+  read_note_times: 'notes (created_at)',
   read_item_outputs: 'expected_outputs (entity_id)',
   read_active_prompts: 'prompts (created_at) WHERE archived_at IS NULL AND deleted_at IS NULL',
   read_prompt_order: `prompts (workspace_id, updated_at, created_at, name, favorite, rating)

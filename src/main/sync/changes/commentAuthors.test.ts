@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createBlock, getBlocks } from '../../library/blocks/blocks.ts'
-import { moveBlock } from '../../library/moves.ts'
+import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes, updateNote } from '../../library/notes.ts'
+import { getPrompts } from '../../library/prompts/prompts.ts'
+import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
 import { thisDeviceId } from '../../storage/device.ts'
-import { openTestPc, takeLine, writeLines } from './testPcs.ts'
+import { type Line, openTestPc, takeLine, writeLines } from './testPcs.ts'
 
 /** By which computer each comment in the team was written. */
 const authorsOf = (blockId: string) =>
@@ -41,26 +43,68 @@ test('a comment stays its author’s when somebody else takes its item away and 
   }
 })
 
-test('a comment stays its author’s when an owner restores an item that somebody took away', async (t) => {
-  const ana = await openTestPc(t)
-  const anasPc = thisDeviceId(getDb())
+for (const kind of ['block', 'prompt'] as const) {
+  test(`comments stay their authors’ on every computer when an owner restores a ${kind} that somebody took away`, async (t) => {
+    const pcs = new Map([['ana', await openTestPc(t)]])
+    const names = new Map([[thisDeviceId(getDb()), 'ana']])
+    const { id, commented } = kind === 'block' ? newBlock() : newPromptWithBlock()
+    for (const [type, itemId] of commented) {
+      createNote(type, itemId, { content: `ana on the ${type}` }, 'team')
+    }
+    const lines = writeLines('team', 'ana')
+    const tell = (lines: readonly Line[], from: string) => {
+      for (const [name, turn] of pcs) {
+        turn()
+        if (name !== from) for (const line of lines) takeLine('team', line, name)
+      }
+    }
+    for (const name of ['bob', 'dan', 'eve']) {
+      pcs.set(name, await openTestPc(t))
+      names.set(thisDeviceId(getDb()), name)
+      for (const line of lines) takeLine('team', line, name)
+    }
+    pcs.get('bob')!()
+    for (const [type, itemId] of commented) {
+      createNote(type, itemId, { content: `bob on the ${type}` }, 'team')
+    }
+    tell(writeLines('team', 'bob'), 'bob')
+    pcs.get('bob')!()
+    if (kind === 'block') moveBlock(id, 'local')
+    else movePrompt(id, 'local')
+    tell(writeLines('team', 'bob'), 'bob')
+    pcs.get('dan')!()
+    restoreDeletedItem(kind, id)
+    tell(writeLines('team', 'dan'), 'dan')
+
+    for (const [name, turn] of pcs) {
+      turn()
+      const items = kind === 'block' ? getBlocks('team') : getPrompts('team')
+      const restored = items.find((item) => item.id !== id)!
+      const blocks = 'blockRefs' in restored ? (restored.blockRefs ?? []) : []
+      const notes = [
+        ...getNotes(kind, restored.id, 'team'),
+        ...blocks.flatMap(({ blockId }) => getNotes('block', blockId, 'team')),
+      ]
+      assert.equal(notes.length, 2 * commented.length)
+      for (const { content, updatedBy } of notes) {
+        assert.equal(`${names.get(updatedBy!)} on`, content.slice(0, 6), `${content}, for ${name}`)
+      }
+    }
+  })
+}
+
+type Commented = { id: string; commented: ['block' | 'prompt', id: string][] }
+
+function newBlock(): Commented {
   const { id } = createBlock({ type: 'Task', name: 'Letter', content: 'Dear' }, 'team')
-  createNote('block', id, { content: 'Too short' }, 'team')
-  const first = writeLines('team', 'ana')
-  const pcs = { bob: await openTestPc(t), dan: await openTestPc(t) }
-  for (const [name, turn] of Object.entries(pcs)) {
-    turn()
-    for (const line of first) takeLine('team', line, name)
-  }
-  pcs.bob()
-  moveBlock(id, 'local')
-  const away = writeLines('team', 'bob')
-  pcs.dan()
-  for (const line of away) takeLine('team', line, 'dan')
-  restoreDeletedItem('block', id)
-  const back = writeLines('team', 'dan')
-  ana()
-  for (const line of [...away, ...back]) takeLine('team', line, 'ana')
-  const [restored] = getBlocks('team')
-  assert.deepEqual(authorsOf(restored!.id), { 'Too short': anasPc })
-})
+  return { id, commented: [['block', id]] }
+}
+
+function newPromptWithBlock(): Commented {
+  const own = { type: 'Task', name: 'Own', content: 'Do it.' }
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [own] })
+  const labels = { name: 'Ask', description: '', tags: [] }
+  const { id, blockRefs } = createPromptFromCode({ ...labels, saveMode: 'dynamic', code }, 'team')
+  const commented: Commented['commented'] = [['prompt', id]]
+  return { id, commented: [...commented, ['block', blockRefs![0]!.blockId]] }
+}

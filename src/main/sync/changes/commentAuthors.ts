@@ -35,27 +35,23 @@ export function rememberedAuthor(
   if (payload.kind !== 'note') return null
   const author = readClock(db, libraryId, 'author', payload.id)
   if (author) return author.rowHash === payloadHash(payload) ? author.deviceId : null
-  return authorBeforeReturn(db, libraryId, payload)
+  return authorBeforeReturn(db, payload)
 }
 
-/** Of an item that an owner has restored under another id, the comments are here under their old ones. */
-function authorBeforeReturn(
-  db: DatabaseSync,
-  libraryId: string,
-  { id, row }: ItemPayload,
-): string | null {
-  const { entity_type: type, entity_id: itemId, content } = row as Record<string, string>
-  const left = db
-    .prepare(`
-      SELECT item_id AS key FROM sync_item_clock
-      WHERE library_id = ? AND kind = 'left' AND row_hash = ?`)
-    .get(libraryId, itemId)
-  if (!left) return null
-  const [oldId] = String(left.key).split(':')
+/**
+ * An item that somebody took away and an owner restored goes on under another id, and so do its comments.
+ * They are here under their old ones: with the deleted item, or where it was taken.
+ */
+function authorBeforeReturn(db: DatabaseSync, { id, row }: ItemPayload): string | null {
+  const { entity_type: type, entity_id: itemId, content, created_at: at } = row
+  const block = db.prepare('SELECT scoped_to_prompt_id AS promptId FROM blocks WHERE id = ?')
+  // What is embedded in a prompt has its new ids from that.
+  const promptId = type === 'block' ? block.get(String(itemId))?.promptId : null
+  const returnedId = String(promptId ?? itemId)
   const note = db
-    .prepare('SELECT * FROM notes WHERE entity_type = ? AND entity_id = ? AND workspace_id = ?')
-    .all(type, oldId, libraryId)
-    .find((known) => idOfReturned(String(known.id), itemId) === id)
+    .prepare('SELECT * FROM notes WHERE created_at = ?')
+    .all(String(at))
+    .find((known) => idOfReturned(String(known.id), returnedId) === id)
   const isSame = note && plainValue(KINDS.note, 'content', note.content) === content
   return isSame ? (note.updated_by as string | null) : null
 }
