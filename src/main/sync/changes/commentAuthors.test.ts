@@ -3,7 +3,13 @@ import { test } from 'node:test'
 import { createBlock, getBlocks } from '../../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes, updateNote } from '../../library/notes.ts'
-import { getPrompts } from '../../library/prompts/prompts.ts'
+import {
+  createPrompt,
+  getPromptFilesWithText,
+  getPrompts,
+  updatePrompt,
+} from '../../library/prompts/prompts.ts'
+import { getPromptVersions } from '../../library/prompts/promptVersions.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { restoreDeletedItem } from '../../library/recentlyDeleted.ts'
 import { getDb } from '../../storage/database.ts'
@@ -92,6 +98,36 @@ for (const kind of ['block', 'prompt'] as const) {
     }
   })
 }
+
+test('a Skill that somebody takes away and back has a new version only for what they changed', async (t) => {
+  const ana = await openTestPc(t)
+  const labels = { name: 'Letters', description: '', tags: [], staticText: 'Write.' }
+  const files = [
+    { path: 'a.md', text: 'A' },
+    { path: 'b.md', text: 'B' },
+  ]
+  const { id } = createPrompt({ ...labels, saveMode: 'static', kind: 'skill', files }, 'team')
+  const first = writeLines('team', 'ana')
+  const bob = await openTestPc(t)
+  for (const line of first) takeLine('team', line, 'bob')
+  for (const [text, versions] of [
+    ['A', 1],
+    ['A', 1],
+    ['Changed', 2],
+  ] as const) {
+    bob()
+    movePrompt(id, 'local')
+    const away = writeLines('team', 'bob')
+    updatePrompt(id, { files: files.with(0, { path: 'a.md', text }) })
+    movePrompt(id, 'team')
+    const back = writeLines('team', 'bob')
+    ana()
+    for (const line of [...away, ...back]) takeLine('team', line, 'ana')
+    const texts = getPromptFilesWithText(id, 'team')?.map((file) => file.text)
+    assert.deepEqual(texts, [text, 'B'])
+    assert.equal(getPromptVersions(id, 'team').length, versions)
+  }
+})
 
 type Commented = { id: string; commented: ['block' | 'prompt', id: string][] }
 

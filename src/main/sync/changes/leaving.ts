@@ -161,7 +161,9 @@ function dropGone(db: DatabaseSync, libraryId: string, kind: 'block' | 'prompt',
           WHERE library_id = ? AND kind = ? AND row_hash = ?)
         RETURNING *`)
       .all(itemId, libraryId, libraryId, ownKind, hash)
-    if (ownKind === 'note') for (const note of gone) rememberAuthor(db, libraryId, note)
+    if (ownKind !== 'expectedOutput') {
+      for (const row of gone) rememberAuthor(db, libraryId, ownKind, row)
+    }
     deleteAttachmentsOnCommit(
       gone.flatMap(({ attachment_path: path }) => (typeof path === 'string' ? [path] : [])),
     )

@@ -18,6 +18,7 @@ import { insertRow, updateRow } from '../../storage/rows.ts'
 import { newer, noteApplied, readClock, wins } from './clocks.ts'
 import { hasLeft } from './collisions.ts'
 import { plainRow, plainValue, readItemRow, storedRow } from './columns.ts'
+import { rememberedAuthor } from './commentAuthors.ts'
 import { sendMerged } from './crossing.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
 import { KINDS } from './kinds.ts'
@@ -69,8 +70,13 @@ export function applyFileChange(
   }
   if (parents !== 'here') return parents
 
+  // What comes back as it was is no edit.
+  const author = stored ? null : rememberedAuthor(db, libraryId, payload)
   const hasNewText =
-    row.kind === 'text' && row.content !== textOf(stored) && (!stored || bringsText(payload))
+    author === null &&
+    row.kind === 'text' &&
+    row.content !== textOf(stored) &&
+    (!stored || bringsText(payload))
   const makesVersions = !versionsTravel(libraryId, payload)
   const change =
     merged && (merged.kept || !isNewest)
@@ -89,12 +95,12 @@ export function applyFileChange(
     const values = {
       ...storedRow(KINDS.skillFile, change),
       workspace_id: libraryId,
-      ...(isNewest && { updated_by: meta.deviceId, updated_via: payload.via }),
+      ...(isNewest && { updated_by: author ?? meta.deviceId, updated_via: payload.via }),
     }
     if (stored) updateRow(db, table, payload.id, values)
     else insertRow(db, table, { id: payload.id, ...values })
     if (isNewest && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
-    if (makesVersions) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
+    if (makesVersions && author === null) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
   }
   noteFilePathSent(db, libraryId, payload.id, String(change.path))
   if (isNewest) noteApplied(db, libraryId, payload, meta, merged ?? {})
