@@ -9,6 +9,7 @@ import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
 import { createBlock, updateBlock } from '../library/blocks/blocks.ts'
 import { createFolder } from '../library/folders.ts'
+import { moveBlock } from '../library/moves.ts'
 import { createNote, updateNote } from '../library/notes.ts'
 import { createPrompt } from '../library/prompts/prompts.ts'
 import { createLibrary, updateLibrary } from '../storage/libraries.ts'
@@ -110,6 +111,16 @@ for (const [what, first, second] of [
     (id) => ['create_note', { entityType: 'block', entityId: id, content: 'Works' }],
     (id, _folderId, libraryId) => ['move_to_library', { entityType: 'block', id, libraryId }],
   ],
+  [
+    'an item that goes to another library',
+    (id, _folderId, libraryId) => ['move_to_library', { entityType: 'block', id, libraryId }],
+    (id) => ['update_block', { id, content: 'Works' }],
+  ],
+  [
+    'a comment that goes along',
+    (id, _folderId, libraryId) => ['move_to_library', { entityType: 'block', id, libraryId }],
+    (_id, _folderId, _libraryId, noteId) => ['update_note', { id: noteId, content: 'Works' }],
+  ],
 ] as [string, ...((...ids: string[]) => [name: string, input: object])[]][]) {
   test(`what a chat has changed itself, with a yes, stops none of its other cards: ${what}`, async (t) => {
     await openTestApi(t)
@@ -119,7 +130,8 @@ for (const [what, first, second] of [
     const { id } = createBlock({ type: 'Role', name: 'Draft', content: '', folderId })
     // Its card tells the two apart, by what the first call may change.
     createBlock({ type: 'Role', name: 'Draft', content: 'Another' })
-    const calls = [first!, second!].map((call) => call(id, folderId, libraryId))
+    const noteId = createNote('block', id, { content: 'Hm' })!.id
+    const calls = [first!, second!].map((call) => call(id, folderId, libraryId, noteId))
     const isAsked = Promise.withResolvers<void>()
     const isDone = Promise.withResolvers<void>()
     const tools = buildTools(chatRequest, async ({ name, describe }) => {
@@ -138,6 +150,24 @@ for (const [what, first, second] of [
     assert.equal(isError, undefined, text)
   })
 }
+
+test('a chat that has moved an item goes on from where others have put it since, once it has read that', async (t) => {
+  await openTestApi(t)
+  const { id: libraryId } = createLibrary({ name: 'Team' })
+  updateLibrary(libraryId, { settings: { aiAppAccess: 'full' } })
+  const { id } = createBlock({ type: 'Role', name: 'Draft', content: '' })
+  const tools = buildTools(chatRequest, async () => true)
+  const use = async (name: string, input: object) => {
+    const { isError, text } = await tools.find((tool) => tool.name === name)!.run(input, 'call')
+    return isError ? text : 'done'
+  }
+  const update = () => use('update_block', { id, content: 'Works' })
+  assert.equal(await use('move_to_library', { entityType: 'block', id, libraryId }), 'done')
+  moveBlock(id, 'local')
+  assert.match(await update(), /moved to another library/)
+  assert.equal(await use('get_block', { id }), 'done')
+  assert.equal(await update(), 'done')
+})
 
 test('nobody is asked about a change that its tool refuses', async (t) => {
   await openTestApi(t)

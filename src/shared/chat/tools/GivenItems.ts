@@ -26,6 +26,8 @@ export class GivenItems {
   readonly #items = new Map<string, Fields>()
   readonly #changed = new Map<string, Fields>()
   readonly #madeOrDeleted = new Set<unknown>()
+  /** Where the chat, or AI app, has itself put items, one move after the other. */
+  readonly moves: { ids: readonly unknown[]; libraryId: unknown }[] = []
 
   /** What the chat, or AI app, has itself changed of an item. */
   changed(id: unknown): Fields | undefined {
@@ -67,6 +69,7 @@ export class ToolCall {
   readonly #given: GivenItems
   readonly #known: ReadonlyMap<string, Fields | undefined>
   readonly #answers = new Map<string, Promise<unknown>>()
+  readonly #movesBefore: number
   /** What its card shows where the model was told nothing. */
   readonly #read = new Map<string, Fields>()
   /** The person has allowed it as it is, whatever the model was told. */
@@ -79,6 +82,7 @@ export class ToolCall {
     this.#input = input
     this.#send = request
     this.#given = given
+    this.#movesBefore = given.moves.length
     this.#known = new Map(idsIn(input).map((id) => [id, given.item(id)]))
   }
 
@@ -149,6 +153,12 @@ export class ToolCall {
     if (id === null || !isPlainObject(body)) {
       if (init.method === 'DELETE' && GONE_FOR_GOOD.test(path)) this.#assertAsTold(idIn(path))
       const answer = await this.#send(path, init)
+      const [, movedId] = MOVE.exec(path) ?? []
+      if (movedId !== undefined) {
+        const along = itemsIn(argumentsOf(answer).movedBlocks).map(({ id }) => id)
+        const { libraryId } = argumentsOf(body)
+        this.#given.moves.push({ ids: [decodeURIComponent(movedId), ...along], libraryId })
+      }
       const made = argumentsOf(answer).id
       this.#given.noteMadeOrDeleted(init.method === 'DELETE' ? idIn(path) : made)
       return answer
@@ -202,8 +212,20 @@ export class ToolCall {
     if (this.#known.has(id)) this.#read.set(id, { ...item, ...this.#read.get(id) })
   }
 
+  /** What the same chat has moved since had a card of its own, and what hangs on it went along. */
+  #whereMoved(item: Fields): Fields {
+    const parts = [item.id, item.entityId, item.scopedToPromptId]
+    const move = this.#given.moves
+      .slice(this.#movesBefore)
+      .findLast(({ ids }) => parts.some((id) => ids.includes(id)))
+    return move ? { ...item, libraryId: move.libraryId } : item
+  }
+
   #began(id: string, body: Fields): Fields | null {
-    const began = (id: string) => this.#known.get(id) ?? this.#read.get(id)
+    const began = (id: string) => {
+      const item = this.#known.get(id) ?? this.#read.get(id)
+      return item && this.#whereMoved(item)
+    }
     const item = began(id)
     if (body.skillMd !== undefined && item?.skillMd !== undefined) {
       // The same words stand in the fields of the prompt, as they may have been at another time.
@@ -221,6 +243,8 @@ export class ToolCall {
 
 /** Nobody could bring back what was written there meanwhile. */
 const GONE_FOR_GOOD = /^\/(?:notes|variables)\//
+
+const MOVE = /^\/(?:blocks|prompts)\/([^/]+)\/move$/
 
 /** The id of the item that a request changes field by field; null for any other request. */
 function changedItem(path: string, method: string): string | null {
