@@ -31,6 +31,7 @@ import { noteSameNames } from './sameNames.ts'
 import { selfCheck } from './selfCheck.ts'
 import { sendForDeparted } from './sendForDeparted.ts'
 import { takeBackLines } from './takeBackLines.ts'
+import { bringBackTaken } from './takenHome.ts'
 import { unsharedItems } from './unshared.ts'
 import { writeOutbox } from './writeOutbox.ts'
 
@@ -69,6 +70,8 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     }
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   }
+  // Readers may have a folder that they can't write to.
+  if (mayWrite) await bringBackTaken(ctx, view, files)
   await readOthers(ctx, view, files, tags, notes)
   if (
     notes.notAvailable.size === 0 &&

@@ -11,11 +11,17 @@ import { findDevice } from '../members/record.ts'
  * when the role changes back. So it waits again, as what is written from then on does: its person is
  * told, and it leaves once their role allows it.
  */
-export function requeueRefused({ libraryId, chain, device: { deviceId } }: PassContext) {
-  const first = chain.find((record) => findDevice(record, deviceId)?.member.role === 'reader')
-  if (!first) return
+export function requeueRefused(ctx: PassContext) {
+  const { libraryId } = ctx
   const db = getDb()
-  const refused = db
+  const lost = refusedItems(ctx).filter(({ kind, id }) => !waitingRow(db, libraryId, kind, id))
+  if (lost.length > 0) withTransaction(db, () => resend(db, libraryId, lost))
+}
+
+export function refusedItems({ libraryId, chain, device: { deviceId } }: PassContext): ItemKey[] {
+  const first = chain.find((record) => findDevice(record, deviceId)?.member.role === 'reader')
+  if (!first) return []
+  return getDb()
     .prepare(`
       SELECT kind, item_id AS id, max(seq) AS seq FROM sync_signed
       WHERE library_id = ? AND seq > ? AND kind IS NOT NULL GROUP BY kind, item_id`)
@@ -24,6 +30,4 @@ export function requeueRefused({ libraryId, chain, device: { deviceId } }: PassC
       ({ kind, seq }) =>
         isItemKind(String(kind)) && authorRole(chain, deviceId, Number(seq)) === 'reader',
     ) as ItemKey[]
-  const lost = refused.filter(({ kind, id }) => !waitingRow(db, libraryId, kind, id))
-  if (lost.length > 0) withTransaction(db, () => resend(db, libraryId, lost))
 }

@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict'
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { createBlock, updateBlock } from '../../library/blocks/blocks.ts'
+import type { LibraryRole } from '../../../shared/items.ts'
+import { createBlock, getBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
-import { createNote } from '../../library/notes.ts'
+import { moveBlock, movePrompt } from '../../library/moves.ts'
+import { createNote, getNotes } from '../../library/notes.ts'
+import { getPrompt, getPrompts } from '../../library/prompts/prompts.ts'
+import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { enqueueNew, waitingCount } from '../changes/outbox.ts'
@@ -297,4 +301,55 @@ test('what was written before a computer heard of its new role waits for another
   const count = written()[0].lines.length
   await sync()
   assert.deepEqual([count, written()[0].lines.length], [4, 4])
+})
+
+test('what somebody took home before they heard that they may only read is in both libraries', async (t) => {
+  const { ana, dan, danPc, sign, sync, written } = await openTestFolder(t)
+  const { memberId } = dan
+  const setRole = (role: LibraryRole, seen?: Parameters<typeof sign>[1]) =>
+    sign([{ type: 'set-role', memberId: ana.memberId, role }], seen)
+  sign([{ type: 'set-role', memberId, role: 'owner' }])
+  sign([{ type: 'transfer', memberId }])
+  setRole('reader')
+  setRole('editor')
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks: [block] })
+  const mine = createPromptFromCode(
+    { name: 'mine', description: '', tags: [], saveMode: 'dynamic', code },
+    TEAM,
+  )
+  createNote('prompt', mine.id, { content: 'A comment' }, TEAM)
+  const gone = createBlock({ ...block, name: 'gone' }, TEAM)
+  await sync()
+  moveBlock(gone.id, 'local')
+  await sync()
+  const [{ lines }] = written()
+  const seen = new Map([[ana.pcs[0].deviceId, { seq: lines.length, hash: lines.at(-1)!.hash }]])
+  const { row } = lines.find(({ payload }) => payload.kind === 'block')!.payload
+  const change = { kind: 'block', op: 'upsert', id: randomUUID(), via: 'app', aiAssist: null }
+  danPc.add({ ...change, row: { ...row, name: 'theirs', scoped_to_prompt_id: null } })
+  danPc.send()
+  await sync()
+  movePrompt(mine.id, 'local')
+  // The others pass over what is written here, and not over what waits.
+  await sync()
+  moveBlock(change.id, 'local')
+  setRole('reader', seen)
+  for (let pass = 0; pass < 2; pass++) {
+    assert.deepEqual(await sync(), [])
+    for (const library of ['local', TEAM]) {
+      const [prompt, ...others] = getPrompts(library)
+      assert.deepEqual(others, [])
+      const [{ blockId }] = prompt.blockRefs!
+      assert.equal(getBlock(blockId, library)?.content, 'text')
+      assert.equal(getNotes('prompt', prompt.id, library).length, 1)
+      const owners = getBlocks(library).map(({ name, scopedToPromptId }) => [
+        name,
+        scopedToPromptId,
+      ])
+      const more = library === TEAM ? {} : { gone: null }
+      assert.deepEqual(Object.fromEntries(owners), { theirs: null, B: prompt.id, ...more })
+    }
+  }
+  assert.ok(getPrompt(mine.id, TEAM))
+  assert.ok(getBlock(gone.id))
 })
