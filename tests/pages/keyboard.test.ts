@@ -112,9 +112,13 @@ test('a library is put in order by keyboard alone', async (t) => {
   await keyboard.press('Enter')
   await page.getByRole('row').nth(1).getByText('Draft 3').waitFor()
   assert.equal(await page.getByRole('row').count(), 4)
+  // A closed choice follows what is typed.
+  await goTo(page, '50')
+  await keyboard.press('2')
+  await reaches(page, '25')
 
   // Select many, move them, and archive them.
-  await goTo(page, 'Draft 3')
+  await goTo(page, 'Draft 3', 'back')
   await keyboard.press('Space')
   await keyboard.press('ArrowDown')
   await keyboard.press('Space')

@@ -13,19 +13,20 @@ interface Answered<Answer> {
  * dropped, and the old answer is gone as soon as the question is a new one.
  */
 export function useAnswer<Answer>(
-  ask: () => Promise<Answer>,
+  /** Null while there is nothing to ask. */
+  ask: (() => Promise<Answer>) | null,
   inputs: readonly unknown[],
   /** The problem where the back end has no sentence of its own. */
   otherwise?: string,
 ) {
   const [answered, setAnswered] = useState<Answered<Answer> | null>(null)
   const [round, setRound] = useState(0)
-  const askNow = useEffectEvent(ask)
+  const askNow = useEffectEvent(() => ask?.())
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caller says what the question depends on
   useEffect(() => {
     let isCurrent = true
-    askNow().then(
+    askNow()?.then(
       (answer) => isCurrent && setAnswered({ inputs, answer, problem: '' }),
       (error) => isCurrent && setAnswered({ inputs, problem: problemSentence(error, otherwise) }),
     )
@@ -38,7 +39,7 @@ export function useAnswer<Answer>(
   return {
     answer: current?.answer,
     problem: current?.problem ?? '',
-    loading: current === null,
+    loading: ask !== null && current === null,
     /** Asks again; the present answer stays until the new one is there. */
     reload: () => setRound((last) => last + 1),
   }

@@ -9,8 +9,8 @@ export function useOpenItem<Item extends { id: string }>(
   items: readonly Item[],
   openId: string | null,
 ): Item | null {
-  const isWriting = useIsWriting()
   const listed = (openId !== null && items.find(({ id }) => id === openId)) || null
+  const isWriting = useIsWriting(openId !== null && !listed)
   const [last, setLast] = useState(listed)
   if (listed && listed !== last) setLast(listed)
   return listed ?? (isWriting && last?.id === openId ? last : null)

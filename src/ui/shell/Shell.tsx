@@ -3,7 +3,7 @@ import { NEWER_LIBRARY_MESSAGE } from '../../shared/libraries.ts'
 import { cn } from '../foundation/controls/cn.ts'
 import { keepFocusInScreen } from '../foundation/controls/keepFocus.ts'
 import { LayersWait } from '../foundation/controls/layers.ts'
-import { useAppData } from '../foundation/state/useAppData.tsx'
+import { useLibraryLoad } from '../foundation/state/useAppData.tsx'
 import { useAppLock } from '../foundation/state/useAppLock.tsx'
 import { useSettings } from '../foundation/state/useSettings.tsx'
 import { OvertakenDialog } from '../items/overtaken/OvertakenDialog.tsx'
@@ -21,11 +21,11 @@ import { WorkingLayout } from './WorkingLayout.tsx'
 /** Decides what fills the window. */
 export function Shell() {
   const settings = useSettings()
-  const data = useAppData()
+  const library = useLibraryLoad()
   const { isLocked } = useAppLock()
   const noteFocus = useFocusAfterLock(isLocked)
   // Without the settings nobody knows whether the library may be shown.
-  const problem = data.loadError || (data.loading ? '' : settings.loadError)
+  const problem = library.loadError || (library.loading ? '' : settings.loadError)
   const isOpen = !isLocked && !settings.loading && problem === ''
   const [wasOpen, setWasOpen] = useState(false)
   if (isOpen && !wasOpen) setWasOpen(true)

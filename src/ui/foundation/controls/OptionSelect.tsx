@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './Select.tsx'
 
 interface OptionSelectProps<Value>
@@ -14,24 +14,31 @@ export function OptionSelect<Value extends string | number | null>(
   props: OptionSelectProps<Value>,
 ) {
   const { value, options, onChange, placeholder, ...trigger } = props
+  // Most are never opened. Who has come to one may also choose by typing, without opening it.
+  const [isInUse, setInUse] = useState(false)
   return (
     <Select
       value={String(value)}
+      onOpenChange={() => setInUse(true)}
       onValueChange={(next) => {
         const option = options.find(({ value }) => String(value) === next)
         if (option) onChange(option.value)
       }}
     >
-      <SelectTrigger {...trigger}>
-        <SelectValue placeholder={placeholder} />
+      <SelectTrigger onFocusCapture={() => setInUse(true)} {...trigger}>
+        <SelectValue placeholder={placeholder}>
+          {options.find((option) => option.value === value)?.label}
+        </SelectValue>
       </SelectTrigger>
-      <SelectContent>
-        {options.map(({ value, label }) => (
-          <SelectItem key={String(value)} value={String(value)}>
-            {label}
-          </SelectItem>
-        ))}
-      </SelectContent>
+      {isInUse && (
+        <SelectContent>
+          {options.map(({ value, label }) => (
+            <SelectItem key={String(value)} value={String(value)}>
+              {label}
+            </SelectItem>
+          ))}
+        </SelectContent>
+      )}
     </Select>
   )
 }

@@ -40,9 +40,7 @@ export function useLinesInSight(
       const { top } = element!.getBoundingClientRect()
       const first = bundleAt(lineAt(sight.top - top) - 1)
       const end = bundleAt(lineAt(sight.bottom - top) + 1) + BUNDLE
-      flushSync(() =>
-        setRange((held) => (held.first === first && held.end === end ? held : { first, end })),
-      )
+      flushSync(() => setRange((held) => (isCovered(held, first, end) ? held : { first, end })))
     }
     // It looks as soon as the screen is laid out, and before that is seen. To ask for a layout
     // right now would double the work of opening a screen.
@@ -55,6 +53,12 @@ export function useLinesInSight(
   }, [run, heights])
 
   return { first: Math.min(first, lineCount), end: Math.min(end, lineCount) }
+}
+
+/** A bundle too many costs less than drawing all of them again without it. */
+function isCovered(drawn: { first: number; end: number }, first: number, end: number): boolean {
+  const surplus = drawn.end - drawn.first - (end - first)
+  return drawn.first <= first && end <= drawn.end && surplus <= BUNDLE
 }
 
 function bundleAt(line: number): number {

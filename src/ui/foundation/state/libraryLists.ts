@@ -39,7 +39,7 @@ export const EMPTY_LISTS: LibraryLists = {
 }
 
 interface LibraryListsOptions {
-  onChange: (change: Partial<LibraryLists>) => void
+  onChange: (lists: LibraryLists) => void
   /** The feature switches at the moment of a reload. */
   features: () => FeatureSwitches
   client?: Pick<typeof apiClient, 'blocks' | 'prompts' | 'folders' | 'variables' | 'versionCounts'>
@@ -47,10 +47,15 @@ interface LibraryListsOptions {
 
 /** Keeps the lists up to date. A reload is done when what it read is on screen. */
 export function createLibraryLists({
-  onChange,
+  onChange: show,
   features,
   client = apiClient,
 }: LibraryListsOptions) {
+  let lists = EMPTY_LISTS
+  function onChange(change: Partial<LibraryLists>) {
+    lists = { ...lists, ...change }
+    show(lists)
+  }
   const blocks = listOf(client.blocks.news, (blocks) => onChange({ blocks }))
   const archivedBlocks = listOf(client.blocks.archivedNews, (archivedBlocks) =>
     onChange({ archivedBlocks }),
@@ -78,6 +83,8 @@ export function createLibraryLists({
     isFeatureOn(features(), 'versionHistory') ? versionCounts : undefined
 
   return {
+    /** The lists at this moment: for what is done later than it was drawn. */
+    latestLists: () => lists,
     /** What the screens show first; what only adds to it comes with the other reloads. */
     loadFirst: () => refreshTogether([blocks, prompts, folders, variables]),
     reloadBlocks: () => refreshTogether([blocks, archivedBlocks, shownVersionCounts()]),

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import type { Folder } from '../../../shared/items.ts'
 import type { AppConfigPatch } from '../../../shared/schemas/settings.ts'
 import type { AppConfig } from '../../../shared/settings/defaults.ts'
 import { apiClient } from '../api/apiClient.ts'
@@ -26,18 +27,42 @@ interface AppData extends LibraryLists, Reloads {
   config: AppConfig
   /** Changes a list by a function of the latest one, as `updateSettings` does. */
   updateConfig(change: (latest: AppConfig) => AppConfigPatch): Promise<void>
-  /** Empty until it is known. */
-  appVersion: string
   loading: boolean
-  /** Why the library couldn't be loaded; empty when it could. */
-  loadError: string
   retryBootstrap(): void
 }
 
+interface LibraryLoad {
+  /** Counts the attempts. */
+  round: number
+  loading: boolean
+  /** Why the library couldn't be loaded; empty when it could. */
+  loadError: string
+  /** Empty until it is known. */
+  appVersion: string
+}
+
 const AppDataContext = createContext<AppData | null>(null)
+// Each change of a list draws all who use that. What the frame and each row of a list need has
+// contexts of its own, which such a change leaves alone.
+const FoldersContext = createContext<readonly Folder[] | null>(null)
+const ReloadsContext = createContext<Reloads | null>(null)
+const LoadContext = createContext<LibraryLoad | null>(null)
 
 export function useAppData(): AppData {
   return useRequired(AppDataContext, 'useAppData', 'AppDataProvider')
+}
+
+export function useFolders(): readonly Folder[] {
+  return useRequired(FoldersContext, 'useFolders', 'AppDataProvider')
+}
+
+/** They stay the same for as long as the window is open. */
+export function useReloads(): Reloads {
+  return useRequired(ReloadsContext, 'useReloads', 'AppDataProvider')
+}
+
+export function useLibraryLoad(): LibraryLoad {
+  return useRequired(LoadContext, 'useLibraryLoad', 'AppDataProvider')
 }
 
 /** The library's lists for every screen, loaded at the start and kept up to date. */
@@ -47,19 +72,21 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
   const [config, setConfig] = useState(EMPTY_CONFIG)
   const latestConfig = useRef(EMPTY_CONFIG)
   const [inTurn] = useState(takeTurns)
-  const [appVersion, setAppVersion] = useState('')
-  const [load, setLoad] = useState({ round: 0, loading: true, loadError: '' })
+  const [load, setLoad] = useState<LibraryLoad>({
+    round: 0,
+    loading: true,
+    loadError: '',
+    appVersion: '',
+  })
 
   const features = useRef(settings.features)
   useLayoutEffect(() => {
     features.current = settings.features
   })
-  const [{ loadFirst, reloadUnresolved, reset, ...reloads }] = useState(() =>
-    createLibraryLists({
-      onChange: (change) => setLists((held) => ({ ...held, ...change })),
-      features: () => features.current,
-    }),
+  const [libraryLists] = useState(() =>
+    createLibraryLists({ onChange: setLists, features: () => features.current }),
   )
+  const { loadFirst, reloadUnresolved, reset, ...reloads } = libraryLists
 
   const reloadShown = () =>
     Promise.all([
@@ -76,21 +103,22 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
     })
   const readConfig = () => takeConfig(apiClient.config.get)
 
-  const { round, loading, loadError } = load
+  const { round, loading } = load
   const bootstrap = useEffectEvent(async (signal: AbortSignal) => {
     reset()
+    let { appVersion } = load
     let loadError = ''
     try {
       const answers = [readConfig(), apiClient.health.get(), loadFirst()] as const
       const [, { version }] = await Promise.all(answers)
       if (signal.aborted) return
-      setAppVersion(version)
+      appVersion = version
     } catch (error) {
       if (signal.aborted) return
       console.error('[Brindlewick] Bootstrap failed:', error)
       loadError = problemSentence(error)
     }
-    setLoad({ round, loading: false, loadError })
+    setLoad({ round, loading: false, loadError, appVersion })
     if (!loadError) reloadShown().catch(() => {})
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once at the start, and for each retry
@@ -131,13 +159,15 @@ export function AppDataProvider({ children }: { children: ReactNode }) {
         config,
         updateConfig: (change) =>
           takeConfig(() => apiClient.config.update(change(latestConfig.current))),
-        appVersion,
         loading,
-        loadError,
-        retryBootstrap: () => setLoad({ round: round + 1, loading: true, loadError: '' }),
+        retryBootstrap: () => setLoad({ ...load, round: round + 1, loading: true, loadError: '' }),
       }}
     >
-      {children}
+      <FoldersContext value={lists.folders}>
+        <ReloadsContext value={libraryLists}>
+          <LoadContext value={load}>{children}</LoadContext>
+        </ReloadsContext>
+      </FoldersContext>
     </AppDataContext>
   )
 }

@@ -8,7 +8,7 @@ import {
   withFolder,
   withoutTag,
 } from './appFilters.ts'
-import { useAppData } from './useAppData.tsx'
+import { useFolders } from './useAppData.tsx'
 import { useLibraries } from './useLibraries.tsx'
 import { useRequired } from './useRequired.ts'
 import { useSettings } from './useSettings.tsx'
@@ -34,7 +34,7 @@ export function useAppFilters(): FiltersHolder {
 }
 
 export function AppFiltersProvider({ children }: { children: ReactNode }) {
-  const { folders } = useAppData()
+  const folders = useFolders()
   const { libraries } = useLibraries()
   const { settings, loading } = useSettings()
   const [filters, setFilters] = useState<AppFilters>(NO_FILTERS)

@@ -14,7 +14,7 @@ import type { AuthorDirectory } from '../../../shared/schemas/sharing.ts'
 import { apiClient } from '../api/apiClient.ts'
 import { takeTurns } from '../takeTurns.ts'
 import { createChangeWatch, describeLibraries } from './librariesOverview.ts'
-import { useAppData } from './useAppData.tsx'
+import { useReloads } from './useAppData.tsx'
 import { useGone } from './useGone.ts'
 import { useRequired } from './useRequired.ts'
 import { useWindowFocus } from './windowEvents.ts'
@@ -50,7 +50,7 @@ export function useLibraries(): LibrariesHolder {
 
 /** The libraries, their people and the notifications; asked for again and again, since nobody tells. */
 export function LibrariesProvider({ children }: { children: ReactNode }) {
-  const { reloadAll } = useAppData()
+  const { reloadAll } = useReloads()
   const [overview, setOverview] = useState<Overview>({
     entries: [],
     authors: EMPTY_AUTHORS,

@@ -13,7 +13,7 @@ import {
   type ScreenRequests,
 } from './screens.ts'
 import { guardScreen } from './unsavedForms.ts'
-import { useAppData } from './useAppData.tsx'
+import { useReloads } from './useAppData.tsx'
 import { useAppFilters } from './useAppFilters.tsx'
 import { useRequired } from './useRequired.ts'
 import { CurrentPlace, callScreen } from './useScreen.ts'
@@ -75,7 +75,7 @@ interface NavigationProviderProps {
 }
 
 export function NavigationProvider({ screens, children }: NavigationProviderProps) {
-  const data = useAppData()
+  const { latestLists, reloadBlocks, reloadPrompts, reloadVariables } = useReloads()
   const { clearAppFilters, changeFilters } = useAppFilters()
   const { settings, loading } = useSettings()
   const [place, setPlace] = useState(FIRST_PLACE)
@@ -150,17 +150,18 @@ export function NavigationProvider({ screens, children }: NavigationProviderProp
     goToScreen('document', { prompt })
   }
 
-  const lists = { block: data.blocks, prompt: data.prompts, variable: data.variables }
-  const reloads = {
-    block: data.reloadBlocks,
-    prompt: data.reloadPrompts,
-    variable: data.reloadVariables,
+  const reloads = { block: reloadBlocks, prompt: reloadPrompts, variable: reloadVariables }
+  function isListed({ kind, id }: ItemTarget) {
+    const { blocks, prompts, variables } = latestLists()
+    return { block: blocks, prompt: prompts, variable: variables }[kind].some(
+      (item) => item.id === id,
+    )
   }
   const lastTarget = useRef<SearchTarget>(null)
   async function openSearchTarget(target: SearchTarget) {
     lastTarget.current = target
     // The search may know an item that the list doesn't show yet.
-    if (isItem(target) && !lists[target.kind].some(({ id }) => id === target.id)) {
+    if (isItem(target) && !isListed(target)) {
       await reloads[target.kind]().catch(() => {})
     }
     // The person may have opened another one meanwhile.

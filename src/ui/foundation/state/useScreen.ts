@@ -34,10 +34,13 @@ export function useScreenGuard(): (proceed: () => void) => void {
   return (proceed) => guardScreen(screen, proceed)
 }
 
-/** Whether this screen holds text that isn't saved yet: what it is about has to stay. */
-export function useIsWriting(): boolean {
+/**
+ * Whether this screen holds text that isn't saved yet: what it is about has to stay. Who only
+ * sometimes needs to know isn't drawn again for it at other times.
+ */
+export function useIsWriting(matters = true): boolean {
   const screen = useThisScreen()
-  return useSyncExternalStore(onUnsavedForms, () => hasUnsavedForm(screen))
+  return useSyncExternalStore(onUnsavedForms, () => matters && hasUnsavedForm(screen))
 }
 
 interface Offer {

@@ -4,7 +4,7 @@ import { Badge } from '../../foundation/controls/Badge.tsx'
 import { CardTitle } from '../../foundation/controls/Card.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { TagDot } from '../../foundation/controls/TagDot.tsx'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { QUIET, QUIET_BUTTONS } from '../../foundation/table/quiet.ts'
 import { type ArtifactEntry, entryKey } from '../entries/entries.ts'
@@ -38,7 +38,7 @@ export function ArtifactCard({
   className,
   ...props
 }: ArtifactCardProps) {
-  const { folders } = useAppData()
+  const folders = useFolders()
   const { toggleFavorite } = useMarkEntry()
   const showFavoriteRating = useFeature('favoritesRatings')
   const showTags = useFeature('tags')

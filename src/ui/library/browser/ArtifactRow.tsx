@@ -1,5 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
 import { QUIET } from '../../foundation/table/quiet.ts'
 import { NameCell, TableCell } from '../../foundation/table/Table.tsx'
@@ -42,7 +42,7 @@ export function ArtifactRow({
   rowActions,
   ...props
 }: ArtifactRowProps) {
-  const { folders } = useAppData()
+  const folders = useFolders()
   const { toggleFavorite, setRating } = useMarkEntry()
   const showTags = useFeature('tags')
 

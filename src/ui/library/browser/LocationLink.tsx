@@ -1,6 +1,6 @@
 import { cn } from '../../foundation/controls/cn.ts'
 import { useRowTabIndex } from '../../foundation/controls/rowControls.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import { entryLocationLabel } from '../entries/entryLabels.ts'
 import { useLatestActs } from './latestActs.ts'
@@ -14,7 +14,7 @@ interface LocationLinkProps {
 
 /** Leads to the folder that an entry lies in. */
 export function LocationLink({ entry, isHere, className }: LocationLinkProps) {
-  const { folders } = useAppData()
+  const folders = useFolders()
   const acts = useLatestActs()
   const tabIndex = useRowTabIndex()
   const label = entryLocationLabel(entry, folders, true)

@@ -1,11 +1,12 @@
 import {
   FIRST_ITEMS_BY,
   type FirstItems,
+  type FirstItemsOrder,
   type ListedBlock,
   type ListedPrompt,
 } from '../../../shared/items.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraryLoad } from '../../foundation/state/useAppData.tsx'
 import type { SortDefaults } from '../../foundation/table/useTableSort.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import type { ArtifactEntry } from './entries.ts'
@@ -30,18 +31,18 @@ export function useFirstItems(
   kind: ArtifactEntry['kind'] | 'all',
   { sortKey, sortDir }: SortDefaults<string>,
 ): FirstLists | null {
-  const { loading } = useAppData()
+  const { loading } = useLibraryLoad()
   const by =
     loading && FIRST_ITEMS_BY[kind === 'block' ? kind : 'prompt'].find((key) => key === sortKey)
   const descending = sortDir === 'desc'
-  const { answer } = useAnswer(async () => {
-    if (!by) return null
+  async function read(by: FirstItemsOrder['by']) {
     const order = { by, descending, count: FIRST_COUNT }
     const [blocks, prompts] = await Promise.all([
       kind === 'prompt' ? NONE : apiClient.blocks.getFirst(order),
       kind === 'block' ? NONE : apiClient.prompts.getFirst(order),
     ])
     return { blocks: blocks.items, prompts: prompts.items, total: blocks.total + prompts.total }
-  }, [by, descending, kind])
-  return by && answer?.total ? answer : null
+  }
+  const { answer } = useAnswer(by ? () => read(by) : null, [by, descending, kind])
+  return answer?.total ? answer : null
 }

@@ -1,13 +1,13 @@
 import type { PromptPatch } from '../../../shared/schemas/prompts.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { tellRefusal } from '../../foundation/refusal.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useReloads } from '../../foundation/state/useAppData.tsx'
 import type { ArtifactEntry } from './entries.ts'
 import { toggleFavorite } from './toggleFavorite.ts'
 
 /** Changes an entry with one click, without a form: its heart, its stars, or what it is. */
 export function useMarkEntry() {
-  const { reloadBlocks, reloadPrompts } = useAppData()
+  const { reloadBlocks, reloadPrompts } = useReloads()
 
   async function mark(
     { kind, id }: ArtifactEntry,

@@ -4,7 +4,7 @@ import { apiClient } from '../../foundation/api/apiClient.ts'
 import { ApiError } from '../../foundation/api/request.ts'
 import type { Question } from '../../foundation/controls/useQuestion.tsx'
 import { useHelp } from '../../foundation/guides/useHelp.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useLibraryDialogs } from '../../foundation/state/useLibraryDialogs.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
@@ -21,7 +21,7 @@ export function useNotificationActions(ask: (question: Question) => Promise<bool
   const { refresh } = useLibraries()
   const { handleNavigate, openSearchTarget, openSettings } = useNavigation()
   const { open } = useLibraryDialogs()
-  const { reloadAll } = useAppData()
+  const { reloadAll } = useReloads()
   const help = useHelp()
 
   return (item: NotificationItem, { intent }: NotificationAction): CarryOut | undefined => {

@@ -3,7 +3,7 @@ import { BrandMark } from '../../foundation/controls/BrandMark.tsx'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
 import type { Screen, ScreenId } from '../../foundation/state/screens.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useLibraryLoad } from '../../foundation/state/useAppData.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
 import { useFeature } from '../../foundation/state/useSettings.tsx'
@@ -14,7 +14,7 @@ import { TagNavList } from './TagNavList.tsx'
 
 /** `screens`: those that the person can see, in their order. */
 export function Sidebar({ screens }: { screens: readonly Screen[] }) {
-  const { appVersion, loading } = useAppData()
+  const { appVersion, loading } = useLibraryLoad()
   const libraries = useLibraries()
   const { screen, canGoBack, handleBack, handleNavigate } = useNavigation()
   const hasRatings = useFeature('favoritesRatings')
