@@ -36,13 +36,13 @@ export function becomeAnother(
 
 type NamedItem = { kind: string; id: string }
 
-/** For items of a library that nobody else has. What names them in `namedIn` names the new ones. */
+/** For items of a library that nobody else has. What names them in `namedIn` names the new ones. Gives the new ids by the old ones. */
 export function* giveOtherIds(
   db: DatabaseSync,
   libraryId: string,
   items: readonly NamedItem[],
   namedIn: readonly string[],
-): Steps<void> {
+): Steps<ReadonlyMap<string, string>> {
   // All of them first: versions of prompts name blocks, too.
   const ids = new Map(items.map(({ id }) => [id, randomUUID() as string]))
   const renameVariable = db.prepare('UPDATE variables SET id = ? WHERE id = ? AND workspace_id = ?')
@@ -57,6 +57,7 @@ export function* giveOtherIds(
     yield
   }
   pointTo(db, namedIn, ids)
+  return ids
 }
 
 function replaceFolder(db: DatabaseSync, libraryId: string, id: string) {

@@ -1,7 +1,7 @@
 /**
  * Who carries a library to a new computer in a file, and joins it later, would have everything twice:
  * what is imported has new ids. So an import remembers what each copy was made from, and once that has
- * arrived, the copies that nobody has changed give way.
+ * arrived, or is known to have moved to a team, the copies that nobody has changed give way.
  */
 
 import type { DatabaseSync } from 'node:sqlite'
@@ -12,7 +12,8 @@ import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
 import { type Steps, withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
-import { giveWay, isHere, remove } from './givingWay.ts'
+import { readClock } from './clocks.ts'
+import { giveWay, hasMarks, isHere, KIND_OF, remove, type Table } from './givingWay.ts'
 
 const COPIES = 'internal:importedCopies'
 
@@ -77,7 +78,9 @@ export function mergeImportedCopies(db: DatabaseSync) {
     const spareIn = (table: 'prompts' | 'blocks' | 'folders' | 'variables') =>
       new Map(
         [...untouched(table)].filter(
-          ([copy, original]) => isHere(db, table, copy) && isHere(db, table, original),
+          ([copy, original]) =>
+            isHere(db, table, copy) &&
+            (isHere(db, table, original) || hasMovedOn(db, table, original)),
         ),
       )
     const blocks = spareIn('blocks')
@@ -97,6 +100,14 @@ export function mergeImportedCopies(db: DatabaseSync) {
     giveWay(db, { prompts, blocks, folders: spareIn('folders') })
     remove(db, 'variables', [...spareIn('variables').keys()])
   })
+}
+
+/** From the personal library to one that is here as well. */
+function hasMovedOn(db: DatabaseSync, table: Table, id: string): boolean {
+  if (!hasMarks(table) || !readClock(db, PERSONAL_LIBRARY_ID, KIND_OF[table], id)) return false
+  const elsewhere = db.prepare(`
+    SELECT 1 FROM ${table} WHERE id = ? AND workspace_id <> ? AND deleted_at IS NULL`)
+  return elsewhere.get(id, PERSONAL_LIBRARY_ID) !== undefined
 }
 
 function readCopies(): Copies {

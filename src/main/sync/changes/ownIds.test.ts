@@ -4,7 +4,7 @@ import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { importBundleReplace } from '../../bundles/import/replace.ts'
 import { parseBundle } from '../../bundles/read/readBundle.ts'
 import { exportText, fillLibrary } from '../../bundles/testBundles.ts'
-import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
+import { createBlock, getBlock, getBlocks, updateBlock } from '../../library/blocks/blocks.ts'
 import { moveBlock } from '../../library/moves.ts'
 import { createNote } from '../../library/notes.ts'
 import { createPrompt, getPrompt } from '../../library/prompts/prompts.ts'
@@ -67,6 +67,47 @@ test('who joins with a restored personal library tells nobody of what has moved 
   desk.turnBack()
   assert.deepEqual((await syncLibrary('local'))?.issues, [])
   assert.ok(getBlock(block.id, elsewhere))
+})
+
+test('what has moved to a team since the backup is the team’s alone, whichever library is joined first', async (t) => {
+  const desk = await openTestFolders(t)
+  const root = desk.newFolder('own')
+  await connectLibrary('local', root)
+  const team = await desk.share('Team')
+  const [moved, edited] = ['moved', 'edited'].map((name) => {
+    const { id } = createBlock({ type: 'Task', name, content: name })
+    return { blockId: id, includeName: false, includeType: false }
+  })
+  const blockRefs = [moved]
+  const own = createPrompt({
+    name: 'own',
+    description: '',
+    tags: [],
+    saveMode: 'dynamic',
+    blockRefs,
+  })
+  const saved = await exportText()
+  for (const { blockId } of [moved, edited]) moveBlock(blockId, team.id)
+  for (const id of [team.id, 'local']) await syncLibrary(id)
+  const { file, code } = takePendingKit()!
+
+  for (const [first, second] of [
+    [team.root, root],
+    [root, team.root],
+  ]) {
+    await openTestFolders(t)
+    await importBundleReplace(parseBundle(saved))
+    await restoreFromRecoveryKit({ location: first, kit: { file, code } })
+    // What somebody has written in theirs meanwhile stays.
+    const { id } = getBlocks().find(({ name }) => name === 'edited')!
+    updateBlock(id, { content: 'new' })
+    await restoreFromRecoveryKit({ location: second, kit: { file, code } })
+    await syncLibrary('local')
+    const contents = (library?: string) => getBlocks(library).map(({ content }) => content)
+    assert.deepEqual(contents(), ['new'])
+    assert.deepEqual(new Set(contents(team.id)), new Set(['moved', 'edited']))
+    assert.deepEqual(getPrompt(own.id)?.blockRefs, blockRefs)
+  }
 })
 
 test('a file in the place of a team’s library arrives whole for people who also have the team’s that it came from', async (t) => {

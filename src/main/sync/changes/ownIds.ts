@@ -11,8 +11,9 @@ import { getDb } from '../../storage/database.ts'
 import { getLibrary, isPersonalLibrary } from '../../storage/libraries.ts'
 import { writeInSteps } from '../../storage/longTransaction.ts'
 import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
-import { finish, withTransaction } from '../../storage/transactions.ts'
+import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
+import { rememberCopies } from './importedCopies.ts'
 import { KINDS } from './kinds.ts'
 import type { ItemKey } from './outbox.ts'
 
@@ -93,7 +94,14 @@ async function replaceIds(
   items: readonly ItemKey[],
   namedIn: readonly string[],
 ) {
-  const write = (db: DatabaseSync) => giveOtherIds(db, libraryId, items, namedIn)
+  function* write(db: DatabaseSync): Steps<void> {
+    const ids = yield* giveOtherIds(db, libraryId, items, namedIn)
+    if (!isPersonalLibrary(libraryId)) return
+    // They may have moved to the team since: one's other computers will tell.
+    const made = Object.fromEntries(ids)
+    const copies = { prompts: made, blocks: made, folders: {}, variables: {} }
+    yield* rememberCopies(db, { ...copies, notes: made, expected_outputs: made })
+  }
   // A large library holds nobody up, unless others save without end.
   const done = await writeInSteps(write)
   if (!done) withTransaction(getDb(), () => finish(write(getDb())))
