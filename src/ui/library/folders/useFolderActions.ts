@@ -3,7 +3,7 @@ import type { Folder } from '../../../shared/items.ts'
 import type { FolderContents } from '../../../shared/schemas/folders.ts'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { openPlace, type Place } from '../../foundation/state/appFilters.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { folderContents } from '../entries/folderTree.ts'
 import { copyFolderSubtree } from './copyFolderSubtree.ts'
@@ -19,20 +19,19 @@ export type FolderActions = ReturnType<typeof useFolderActions>
 
 /** Makes, renames, moves, copies and deletes folders. */
 export function useFolderActions() {
-  const lists = useAppData()
-  const { folders, blocks, prompts } = lists
+  const { latestLists, ...reloads } = useReloads()
   const filters = useAppFilters()
   const [question, setQuestion] = useState<FolderQuestion | null>(null)
   const ask = (about: 'rename' | 'move' | 'copy') => (folder: Folder) =>
     setQuestion({ about, folder })
 
   // What is done stays done, also when the lists can't be read again now.
-  const reloadFolders = () => lists.reloadFolders().catch(() => {})
+  const reloadFolders = () => reloads.reloadFolders().catch(() => {})
   const reloadItems = () =>
-    Promise.all([lists.reloadBlocks(), lists.reloadPrompts()]).catch(() => {})
+    Promise.all([reloads.reloadBlocks(), reloads.reloadPrompts()]).catch(() => {})
 
   async function reparentFolder(folderId: string, targetId: string | null) {
-    await moveFolder(folders, folderId, targetId)
+    await moveFolder(latestLists().folders, folderId, targetId)
     await reloadFolders()
   }
 
@@ -41,19 +40,18 @@ export function useFolderActions() {
     closeQuestion: () => setQuestion(null),
     /** Without `libraryId`, the sidebar says where the top is. */
     openCreateFolder(parentId: string | null, libraryId?: string) {
-      const open = openPlace({ ...filters, activeFolderId: parentId }, folders)
+      const open = openPlace({ ...filters, activeFolderId: parentId }, latestLists().folders)
       const place = libraryId ? { libraryId, folderId: null } : open
       setQuestion({ about: 'create', place })
     },
     openRenameFolder: ask('rename'),
     openMoveFolder: ask('move'),
     openCopyFolder: ask('copy'),
-    openDeleteFolder: (folder: Folder) =>
-      setQuestion({
-        about: 'delete',
-        folder,
-        contents: folderContents(folders, blocks, prompts, folder.id),
-      }),
+    openDeleteFolder(folder: Folder) {
+      const { folders, blocks, prompts } = latestLists()
+      const contents = folderContents(folders, blocks, prompts, folder.id)
+      setQuestion({ about: 'delete', folder, contents })
+    },
 
     async createFolder(name: string, { libraryId, folderId }: Place) {
       await apiClient.folders.create({ name, parentId: folderId }, libraryId)
@@ -66,7 +64,7 @@ export function useFolderActions() {
     reparentFolder,
     async copyFolder({ id }: Folder, destinationId: string | null) {
       // Also a copy that fails halfway leaves something to see.
-      await copyFolderSubtree(lists, id, destinationId).finally(() =>
+      await copyFolderSubtree(latestLists(), id, destinationId).finally(() =>
         Promise.all([reloadFolders(), reloadItems()]),
       )
     },

@@ -2,7 +2,7 @@ import { FolderPlus } from 'lucide-react'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { tellRefusal } from '../../foundation/refusal.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useFolders } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { useLibraries } from '../../foundation/state/useLibraries.tsx'
 import { type DropPlace, type Fileable, FilingArea } from '../../library/folders/FilingArea.tsx'
@@ -15,7 +15,7 @@ import { useOpenRows } from './useOpenRows.ts'
 
 /** The folders of every library; `onPicked` follows once the filters are set. */
 export function FolderNavTree({ onPicked }: { onPicked: () => void }) {
-  const { folders } = useAppData()
+  const folders = useFolders()
   const { entries: libraries } = useLibraries()
   const { activeFolderId, activeLibraryId, selectFolder, changeFilters } = useAppFilters()
   const { isRowOpen, toggleRow } = useOpenRows()

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import { type MouseEvent, useMemo, useState } from 'react'
+import { type MouseEvent, memo, useMemo, useState } from 'react'
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import { cn } from '../../foundation/controls/cn.ts'
 import { IconButton } from '../../foundation/controls/IconButton.tsx'
@@ -7,7 +7,7 @@ import { TagDot } from '../../foundation/controls/TagDot.tsx'
 import { LineRun } from '../../foundation/longLists/LineRun.tsx'
 import { isMac } from '../../foundation/platform.ts'
 import { clickTag } from '../../foundation/state/appFilters.ts'
-import { useAppData } from '../../foundation/state/useAppData.tsx'
+import { useAppData, useReloads } from '../../foundation/state/useAppData.tsx'
 import { useAppFilters } from '../../foundation/state/useAppFilters.tsx'
 import { collectTags } from '../../library/entries/tags.ts'
 import { DeleteTagDialog } from './DeleteTagDialog.tsx'
@@ -19,9 +19,20 @@ import { SidebarSection } from './SidebarSection.tsx'
  * are filtered to one.
  */
 export function TagNavList({ onPicked }: { onPicked: () => void }) {
-  const { blocks, prompts, reloadArchived } = useAppData()
-  const { activeTags, handleTagClick } = useAppFilters()
+  const { blocks, prompts } = useAppData()
   const tags = useMemo(() => collectTags(blocks, prompts), [blocks, prompts])
+  return tags.length > 0 && <TagList tags={tags} onPicked={onPicked} />
+}
+
+interface TagListProps {
+  tags: readonly string[]
+  onPicked: () => void
+}
+
+/** Most changes of an item leave the tags as they are: then it isn't drawn again. */
+const TagList = memo(({ tags, onPicked }: TagListProps) => {
+  const { reloadArchived } = useReloads()
+  const { activeTags, handleTagClick } = useAppFilters()
   const activeKeys = new Set([...activeTags].map(readingKey))
   const [tagToDelete, setTagToDelete] = useState<string | null>(null)
 
@@ -34,7 +45,6 @@ export function TagNavList({ onPicked }: { onPicked: () => void }) {
     await reloadArchived().catch(() => {})
     setTagToDelete(tag)
   }
-  if (tags.length === 0) return null
 
   return (
     <>
@@ -54,6 +64,10 @@ export function TagNavList({ onPicked }: { onPicked: () => void }) {
       <DeleteTagDialog tag={tagToDelete} onClose={() => setTagToDelete(null)} />
     </>
   )
+}, hasSameTags)
+
+function hasSameTags(last: TagListProps, next: TagListProps): boolean {
+  return last.onPicked === next.onPicked && last.tags.join('\n') === next.tags.join('\n')
 }
 
 interface TagRowProps {
