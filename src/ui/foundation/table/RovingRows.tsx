@@ -7,6 +7,7 @@ import {
   useLayoutEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react'
 import { cn } from '../controls/cn.ts'
 import { isEditableTarget } from '../controls/fieldKeys.ts'
@@ -14,15 +15,32 @@ import { isComposing } from '../controls/openLayers.ts'
 import { findScroller } from '../longLists/scrolling.ts'
 import { arrowStep } from './arrowStep.ts'
 
-/** The key of the one row that Tab reaches. */
-const CurrentRow = createContext<string | null>(null)
+/** Knows the one row that Tab reaches. When that changes, only the two rows concerned are drawn. */
+const CurrentRow = createContext(createCurrentRow())
+
+function createCurrentRow() {
+  let current: string | null = null
+  const listeners = new Set<() => void>()
+  return {
+    is: (key: string) => key === current,
+    set(key: string | null) {
+      current = key
+      for (const listener of listeners) listener()
+    },
+    listen(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
 
 /**
  * For the element of a row or tile in `RovingRows`; what it holds belongs into `RowControls` with
  * the same `tabIndex`.
  */
 export function useRovingRow(key: string) {
-  const tabIndex: 0 | -1 = use(CurrentRow) === key ? 0 : -1
+  const current = use(CurrentRow)
+  const tabIndex: 0 | -1 = useSyncExternalStore(current.listen, () => current.is(key)) ? 0 : -1
   return { 'data-row': key, tabIndex }
 }
 
@@ -129,8 +147,8 @@ let isHandingOver = false
  * The row in the tab order: the one that had the focus last or was opened since. When it goes
  * away, the one that takes its place follows it, and gets the focus that would be lost with it.
  */
-function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
-  const [current, setCurrent] = useState<string | null>(null)
+function useCurrentRow(list: RefObject<HTMLElement | null>) {
+  const [current] = useState(createCurrentRow)
 
   useLayoutEffect(() => {
     const area = list.current!
@@ -143,7 +161,7 @@ function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
 
     function choose(row: HTMLElement | undefined) {
       chosen = row
-      setCurrent(row?.dataset.row ?? null)
+      current.set(row?.dataset.row ?? null)
     }
     function lookAgain() {
       const before = rows
@@ -184,7 +202,7 @@ function useCurrentRow(list: RefObject<HTMLElement | null>): string | null {
         isHandingOver = false
       })
     }
-  }, [list])
+  }, [list, current])
   return current
 }
 
