@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import type { Route } from 'playwright-core'
 import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import { bringKit, saveKit } from '../support/kit.ts'
@@ -25,6 +26,10 @@ test('a backup brings everything back, also to a computer that has only folder a
   dialogs.folders.push(place)
   await page.getByRole('button', { name: 'Choose where…' }).click()
   await page.getByRole('button', { name: 'Turn on backups' }).click()
+  // One that was due anyway is still being written.
+  const isRunning = { error: { code: 'BACKUP_RUNNING', message: 'A backup is being written.' } }
+  const refuse = (route: Route) => route.fulfill({ status: 409, json: isRunning })
+  await page.route('**/backup/now', refuse, { times: 1 })
   const kit = await saveKit(app)
   await page.getByText('Your first backup is saved.').waitFor()
   await page.getByRole('button', { name: 'Close' }).first().click()

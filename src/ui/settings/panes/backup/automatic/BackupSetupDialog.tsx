@@ -4,6 +4,7 @@ import { BACKUP_FOLDER_NAME } from '../../../../../shared/folderNames.ts'
 import type { RecoveryKit } from '../../../../../shared/schemas/kits.ts'
 import { apiClient } from '../../../../foundation/api/apiClient.ts'
 import { problemSentence } from '../../../../foundation/api/problemSentence.ts'
+import { ApiError } from '../../../../foundation/api/request.ts'
 import { Button } from '../../../../foundation/controls/Button.tsx'
 import { Message } from '../../../../foundation/controls/Message.tsx'
 import { Spinner } from '../../../../foundation/controls/Spinner.tsx'
@@ -37,7 +38,7 @@ export function BackupSetupDialog({ onClose, onDone }: BackupSetupDialogProps) {
     setKit(null)
     setFirst({ problem: null })
     try {
-      const { status } = await apiClient.backup.now()
+      const { status } = await backUpOnceFree()
       setFirst({ problem: status.lastError ?? '' })
     } catch (error) {
       setFirst({ problem: problemSentence(error) })
@@ -108,6 +109,20 @@ export function BackupSetupDialog({ onClose, onDone }: BackupSetupDialogProps) {
       </DialogButtons>
     </SharingDialog>
   )
+}
+
+const ASK_AGAIN_MS = 500
+
+/** One that was due anyway may have begun while the kit was saved. */
+async function backUpOnceFree() {
+  for (;;) {
+    try {
+      return await apiClient.backup.now()
+    } catch (error) {
+      if (!(error instanceof ApiError && error.code === 'BACKUP_RUNNING')) throw error
+    }
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+  }
 }
 
 function FirstBackup({ problem }: { problem: string | null }) {
