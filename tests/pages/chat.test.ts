@@ -117,8 +117,13 @@ test('a card shows all that changes as it is written, and fits into a small wind
   const change = { call: 'update_block', input: { id: body.id, content, tags: [] } }
   server.play({ says: [change] }, 'Done.')
   await page.setViewportSize({ width: 900, height: 600 })
+  // The messages may move once more when the chat has its name.
+  const isNamed = page.waitForResponse(
+    (answer) => answer.request().method() === 'GET' && answer.url().endsWith('/chats'),
+  )
   await messageBox(page).fill('Change it')
   await page.keyboard.press('Enter')
+  await isNamed
 
   const card = page.getByRole('group', { name: 'Allow this change to your library?' })
   for (const name of ['Allow', 'Allow for this chat', "Don't allow"]) {
