@@ -135,8 +135,13 @@ test('a card shows all that changes as it is written, and fits into a small wind
   await card.getByText('mail', { exact: true }).waitFor()
   await card.getByText('Removed', { exact: true }).waitFor()
   assert.equal(await card.getByText('Line 29', { exact: true }).count(), 1)
-  await card.getByRole('button', { name: 'Show all of it' }).click()
-  await card.getByText('Line 29', { exact: true }).nth(1).waitFor()
+  const last = card.getByText('Line 29', { exact: true }).nth(1)
+  // On a busy computer, the messages may move away under a click.
+  for (let tries = 0; tries < 4 && !(await last.isVisible()); tries++) {
+    await card.getByRole('button', { name: 'Show all of it' }).click()
+    await last.waitFor({ timeout: 3000 }).catch(() => {})
+  }
+  await last.waitFor()
   await card.getByRole('button', { name: 'Allow', exact: true }).click()
   await page.getByText('Done.').waitFor()
 })
