@@ -33,10 +33,14 @@ export async function bringBackTaken(
   const { libraryId } = ctx
   const setting = `internal:takenHome:${libraryId}`
   if (view.me.member.role === 'reader') {
-    withTransaction(getDb(), () => {
-      const taken = partTaken(ctx, getDb())
-      if (taken.length > 0) writeSetting(setting, [...idsIn(setting), ...taken])
-    })
+    const taken = takenItems(ctx)
+    // Most passes find none, and a write would hold up a long one of somebody else.
+    if (taken.size > 0) {
+      withTransaction(getDb(), () => {
+        partTaken(libraryId, taken)
+        writeSetting(setting, [...idsIn(setting), ...taken.keys()])
+      })
+    }
   }
   const ids = idsIn(setting)
   if (ids.size === 0) return
@@ -51,9 +55,12 @@ function idsIn(setting: string): Set<string> {
   return new Set(Array.isArray(ids) ? ids.map(String) : [])
 }
 
-/** Gives the ids of all that the library has to get back. */
-function partTaken(ctx: PassContext, db: DatabaseSync): string[] {
+type TakenItem = { kind: ItemKey['kind']; row: Row }
+
+/** By its id, all that the library has to get back. */
+function takenItems(ctx: PassContext): Map<string, TakenItem> {
   const { libraryId } = ctx
+  const db = getDb()
   const waiting = db
     .prepare(`
       SELECT DISTINCT kind, item_id AS id FROM sync_outbox WHERE library_id = ? AND op = 'delete'`)
@@ -64,6 +71,11 @@ function partTaken(ctx: PassContext, db: DatabaseSync): string[] {
     const isElsewhere = row !== null && row.workspace_id !== libraryId
     if (isElsewhere && readClock(db, libraryId, kind, id)) taken.set(id, { kind, row })
   }
+  return taken
+}
+
+function partTaken(libraryId: string, taken: ReadonlyMap<string, TakenItem>) {
+  const db = getDb()
   const now = new Date().toISOString()
   for (const [id, { kind, row }] of taken) {
     // What belongs to an item goes with it.
@@ -71,10 +83,7 @@ function partTaken(ctx: PassContext, db: DatabaseSync): string[] {
     if (isWhole) becomeAnother(db, String(row.workspace_id), kind, id, now)
   }
   for (const id of taken.keys()) forget(db, libraryId, id)
-  return [...taken.keys()]
 }
-
-type TakenItem = { kind: ItemKey['kind']; row: Row }
 
 /** As if this computer had never heard of it, nor said anything that would have to be said again. */
 function forget(db: DatabaseSync, libraryId: string, id: string) {
