@@ -117,13 +117,8 @@ test('a card shows all that changes as it is written, and fits into a small wind
   const change = { call: 'update_block', input: { id: body.id, content, tags: [] } }
   server.play({ says: [change] }, 'Done.')
   await page.setViewportSize({ width: 900, height: 600 })
-  // The messages may move once more when the chat has its name.
-  const isNamed = page.waitForResponse(
-    (answer) => answer.request().method() === 'GET' && answer.url().endsWith('/chats'),
-  )
   await messageBox(page).fill('Change it')
   await page.keyboard.press('Enter')
-  await isNamed
 
   const card = page.getByRole('group', { name: 'Allow this change to your library?' })
   for (const name of ['Allow', 'Allow for this chat', "Don't allow"]) {
@@ -135,13 +130,25 @@ test('a card shows all that changes as it is written, and fits into a small wind
   await card.getByText('mail', { exact: true }).waitFor()
   await card.getByText('Removed', { exact: true }).waitFor()
   assert.equal(await card.getByText('Line 29', { exact: true }).count(), 1)
-  const last = card.getByText('Line 29', { exact: true }).nth(1)
-  // On a busy computer, the messages may move away under a click.
-  for (let tries = 0; tries < 4 && !(await last.isVisible()); tries++) {
-    await card.getByRole('button', { name: 'Show all of it' }).click()
-    await last.waitFor({ timeout: 3000 }).catch(() => {})
-  }
-  await last.waitFor()
+
+  // What is read and clicked stands still, whatever else the window draws.
+  const messages = page.getByRole('region', { name: 'Messages' })
+  await messages.evaluate((list) => list.scrollTo(0, 0))
+  await messageBox(page).fill('Meanwhile')
+  assert.equal(await messages.evaluate((list) => list.scrollTop), 0)
+  const showAll = card.getByRole('button', { name: 'Show all of it' })
+  const places = await showAll.evaluate(async (button) => {
+    const places = []
+    button.scrollIntoView()
+    for (let frame = 0; frame < 4; frame++) {
+      places.push(button.getBoundingClientRect().top)
+      await new Promise(requestAnimationFrame)
+    }
+    return places
+  })
+  assert.equal(new Set(places).size, 1, `The button moves: ${places}`)
+  await showAll.click()
+  await card.getByText('Line 29', { exact: true }).nth(1).waitFor()
   await card.getByRole('button', { name: 'Allow', exact: true }).click()
   await page.getByText('Done.').waitFor()
 })

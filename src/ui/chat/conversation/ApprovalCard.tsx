@@ -1,21 +1,23 @@
 import { ShieldQuestionMark } from 'lucide-react'
-import { useEffect, useId, useRef } from 'react'
+import { useId } from 'react'
 import type { ApprovalDecision } from '../../../shared/chat/chats.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import { Hint } from '../../foundation/controls/Tooltip.tsx'
 import type { WaitingApproval } from '../session/liveReply.ts'
 import { ChangeView } from './ChangeView.tsx'
-import { bringIntoList } from './followEnd.ts'
 
 interface ApprovalCardProps {
   approval: WaitingApproval
   onAnswer: (approvalId: string, decision: ApprovalDecision) => void
 }
 
-/** Where they don't fit, the list itself says that there are more: nothing may be overlooked. */
+/**
+ * Where they don't fit, the list itself says that there are more: nothing may be overlooked. That
+ * line takes no room, or all would move under a click when it goes.
+ */
 const CHANGES = `mt-2 flex min-h-0 flex-col gap-1.5 overflow-y-auto rounded-row border bg-card px-2.5 py-1.5
   text-small text-text-2 [container-type:scroll-state]
-  after:pointer-events-none after:sticky after:-bottom-1.5 after:-mx-2.5 after:hidden after:shrink-0 after:border-t after:bg-card
+  after:pointer-events-none after:sticky after:-bottom-1.5 after:-mx-2.5 after:hidden after:-mt-8 after:h-6.5 after:shrink-0 after:border-t after:bg-card
   after:px-2.5 after:py-0.5 after:font-medium after:text-ember after:content-['More_below']
   [@container_scroll-state(scrollable:bottom)]:after:block`
 
@@ -23,16 +25,11 @@ const CHANGES = `mt-2 flex min-h-0 flex-col gap-1.5 overflow-y-auto rounded-row 
 export function ApprovalCard({ approval, onAnswer }: ApprovalCardProps) {
   const { approvalId, request, answering } = approval
   const headingId = useId()
-  const card = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (card.current) bringIntoList(card.current)
-  }, [])
   const answer = (decision: ApprovalDecision) => () => onAnswer(approvalId, decision)
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
     <div
-      ref={card}
       role="group"
       aria-labelledby={headingId}
       data-approval-card
