@@ -15,17 +15,19 @@ import { authorOf, type ListView } from './listView.ts'
 import { appliedState } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
 
-/** `files` are all of the folder's; only lines that were taken count. */
+/** Only lines that were taken count. Gives the files that can't be had now. */
 export async function catchUp(
   ctx: PassContext,
   view: ListView,
   files: readonly ListedFile[],
   isWanted: (payload: ChangePayload) => boolean,
-) {
+): Promise<ListedFile[]> {
   const { libraryId, device } = ctx
   const readAgain = new Set<string>()
   const unreadable = new Set<string>()
-  for (const { path } of files) {
+  const missing: ListedFile[] = []
+  for (const file of files) {
+    const { path } = file
     const deviceId = PAGE_FILE_RE.exec(path)?.[1]
     const author = deviceId && deviceId !== device.deviceId ? authorOf(view, deviceId) : null
     if (!deviceId || !author || !deviceIsActive(author.member, author.device)) continue
@@ -33,7 +35,10 @@ export async function catchUp(
 
     readAgain.add(deviceId)
     const lines = await linesOfPage(ctx, path)
-    if (!lines) unreadable.add(deviceId)
+    if (!lines) {
+      unreadable.add(deviceId)
+      missing.push(file)
+    }
     if (!lines || lines.length === 0) continue
     let next = 0
     const step = () => {
@@ -50,4 +55,5 @@ export async function catchUp(
   for (const deviceId of readAgain.difference(unreadable)) {
     clearIssue(libraryId, 'rejected', deviceId)
   }
+  return missing
 }

@@ -18,16 +18,26 @@ export function requeueRefused(ctx: PassContext) {
   if (lost.length > 0) withTransaction(db, () => resend(db, libraryId, lost))
 }
 
-export function refusedItems({ libraryId, chain, device: { deviceId } }: PassContext): ItemKey[] {
-  const first = chain.find((record) => findDevice(record, deviceId)?.member.role === 'reader')
+export function refusedItems(ctx: PassContext): ItemKey[] {
+  const { libraryId, chain, device } = ctx
+  const first = firstAsReader(ctx)
   if (!first) return []
   return getDb()
     .prepare(`
       SELECT kind, item_id AS id, max(seq) AS seq FROM sync_signed
       WHERE library_id = ? AND seq > ? AND kind IS NOT NULL GROUP BY kind, item_id`)
-    .all(libraryId, boundaryOf(first, deviceId)?.seq ?? 0)
+    .all(libraryId, first.seq)
     .filter(
       ({ kind, seq }) =>
-        isItemKind(String(kind)) && authorRole(chain, deviceId, Number(seq)) === 'reader',
+        isItemKind(String(kind)) && authorRole(chain, device.deviceId, Number(seq)) === 'reader',
     ) as ItemKey[]
+}
+
+/** The last line that was surely written before this person could only read; null if they always could write. */
+export function firstAsReader({
+  chain,
+  device: { deviceId },
+}: PassContext): { seq: number } | null {
+  const first = chain.find((record) => findDevice(record, deviceId)?.member.role === 'reader')
+  return first ? (boundaryOf(first, deviceId) ?? { seq: 0 }) : null
 }

@@ -12,17 +12,21 @@ import { withTransaction } from '../../storage/transactions.ts'
 import { readClock } from '../changes/clocks.ts'
 import { readItemRow } from '../changes/columns.ts'
 import { isItemKind } from '../changes/kinds.ts'
-import type { ItemKey } from '../changes/outbox.ts'
+import { allItems, enqueue, type ItemKey, resend } from '../changes/outbox.ts'
 import type { ChangePayload } from '../changes/payload.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { parsePage } from '../format/pages.ts'
 import type { ListedFile } from '../host.ts'
+import { authorRole } from '../members/authority.ts'
 import { letOthersIn } from '../slices.ts'
 import { applyLine, applySlice, readAllowed } from './applyLine.ts'
 import { catchUp } from './catchUp.ts'
 import { authorOf, type ListView } from './listView.ts'
 import { ownPage, ownPageNames } from './ownPages.ts'
-import { refusedItems } from './requeueRefused.ts'
+import { firstAsReader, refusedItems } from './requeueRefused.ts'
+
+/** What the library has to get back, and the pages to read for that: null for all of them. */
+type Awaited = { ids: readonly string[]; pages: readonly string[] | null }
 
 /** `files` are all of the folder's. */
 export async function bringBackTaken(
@@ -32,27 +36,29 @@ export async function bringBackTaken(
 ) {
   const { libraryId } = ctx
   const setting = `internal:takenHome:${libraryId}`
+  const readAwaited = () => readSetting(setting) as Awaited | null
   if (view.me.member.role === 'reader') {
     const taken = takenItems(ctx)
     // Most passes find none, and a write would hold up a long one of somebody else.
     if (taken.size > 0) {
       withTransaction(getDb(), () => {
         partTaken(libraryId, taken)
-        writeSetting(setting, [...idsIn(setting), ...taken.keys()])
+        const ids = [...(readAwaited()?.ids ?? []), ...taken.keys()]
+        writeSetting(setting, { ids, pages: null } satisfies Awaited)
       })
     }
-  }
-  const ids = idsIn(setting)
-  if (ids.size === 0) return
+  } else sendBroughtBack(ctx)
+  const awaited = readAwaited()
+  if (!awaited) return
+  const { pages } = awaited
+  const ids = new Set(awaited.ids)
   const isWanted = ({ id }: ChangePayload) => ids.has(id)
-  await readOwnAgain(ctx, view, isWanted)
-  await catchUp(ctx, view, files, isWanted)
-  deleteSetting(setting)
-}
-
-function idsIn(setting: string): Set<string> {
-  const ids = readSetting(setting)
-  return new Set(Array.isArray(ids) ? ids.map(String) : [])
+  if (!pages) await readOwnAgain(ctx, view, isWanted)
+  const due = pages ? files.filter(({ path }) => pages.includes(path)) : files
+  const missing = await catchUp(ctx, view, due, isWanted)
+  if (missing.length === 0) return deleteSetting(setting)
+  const left: Awaited = { ids: awaited.ids, pages: missing.map(({ path }) => path) }
+  writeSetting(setting, left)
 }
 
 type TakenItem = { kind: ItemKey['kind']; row: Row }
@@ -85,7 +91,10 @@ function partTaken(libraryId: string, taken: ReadonlyMap<string, TakenItem>) {
   for (const id of taken.keys()) forget(db, libraryId, id)
 }
 
-/** As if this computer had never heard of it, nor said anything that would have to be said again. */
+/**
+ * As if this computer had never heard of it, nor said anything that would have to be said again. Its lines
+ * go on without a kind.
+ */
 function forget(db: DatabaseSync, libraryId: string, id: string) {
   db.prepare('DELETE FROM sync_outbox WHERE library_id = ? AND item_id = ?').run(libraryId, id)
   db.prepare('UPDATE sync_signed SET kind = NULL WHERE library_id = ? AND item_id = ?').run(
@@ -95,6 +104,33 @@ function forget(db: DatabaseSync, libraryId: string, id: string) {
   db.prepare(`
     DELETE FROM sync_item_clock WHERE library_id = :libraryId
       AND (item_id = :id OR item_id >= :id || ':' AND item_id < :id || ';')`).run({ libraryId, id })
+}
+
+/**
+ * The role may allow again what the others haven't read yet: then they do take the item for gone. What this
+ * computer got back is a newer change.
+ */
+function sendBroughtBack(ctx: PassContext) {
+  const { libraryId, chain, device } = ctx
+  const first = firstAsReader(ctx)
+  if (!first) return
+  const db = getDb()
+  const taken = db
+    .prepare(`
+      SELECT item_id AS id, max(seq) AS seq FROM sync_signed
+      WHERE library_id = ? AND seq > ? AND kind IS NULL AND item_id IS NOT NULL GROUP BY item_id`)
+    .all(libraryId, first.seq)
+    .filter(({ seq }) => authorRole(chain, device.deviceId, Number(seq)) !== 'reader')
+  if (taken.length === 0) return
+  const ids = new Set(taken.map(({ id }) => String(id)))
+  const items = allItems(db, libraryId).filter(({ id }) => ids.has(id))
+  withTransaction(db, () => {
+    for (const { kind, id } of items) enqueue(db, libraryId, kind, id, 'upsert')
+    resend(db, libraryId, items)
+    const forget = db.prepare(`
+      UPDATE sync_signed SET item_id = NULL WHERE library_id = ? AND item_id = ? AND kind IS NULL`)
+    for (const id of ids) forget.run(libraryId, id)
+  })
 }
 
 async function readOwnAgain(

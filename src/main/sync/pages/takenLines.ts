@@ -8,14 +8,14 @@ import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from 
 import type { Author } from './listView.ts'
 import { appliedHash } from './readState.ts'
 
-/** As they lie there, unchecked; null where they can't be had now. */
+/** As they lie there, unchecked; null where they can't be had now. No sound program writes what is too large. */
 export async function linesOfPage(
   { location }: PassContext,
   path: string,
 ): Promise<ChangeLine[] | null> {
   const bytes = await readCapped(location!, path, limits.pageBytes)
-  if (typeof bytes === 'string' || hasTooManyRows(bytes)) return null
-  return parsePage(bytes).lines
+  if (bytes === 'missing' || bytes === 'not-available') return null
+  return bytes === 'too-large' || hasTooManyRows(bytes) ? [] : parsePage(bytes).lines
 }
 
 /** Whether this very line was taken at its number. A signature alone can be copied from there. */

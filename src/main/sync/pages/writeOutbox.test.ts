@@ -21,7 +21,7 @@ import { byPc, nextVersion } from '../members/testTeam.ts'
 import { listIssues } from '../store/issues.ts'
 import { updateSyncRow } from '../store/syncRow.ts'
 import { saveOwnPage } from './ownPages.ts'
-import { folderChange, openTestFolder, TEAM } from './testFolder.ts'
+import { folderChange, onRead, openTestFolder, TEAM } from './testFolder.ts'
 
 const waiting = () => getDb().prepare('SELECT count(*) AS rows FROM sync_outbox').get()?.rows
 const block = { type: 'Task', name: 'B', content: 'text' }
@@ -334,6 +334,11 @@ test('what somebody took home before they heard that they may only read is in bo
   await sync()
   moveBlock(change.id, 'local')
   setRole('reader', seen)
+  const notHere = onRead(t, pagePath(danPc.keys.deviceId, '2031-01-01-0001'), async () => {
+    throw new LocationError('not-available', '')
+  })
+  await sync()
+  notHere.mock.restore()
   for (let pass = 0; pass < 2; pass++) {
     assert.deepEqual(await sync(), [])
     for (const library of ['local', TEAM]) {
@@ -352,4 +357,14 @@ test('what somebody took home before they heard that they may only read is in bo
   }
   assert.ok(getPrompt(mine.id, TEAM))
   assert.ok(getBlock(gone.id))
+
+  // Nobody had read yet what this role allows again.
+  setRole('editor', seen)
+  await sync()
+  const told = written().flatMap(({ lines }) => lines)
+  const last = told.findLast(({ payload }) => payload.id === mine.id)!
+  assert.equal(last.payload.op, 'upsert')
+  assert.ok(told.every(({ payload, ts }) => payload.id !== mine.id || ts <= last.ts))
+  await sync()
+  assert.equal(written().flatMap(({ lines }) => lines).length, told.length)
 })
