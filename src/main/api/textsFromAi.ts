@@ -7,7 +7,8 @@
 
 import type { Prompt } from '../../shared/items.ts'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
-import { plainTextFromAi, textFromAi } from '../../shared/markdown/textFromAi.ts'
+import { plainTextFromAi, textFromAi, wordsOfOthers } from '../../shared/markdown/textFromAi.ts'
+import { once } from '../../shared/once.ts'
 import type { Begun } from '../../shared/schemas/began.ts'
 import type { BlockPatch } from '../../shared/schemas/blocks.ts'
 import type { NotePatch } from '../../shared/schemas/notes.ts'
@@ -34,7 +35,7 @@ export function blockToSave<Save extends Begun<BlockPatch>>(
   const given = texts([began?.content, stored?.content])
   return {
     ...save,
-    ...(content && { content: textFromAi(content, given, libraryTexts) }),
+    ...(content && { content: textFromAi(content, given, wordsOfOthers(libraryTexts)) }),
     ...(type && type !== stored?.type && { type: asListed(type, getConfig().blockTypes) }),
   }
 }
@@ -54,7 +55,7 @@ export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
   const began = 'began' in save ? save.began?.staticText : undefined
   const given = texts([began, stored?.staticText])
   if (!resolvePromptLabels(format, save, stored).skill) {
-    return { ...save, staticText: textFromAi(staticText, given, libraryTexts) }
+    return { ...save, staticText: textFromAi(staticText, given, wordsOfOthers(libraryTexts)) }
   }
   // Of a prompt that becomes a Skill, it was given the block editor's text.
   return { ...save, staticText: plain(staticText, stored?.kind === 'skill' ? given : []) }
@@ -86,19 +87,21 @@ function asListed(label: string, list: readonly string[]): string {
 export function variableToSave<Save extends Begun<VariablePatch>>(save: Save): Save {
   const { value, choices, began } = save
   const given = [began?.value, began?.choices].flat()
+  const others = once(editorTexts)
   return {
     ...save,
-    ...(value !== undefined && { value: plain(value, given) }),
-    ...(choices && { choices: choices.map((choice) => plain(choice, given)) }),
+    ...(value !== undefined && { value: plain(value, given, others) }),
+    ...(choices && { choices: choices.map((choice) => plain(choice, given, others)) }),
   }
 }
 
 /** Values to fill in, such as the text of a block that a prompt is run for. */
 export function answersToFill(answers: RuntimeAnswers): RuntimeAnswers {
   const values = Object.entries(answers.values ?? {})
+  const others = once(editorTexts)
   const toFill = values.map(([name, value]) => [
     name,
-    typeof value === 'string' ? plain(value) : value,
+    typeof value === 'string' ? plain(value, [], others) : value,
   ])
   return { ...answers, values: Object.fromEntries(toFill) }
 }
@@ -118,8 +121,8 @@ export function skillToSave<Save extends Begun<{ skillMd: string }>>(
 }
 
 /** `given`: what the AI was given in the place of this text. */
-function plain(text: string, given: readonly unknown[] = []): string {
-  return isAiAppRequest() ? plainTextFromAi(text, texts(given), editorTexts) : text
+function plain(text: string, given: readonly unknown[], readOthers = editorTexts): string {
+  return isAiAppRequest() ? plainTextFromAi(text, texts(given), readOthers) : text
 }
 
 /** All that an AI may have taken words from. */

@@ -1,7 +1,7 @@
 import { isPlainObject } from '../isPlainObject.ts'
 import { parseJson } from '../json/parseJson.ts'
 import { codeAsSent } from '../text/blocksCode.ts'
-import { textFromAi } from './textFromAi.ts'
+import { textFromAi, wordsOfOthers } from './textFromAi.ts'
 
 type Library = {
   /** The text of a block that is there. */
@@ -18,10 +18,11 @@ export function codeFromAi(
 ): string {
   const document = parseJson(code) ?? parseJson(codeAsSent(code))
   if (!isPlainObject(document) || !Array.isArray(document.blocks)) return code
+  const others = wordsOfOthers(readOthers)
   const blocks = document.blocks.map((block: unknown) => {
     if (!isPlainObject(block) || typeof block.content !== 'string') return block
     const stored = typeof block.id === 'string' ? storedText(block.id) : undefined
-    const content = textFromAi(block.content, stored === undefined ? [] : [stored], readOthers)
+    const content = textFromAi(block.content, stored === undefined ? [] : [stored], others)
     const isNew = typeof block.type === 'string' && !Object.hasOwn(block, 'id')
     return { ...block, content, ...(isNew && { type: typeOf(String(block.type)) }) }
   })

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { codeFromAi } from './codeFromAi.ts'
 import { plainText } from './plainText.ts'
 import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
@@ -52,3 +53,17 @@ for (const [what, handedBack, written] of [
   test(`an AI hands back ${what}`, () =>
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))
 }
+
+test('a library is read once for all blocks of a code', () => {
+  let reads = 0
+  const content = `${GIVEN} copied`
+  const blocks = [{ content }, { content }]
+  const code = codeFromAi(JSON.stringify({ blocks }), {
+    storedText: () => undefined,
+    readOthers() {
+      reads += 1
+      return [GIVEN]
+    },
+  })
+  assert.deepEqual([JSON.parse(code).blocks, reads], [blocks, 1])
+})

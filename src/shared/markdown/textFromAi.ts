@@ -2,45 +2,58 @@
 // stored, and hands most of that back: this part stays as it is. What is new in it is read as
 // pasted plain text is, since nobody has put backslashes before its signs.
 
+import { once } from '../once.ts'
 import { plainTextToMarkdown } from './pastedText.ts'
 import { fenceSpans, isInside, type Span } from './verbatim.ts'
 import { writtenText } from './writtenText.ts'
 
 /**
  * The text to store. `given`: what the AI was given in its place, as it is stored. It may also have
- * taken words from other texts.
+ * taken words from `others`.
  */
 export function textFromAi(
   text: string,
   given: readonly string[],
-  readOthers: () => readonly string[] = () => [],
+  others: () => ReadonlySet<string> = () => new Set(),
 ): string {
   if (given.includes(text)) return text
-  return plainTextToMarkdown(text, givenSpans(text, given, readOthers))
+  return plainTextToMarkdown(text, givenSpans(text, given, others))
+}
+
+/** A library has many texts, so their words are gathered once for all that is saved together. */
+export function wordsOfOthers(readOthers: () => readonly string[]): () => ReadonlySet<string> {
+  return once(() => wordsWithSigns(readOthers().filter(hasEscapes)))
 }
 
 /** Only words with such signs can be read in two ways. */
-const HAS_SIGNS = /[\\&_*]|^(?:[-+]|\d{1,9}[.)])$/
+const WORD_WITH_SIGNS = /(?<!\S)(?:[^\s\\&_*]*[\\&_*]\S*|(?:[-+]|\d{1,9}[.)])(?!\S))/g
 const ESCAPES = /(?:\\[!-/:-@[-`{-~]|&#?\w+;)+/g
 
 /** The words that stand in a given text, too, and the signs that are escaped as they are there. */
 function givenSpans(
   text: string,
   given: readonly string[],
-  readOthers: () => readonly string[],
+  others: () => ReadonlySet<string>,
 ): Span[] {
-  const words = Array.from(text.matchAll(/\S+/g)).filter(([word]) => HAS_SIGNS.test(word))
-  const known = new Set(given.flatMap(wordsOf))
-  if (words.some(([word]) => !known.has(word) && escapesIn(word).length > 0)) {
-    for (const word of readOthers().filter(hasEscapes).flatMap(wordsOf)) known.add(word)
-  }
+  const words = Array.from(text.matchAll(WORD_WITH_SIGNS))
+  const own = wordsWithSigns(given)
+  const isCopied = words.some(([word]) => !own.has(word) && escapesIn(word).length > 0)
+  const copied = isCopied ? others() : new Set()
   const escapes = new Set(given.flatMap((text) => escapesIn(text).map(({ kind }) => kind)))
   return [
     ...words
-      .filter(([word]) => known.has(word))
+      .filter(([word]) => own.has(word) || copied.has(word))
       .map(({ index, 0: word }) => ({ start: index, end: index + word.length })),
     ...escapesIn(text).filter(({ kind }) => escapes.has(kind)),
   ]
+}
+
+function wordsWithSigns(texts: readonly string[]): Set<string> {
+  const words = new Set<string>()
+  for (const text of texts) {
+    for (const word of text.match(WORD_WITH_SIGNS) ?? []) words.add(word)
+  }
+  return words
 }
 
 /**
