@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import type { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
-import { writeInSteps } from './longTransaction.ts'
+import { getDb } from './database.ts'
+import { holdAside, writeInSteps } from './longTransaction.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { onCommit, onRollback, type Steps } from './transactions.ts'
 
@@ -66,4 +67,16 @@ test('a long write that never comes to its end, or fails, leaves nothing', async
   await assert.rejects(failing, /full/)
   add('after')
   assert.deepEqual(names(), ['save 1', 'save 2', 'save 3', 'after'])
+})
+
+test('where long writes come to nothing, the journal doesn’t grow with each save of others', async (t) => {
+  openTestLibrary(t)
+  const pagesBeforeEmptying = () =>
+    getDb().prepare('PRAGMA wal_autocheckpoint').get()?.wal_autocheckpoint
+  await holdAside(async () => {
+    await writeTwo(() => {})
+    assert.equal(pagesBeforeEmptying(), 0)
+    assert.equal(await writeTwo(() => add('save')), null)
+    assert.equal(pagesBeforeEmptying(), 1000)
+  })
 })

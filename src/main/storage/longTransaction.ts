@@ -63,17 +63,26 @@ function closeAside() {
 async function tryToWrite<Result>(
   write: (db: DatabaseSync) => Steps<Result>,
 ): Promise<{ result: Result } | null> {
-  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
-    if (!isDbOpen()) throw new Error('The library was closed meanwhile.')
-    const main = getDb()
-    if (!(main instanceof Connection) || main.isTransaction) return null
-    const done = await tryOnce(main, write)
-    if (!done) continue
-    inJournal += 1
-    if (inJournal === MOST_IN_JOURNAL) await emptyJournal()
-    return done
+  let done: { result: Result } | null = null
+  try {
+    for (let tries = 0; !done && tries < MOST_TRIES; tries += 1) {
+      if (!isDbOpen()) throw new Error('The library was closed meanwhile.')
+      const main = getDb()
+      if (!(main instanceof Connection) || main.isTransaction) break
+      done = await tryOnce(main, write)
+    }
+  } finally {
+    if (done) inJournal += 1
+    else if (isDbOpen()) await leaveJournalToOthers()
   }
-  return null
+  if (inJournal === MOST_IN_JOURNAL) await emptyJournal()
+  return done
+}
+
+/** Whoever goes on by short writes may have thousands of them, which would all stay in the journal. */
+async function leaveJournalToOthers() {
+  if (inJournal > 0) await emptyJournal()
+  if (isDbOpen()) emptyJournalAfter(getDb(), USUAL_JOURNAL_PAGES)
 }
 
 async function tryOnce<Result>(
