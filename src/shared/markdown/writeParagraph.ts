@@ -1,4 +1,5 @@
 import { escapeTextForGrammar } from './escapeForGrammar.ts'
+import { quotedText } from './lineKinds.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { BOLD, ESCAPED, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
 import { joinSpans, renderedBlocks, type Span, verbatimParts, withWholeTokens } from './verbatim.ts'
@@ -31,6 +32,7 @@ interface Stretch extends MarkedText {
   /** The characters written right before and behind it; "" for none. */
   before: string
   after: string
+  isQuoted: boolean
 }
 
 /** With each key only one stretch of a text changes. */
@@ -79,7 +81,8 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
   for (const { start, end } of code) formats.fill(0, start, end)
   for (const { start, end } of joinSpans([...tokens, ...spans]))
     formats.fill(formats[start], start, end)
-  trimSpaces(text, formats)
+  trimLayout(text, formats, quoteSigns(lines, formats))
+  const isQuoted = quotedText(lines) !== null
   const verbatim = joinSpans([...tokens, ...code, ...spans])
   const ways = marks.map((mark) => (mark & ESCAPED ? BEHIND_BACKSLASH : WITH_ESCAPES))
   for (const { start, end } of verbatim) ways.fill(AS_IT_IS, start, end)
@@ -95,6 +98,7 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
       ways: ways.subarray(start, end),
       before,
       after: formats[end] ? '*' : /^.?/su.exec(text.slice(end, end + 2))![0],
+      isQuoted,
     })
     if (written === null) {
       // Without these marks, other parts may be code.
@@ -109,8 +113,9 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
 
 /** Writes a stretch in the first way that reads back the same; null when there is none. */
 function writeStretch(stretch: Stretch): string | null {
-  const { text, marks, ways, before, after } = stretch
-  const key = JSON.stringify([before, after, text]) + bytesAsText(marks) + bytesAsText(ways)
+  const { text, marks, ways, before, after, isQuoted } = stretch
+  const key =
+    JSON.stringify([before, after, isQuoted, text]) + bytesAsText(marks) + bytesAsText(ways)
   return writtenStretches.answer(key, () => {
     if (marks[0] === 0) return writeWith(SIGNS, stretch)
     for (const signs of [SIGNS, ...OTHER_SIGNS]) {
@@ -130,9 +135,10 @@ function simplify(block: Block, marks: Uint8Array, { start, end }: Span) {
   if (!hasChanged()) marks.fill(0, start, end)
 }
 
-function readsBack(markdown: string, { text, marks, before, after }: Stretch): boolean {
+function readsBack(markdown: string, stretch: Stretch): boolean {
+  const { text, marks, before, after, isQuoted } = stretch
   // Only the kind of the neighbouring characters matters, and these mean nothing themselves.
-  const left = before && alike(before)
+  const left = (isQuoted ? '> ' : '') + (before && alike(before))
   const right = after && alike(after)
   const read = readInline(left + markdown + right)
   return (
@@ -187,12 +193,32 @@ function switchMarks(open: number[], marks: Uint8Array, position: number, signs:
   return written
 }
 
-function trimSpaces(text: string, marks: Uint8Array) {
+/**
+ * What a quote's lines begin with, where bold or italic text runs from one line into the next.
+ * A mark in front of these signs would end the quote there, and that text with it.
+ */
+function quoteSigns(lines: string, marks: Uint8Array): Span[] {
+  const signs = Array.from(lines.matchAll(/^(?: {0,3}> ?)+/gm), ({ index, 0: found }) => ({
+    start: index,
+    end: index + found.length,
+  }))
+  const runsInto = (line?: Span) => line && (marks[line.start - 1] & marks[line.start]) !== 0
+  return signs.filter((line, index) => runsInto(line) || runsInto(signs[index + 1]))
+}
+
+/** No mark begins or ends with a space, nor with a quote's signs. */
+function trimLayout(text: string, marks: Uint8Array, quoteSigns: readonly Span[]) {
   trimMarks(
     marks,
     { start: 0, end: text.length },
-    (start) => (/\s/.test(text[start]) ? 1 : 0),
-    (end) => (/\s/.test(text[end - 1]) ? 1 : 0),
+    (start) => {
+      const signs = quoteSigns.find((line) => line.start <= start && start < line.end)
+      return signs ? signs.end - start : Number(/\s/.test(text[start]))
+    },
+    (end) => {
+      const signs = quoteSigns.find((line) => line.start < end && end <= line.end)
+      return signs ? end - signs.start : Number(/\s/.test(text[end - 1]))
+    },
   )
 }
 

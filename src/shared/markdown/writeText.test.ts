@@ -66,6 +66,18 @@ for (const [what, blocks, stored] of [
     '这是「**重点**」内容',
   ],
   [
+    'bold that runs over two lines of a quote, with italic from the start of one',
+    [
+      paragraph(
+        text('> See this', 'bold'),
+        { ...lineBreak, marks: [{ type: 'bold' }] },
+        text('> and', 'bold', 'italic'),
+        text(' that', 'bold'),
+      ),
+    ],
+    '> **See this\n> *and* that**',
+  ],
+  [
     'half a bold variable stays a variable',
     [paragraph(text('{{customer '), text('name', 'bold'), text('}}'))],
     '{{customer name}}',
