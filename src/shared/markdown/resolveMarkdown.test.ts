@@ -9,6 +9,7 @@ const variables = new Map([
   ['list', '- a_b_\n- `x`'],
   ['title', ''],
   ['name', 'Ann '],
+  ['code', '```\n*a*\n```\n'],
 ])
 
 for (const [stored, written, copied = written] of [
@@ -22,6 +23,7 @@ for (const [stored, written, copied = written] of [
     '`C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D`\n- a_b_\n- `x`',
   ],
   ['Dear *{{title}}***{{name}}**!', 'Dear ****Ann **!', 'Dear Ann !'],
+  ['{{code}}*Done*', '```\n*a*\n```\n*Done*', '```\n*a*\n```\nDone'],
 ]) {
   test(`a value is no stored text: ${stored}`, () => {
     const { text, preview } = resolveMarkdown(stored, variables)

@@ -32,15 +32,20 @@ function sealedValues(variables: VariableMap): VariableMap {
   if (known) return known
   const values: VariableMap = new Map()
   for (const [name, variable] of variables) {
-    if (typeof variable === 'string') values.set(name, sealedValue(variable))
+    if (typeof variable === 'string') values.set(name, sealValue(variable))
     else if (variable.runtime) values.set(name, variable)
-    else values.set(name, { ...variable, value: sealedValue(variable.value) })
+    else values.set(name, { ...variable, value: sealValue(variable.value) })
   }
   sealed.set(variables, values)
   return values
 }
 
-/** Stars right beside a space mean nothing, but a value may begin or end with one. */
-function sealedValue(value: string): string {
-  return value === '' ? seal('') : sealPlainSigns(value).replace(/^[ \t]+(?=.*$)|\s+$/g, seal)
+/**
+ * A variable's value in markdown. Stars right beside a space mean nothing, but a value may begin or
+ * end with one. Several lines may be a list or code, which ends with its last line break.
+ */
+export function sealValue(value: string): string {
+  if (value === '') return seal('')
+  const sealed = sealPlainSigns(value)
+  return value.trim().includes('\n') ? sealed : sealed.replace(/^[ \t]+|\s+$/g, seal)
 }

@@ -1,4 +1,4 @@
-import { sealPlainSigns } from '../../../shared/markdown/pastedText.ts'
+import { sealValue } from '../../../shared/markdown/resolveMarkdown.ts'
 import { sealedSlot } from '../../../shared/markdown/sealedText.ts'
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import {
@@ -16,7 +16,7 @@ export function previewMarkdown(resolved: ResolvedText): string {
   )
   return fillTemplate(template, (name) => {
     const variable = variables.get(readingKey(name))
-    if (typeof variable?.default === 'string') return sealPlainSigns(variable.default)
+    if (typeof variable?.default === 'string') return sealValue(variable.default)
     return sealedSlot(runtimePlaceholder(variable?.name ?? name))
   })
 }

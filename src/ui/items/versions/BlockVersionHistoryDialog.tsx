@@ -27,7 +27,7 @@ function BlockVersions({ block }: { block: Block }) {
   const { reloadBlocks } = useAppData()
   const history = useVersionHistory(
     block.id,
-    () => apiClient.blocks.versions(block.id),
+    apiClient.blocks,
     async ({ blockId, name, type, content, tags }) => {
       await apiClient.blocks.update(blockId, { name, type, content, tags })
       await reloadBlocks().catch(() => {}) // it is restored all the same

@@ -37,15 +37,11 @@ export function PromptVersionHistoryDialog({ prompt, onClose }: PromptVersionHis
 
 function PromptVersions({ prompt }: { prompt: Prompt }) {
   const { reloadPrompts } = useAppData()
-  const history = useVersionHistory(
-    prompt.id,
-    () => apiClient.prompts.versions(prompt.id),
-    async ({ promptId, id }) => {
-      const result = await apiClient.prompts.restoreVersion(promptId, id)
-      await reloadPrompts().catch(() => {}) // it is restored all the same
-      return restoreNotice(result, await deletedAmong(result.skippedEmbeddedBlocks))
-    },
-  )
+  const history = useVersionHistory(prompt.id, apiClient.prompts, async ({ promptId, id }) => {
+    const result = await apiClient.prompts.restoreVersion(promptId, id)
+    await reloadPrompts().catch(() => {}) // it is restored all the same
+    return restoreNotice(result, await deletedAmong(result.skippedEmbeddedBlocks))
+  })
   const textOf = useVersionTexts(prompt, history.versions)
   return (
     <VersionList
