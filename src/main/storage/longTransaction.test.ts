@@ -3,9 +3,11 @@ import type { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { getDb } from './database.ts'
-import { holdAside, writeInSteps } from './longTransaction.ts'
+import { holdAside, pauses, writeInSteps } from './longTransaction.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { onCommit, onRollback, type Steps } from './transactions.ts'
+
+pauses.quietMs = 10
 
 const add = (name: string) => createBlock({ name, type: 'Role', content: '' })
 const names = () => getBlocks().map(({ name }) => name)
@@ -50,6 +52,19 @@ test('who saves something meanwhile doesn’t wait, and neither write is lost', 
     isSaved = true
   }, log)
   assert.deepEqual(names().sort(), ['first', 'second', 'theirs'])
+  assert.deepEqual(log, ['undone', 'committed'])
+})
+
+test('a row of saves makes a long write begin anew only once', async (t) => {
+  openTestLibrary(t)
+  let saves = 0
+  const saveAgain = () => {
+    if (saves === 5) return
+    add(`save ${++saves}`)
+    setImmediate(saveAgain)
+  }
+  const log: string[] = []
+  await writeTwo(saveAgain, log)
   assert.deepEqual(log, ['undone', 'committed'])
 })
 

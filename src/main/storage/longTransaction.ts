@@ -6,6 +6,7 @@
 
 import { once } from 'node:events'
 import type { DatabaseSync } from 'node:sqlite'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { inSlicesOf } from '../pace.ts'
 import { Connection } from './connection.ts'
@@ -16,6 +17,8 @@ import { type Steps, suspendableTransaction } from './transactions.ts'
 const SLICE_MS = 8
 const MOST_TRIES = 3
 const MOST_IN_JOURNAL = 4
+/** How long others have to be quiet before a write that gave way begins anew, and the longest wait for that. */
+export const pauses = { quietMs: 300, longestMs: 3000 }
 
 let giveWay: (() => void) | null = null
 /** Ends with the last long write that was asked for: they come one after another. */
@@ -70,6 +73,7 @@ async function tryToWrite<Result>(
       const main = getDb()
       if (!(main instanceof Connection) || main.isTransaction) break
       done = await tryOnce(main, write)
+      if (!done) await othersAreDone(main)
     }
   } finally {
     if (done) inJournal += 1
@@ -77,6 +81,20 @@ async function tryToWrite<Result>(
   }
   if (inJournal === MOST_IN_JOURNAL) await emptyJournal()
   return done
+}
+
+/** A save is mostly followed by others, if only by those of the sync that it sets off. */
+async function othersAreDone(main: Connection) {
+  const end = performance.now() + pauses.longestMs
+  let isQuiet = false
+  main.beforeWrite = () => {
+    isQuiet = false
+  }
+  while (!isQuiet && performance.now() < end) {
+    isQuiet = true
+    await wait(pauses.quietMs)
+  }
+  main.beforeWrite = null
 }
 
 /** Whoever goes on by short writes may have thousands of them, which would all stay in the journal. */
