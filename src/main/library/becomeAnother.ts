@@ -22,9 +22,7 @@ export function becomeAnother(
   id: string,
   leftAt: string,
 ): string {
-  let nextId = idOfReturned(id, leftAt)
-  // Another owner may have restored it before.
-  while (isTaken(db, entityType, nextId)) nextId = idOfReturned(nextId, leftAt)
+  const nextId = idsOfReturned(db, entityType, id, leftAt).at(-1)!
   const rows = rowsOf(db, libraryId, entityType, id)
   const ids = new Map(rows.map(({ row }) => [String(row.id), idOfReturned(String(row.id), nextId)]))
   ids.set(id, nextId)
@@ -103,6 +101,18 @@ function replaceRows(
 export function idOfReturned(id: string, leftAt: string): string {
   const hex = hash('sha256', `${id} ${leftAt}`)
   return hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '$1-$2-$3-$4-$5')
+}
+
+/** Those of what was restored in its place already, since another owner may have done so, and a free one. */
+export function idsOfReturned(
+  db: DatabaseSync,
+  entityType: EntityType,
+  id: string,
+  leftAt: string,
+): string[] {
+  const ids = [idOfReturned(id, leftAt)]
+  while (isTaken(db, entityType, ids.at(-1)!)) ids.push(idOfReturned(ids.at(-1)!, leftAt))
+  return ids
 }
 
 export function isTaken(db: DatabaseSync, entityType: EntityType, id: string): boolean {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { idOfReturned } from '../../library/becomeAnother.ts'
 import { createBlock, getBlocks } from '../../library/blocks/blocks.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
 import { createNote, getNotes, updateNote } from '../../library/notes.ts'
@@ -98,6 +99,28 @@ for (const kind of ['block', 'prompt'] as const) {
     }
   })
 }
+
+test('nobody can put a colleague’s words beside another item in their name', async (t) => {
+  await openTestPc(t)
+  const { id: praised } = createBlock({ type: 'Task', name: 'Praised', content: '' }, 'team')
+  const { id: noteId } = createNote('block', praised, { content: 'Approved' }, 'team')!
+  const lines = writeLines('team', 'ana')
+  const bob = await openTestPc(t)
+  for (const line of lines) takeLine('team', line, 'bob')
+  await openTestPc(t)
+  const dansPc = thisDeviceId(getDb())
+  for (const line of lines) takeLine('team', line, 'dan')
+  const { id: own } = createBlock({ type: 'Task', name: 'Own', content: '' }, 'team')
+  getDb()
+    .prepare(`
+      INSERT INTO notes (id, entity_id, entity_type, content, author, created_at, updated_at, workspace_id)
+      SELECT ?, ?, entity_type, content, author, created_at, updated_at, workspace_id FROM notes WHERE id = ?`)
+    .run(idOfReturned(noteId, own), own, noteId)
+  const forged = writeLines('team', 'dan')
+  bob()
+  for (const line of forged) takeLine('team', line, 'bob')
+  assert.deepEqual(authorsOf(own), { Approved: dansPc })
+})
 
 test('a Skill that somebody takes away and back has a new version only for what they changed', async (t) => {
   const ana = await openTestPc(t)

@@ -5,7 +5,8 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite'
-import { idOfReturned } from '../../library/becomeAnother.ts'
+import type { EntityType } from '../../../shared/items.ts'
+import { idOfReturned, idsOfReturned } from '../../library/becomeAnother.ts'
 import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { captureItem } from './capture.ts'
@@ -41,23 +42,47 @@ export function rememberedAuthor(
   if (payload.kind !== 'note' && payload.kind !== 'skillFile') return null
   const author = readClock(db, libraryId, 'author', payload.id)
   if (author) return author.rowHash === payloadHash(payload) ? author.deviceId : null
-  return payload.kind === 'note' ? authorBeforeReturn(db, payload) : null
+  return payload.kind === 'note' ? authorBeforeReturn(db, libraryId, payload) : null
 }
 
 /**
  * An item that somebody took away and an owner restored goes on under another id, and so do its comments.
  * They are here under their old ones: with the deleted item, or where it was taken.
  */
-function authorBeforeReturn(db: DatabaseSync, { id, row }: ChangePayload): string | null {
-  const { entity_type: type, entity_id: itemId, content, created_at: at } = row
-  const block = db.prepare('SELECT scoped_to_prompt_id AS promptId FROM blocks WHERE id = ?')
-  // What is embedded in a prompt has its new ids from that.
-  const promptId = type === 'block' ? block.get(String(itemId))?.promptId : null
-  const returnedId = String(promptId ?? itemId)
+function authorBeforeReturn(
+  db: DatabaseSync,
+  libraryId: string,
+  { id, row }: ChangePayload,
+): string | null {
+  const returned = wholeItemOf(db, row)
   const note = db
     .prepare('SELECT * FROM notes WHERE created_at = ?')
-    .all(String(at))
-    .find((known) => idOfReturned(String(known.id), returnedId) === id)
-  const isSame = note && plainValue(KINDS.note, 'content', note.content) === content
-  return isSame ? (note.updated_by as string | null) : null
+    .all(String(row.created_at))
+    .find((known) => idOfReturned(String(known.id), returned.id) === id)
+  if (!note || plainValue(KINDS.note, 'content', note.content) !== row.content) return null
+  // Else anybody could put a colleague's words beside another item.
+  const isBack = hasReturnedAs(db, libraryId, wholeItemOf(db, note), returned.id)
+  return isBack ? (note.updated_by as string | null) : null
+}
+
+type WholeItem = { kind: EntityType; id: string }
+
+/** What is embedded in a prompt comes and goes with that. */
+function wholeItemOf(db: DatabaseSync, note: Readonly<Record<string, unknown>>): WholeItem {
+  const [kind, id] = [note.entity_type as EntityType, String(note.entity_id)]
+  const block = db.prepare('SELECT scoped_to_prompt_id AS promptId FROM blocks WHERE id = ?')
+  const promptId = kind === 'block' ? block.get(id)?.promptId : null
+  return promptId ? { kind: 'prompt', id: String(promptId) } : { kind, id }
+}
+
+function hasReturnedAs(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: WholeItem,
+  returnedId: string,
+): boolean {
+  // Whoever took it away knows that by the item's own clock.
+  const left =
+    readClock(db, libraryId, 'left', `${id}:${kind}`) ?? readClock(db, libraryId, kind, id)
+  return left !== null && idsOfReturned(db, kind, id, left.ts).includes(returnedId)
 }
