@@ -72,18 +72,25 @@ export function capturePromptVersion(
 }
 
 /**
- * For a save on this computer, before it changes anything. In a team library, a version that was made of
- * another computer's change says nothing of files, since these come after it: it gets those that the
- * person saw, and whoever replaces or removes them can take that back.
+ * Comes before a save changes anything. In a team library, a version that was made of another computer's
+ * change says nothing of files, since these come after it: it gets those that there are until this save, and
+ * whoever replaces or removes them can take that back. `savedAt` is for another computer's save, which may
+ * come late.
  */
-export function completeNewestVersion(db: DatabaseSync, promptId: string) {
+export function completeNewestVersion(
+  db: DatabaseSync,
+  promptId: string,
+  savedAt: string | null = null,
+) {
   const newest = db
     .prepare(`
-      SELECT v.id, v.files FROM prompt_versions AS v JOIN prompts AS p ON p.id = v.prompt_id
+      SELECT v.id, v.files, v.created_at AS createdAt
+      FROM prompt_versions AS v JOIN prompts AS p ON p.id = v.prompt_id
       WHERE p.id = ? AND p.workspace_id <> ? AND p.skill IS NOT NULL
       ORDER BY v.created_at DESC, v.rowid DESC LIMIT 1`)
     .get(promptId, PERSONAL_LIBRARY_ID)
   if (!newest || newest.files !== null) return
+  if (savedAt !== null && savedAt <= String(newest.createdAt)) return
   db.prepare('UPDATE prompt_versions SET files = ? WHERE id = ?').run(
     encryptedJson(snapshotFiles(db, promptId)),
     newest.id!,

@@ -372,16 +372,35 @@ test('a file comes and goes with the transaction of its expected output', async 
   assert.equal(files(), 0)
 })
 
-test('who replaces the files of a colleague’s Skill can take that back', async (t) => {
+test('each version of a colleague’s Skill brings back the files that it had', async (t) => {
+  const saves = [
+    [{ path: 'a.md', text: 'A' }],
+    [
+      { path: 'a.md', text: 'new' },
+      { path: 'b.md', text: 'B' },
+    ],
+    [{ path: 'b.md', text: 'B' }],
+  ]
   await openTestPc(t)
-  const files = [{ path: 'a.md', text: 'A' }]
-  const { id } = createPrompt({ ...skill, files }, 'team')
-  const lines = write('team')
+  const { id } = createPrompt({ ...skill, files: saves[0] }, 'team')
+  const lines = write('team', inHours(-4))
+  updatePrompt(id, { staticText: 'y', files: saves[1] }, 'team')
+  lines.push(...write('team', inHours(-3)))
+  // Only a file goes.
+  updatePrompt(id, { files: saves[2] }, 'team')
+  lines.push(...write('team', inHours(-2)))
   await openTestPc(t)
   take('team', lines)
-  updatePrompt(id, { staticText: 'y', files: [{ path: 'b.md', text: 'B' }] }, 'team')
-  const [, colleagues] = getPromptVersions(id, 'team')
-  restorePromptVersion(id, colleagues!.id, 'team')
-  const restored = getPromptFilesWithText(id, 'team')?.map(({ path, text }) => ({ path, text }))
-  assert.deepEqual(restored, files)
+  updatePrompt(id, { files: [] }, 'team')
+  const [, ...colleagues] = getPromptVersions(id, 'team')
+  for (const [at, version] of colleagues.entries()) {
+    restorePromptVersion(id, version.id, 'team')
+    const restored = getPromptFilesWithText(id, 'team')?.map(({ path, text }) => ({ path, text }))
+    assert.deepEqual(restored, saves.at(-1 - at))
+  }
+
+  const late = byDan(lines[1], inHours(-3.5), { path: 'late.md' }, 'late')
+  take('team', [late])
+  const version = getPromptVersions(id, 'team').find(({ createdAt }) => createdAt === late.ts)
+  assert.equal(version?.staticText, text.staticText)
 })

@@ -6,13 +6,14 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { completeNewestVersion } from '../../library/prompts/promptVersionCapture.ts'
 import {
   intendedPathOf,
   noteFilePathSent,
   settleFilePaths,
 } from '../../library/prompts/skillFilePaths.ts'
 import { thisDeviceId } from '../../storage/device.ts'
-import { UNREADABLE } from '../../storage/encryption.ts'
+import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { insertRow, updateRow } from '../../storage/rows.ts'
 import { newer, noteApplied, readClock, wins } from './clocks.ts'
@@ -21,7 +22,7 @@ import { plainRow, plainValue, readItemRow, storedRow } from './columns.ts'
 import { rememberedAuthor } from './commentAuthors.ts'
 import { sendMerged } from './crossing.ts'
 import { decryptPayload, encryptPayload } from './earlyPayloads.ts'
-import { KINDS } from './kinds.ts'
+import { KINDS, VERSIONS } from './kinds.ts'
 import { wentAlong } from './leaving.ts'
 import { joinChanges, laterSave, type Merged, mergeParts } from './mergeParts.ts'
 import { noteTimesTold, saveTimes } from './partTimes.ts'
@@ -92,6 +93,7 @@ export function applyFileChange(
     if (!merged?.taken) return 'outranked'
   }
   if (!stored || !isHere || isOther(stored, change)) {
+    const isNewSave = makesVersions && author === null && beginSave(db, row.prompt_id, meta)
     const values = {
       ...storedRow(KINDS.skillFile, change),
       workspace_id: libraryId,
@@ -100,7 +102,7 @@ export function applyFileChange(
     if (stored) updateRow(db, table, payload.id, values)
     else insertRow(db, table, { id: payload.id, ...values })
     if (isNewest && hasNewText && makesVersions) insertFileVersion(db, libraryId, payload, meta)
-    if (makesVersions && author === null) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
+    if (isNewSave) deriveSkillVersion(db, row.prompt_id, payload.via, meta)
   }
   noteFilePathSent(db, libraryId, payload.id, String(change.path))
   if (isNewest) noteApplied(db, libraryId, payload, meta, merged ?? {})
@@ -161,14 +163,15 @@ function deleteFile(
   if (waiting && newer({ ...meta, seed: 0 }, waiting)) forgetWaiting(db, libraryId, payload.id)
   if (stored && !wentAlong(db, libraryId, stored, meta)) {
     const skillId = String(stored.prompt_id)
+    // In the personal library, whoever deletes a file sends the new version of its Skill.
+    const isNewSave = libraryId !== PERSONAL_LIBRARY_ID && beginSave(db, skillId, meta)
     db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(payload.id)
     db.prepare('DELETE FROM sync_file_paths WHERE library_id = ? AND file_id = ?').run(
       libraryId,
       payload.id,
     )
     settleFilePaths(db, libraryId, skillId)
-    // In the personal library, whoever deletes a file sends the new version of its Skill.
-    if (libraryId !== PERSONAL_LIBRARY_ID) deriveSkillVersion(db, skillId, payload.via, meta)
+    if (isNewSave) deriveSkillVersion(db, skillId, payload.via, meta)
   }
   noteApplied(db, libraryId, payload, meta)
   return 'applied'
@@ -240,6 +243,21 @@ function insertFileVersion(
   )
 }
 
+/** Before a file changes: whether that is a save of its own, or belongs to the one that made the newest version. */
+function beginSave(db: DatabaseSync, skillId: string, { deviceId, ts }: ChangeMeta): boolean {
+  const newest = db
+    .prepare(`
+      SELECT author_id AS authorId, created_at AS at FROM prompt_versions WHERE prompt_id = ?
+      ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+    .get(skillId)
+  if (newest?.authorId === deviceId) {
+    const passed = Date.parse(ts) - Date.parse(String(newest.at))
+    if (passed >= 0 && passed <= SAME_SAVE_MS) return false
+  }
+  completeNewestVersion(db, skillId, ts)
+  return true
+}
+
 /** A change of a file is a change of its Skill. */
 function deriveSkillVersion(
   db: DatabaseSync,
@@ -247,37 +265,32 @@ function deriveSkillVersion(
   via: ChangePayload['via'],
   meta: ChangeMeta,
 ) {
-  const newest = db
-    .prepare(`
-      SELECT author_id AS authorId, created_at AS at FROM prompt_versions WHERE prompt_id = ?
-      ORDER BY created_at DESC, rowid DESC LIMIT 1`)
-    .get(skillId)
-  if (newest?.authorId === meta.deviceId) {
-    const passed = Date.parse(meta.ts) - Date.parse(String(newest.at))
-    if (passed >= 0 && passed <= SAME_SAVE_MS) return
-  }
-  const skill = readItemRow(db, 'prompt', skillId)
-  if (!skill || hasVersionOf(db, 'prompt', skillId, meta)) return
-  const fields: Record<string, unknown> = { created_at: meta.ts }
-  for (const column of [
-    'name',
-    'prompt_type',
-    'category',
-    'save_mode',
-    'static_text',
-    'block_ids',
-    'tags',
-  ]) {
-    fields[column] = plainValue(KINDS.prompt, column, skill[column])
-  }
-  const skillFields = plainValue(KINDS.prompt, 'skill', skill.skill)
+  if (hasVersionOf(db, 'prompt', skillId, meta)) return
+  const words = wordsAt(db, skillId, meta.ts)
   // A version without its words would only push down the last one that can be read.
-  if (typeof fields.static_text === 'symbol' || typeof skillFields === 'symbol') return
-  if (skillFields !== null) {
-    fields.skill = skillSnapshot(String(skill.description), String(skillFields))
-  }
+  if (!words || words === UNREADABLE) return
+  const fields = { ...words, files: null, created_at: meta.ts }
   const origin = { aiAssist: null, authorId: meta.deviceId, via, copied: false }
   insertVersion(db, 'prompt', { id: randomUUID(), itemId: skillId, fields, ...origin })
+}
+
+/** What a Skill said when a file was changed. The change may arrive after later ones of the Skill. */
+function wordsAt(
+  db: DatabaseSync,
+  skillId: string,
+  ts: string,
+): Record<string, unknown> | Unreadable | null {
+  const before = db
+    .prepare(`
+      SELECT * FROM prompt_versions WHERE prompt_id = :skillId AND created_at < :ts
+        AND EXISTS (SELECT 1 FROM prompt_versions WHERE prompt_id = :skillId AND created_at > :ts)
+      ORDER BY created_at DESC, rowid DESC LIMIT 1`)
+    .get({ skillId, ts })
+  if (before) return plainRow(VERSIONS.prompt, before)
+  const stored = readItemRow(db, 'prompt', skillId)
+  const skill = stored && plainRow(KINDS.prompt, stored)
+  if (!skill || skill === UNREADABLE || skill.skill === null) return skill
+  return { ...skill, skill: skillSnapshot(String(skill.description), String(skill.skill)) }
 }
 
 function keepUntilParentArrives(

@@ -9,6 +9,7 @@ import { randomUUID } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { parseJson } from '../../../shared/json/parseJson.ts'
+import { completeNewestVersion } from '../../library/prompts/promptVersionCapture.ts'
 import { UNREADABLE, type Unreadable } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { insertRow } from '../../storage/rows.ts'
@@ -46,6 +47,7 @@ export function captureVersion(db: DatabaseSync, payload: ChangePayload, meta: C
   if (hasVersionOf(db, kind, itemId, meta)) return
   // Its own words, from before it joined again under new keys.
   if (isOwnDeviceId(meta.deviceId) && historyHas(db, payload)) return
+  if (kind === 'prompt') completeNewestVersion(db, itemId, meta.ts)
   insertVersion(db, kind, {
     id: randomUUID(),
     itemId,
