@@ -106,7 +106,8 @@ export function answersToFill(answers: RuntimeAnswers): RuntimeAnswers {
   return { ...answers, values: Object.fromEntries(toFill) }
 }
 
-export function noteToSave<Save extends Begun<NotePatch>>(save: Save): Save {
+/** A comment or an expected output. */
+export function remarkToSave<Save extends Begun<Pick<NotePatch, 'content'>>>(save: Save): Save {
   const { content, began } = save
   return content === undefined ? save : { ...save, content: plain(content, [began?.content]) }
 }

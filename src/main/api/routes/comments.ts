@@ -12,7 +12,7 @@ import {
 import { createNote, deleteNote, getNote, getNotes, updateNote } from '../../library/notes.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { ANSWERED, route } from '../route.ts'
-import { noteToSave } from '../textsFromAi.ts'
+import { remarkToSave } from '../textsFromAi.ts'
 
 const NOTE_MISSING = 'Note not found'
 
@@ -52,7 +52,7 @@ export const commentRoutes = [
   }),
   route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, ({ id, body }) => {
     const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
-    return updateNote(id, noteToSave(body), libraryId) ?? notFound(NOTE_MISSING)
+    return updateNote(id, remarkToSave(body), libraryId) ?? notFound(NOTE_MISSING)
   }),
   route('DELETE', '/notes/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('note', id)
@@ -75,7 +75,7 @@ function commentsOf(type: EntityType, path: '/blocks' | '/prompts') {
     }),
     route('POST', `${path}/:id/notes`, { body: NoteInputSchema, status: 201 }, ({ id, body }) => {
       const libraryId = requireLibraryOf(type, id, missing)
-      return createNote(type, id, noteToSave(body), libraryId) ?? notFound(missing)
+      return createNote(type, id, remarkToSave(body), libraryId) ?? notFound(missing)
     }),
     route('GET', `${path}/:id/expected-outputs`, {}, ({ id }) => {
       const libraryId = libraryOf(type, id)
@@ -87,7 +87,7 @@ function commentsOf(type: EntityType, path: '/blocks' | '/prompts') {
       { body: ExpectedOutputInputSchema, status: 201 },
       ({ id, body }) => {
         const libraryId = requireLibraryOf(type, id, missing)
-        return createExpectedOutput(type, id, body, libraryId) ?? notFound(missing)
+        return createExpectedOutput(type, id, remarkToSave(body), libraryId) ?? notFound(missing)
       },
     ),
   ]
