@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { composePromptText } from '../text/blocks.ts'
+import { BLOCK_BREAK_MARK, composePromptText } from '../text/blocks.ts'
 import { asOneText } from './asOneText.ts'
 import { plainText } from './plainText.ts'
 import { writtenText } from './writtenText.ts'
@@ -45,3 +45,19 @@ test('a sign that begins no code in its block begins none with a sign of another
   assert.equal(plainText(text), said)
   assert.equal(writtenText(text), said.replace('Say', '*Say*'))
 })
+
+for (const [what, blocks, stored] of [
+  [
+    'code in a block below a list',
+    ['Steps:\n- *a*', 'Run\n\n    say("**x**")\n\n*b*'],
+    'Steps:\n- *a*\nRun\n\n    say("\\*\\*x\\*\\*")\n\n*b*',
+  ],
+  ["a table's border below bars", ['a | b', '--|--\n1 | *2*'], 'a | b\n\\--|--\n1 | *2*'],
+  ['lone stars', ['2**3 is __8__\n\n2**3', '4**5'], '2**3 is __8__\n\n2\\*\\*3\n4\\*\\*5'],
+] as const) {
+  test(`as one text: ${what}`, () => {
+    const text = asOneText(blocks.join(`\n${BLOCK_BREAK_MARK}`))
+    assert.equal(text, stored)
+    assert.equal(plainText(text), blocks.map(plainText).join('\n'))
+  })
+}

@@ -1,55 +1,88 @@
 import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import { changeParagraphs } from './changeParagraphs.ts'
+import { tableColumns } from './lineKinds.ts'
 import { sealedToMarkdown } from './pastedText.ts'
 import { seal, unseal } from './sealedText.ts'
+import { textGrammar } from './textGrammar.ts'
 import { withWholeFences } from './textSections.ts'
-import { INDENTED_START, isInside, renderedBlocks, tokenSpans, verbatimParts } from './verbatim.ts'
+import { isInside, renderedBlocks, tokenSpans, verbatimParts } from './verbatim.ts'
 import { readEachBlock } from './writtenText.ts'
 
 /** With more text below, it would be a line break, and a path would lose its last sign. */
 const LAST_BACKSLASH = /(?<=(?<!\\)(?:\\\\)*)\\(?=\n+$)/
 
 /**
- * Blocks with break marks between them, as one text that says the same. Indented lines are code where
- * a block begins with them, but not below other text: there, their signs need backslashes.
+ * Blocks with break marks between them, as one text that says the same. What stands above a block can
+ * change how it is read: its code becomes a list's text, and its lone signs meet those of others.
  */
 export function asOneText(composed: string): string {
   const blocks = withWholeFences(composed)
     .split(BLOCK_BREAK_MARK)
     .map((text) => text.replace(LAST_BACKSLASH, seal))
-  const said = blocks.map((text) => readEachBlock(text, false)).join('')
-  const text = joinBlocks(blocks)
-  const saysSame = readEachBlock(text, false) === said
-  return saysSame ? text : joinBlocks(blocks.map(escapeLoneBackticks))
+    .map(withoutTableAbove)
+  const text = withoutSeals(blocks.join(''))
+  const said = linesSaid(blocks)
+  const read = linesSaid([text])
+  if (said.every((line, index) => line === read[index])) return text
+
+  const plainLines = blocks.map(withPlainSigns).join('').split('\n')
+  const lines = blocks.join('').split('\n')
+  return withoutSeals(
+    lines.map((line, index) => (said[index] === read[index] ? line : plainLines[index])).join('\n'),
+  )
 }
 
-function joinBlocks([first, ...others]: readonly string[]): string {
-  const below = others.map((text) => text.replace(INDENTED_START, sealSigns))
-  const text = [first, ...below].join('')
+function withoutSeals(text: string): string {
   return unseal(text) === text ? text : sealedToMarkdown(text)
 }
 
-/** Two of them in different blocks would make code of all that stands between. */
-function escapeLoneBackticks(text: string): string {
+/** Below a line with bars, a table's border would make a table of both blocks. */
+function withoutTableAbove(text: string, index: number, blocks: readonly string[]): string {
+  const lastLine = blocks[index - 1]?.trimEnd().split('\n').at(-1) ?? ''
+  const [firstLine] = text.split('\n', 1)
+  return tableColumns(lastLine, firstLine) > 0 ? text.replace('-', '\\-') : text
+}
+
+/** What each line says, both with the signs of its formats and without. */
+function linesSaid(blocks: readonly string[]): string[] {
+  const [written, plain] = [true, false].map((keepsFormats) =>
+    blocks
+      .map((text) => readEachBlock(text, keepsFormats))
+      .join('')
+      .split('\n'),
+  )
+  return written.map((line, index) => `${line}\n${plain[index]}`)
+}
+
+/** Seals the signs that mean nothing in their block, so that they mean nothing below another. */
+function withPlainSigns(text: string): string {
   return changeParagraphs(text, (paragraph) =>
     renderedBlocks(paragraph)
-      .map(({ start, end }) => {
-        const block = paragraph.slice(start, end)
-        const { tokens, code, spans } = verbatimParts(block, true)
-        const verbatim = [...tokens, ...code, ...spans]
-        return block.replace(/(?<!\\)`+/g, (row, index: number) =>
-          verbatim.some((span) => span.start <= index && index < span.end)
-            ? row
-            : row.replaceAll('`', '\\`'),
-        )
-      })
+      .map(({ start, end }) => escapeLoneBackticks(sealTextSigns(paragraph.slice(start, end))))
       .join(''),
   )
 }
 
-function sealSigns(code: string): string {
-  const tokens = tokenSpans(code)
-  return code.replace(/[\\&*_]/g, (sign, index: number) =>
-    isInside(tokens, index) ? sign : seal(sign),
+function sealTextSigns(markdown: string): string {
+  const { children } = textGrammar.parseInline(markdown, {})[0]
+  return children!
+    .map(({ type, content, markup }) => {
+      if (type !== 'text') return markup
+      const tokens = tokenSpans(content)
+      return content.replace(/[\\&*_]/g, (sign, index: number) =>
+        isInside(tokens, index) ? sign : seal(sign),
+      )
+    })
+    .join('')
+}
+
+/** Two of them in different blocks would make code of all that stands between. */
+function escapeLoneBackticks(block: string): string {
+  const { tokens, code, spans } = verbatimParts(block, true)
+  const verbatim = [...tokens, ...code, ...spans]
+  return block.replace(/(?<!\\)`+/g, (row, index: number) =>
+    verbatim.some((span) => span.start <= index && index < span.end)
+      ? row
+      : row.replaceAll('`', '\\`'),
   )
 }
