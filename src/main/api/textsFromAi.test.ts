@@ -117,6 +117,9 @@ test('a type or category that an AI writes in other capitals is the one that is 
     [made.body.type, inIt.body.type, built.body.category],
     ['Role', 'Role', 'System Prompt'],
   )
+  const retyped = code.replace(/"blocks":.*/, `"blocks":[{"id":"${own!.blockId}","type":"TASK"}]}`)
+  await call('mcp', `PATCH /prompts/${built.body.id}/from-code`, { ...prompt, code: retyped })
+  assert.equal((await call<Block>('mcp', `GET /blocks/${own!.blockId}`)).body.type, 'Task')
   const found = async (query: string) =>
     (await call<{ total: number }>('mcp', `GET /search?${query}`)).body.total
   assert.deepEqual([await found('type=role'), await found('category=system+prompt')], [1, 1])

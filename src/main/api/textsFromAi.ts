@@ -14,8 +14,7 @@ import type { BlockPatch } from '../../shared/schemas/blocks.ts'
 import type { NotePatch } from '../../shared/schemas/notes.ts'
 import type { PromptFromCodeInput, PromptInput, PromptPatch } from '../../shared/schemas/prompts.ts'
 import type { VariablePatch } from '../../shared/schemas/variables.ts'
-import { resolvePromptLabels } from '../../shared/text/categories.ts'
-import { readsTheSame } from '../../shared/text/readingKey.ts'
+import { asListed, resolvePromptLabels } from '../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../shared/text/variables.ts'
 import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { getPrompt, getPrompts } from '../library/prompts/prompts.ts'
@@ -63,11 +62,10 @@ export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
 
 export function codeToSave<Save extends PromptFromCodeInput>(save: Save): Save {
   if (!isAiAppRequest()) return save
-  const { blockTypes } = getConfig()
   const code = codeFromAi(save.code, {
-    storedText: (id) => getBlocksById([id])[0]?.content,
+    storedBlock: (id) => getBlocksById([id])[0],
     readOthers: libraryTexts,
-    typeOf: (type) => asListed(type, blockTypes),
+    blockTypes: getConfig().blockTypes,
   })
   return { ...withListedCategory(save), code }
 }
@@ -76,12 +74,6 @@ function withListedCategory<Save extends { category?: string }>(save: Save, stor
   const { category } = save
   if (!category || category === stored) return save
   return { ...save, category: asListed(category, getConfig().promptTypes) }
-}
-
-/** As the person's own list has it: "role" is no other type than "Role". */
-function asListed(label: string, list: readonly string[]): string {
-  if (list.includes(label)) return label
-  return list.find((listed) => readsTheSame(listed, label.trim())) ?? label
 }
 
 export function variableToSave<Save extends Begun<VariablePatch>>(save: Save): Save {

@@ -1,30 +1,33 @@
 import { isPlainObject } from '../isPlainObject.ts'
+import type { Block } from '../items.ts'
 import { parseJson } from '../json/parseJson.ts'
 import { codeAsSent } from '../text/blocksCode.ts'
+import { asListed } from '../text/categories.ts'
 import { textFromAi, wordsOfOthers } from './textFromAi.ts'
 
 type Library = {
-  /** The text of a block that is there. */
-  storedText: (blockId: string) => string | undefined
+  /** A block that is there. */
+  storedBlock: (id: string) => Pick<Block, 'type' | 'content'> | undefined
   readOthers: () => readonly string[]
-  /** As the library writes the type of a new block. */
-  typeOf?: (type: string) => string
+  blockTypes: readonly string[]
 }
 
-/** Blocks code that an AI wrote, with the texts to store. */
-export function codeFromAi(
-  code: string,
-  { storedText, readOthers, typeOf = (type) => type }: Library,
-): string {
+/** Blocks code that an AI wrote, with texts and types as they are to be stored. */
+export function codeFromAi(code: string, { storedBlock, readOthers, blockTypes }: Library): string {
   const document = parseJson(code) ?? parseJson(codeAsSent(code))
   if (!isPlainObject(document) || !Array.isArray(document.blocks)) return code
   const others = wordsOfOthers(readOthers)
   const blocks = document.blocks.map((block: unknown) => {
-    if (!isPlainObject(block) || typeof block.content !== 'string') return block
-    const stored = typeof block.id === 'string' ? storedText(block.id) : undefined
-    const content = textFromAi(block.content, stored === undefined ? [] : [stored], others)
-    const isNew = typeof block.type === 'string' && !Object.hasOwn(block, 'id')
-    return { ...block, content, ...(isNew && { type: typeOf(String(block.type)) }) }
+    if (!isPlainObject(block)) return block
+    const { id, type, content } = block
+    const stored = typeof id === 'string' ? storedBlock(id) : undefined
+    const given = stored ? [stored.content] : []
+    const isOtherType = typeof type === 'string' && type !== stored?.type
+    return {
+      ...block,
+      ...(isOtherType && { type: asListed(type, blockTypes) }),
+      ...(typeof content === 'string' && { content: textFromAi(content, given, others) }),
+    }
   })
   return JSON.stringify({ ...document, blocks }, null, 2)
 }

@@ -59,7 +59,8 @@ test('a library is read once for all blocks of a code', () => {
   const content = `${GIVEN} copied`
   const blocks = [{ content }, { content }]
   const code = codeFromAi(JSON.stringify({ blocks }), {
-    storedText: () => undefined,
+    storedBlock: () => undefined,
+    blockTypes: [],
     readOthers() {
       reads += 1
       return [GIVEN]

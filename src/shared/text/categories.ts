@@ -5,6 +5,7 @@
  */
 
 import type { Prompt, PromptFormat, PromptKind, SaveMode } from '../items.ts'
+import { readsTheSame } from './readingKey.ts'
 
 export const SKILL_PROMPT_TYPE = 'Skill'
 const SKILL_COMPAT_TYPE = 'Skill'
@@ -23,6 +24,12 @@ export const DEFAULT_BLOCK_TYPES: readonly string[] = [
   'Format',
   'Constraints',
 ]
+
+/** A type or category as the person's own list has it: "role" is no other one than "Role". */
+export function asListed(label: string, list: readonly string[]): string {
+  if (list.includes(label)) return label
+  return list.find((listed) => readsTheSame(listed, label.trim())) ?? label
+}
 
 export type PromptKindId = 'static' | 'dynamic' | 'markdown' | 'set'
 export type PromptKindLabelId = PromptKindId | 'staticSkill' | 'dynamicSkill'

@@ -49,10 +49,11 @@ export function ChatScreen() {
   const focusMessageBox = useFocusOnceThere(messageBox)
 
   function readCode(code: string): string {
-    const texts = new Map(data.blocks.map(({ id, content }) => [id, content]))
+    const blocks = new Map(data.blocks.map((block) => [block.id, block]))
     return codeFromAi(code, {
-      storedText: (id) => texts.get(id),
-      readOthers: () => [...texts.values()],
+      storedBlock: (id) => blocks.get(id),
+      readOthers: () => data.blocks.map(({ content }) => content),
+      blockTypes: data.config.blockTypes,
     })
   }
   function openChat(id: string | null) {
