@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Block, Folder } from '../../src/shared/items.ts'
+import type { Block, Folder, Prompt } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 import type { BackEnd } from '../support/backEnd.ts'
 
@@ -65,9 +65,13 @@ test('what a team would lose is called by the name of its library', async (t) =>
     const work = { name: 'Work', parentId: null }
     const folder = await request<Folder>('renderer', 'POST', `/folders${query}`, work)
     const folderId = folder.body.id
-    const block = { type: 'Context', name: 'Price', content: 'Free', tags: ['old'], folderId }
-    const { body } = await request<Block>('renderer', 'POST', `/blocks${query}`, block)
-    await request('renderer', 'POST', `/blocks/${body.id}/archive`)
+    const about = { name: 'Price', tags: ['old'], folderId }
+    const [path, item] =
+      libraryId === team
+        ? ['/prompts', { ...about, description: '', saveMode: 'static', staticText: 'Free' }]
+        : ['/blocks', { ...about, type: 'Context', content: 'Free' }]
+    const { body } = await request<Block>('renderer', 'POST', `${path}${query}`, item)
+    await request('renderer', 'POST', `${path}/${body.id}/archive`)
   }
   await page.reload()
   const question = page.getByRole('alertdialog')
@@ -97,11 +101,9 @@ test('what a team would lose is called by the name of its library', async (t) =>
   await main.getByText('Nothing archived matches the current filters.').waitFor()
   await button('Remove Personal filter').click()
   await main.getByRole('row', { name: 'Price' }).waitFor()
-  const { body: archive } = await request<Block[]>('renderer', 'GET', '/blocks?archived=true')
-  assert.deepEqual(
-    archive.map(({ libraryId }) => libraryId),
-    [team],
-  )
+  const { body: blocks } = await request('renderer', 'GET', '/blocks?archived=true')
+  const { body: prompts } = await request<Prompt[]>('renderer', 'GET', '/prompts?archived=true')
+  assert.deepEqual([blocks, prompts.map(({ libraryId }) => libraryId)], [[], [team]])
 })
 
 async function fillLibrary(backEnd: BackEnd) {

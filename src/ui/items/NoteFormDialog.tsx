@@ -85,7 +85,7 @@ function NoteForm({
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
   const content = withoutBlankLines(text)
-  const hasEdits = content !== (note?.content ?? '')
+  const hasEdits = content !== withoutBlankLines(note?.content ?? '')
   const canSave = content !== '' && readOnlyReason === '' && !running
   const { leave, noteFocus } = useLeaveGuard(
     open && hasEdits,

@@ -30,7 +30,8 @@ function selectedPart(): HTMLElement | null {
 
   const part = document.createElement('div')
   part.append(range.cloneContents())
-  const isAll = (element: Element) => element.textContent.trim() === part.textContent.trim()
+  const words = part.textContent.trim()
+  const isAll = (element: Element) => element.textContent.trim() === words
   // The selection may reach right up to the next line.
   const alone = [part, ...part.querySelectorAll('*')].findLast(isAll)
   if (!alone?.querySelector(HAS_SIGNS)) return null

@@ -47,7 +47,9 @@ export function useFolderActions() {
     openRenameFolder: ask('rename'),
     openMoveFolder: ask('move'),
     openCopyFolder: ask('copy'),
-    openDeleteFolder(folder: Folder) {
+    async openDeleteFolder(folder: Folder) {
+      // The question tells of the archived items, too, which may not have been read yet.
+      await reloads.reloadArchived().catch(() => {})
       const { folders, blocks, prompts } = latestLists()
       const contents = folderContents(folders, blocks, prompts, folder.id)
       setQuestion({ about: 'delete', folder, contents })
