@@ -9,6 +9,7 @@ const variables = new Map([
   ['list', '- a_b_\n- `x`'],
   ['title', ''],
   ['name', 'Ann '],
+  ['rules', 'Be *kind*\n\n- and brief'],
   ['code', '```\n*a*\n```\n'],
 ])
 
@@ -24,6 +25,11 @@ for (const [stored, written, copied = written] of [
   ],
   ['Dear *{{title}}***{{name}}**!', 'Dear ****Ann **!', 'Dear Ann !'],
   ['{{code}}*Done*', '```\n*a*\n```\n*Done*', '```\n*a*\n```\nDone'],
+  [
+    '**Rules: {{rules}}**\n\na|b\n-|-\n{{rules}}|*c*\n\n{{rules}}',
+    '**Rules: Be *kind*\n\n- and brief**\n\na|b\n-|-\nBe *kind*\n\n- and brief|*c*\n\nBe *kind*\n\n- and brief',
+    'Rules: Be kind\n\n- and brief\n\na|b\n-|-\nBe *kind*\n\n- and brief|*c*\n\nBe kind\n\n- and brief',
+  ],
 ]) {
   test(`a value is no stored text: ${stored}`, () => {
     const { text, preview } = resolveMarkdown(stored, variables)

@@ -1,11 +1,19 @@
 import {
+  createVariableLookup,
+  extractVariableNames,
+  type KnownVariable,
   type ResolvedText,
   type RuntimeAnswers,
   resolveVariables,
+  VARIABLE_TOKEN_RE,
   type VariableMap,
+  variableTokenName,
 } from '../text/variables.ts'
+import { changeParagraphs } from './changeParagraphs.ts'
 import { sealPlainSigns } from './pastedText.ts'
 import { seal } from './sealedText.ts'
+import { readInline } from './textGrammar.ts'
+import { isInside, renderedBlocks, verbatimParts } from './verbatim.ts'
 import { writtenText } from './writtenText.ts'
 
 /**
@@ -17,7 +25,10 @@ export function resolveMarkdown(
   variables: VariableMap,
   answers?: RuntimeAnswers,
 ): ResolvedText {
-  const { text, template } = resolveVariables(markdown, sealedValues(variables))
+  const { text, template } = resolveVariables(
+    markdown,
+    inOneLine(markdown, sealedValues(variables)),
+  )
   return {
     ...resolveVariables(writtenText(markdown), variables, answers),
     preview: { text, ...(template && { template }) },
@@ -48,4 +59,43 @@ export function sealValue(value: string): string {
   if (value === '') return seal('')
   const sealed = sealPlainSigns(value)
   return value.trim().includes('\n') ? sealed : sealed.replace(/^[ \t]+|\s+$/g, seal)
+}
+
+/**
+ * Bold text, code spans and a table's rows end with a line or paragraph. So the values that stand in
+ * one get line breaks that markdown doesn't see.
+ */
+function inOneLine(markdown: string, values: VariableMap): VariableMap {
+  const lookup = createVariableLookup(values)
+  function withInner(names: readonly string[]): KnownVariable[] {
+    const found = new Set(names.map(lookup).filter((variable) => variable !== undefined))
+    for (const { value } of found) {
+      for (const name of extractVariableNames(value)) {
+        const inner = lookup(name)
+        if (inner) found.add(inner)
+      }
+    }
+    return [...found].filter(({ runtime, value }) => !runtime && value.includes('\n'))
+  }
+  if (withInner(extractVariableNames(markdown)).length === 0) return values
+
+  const names: string[] = []
+  changeParagraphs(markdown, (paragraph) => {
+    for (const { start, table, end } of renderedBlocks(paragraph)) {
+      names.push(...namesInFormats(paragraph.slice(start, table)))
+      names.push(...extractVariableNames(paragraph.slice(table, end)))
+    }
+    return paragraph
+  })
+  const changed = new Map(values)
+  for (const { name, value } of withInner(names)) changed.set(name, value.replaceAll('\n', seal))
+  return changed
+}
+
+function namesInFormats(markdown: string): string[] {
+  const { text, marks } = readInline(markdown)
+  const { spans } = verbatimParts(text, false)
+  return Array.from(text.matchAll(VARIABLE_TOKEN_RE))
+    .filter(({ index }) => marks[index] !== 0 || isInside(spans, index))
+    .map(([, inner]) => variableTokenName(inner))
 }

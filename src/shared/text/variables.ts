@@ -180,7 +180,7 @@ export function runtimeValuesProblem(
   return null
 }
 
-type KnownVariable = Omit<Variable, 'id' | 'description' | 'createdAt' | 'updatedAt'> & {
+export type KnownVariable = Omit<Variable, 'id' | 'description' | 'createdAt' | 'updatedAt'> & {
   /** The names in its value, kept once they have been read. */
   names?: string[]
 }
