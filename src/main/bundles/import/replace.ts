@@ -54,7 +54,7 @@ export function* replaceInSteps(
     prompts: library.location ? missingFrom(db, 'prompts', library, bundle) : [],
   }
   yield* wipeWorkspace(db, library, bundle, kept)
-  const ids = newIdsForTaken(db, library, bundle)
+  const ids = yield* newIdsForTaken(db, library, bundle)
   const summary = yield* insertBundle({ db, library, bundle, ids, mode: 'replace' })
   const now = new Date().toISOString()
   markDeleted(db, 'blocks', kept.blocks, now)
@@ -130,7 +130,7 @@ function* wipeWorkspace(
  * Ids that another library still uses get new ones; all others are kept. In a team's library, so do those that
  * came from another one, which some of its people may have, and what belongs to them.
  */
-function newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): ImportedIds {
+function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): Steps<ImportedIds> {
   const ids = new ImportedIds()
   const isShared = library.kind !== 'personal' && library.location !== null
   for (const { list, table } of BUNDLE_KINDS) {
@@ -143,6 +143,7 @@ function newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): Imp
       ? [...idsFromElsewhere(db, library.id, table, named), ...belongings(bundle[list], ids)]
       : []
     for (const id of new Set([...taken, ...foreign])) ids.set(list, id, randomUUID())
+    yield
   }
   return ids
 }
