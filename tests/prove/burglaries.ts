@@ -170,6 +170,8 @@ const BURGLARIES = {
     const at = await home.pc('Ana')
     for (const library of own) await restore(at, library, kit)
     await remove(at, own[0], desk)
+    // The thief gets these keys, and asks the friend to take them.
+    for (const pc of [at, laptop, laptop]) await sync(pc)
     return { at, stolen: [desk, laptop], kit: await remove(at, own[0], laptop) }
   },
   async 'both computers, and the second library comes back last'(home: Home) {
@@ -221,12 +223,15 @@ async function askFriend(home: Home, outcome: Outcome) {
     await at.ask('POST /libraries/join', {}, asking)
   }
   const approve = async () => {
-    const requests = (await friend.notices(id)).filter(({ code }) => code === 'join-request')
     const members = await friend.ask('GET /libraries/:id/members', { id })
     const ana = members.find((member) => member.name === 'Ana')!.memberId
-    for (const { data } of requests) {
-      const resetMember = data.detail === 'reset' ? { resetMember: ana } : {}
-      await friend.ask(APPROVE, { id, deviceId: String(data.key) }, resetMember)
+    // An answer may settle the others.
+    for (;;) {
+      const notices = await friend.notices(id)
+      const request = notices.find(({ code }) => code === 'join-request')
+      if (!request) break
+      const resetMember = request.data.detail === 'reset' ? { resetMember: ana } : {}
+      await friend.ask(APPROVE, { id, deviceId: String(request.data.key) }, resetMember)
     }
     await sync(at)
   }

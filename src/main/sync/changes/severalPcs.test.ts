@@ -399,6 +399,7 @@ test('each version of a colleague’s Skill brings back the files that it had', 
     assert.deepEqual(restored, saves.at(-1 - at))
   }
 
+  updatePrompt(id, { staticText: 'z' }, 'team')
   const late = byDan(lines[1], inHours(-3.5), { path: 'late.md' }, 'late')
   take('team', [late])
   const version = getPromptVersions(id, 'team').find(({ createdAt }) => createdAt === late.ts)

@@ -31,7 +31,12 @@ import {
 } from '../format/requests.ts'
 import { LocationError } from '../host.ts'
 import { deviceIsCertified } from '../members/certified.ts'
-import { decideRequest, REMOVED_MEMBER, type RequestDecision } from '../members/decideRequest.ts'
+import {
+  decideRequest,
+  isOutdated,
+  REMOVED_MEMBER,
+  type RequestDecision,
+} from '../members/decideRequest.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { memberById, memberIsActive, memberOfPerson } from '../members/record.ts'
 import { freshRead } from '../pass.ts'
@@ -63,6 +68,10 @@ export async function approveRequest(
 ): Promise<MemberListRecord | null> {
   const signed = await primaryAction(libraryId, async (ctx) => {
     const { head, request, decision } = await readAsked(ctx, deviceId)
+    if (isOutdated(head, request)) {
+      clearIssue(libraryId, 'join-request', deviceId)
+      throw new SyncError(409, SYNC_MESSAGES.requestOutdated, 'BAD_REQUEST')
+    }
     const name = openRequestNote(request, ctx.device)?.deviceName
     if (name) rememberPcName(libraryId, deviceId, name, String(request.createdAt))
     return approvalOps({ ctx, head, request, decision, options })

@@ -84,6 +84,18 @@ export function decideRequest(
     : decideReset(head, syncId, request, identity)
 }
 
+/**
+ * Whether a computer with new keys was removed after it had asked to use them, say since its person has lost it.
+ * There is nothing left to answer.
+ */
+export function isOutdated(
+  head: MemberListRecord,
+  { kind, deviceId }: Pick<FolderRequest, 'kind' | 'deviceId'>,
+): boolean {
+  const listed = kind === 'identity-reset' ? findDevice(head, deviceId) : null
+  return listed !== null && !deviceIsActive(listed.member, listed.device)
+}
+
 function decideLeave(head: MemberListRecord, request: LeaveRequest): RequestDecision {
   const { identity, certificate, deviceId, throughSeq } = request
   if (identity !== null || certificate !== null) return invalid('leave with an identity')

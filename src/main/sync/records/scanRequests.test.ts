@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { readdirSync, readFileSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { declineRequest } from '../flows/requests.ts'
+import { approveRequest, declineRequest } from '../flows/requests.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { canonicalBytes } from '../format/canonical.ts'
 import { type DeviceKeys, devicePublic, identityPublic } from '../format/ids.ts'
@@ -68,6 +68,27 @@ test('the primary owner hears who asks, until it is answered', async (t) => {
   ask(own, false, new Date(Date.now() + 1000))
   await sync()
   assert.equal(detailOf(own), 'waiting-for-voucher')
+})
+
+test('a computer that was removed after it had asked for something is nobody’s to answer', async (t) => {
+  const { dan, syncId, open, put, sign, sync } = await openFolder(t)
+  const [device] = dan.pcs
+  const person = newPersonKeys()
+  const request = makeRequest({
+    device,
+    kind: 'identity-reset',
+    syncId,
+    identity: identityPublic(person),
+    certificate: makeCertificate(person, devicePublic(device), syncId),
+    claimsMember: dan.memberId,
+  })
+  put(requestPath(device.deviceId), canonicalBytes(request))
+  await sync()
+  assert.deepEqual(open('join-request'), [[device.deviceId, 'new-kit']])
+  sign([{ type: 'revoke-device', deviceId: device.deviceId }])
+  await assert.rejects(approveRequest(TEAM, device.deviceId, {}), /removed from the library since/)
+  await sync()
+  assert.deepEqual(open('join-request'), [])
 })
 
 test('of many requests the oldest are read, and one that isn’t sound only once', async (t) => {

@@ -18,7 +18,7 @@ import type { DeviceVoucher } from '../format/proofs.ts'
 import type { MemberListRecord } from '../format/records.ts'
 import { type FolderRequest, type JoinRequest, requestDevicePublic } from '../format/requests.ts'
 import { deviceIsCertified } from '../members/certified.ts'
-import { decideRequest, type RequestDecision } from '../members/decideRequest.ts'
+import { decideRequest, isOutdated, type RequestDecision } from '../members/decideRequest.ts'
 import type { MemberListOp } from '../members/operations.ts'
 import { findDevice, type ListedDevice } from '../members/record.ts'
 import { appliedState } from '../pages/readState.ts'
@@ -88,7 +88,7 @@ async function look(scan: Scan, request: FolderRequest, vouchers: readonly Devic
   const { deviceId } = request
   const decision = decideRequest(head, ctx.syncId, request, vouchers)
   if (request.kind === 'leave') return lookAtLeave(scan, deviceId, decision)
-  if (decision.outcome === 'already-approved') return
+  if (decision.outcome === 'already-approved' || isOutdated(head, request)) return
   if (isPrimary && isDeclined(ctx.libraryId, request)) return removeDeclined(ctx, head, request)
   const reset = isApproving ? ownReset(head, request, decision) : null
   if (reset) {

@@ -49,6 +49,8 @@ export const SYNC_MESSAGES = {
     'That recovery kit stopped working when one of your computers was removed. Make a new kit on a computer you still use, or ask the primary owner to reset your identity.',
   personalJoinAsNew: 'Your personal library can only sync to your own computers.',
   personalAlreadySyncing: 'This computer’s personal library already syncs to a folder.',
+  requestOutdated:
+    'That computer has been removed from the library since it asked. There is nothing to approve any more.',
   requestMissing: 'That request isn’t in the library folder any more.',
   waitingForVoucher:
     'This computer says it belongs to someone already in the library. Waiting for one of their computers to vouch for it.',
