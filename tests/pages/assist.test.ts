@@ -138,6 +138,16 @@ test('a key in the menu of models sends nothing, and after each step the text ha
   await button('Discard').and(page.locator(':enabled')).click()
   await page.keyboard.type('Typed on')
   await page.getByRole('textbox', { name: 'Text' }).getByText('Typed on').waitFor()
+
+  // Whoever leaves while a suggestion is being written is told that it won't come.
+  server.play({ says: ['Half a'], ends: 'never' })
+  await button('AI assist').click()
+  await button('Run').click()
+  await button('Send').click()
+  await page.getByText('Half a').waitFor()
+  await button('Prompts').click()
+  await button('Discard Changes').click()
+  await page.getByRole('alert').getByText('You left before its answer was there.').waitFor()
 })
 
 test('an evaluation stands above the item, and a failure tells what to do', async (t) => {

@@ -8,14 +8,20 @@ import { IconButton } from '../foundation/controls/IconButton.tsx'
 
 const SHOWN_MS = 15_000
 
+/** A new object is a new problem. */
+export interface AssistProblem {
+  text: string
+  /** Nothing failed, but nobody waited for the answer. */
+  isStopped?: boolean
+}
+
 interface AssistProblemCardProps {
-  /** A new object is a new failure. */
-  problem: { text: string } | null
+  problem: AssistProblem | null
   onDismiss: () => void
   onOpenSettings: () => void
 }
 
-/** Tells of the last failure of AI, wherever in the window it was asked. */
+/** Tells why the last answer of AI didn't come, wherever in the window it was asked. */
 export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: AssistProblemCardProps) {
   const dismiss = useEffectEvent(onDismiss)
   // Beside a dialog, nothing can be clicked.
@@ -39,11 +45,15 @@ export function AssistProblemCard({ problem, onDismiss, onOpenSettings }: Assist
       <div className="flex items-start gap-2">
         <CircleAlert aria-hidden className="mt-0.5 text-danger" />
         <div className="min-w-0 flex-1">
-          <h2 className="font-strong">AI assist didn't work</h2>
+          <h2 className="font-strong">
+            {problem.isStopped ? 'AI assist stopped' : "AI assist didn't work"}
+          </h2>
           <p className="mt-0.5 text-small wrap-anywhere text-text-2">{problem.text}</p>
-          <Button variant="outline" size="row" className="mt-2.5" onClick={onOpenSettings}>
-            Open Settings → AI & connected apps
-          </Button>
+          {!problem.isStopped && (
+            <Button variant="outline" size="row" className="mt-2.5" onClick={onOpenSettings}>
+              Open Settings → AI & connected apps
+            </Button>
+          )}
         </div>
         <IconButton label="Dismiss" size="icon-row" onClick={onDismiss}>
           <X aria-hidden />

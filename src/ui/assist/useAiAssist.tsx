@@ -21,9 +21,13 @@ import { useFeature, useSettings } from '../foundation/state/useSettings.tsx'
 import { useSettingsSynced } from '../foundation/state/windowEvents.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import { type AssistNotice, AssistNoticeDialog } from './AssistNoticeDialog.tsx'
-import { AssistProblemCard } from './AssistProblemCard.tsx'
+import { type AssistProblem, AssistProblemCard } from './AssistProblemCard.tsx'
 import { localModelDisplayName } from './modelNames.ts'
 
+/** Why a request is aborted whose answer nobody is there to see. */
+export const LEFT = 'left'
+
+const STOPPED = 'You left before its answer was there. Go back to the text to ask again.'
 const FAILED = "AI assist couldn't finish. Check your connection and try again."
 
 interface AiAssist {
@@ -70,7 +74,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
   const { openSettings } = useNavigation()
   const isFeatureOn = useFeature('aiAssist')
   const [status, setStatus] = useState<AiStatus | null>(null)
-  const [problem, setProblem] = useState<{ text: string } | null>(null)
+  const [problem, setProblem] = useState<AssistProblem | null>(null)
   const [notice, setNotice] = useState<AssistNotice | null>(null)
 
   async function refreshStatus() {
@@ -157,6 +161,7 @@ export function AiAssistProvider({ children }: { children: ReactNode }) {
         },
       )
       if (!hasEnded && !signal.aborted) fail({ status: 0, message: FAILED })
+      if (!hasEnded && signal.reason === LEFT) setProblem({ text: STOPPED, isStopped: true })
     } catch (error) {
       if (!hasEnded) fail({ status: 0, message: problemSentence(error, FAILED) })
     }

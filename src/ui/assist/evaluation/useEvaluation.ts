@@ -3,7 +3,7 @@ import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
 import type { PartialAnswer } from '../partialAnswer.ts'
-import { useAiAssist } from '../useAiAssist.tsx'
+import { LEFT, useAiAssist } from '../useAiAssist.tsx'
 
 export type EvaluationKind = 'grade' | 'privacy'
 
@@ -29,7 +29,7 @@ export function useEvaluation(item: EvaluatedItem) {
   const [running, setRunning] = useState(false)
   const [result, setResult] = useState<EvaluationResult | null>(null)
   const current = useRef<AbortController | null>(null)
-  useEffect(() => () => current.current?.abort(), [])
+  useEffect(() => () => current.current?.abort(LEFT), [])
 
   async function run(kind: EvaluationKind, { provider, model }: AiModelChoice) {
     if (!assist) return

@@ -8,7 +8,7 @@ import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
 import type { AiModelChoice } from '../models/modelChoice.ts'
 import type { PartialAnswer } from '../partialAnswer.ts'
-import { useAiAssist } from '../useAiAssist.tsx'
+import { LEFT, useAiAssist } from '../useAiAssist.tsx'
 import { useAcceptedSteps } from './useAcceptedSteps.ts'
 
 /** The text that AI assist can rewrite, and what a model should know of it. */
@@ -67,7 +67,7 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
   const [running, setRunning] = useState(false)
   const [suggestion, setSuggestion] = useState<Suggestion | null>(null)
   const current = useRef<AbortController | null>(null)
-  useEffect(() => () => current.current?.abort(), [])
+  useEffect(() => () => current.current?.abort(LEFT), [])
   const noteAccepted = useAcceptedSteps(text, (run) => target?.onAccept(run))
 
   async function run({ instruction, provider, model }: RewriteRequest) {
