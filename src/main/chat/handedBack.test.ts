@@ -277,7 +277,7 @@ for (const [what, name, input, changed] of [
   })
 }
 
-test('a new prompt needs neither a description nor tags, nor what its blocks show above them', async (t) => {
+test('a new prompt needs neither a description nor tags, and takes words copied from elsewhere', async (t) => {
   await openTestApi(t)
   const { block: blockId } = makeItems()
   const made = { name: 'New', saveMode: 'dynamic', blockRefs: [{ blockId }] }
@@ -286,7 +286,8 @@ test('a new prompt needs neither a description nor tags, nor what its blocks sho
     ...{ description: '', tags: [] },
     blockRefs: [{ blockId, includeName: false, includeType: false }],
   })
-  const { code } = fromCode([{ id: blockId }])
+  const copied = { name: 'Copied', type: 'Role', content: 'Hello', libraryId: 'team' }
+  const { code } = fromCode([{ id: blockId }, copied])
   const { isError } = await use('create_prompt_from_code', {
     name: 'New',
     saveMode: 'dynamic',

@@ -57,7 +57,9 @@ export async function assertNothingElse(
   if (unsaid.length > 0) throw new LibraryToolError(400, refusalOf(tool, unsaid, stored))
 
   for (const { place, id, members } of inCode) {
-    const block = id === undefined ? given : await reader.item('block', id)
+    // A new block stands in its prompt's library, wherever its words were copied from.
+    const { libraryId } = members
+    const block = id === undefined ? { ...given, libraryId } : await reader.item('block', id)
     const [member] = unsaidIn(members, [block, typeof id === 'string' ? known(id) : null])
     if (member !== undefined) {
       throw new LibraryToolError(400, `${place} has no member \`${member}\`, so nothing was done.`)
