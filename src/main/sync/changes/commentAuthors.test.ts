@@ -79,6 +79,8 @@ for (const kind of ['block', 'prompt'] as const) {
     if (kind === 'block') moveBlock(id, 'local')
     else movePrompt(id, 'local')
     tell(writeLines('team', 'bob'), 'bob')
+    pcs.get('bob')!()
+    for (const note of getNotes(kind, id)) updateNote(note.id, { content: 'private' })
     pcs.get('dan')!()
     restoreDeletedItem(kind, id)
     tell(writeLines('team', 'dan'), 'dan')

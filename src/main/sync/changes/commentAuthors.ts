@@ -11,7 +11,7 @@ import { UNREADABLE } from '../../storage/encryption.ts'
 import type { Row } from '../../storage/records.ts'
 import { captureItem } from './capture.ts'
 import { readClock, writeClock } from './clocks.ts'
-import { plainValue } from './columns.ts'
+import { plainValue, readItemRow } from './columns.ts'
 import { KINDS } from './kinds.ts'
 import type { ChangePayload } from './payload.ts'
 import { payloadHash } from './payloadHash.ts'
@@ -33,6 +33,12 @@ export function rememberAuthor(
   })
 }
 
+/** For a comment that this computer has told to be gone: with its item in another library, it may be changed there. */
+export function rememberTaken(db: DatabaseSync, libraryId: string, id: string) {
+  const row = readItemRow(db, 'note', id)
+  if (row) rememberAuthor(db, libraryId, 'note', row)
+}
+
 /** The computer on which something that arrives was written, if it is the same as before. */
 export function rememberedAuthor(
   db: DatabaseSync,
@@ -52,17 +58,22 @@ export function rememberedAuthor(
 function authorBeforeReturn(
   db: DatabaseSync,
   libraryId: string,
-  { id, row }: ChangePayload,
+  { id, row, via }: ChangePayload,
 ): string | null {
   const returned = wholeItemOf(db, row)
   const note = db
     .prepare('SELECT * FROM notes WHERE created_at = ?')
     .all(String(row.created_at))
     .find((known) => idOfReturned(String(known.id), returned.id) === id)
-  if (!note || plainValue(KINDS.note, 'content', note.content) !== row.content) return null
+  if (!note) return null
+  const taken = readClock(db, libraryId, 'author', String(note.id))
+  const asTaken = { op: 'upsert', via, row: { ...row, entity_id: note.entity_id } } as const
+  const isSame = taken
+    ? taken.rowHash === payloadHash(asTaken)
+    : plainValue(KINDS.note, 'content', note.content) === row.content
   // Else anybody could put a colleague's words beside another item.
-  const isBack = hasReturnedAs(db, libraryId, wholeItemOf(db, note), returned.id)
-  return isBack ? (note.updated_by as string | null) : null
+  const isBack = isSame && hasReturnedAs(db, libraryId, wholeItemOf(db, note), returned.id)
+  return isBack ? (taken?.deviceId ?? (note.updated_by as string | null)) : null
 }
 
 type WholeItem = { kind: EntityType; id: string }

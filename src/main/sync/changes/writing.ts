@@ -7,6 +7,7 @@ import { hasEntries } from '../../storage/settingEntries.ts'
 import { sendBelongings } from './belongings.ts'
 import { capturePayload } from './capture.ts'
 import { clockId, type ItemClock, readClock, writeClock } from './clocks.ts'
+import { rememberTaken } from './commentAuthors.ts'
 import {
   entriesHash,
   entryTimesToSend,
@@ -128,6 +129,7 @@ export function noteWritten(
     noteTimesSent(db, libraryId, payload, { ts, deviceId })
     forgetLeft(db, libraryId, payload)
     writeClock(db, libraryId, kind, clockId(kind, id, memberId), { ts, deviceId, rowHash, seed })
+    if (kind === 'note' && op === 'delete') rememberTaken(db, libraryId, id)
     if (kind !== 'skillFile' || op === 'delete') continue
     noteFilePathSent(db, libraryId, id, String(row.path))
     skills.add(String(row.prompt_id))
