@@ -4,7 +4,7 @@ import { codeFromAi } from './codeFromAi.ts'
 import { plainText } from './plainText.ts'
 import { PLAIN_TEXTS } from './testing/plainTexts.ts'
 import { PROMPT_TEXTS } from './testing/promptTexts.ts'
-import { textFromAi } from './textFromAi.ts'
+import { plainTextFromAi, textFromAi } from './textFromAi.ts'
 import { writtenText } from './writtenText.ts'
 
 test('what is new in an AI’s text says what it wrote', () => {
@@ -67,4 +67,12 @@ test('a library is read once for all blocks of a code', () => {
     },
   })
   assert.deepEqual([JSON.parse(code).blocks, reads], [blocks, 1])
+})
+
+test('a large table of empty cells is read at once', () => {
+  const table = `2\\*3${'"",'.repeat(500_000)}x`
+  assert.equal(
+    plainTextFromAi(table, [], () => []),
+    table,
+  )
 })

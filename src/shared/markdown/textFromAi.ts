@@ -90,9 +90,15 @@ export function plainTextFromAi(
   })
 }
 
+const OPENING = /^["'“‘«([]+(?=.)/
+const CLOSING = '"\'”’»)],;:!?.'
+
 /** What stands in quotes, in brackets or before a comma may stand elsewhere without them. */
 function withoutQuotes(word: string): string {
-  return word.replace(/^["'“‘«([]+(?=.)|(?<=[^\\])["'”’»)\],;:!?.]+$/g, '')
+  // A pattern would begin anew at each of thousands of such signs, as in a table of empty cells.
+  let end = word.length
+  while (end > 1 && CLOSING.includes(word[end - 1]) && word[end - 2] !== '\\') end -= 1
+  return word.slice(0, end).replace(OPENING, '')
 }
 
 const wordsOf = (text: string) => text.match(/\S+/g) ?? []
