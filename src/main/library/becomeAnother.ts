@@ -34,7 +34,10 @@ export function becomeAnother(
 
 type NamedItem = { kind: string; id: string }
 
-/** For items of a library that nobody else has. What names them in `namedIn` names the new ones. Gives the new ids by the old ones. */
+/**
+ * For items of a library that nobody else has. What names them in `namedIn` names the new ones. Gives the
+ * new ids by the old ones.
+ */
 export function* giveOtherIds(
   db: DatabaseSync,
   libraryId: string,
@@ -50,7 +53,7 @@ export function* giveOtherIds(
       for (const { row } of rows) ids.getOrInsertComputed(String(row.id), () => randomUUID())
       replaceRows(db, libraryId, rows, ids)
     }
-    if (kind === 'folder') replaceFolder(db, libraryId, id)
+    if (kind === 'folder') replaceFolder(db, libraryId, id, ids.get(id)!)
     if (kind === 'variable') renameVariable.run(ids.get(id)!, id, libraryId)
     yield
   }
@@ -58,12 +61,11 @@ export function* giveOtherIds(
   return ids
 }
 
-function replaceFolder(db: DatabaseSync, libraryId: string, id: string) {
+function replaceFolder(db: DatabaseSync, libraryId: string, id: string, nextId: string) {
   const folder = db
     .prepare('SELECT * FROM folders WHERE id = ? AND workspace_id = ?')
     .get(id, libraryId)
   if (!folder) return
-  const nextId = randomUUID()
   insertRow(db, 'folders', { ...folder, id: nextId })
   for (const [table, column] of [
     ['folders', 'parent_id'],

@@ -62,7 +62,8 @@ export async function giveOwnIds(libraryId: string) {
   deleteSetting(setting)
 }
 
-type ItemInTheWay = ItemKey & { place?: string }
+/** `place` is the library in which it lies. Earlier versions didn't note that. */
+export type ItemInTheWay = ItemKey & { place?: string }
 
 /**
  * For a library of which all was read, and what kept some of it from being applied. One's own prompts go on

@@ -9,6 +9,7 @@ import { getDb } from '../../storage/database.ts'
 import { isFarAhead, readClock } from '../changes/clocks.ts'
 import { itemsOf, otherLibraryOf } from '../changes/collisions.ts'
 import type { ItemKey } from '../changes/outbox.ts'
+import type { ItemInTheWay } from '../changes/ownIds.ts'
 import type { Applied, ChangePayload } from '../changes/payload.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { limits } from '../format/layout.ts'
@@ -143,7 +144,7 @@ export function librariesWithCollisions(): string[] {
 }
 
 /** What lies in other libraries here, and so keeps changes of this one from being applied. */
-export function itemsInTheWay(libraryId: string): (ItemKey & { place?: string })[] {
+export function itemsInTheWay(libraryId: string): ItemInTheWay[] {
   return getDb()
     .prepare(`
       SELECT DISTINCT judged_head AS head FROM sync_refused_live
@@ -225,8 +226,7 @@ function isOutOfTheWay({ libraryId }: PassContext, judgedHead: string): boolean 
   return place === null || (item.place !== undefined && place !== item.place)
 }
 
-/** With the library in which it lay. Earlier versions didn't note that. */
-function itemInTheWay(judgedHead: string | null): (ItemKey & { place?: string }) | null {
+function itemInTheWay(judgedHead: string | null): ItemInTheWay | null {
   if (!judgedHead?.startsWith(IN_THE_WAY)) return null
   const [kind, id, place] = judgedHead.slice(IN_THE_WAY.length).split(':')
   return { kind: kind as ItemKey['kind'], id, place }
