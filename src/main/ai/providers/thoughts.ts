@@ -31,7 +31,11 @@ export class ThoughtFilter {
     }
     if (this.#state === 'thinking') {
       const end = text.indexOf(this.#end)
-      if (end === -1) return ''
+      if (end === -1) {
+        // Its end may come in pieces. What was thought before is long, and nobody needs it.
+        this.#held = text.slice(-this.#end.length)
+        return ''
+      }
       this.#state = 'gap'
       this.#held = text.slice(end + this.#end.length)
     }
