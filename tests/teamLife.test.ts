@@ -143,6 +143,7 @@ test('the life of a team library, on three people’s computers', async (t) => {
     await eva.refusal('POST /blocks', { libraryId: id }, write('too late')),
     /not change it/,
   )
+  assert.ok(await memberNamed(eva, 'Dan'), 'her copy still says who wrote what')
   await eva.ask('DELETE /libraries/:id', team)
 
   // Dan takes over, Ana leaves, and Dan ends it.

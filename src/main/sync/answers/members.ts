@@ -3,7 +3,7 @@
 import { approvalCode } from '../../../shared/approvalCode.ts'
 import { AppError } from '../../../shared/errors.ts'
 import type { LibraryMember, MemberDevice } from '../../../shared/schemas/sharing.ts'
-import { headOf, loadContext, privateOf } from '../folder/context.ts'
+import { headOf, knownPrivateOf, loadContext } from '../folder/context.ts'
 import type { MemberEntry, MemberListRecord } from '../format/records.ts'
 import { deviceIsCertified } from '../members/certified.ts'
 import { displayName } from '../members/privatePart.ts'
@@ -17,7 +17,7 @@ export function listMembers(libraryId: string): LibraryMember[] {
   const head = headOf(ctx)
   if (!head) return []
   const { deviceId: own } = ctx.device
-  const names = privateOf(ctx, head)
+  const names = knownPrivateOf(ctx)
   const pcs = pcNamer(libraryId, head, names, own)
   const approving = approvingDeviceOf(head)
   const { older } = versionStanding(libraryId, head, own, ctx.now())

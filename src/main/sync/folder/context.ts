@@ -92,3 +92,9 @@ export function privateOf({ keys }: PassContext, record: MemberListRecord): Reco
   const key = keys.get(record.keyring.epoch)
   return key ? decryptPrivate(record, key) : null
 }
+
+/** Of the newest version that this computer can open: whoever was removed goes on knowing the others' names. */
+export function knownPrivateOf(ctx: PassContext): RecordPrivate | null {
+  const opened = ctx.chain.findLast((record) => privateOf(ctx, record) !== null)
+  return opened ? privateOf(ctx, opened) : null
+}
