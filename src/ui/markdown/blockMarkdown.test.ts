@@ -41,6 +41,11 @@ for (const [what, markdown, html] of [
     '*www.a.b* (x_y@a.b) **www.c.d/`e`',
     '<p><em><a href="http://www.a.b">www.a.b</a></em> (<a href="mailto:x_y@a.b">x_y@a.b</a>) **<a href="http://www.c.d/">www.c.d/</a><code>e</code></p>',
   ],
+  [
+    'italic words right beside others in bold text',
+    '**这是*重点*内容**',
+    '<p><strong>这是<em>重点</em>内容</strong></p>',
+  ],
   ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],
   ['the same as a tag', '<span class="runtime-slot">', '<p>&lt;span class="runtime-slot"&gt;</p>'],

@@ -6,6 +6,7 @@ import { findFences } from '../../shared/markdown/fences.ts'
 import { isTableRow, isTagLine, tableColumns } from '../../shared/markdown/lineKinds.ts'
 import { sealLiterals } from '../../shared/markdown/literals.ts'
 import { seal, unseal } from '../../shared/markdown/sealedText.ts'
+import { emStrong } from './emphasis.ts'
 import { joinParts } from './joinParts.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
 
@@ -19,6 +20,7 @@ const { defaults } = new Marked({
   gfm: true,
   breaks: true,
   tokenizer: {
+    emStrong,
     html: () => undefined,
     def: () => undefined,
     list(source) {

@@ -3,6 +3,7 @@
 
 import { Lexer, type Links, Marked, type Token } from 'marked'
 import { escapeHtml } from '../../shared/markdown/escapeHtml.ts'
+import { emStrong } from './emphasis.ts'
 import { parseFrontMatterEntries } from './frontMatter.ts'
 import { joinParts } from './joinParts.ts'
 import { unlessTooDeep } from './unlessTooDeep.ts'
@@ -10,6 +11,7 @@ import { unlessTooDeep } from './unlessTooDeep.ts'
 const documentMarked = new Marked({
   gfm: true,
   breaks: false,
+  tokenizer: { emStrong },
   renderer: {
     image: ({ text }) => `<span data-md-image-alt="">${escapeHtml(text.trim() || 'image')}</span>`,
     checkbox: ({ checked }) => (checked ? '☑ ' : '☐ '),

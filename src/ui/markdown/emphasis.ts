@@ -1,0 +1,43 @@
+// Bold and italic text, found as the editor and the copy find it. The renderer's own way misses
+// some that stands in other such text right beside letters, as words in Chinese do.
+
+import MarkdownIt from 'markdown-it'
+import type { TokenizerObject, Tokens } from 'marked'
+
+const parser = new MarkdownIt('zero').enable('emphasis')
+
+type Emphasis = { type: 'em' | 'strong'; width: number; end: number }
+
+/** By the lexer's text, in which all that can't end them is masked, and by where they begin. */
+const found = new WeakMap<object, Map<string, Map<number, Emphasis>>>()
+
+export const emStrong: TokenizerObject['emStrong'] = function (source, masked) {
+  if (!/^[*_]/.test(source)) return undefined
+  const known = found.get(this.lexer) ?? new Map<string, Map<number, Emphasis>>()
+  found.set(this.lexer, known)
+  const all = known.get(masked) ?? findEmphasis(masked)
+  known.set(masked, all)
+
+  const start = masked.length - source.length
+  const emphasis = all.get(start)
+  if (!emphasis) return undefined
+  const { type, width, end } = emphasis
+  const raw = source.slice(0, end - start)
+  const text = raw.slice(width, -width)
+  return { type, raw, text, tokens: this.lexer.inlineTokens(text) } as Tokens.Em | Tokens.Strong
+}
+
+function findEmphasis(text: string): Map<number, Emphasis> {
+  const all = new Map<number, Emphasis>()
+  const open: number[] = []
+  let position = 0
+  for (const { type, content, markup, nesting } of parser.parseInline(text, {})[0].children!) {
+    if (nesting > 0) open.push(position)
+    position += nesting === 0 ? content.length : markup.length
+    if (nesting < 0) {
+      const kind = type === 'em_close' ? 'em' : 'strong'
+      all.set(open.pop()!, { type: kind, width: markup.length, end: position })
+    }
+  }
+  return all
+}
