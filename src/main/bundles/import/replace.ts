@@ -127,12 +127,12 @@ function* wipeWorkspace(
 }
 
 /**
- * Ids that another library still uses get new ones; all others are kept. In a team's library, so do those that
- * came from another one, which some of its people may have, and what belongs to them.
+ * Ids that another library still uses get new ones; all others are kept. In a shared library, so do those that
+ * other computers may have in another one, and what belongs to them.
  */
 function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): Steps<ImportedIds> {
   const ids = new ImportedIds()
-  const isShared = library.kind !== 'personal' && library.location !== null
+  const isShared = library.location !== null
   for (const { list, table } of BUNDLE_KINDS) {
     const named = bundleIds(bundle, list)
     const taken = db
@@ -150,8 +150,8 @@ function* newIdsForTaken(db: DatabaseSync, library: Library, bundle: Bundle): St
 
 function belongings(entries: readonly Entry[], ids: ImportedIds): string[] {
   const isNew = (id: unknown) => ids.find('blocks', id) !== null || ids.find('prompts', id) !== null
-  return entries.flatMap(({ id, entityId, promptId }) =>
-    isNew(entityId) || isNew(promptId) ? String(id) : [],
+  return entries.flatMap(({ id, entityId, promptId, blockId }) =>
+    [entityId, promptId, blockId].some(isNew) ? String(id) : [],
   )
 }
 

@@ -141,6 +141,36 @@ test('a file in the place of a team’s library arrives whole for people who als
   assert.ok(getBlock(block.id, to.id))
 })
 
+test('a backup of one’s own library arrives whole on a computer that has some of it in a team’s since', async (t) => {
+  const laptop = await openTestFolders(t)
+  const root = laptop.newFolder('own')
+  await connectLibrary('local', root)
+  const { block } = fillLibrary()
+  await syncLibrary('local')
+  const saved = await exportText()
+  const { file, code } = takePendingKit()!
+
+  const desk = await openTestFolders(t)
+  await restoreFromRecoveryKit({ location: root, kit: { file, code } })
+  laptop.turnBack()
+  const { id: team } = createLibrary({ name: 'Team' })
+  moveBlock(block.id, team)
+  await syncLibrary('local')
+  desk.turnBack()
+  await syncLibrary('local')
+  assert.equal(getBlock(block.id), null)
+  await importBundleReplace(parseBundle(saved))
+  await syncLibrary('local')
+  laptop.turnBack()
+  await syncLibrary('local')
+  const [here, there] = [await exportText(), saved].map((text) => {
+    const { aiRuns, ...items } = Object.fromEntries(itemsOf(text, { withHistory: false }))
+    return items
+  })
+  assert.deepEqual(here, there)
+  assert.ok(getBlock(block.id, team))
+})
+
 const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
 
 function idsIn(text: string): Set<string> {

@@ -24,7 +24,10 @@ export function noteSavedIds(libraryId: string) {
   writeSetting(savedIdsSetting(libraryId), true)
 }
 
-/** Of the ids in a file that comes into a shared library: those of items that this one doesn't know as its own. */
+/**
+ * Of the ids in a file that comes into a shared library: those of items that have gone from it to another one,
+ * and in a team's also of those that it never had. One's own may be on the person's next computer.
+ */
 export function idsFromElsewhere(
   db: DatabaseSync,
   libraryId: string,
@@ -36,12 +39,17 @@ export function idsFromElsewhere(
   return db
     .prepare(`
       SELECT value AS id FROM json_each(:ids)
-      WHERE value NOT IN (
+      WHERE (:isTeam AND value NOT IN (
           SELECT item_id FROM sync_item_clock WHERE library_id = :libraryId AND kind = :kind
-          UNION ALL SELECT item_id FROM sync_outbox WHERE library_id = :libraryId AND kind = :kind)
+          UNION ALL SELECT item_id FROM sync_outbox WHERE library_id = :libraryId AND kind = :kind))
         OR value || ':' || :kind IN (
           SELECT item_id FROM sync_item_clock WHERE library_id = :libraryId AND kind = 'left')`)
-    .all({ ids: JSON.stringify(ids), libraryId, kind })
+    .all({
+      ids: JSON.stringify(ids),
+      libraryId,
+      kind,
+      isTeam: Number(!isPersonalLibrary(libraryId)),
+    })
     .map(({ id }) => String(id))
 }
 
