@@ -9,7 +9,7 @@ import {
   toReportedUsage,
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
-import { ThoughtFilter } from './providers/thoughts.ts'
+import { afterThoughts, ThoughtFilter } from './providers/thoughts.ts'
 import type { GenerateRequest, GenerateResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 
@@ -31,7 +31,7 @@ export async function generate(request: GenerateRequest): Promise<GenerateResult
     })
     const { finishReason, rawFinishReason } = answer
     const thoughts = new ThoughtFilter(request)
-    const text = thoughts.add(answer.text) + thoughts.end()
+    const text = afterThoughts(request, thoughts.add(answer.text) + thoughts.end())
     if (finishReason === 'interrupted') throw new BrokenOffError()
     const usage = toReportedUsage(answer.totalUsage)
     const end = answerEnd(request.provider, finishReason, rawFinishReason)

@@ -14,7 +14,7 @@ import {
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
 import type { AcquiredModel, ResolvedProvider } from './providers/resolveProvider.ts'
-import { ThoughtFilter } from './providers/thoughts.ts'
+import { afterThoughts, ThoughtFilter } from './providers/thoughts.ts'
 import type { StreamRequest, StreamResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 import { ToolCalls, toToolSet } from './toolSet.ts'
@@ -77,7 +77,9 @@ async function* askModel(
 
   const isStopped = () => stop?.aborted === true && !limit.signal.aborted
   const result = (stopped: boolean) => {
-    const { text, usage, finishReason, rawFinishReason } = answer
+    const { usage, finishReason, rawFinishReason } = answer
+    // With tools, an answer has several parts, each of which may have begun so.
+    const text = hasTools ? answer.text : afterThoughts(request, answer.text)
     const end = stopped ? 'whole' : answerEnd(request.provider, finishReason, rawFinishReason)
     return { text, usage, end, cutOff: end !== 'whole', stopped }
   }

@@ -1,11 +1,22 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { generate } from '../generate.ts'
 import type { GenerateRequest } from '../requests.ts'
 import { openGenerateStream } from '../stream.ts'
 import { openTestProviders } from '../testProviders.ts'
 
 const request = { model: 'm', system: 'Be brief.', user: 'Improve', maxTokens: 50 }
 const own: GenerateRequest = { ...request, provider: 'openai-compatible' }
+
+async function streamed(asked: GenerateRequest) {
+  const answer = openGenerateStream(asked).run()
+  let shown = ''
+  for (;;) {
+    const { done, value } = await answer.next()
+    if (done) return { shown, text: value.text }
+    shown += value
+  }
+}
 
 for (const [what, pieces, expected, asked = own] of [
   ['thoughts before an answer', ['<think>Hm</think>\n\nGood', ' day'], 'Good day'],
@@ -30,15 +41,14 @@ for (const [what, pieces, expected, asked = own] of [
   test(`what a model thinks isn’t in its answer: ${what}`, async (t) => {
     const server = await openTestProviders(t)
     server.play({ says: pieces })
-    const answer = openGenerateStream(asked).run()
-    let text = ''
-    for (;;) {
-      const { done, value } = await answer.next()
-      if (done) {
-        assert.deepEqual([text, value.text], [expected, expected])
-        return
-      }
-      text += value
-    }
+    assert.deepEqual(await streamed(asked), { shown: expected, text: expected })
   })
 }
+
+test('of thoughts that the server has begun itself, the whole answer is free', async (t) => {
+  const server = await openTestProviders(t)
+  const says = ['Hm, a day.</thi', 'nk>\n\nGood day']
+  server.play({ says }, { says })
+  assert.equal((await streamed(own)).text, 'Good day')
+  assert.equal((await generate(own)).text, 'Good day')
+})

@@ -11,11 +11,8 @@ export class ThoughtFilter {
   #held = ''
   #end = ''
 
-  /** Whoever writes about these tags wants them in the answer. The providers themselves keep thoughts apart. */
-  constructor({ provider, ...request }: GenerateRequest) {
-    const said = 'user' in request ? request.user : request.messages.map(({ content }) => content)
-    const isMixed = provider === 'openai-compatible' || provider === 'local'
-    if (!isMixed || TAGS.some((tag) => said.toString().includes(tag))) this.#state = 'answer'
+  constructor(request: GenerateRequest) {
+    if (!mayHoldThoughts(request)) this.#state = 'answer'
   }
 
   /** Gives what of a piece is known to belong to the answer. */
@@ -27,7 +24,7 @@ export class ThoughtFilter {
       const tag = TAGS.find((tag) => text.startsWith(tag))
       if (!tag && TAGS.some((tag) => tag.startsWith(text))) return ''
       this.#state = tag ? 'thinking' : 'answer'
-      if (tag) this.#end = `${tag[0]}/${tag.slice(1)}`
+      if (tag) this.#end = endOf(tag)
     }
     if (this.#state === 'thinking') {
       const end = text.indexOf(this.#end)
@@ -52,4 +49,29 @@ export class ThoughtFilter {
     this.#held = ''
     return rest
   }
+}
+
+/**
+ * Where the server has begun the thoughts itself, only their end comes: what stands before it can be told
+ * apart once the answer is whole.
+ */
+export function afterThoughts(request: GenerateRequest, answer: string): string {
+  if (!mayHoldThoughts(request)) return answer
+  for (const tag of TAGS) {
+    const at = answer.indexOf(endOf(tag))
+    if (at === -1 || answer.slice(0, at).includes(tag)) continue
+    return answer.slice(at + endOf(tag).length).trimStart()
+  }
+  return answer
+}
+
+/** Whoever writes about these tags wants them in the answer. The providers themselves keep thoughts apart. */
+function mayHoldThoughts({ provider, ...request }: GenerateRequest): boolean {
+  const isMixed = provider === 'openai-compatible' || provider === 'local'
+  const said = 'user' in request ? request.user : request.messages.map(({ content }) => content)
+  return isMixed && !TAGS.some((tag) => said.toString().includes(tag))
+}
+
+function endOf(tag: string): string {
+  return `${tag[0]}/${tag.slice(1)}`
 }
