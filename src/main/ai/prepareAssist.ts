@@ -80,7 +80,8 @@ function requestOptions(
 ): AiAssistOptions {
   const { target, itemId, itemKind = 'prompt', blockType, name, text = '', instruction } = body
   if (isEvaluationTarget(target)) {
-    return evaluationRequestOptions(target, provider, itemToEvaluate(itemKind, itemId ?? ''))
+    const item = itemToEvaluate(itemKind, itemId ?? '', target)
+    return evaluationRequestOptions(target, provider, item)
   }
   const ownExamples = ownExamplesFor(set, body)
   return { target, provider, blockType, name, text, instruction, ownExamples }

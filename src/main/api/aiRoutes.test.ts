@@ -309,6 +309,15 @@ test('an evaluation reads the saved item, and nobody is asked about its answer',
     })
   }
   for (const request of [1, 2]) assert.match(sent(request), /Be like Ann Lee\."/)
+  // A long value is no reason not to grade a text that only names it.
+  const { id: itemId } = createBlock({ name: 'Long', type: 'Format', content: 'By {{rules}}' })
+  createVariable({ name: 'rules', value: 'a'.repeat(20_000) })
+  const evaluate = (target: string) =>
+    api.call('renderer', 'POST /ai/assist', { ...grade, target, itemId })
+  assert.deepEqual(
+    [(await evaluate('grade')).status, (await evaluate('privacy')).status],
+    [200, 400],
+  )
   const missing = { ...grade, itemKind: 'prompt' }
   assert.partialDeepStrictEqual(await api.call('renderer', 'POST /ai/assist', missing), {
     status: 404,

@@ -1,6 +1,8 @@
 /** Blocks and prompts as evaluations read them: as they read in use, with their variables as written and filled in. */
 
 import { aiAssistTextLimit } from '../../shared/ai/limits.ts'
+import { evaluatedText } from '../../shared/ai/requests/assistRequest.ts'
+import type { AiEvaluationTarget } from '../../shared/ai/targets.ts'
 import { AppError } from '../../shared/errors.ts'
 import type { EntityType, Prompt } from '../../shared/items.ts'
 import { writtenText } from '../../shared/markdown/writtenText.ts'
@@ -27,8 +29,12 @@ import { assertReadable } from './unreadable.ts'
 
 type WrittenItem = Omit<EvaluationItem, 'filledText'>
 
-/** Refused when there is nothing or too much to read. */
-export function itemToEvaluate(type: EntityType, id: string): EvaluationItem {
+/** Refused when there is nothing or too much to read: only the privacy check reads the values of variables. */
+export function itemToEvaluate(
+  type: EntityType,
+  id: string,
+  target: AiEvaluationTarget = 'grade',
+): EvaluationItem {
   const libraryId = libraryOfItem(type, id)
   const read = type === 'block' ? blockForEvaluation : promptForEvaluation
   const item = libraryId !== null && isLibraryVisible(libraryId) ? read(id, libraryId) : null
@@ -44,8 +50,8 @@ export function itemToEvaluate(type: EntityType, id: string): EvaluationItem {
     type === 'block'
       ? resolveVariables(item.text, variablesIn(item.text, libraryId)).text
       : (resolvePromptText(id, libraryId)?.text ?? item.text)
-  const limit = aiAssistTextLimit('grade', item.kind)
-  if (Math.max(item.text.length, filledText.length) > limit) {
+  const limit = aiAssistTextLimit(target, item.kind)
+  if (evaluatedText(target, { ...item, filledText }).length > limit) {
     const characters = limit.toLocaleString('en')
     throw new AppError(
       400,

@@ -53,24 +53,30 @@ export function assembleAssistRequest(
   return { system: systemText(read, options), user: userTurn(say, set, options), scope }
 }
 
-/**
- * An evaluation reads the saved item, and nothing else of the person's. What is private may stand in
- * the value of a variable.
- */
+/** An evaluation reads the saved item, and nothing else of the person's. */
 export function evaluationRequestOptions(
   target: AiEvaluationTarget,
   provider: AiProviderId,
-  { kind, name, text, filledText, blockType, blocks }: EvaluationItem,
+  item: EvaluationItem,
 ): AiAssistOptions {
+  const { kind, name, blockType, blocks } = item
   return {
     target,
     provider,
     evaluated: kind,
     name,
-    text: target === 'privacy' ? filledText : text,
+    text: evaluatedText(target, item),
     ...(blockType !== '' && { blockType }),
     ...(blocks.length > 0 && { blocks }),
   }
+}
+
+/** What is private may stand in the value of a variable. */
+export function evaluatedText(
+  target: AiEvaluationTarget,
+  { text, filledText }: Pick<EvaluationItem, 'text' | 'filledText'>,
+): string {
+  return target === 'privacy' ? filledText : text
 }
 
 export function isBlockTarget(target: AiAssistTarget): boolean {
