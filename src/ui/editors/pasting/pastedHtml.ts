@@ -120,11 +120,11 @@ function onOneLine(blocks: readonly Block[]): string {
 
 /** The editor counts every list from 1: with other numbers, it is text. */
 function readList(list: Element): string {
-  let number = Number(list.getAttribute('start') ?? 1)
+  let number = numberIn(list, 'start') ?? 1
   let isCounted = number === 1
   const lines: string[] = []
   for (const entry of list.children) {
-    const given = Number(entry.getAttribute('value') ?? number)
+    const given = numberIn(entry, 'value') ?? number
     isCounted &&= given === number
     number = given
     const marker = list.localName === 'ul' ? '-' : `${number}.`
@@ -140,6 +140,11 @@ function readList(list: Element): string {
     }
   }
   return lines.join('\n')
+}
+
+function numberIn(element: Element, attribute: string): number | null {
+  const number = Number.parseInt(element.getAttribute(attribute) ?? '', 10)
+  return Number.isNaN(number) ? null : number
 }
 
 function taskBox(entry: Element): string {
