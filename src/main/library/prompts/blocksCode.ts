@@ -172,12 +172,15 @@ function applyReference(
   return { block, wroteBlock, embeddedContentChanged }
 }
 
-function missingBlockProblem({ id, name }: BlocksCodeReference, deleted: Block | null): string {
+function missingBlockProblem(
+  { id, name, content }: BlocksCodeReference,
+  deleted: Block | null,
+): string {
   if (deleted) {
     return `The block "${deleted.name}" was deleted. Take it out, or restore it from Recently deleted.`
   }
   // Copied code names a deleted block, but has no text of it.
-  return name
+  return name && content === undefined
     ? `The block "${name}" isn't here, and this code doesn't hold its text. Take it out of the code, or restore the block where the code comes from and copy it again.`
     : `No block found with id "${id}".`
 }

@@ -115,6 +115,7 @@ test('a save is refused as a whole', (t) => {
   const other = createPromptFromCode(input([task])).blockRefs![0]!.blockId
   for (const [entry, libraryId, refusal] of [
     [{ id: 'gone' }, 'local', 'No block found with id "gone".'],
+    [{ id: 'gone', name: 'Tone', content: 'Warm' }, 'local', 'No block found with id "gone".'],
     [{ id: 'gone', name: 'Tone' }, 'local', /^The block "Tone" isn't here, .* Take it out/],
     [{ id: libraryBlock }, team.id, `No block found with id "${libraryBlock}".`],
     [
