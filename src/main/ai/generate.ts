@@ -1,3 +1,4 @@
+import { afterThoughts } from '../../shared/ai/thoughts.ts'
 import { answerEnd, checkAnswer } from './answerEnd.ts'
 import {
   AI_TIMEOUT_MS,
@@ -9,7 +10,7 @@ import {
   toReportedUsage,
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
-import { afterThoughts, ThoughtFilter } from './providers/thoughts.ts'
+import { askedIn, ThoughtFilter } from './providers/thoughts.ts'
 import type { GenerateRequest, GenerateResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 
@@ -31,7 +32,7 @@ export async function generate(request: GenerateRequest): Promise<GenerateResult
     })
     const { finishReason, rawFinishReason } = answer
     const thoughts = new ThoughtFilter(request)
-    const text = afterThoughts(request, thoughts.add(answer.text) + thoughts.end())
+    const text = afterThoughts(thoughts.add(answer.text) + thoughts.end(), askedIn(request))
     if (finishReason === 'interrupted') throw new BrokenOffError()
     const usage = toReportedUsage(answer.totalUsage)
     const end = answerEnd(request.provider, finishReason, rawFinishReason)

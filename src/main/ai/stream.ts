@@ -1,5 +1,6 @@
 /** Answers that are handed on while the model writes them, with the tools that it may call. */
 import type { FinishReason } from 'ai'
+import { afterThoughts } from '../../shared/ai/thoughts.ts'
 import { withClosedFence } from '../../shared/markdown/withClosedFence.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import { answerEnd, checkAnswer, endingNote } from './answerEnd.ts'
@@ -14,7 +15,7 @@ import {
 } from './modelCall.ts'
 import { BrokenOffError } from './providers/failureSentence.ts'
 import type { AcquiredModel, ResolvedProvider } from './providers/resolveProvider.ts'
-import { afterThoughts, ThoughtFilter } from './providers/thoughts.ts'
+import { askedIn, ThoughtFilter } from './providers/thoughts.ts'
 import type { StreamRequest, StreamResult } from './requests.ts'
 import { pausableTimeout } from './timeouts.ts'
 import { ToolCalls, toToolSet } from './toolSet.ts'
@@ -79,7 +80,7 @@ async function* askModel(
   const result = (stopped: boolean) => {
     const { usage, finishReason, rawFinishReason } = answer
     // With tools, an answer has several parts, each of which may have begun so.
-    const text = hasTools ? answer.text : afterThoughts(request, answer.text)
+    const text = hasTools ? answer.text : afterThoughts(answer.text, askedIn(request))
     const end = stopped ? 'whole' : answerEnd(request.provider, finishReason, rawFinishReason)
     return { text, usage, end, cutOff: end !== 'whole', stopped }
   }

@@ -1,18 +1,19 @@
-/**
- * Some servers send what their model thinks as the beginning of its answer, within `<think>` or another
- * tag of its own. It must not end up in somebody's text.
- */
+import {
+  type Asked,
+  mayHoldThoughts,
+  THOUGHT_TAGS,
+  thoughtsEnd,
+} from '../../../shared/ai/thoughts.ts'
 import type { GenerateRequest } from '../requests.ts'
 
-const TAGS = ['<think>', '<thinking>', '<thought>', '<reasoning>', '[THINK]']
-
+/** Keeps thoughts out of an answer while it arrives. */
 export class ThoughtFilter {
   #state: 'begin' | 'thinking' | 'gap' | 'answer' = 'begin'
   #held = ''
   #end = ''
 
   constructor(request: GenerateRequest) {
-    if (!mayHoldThoughts(request)) this.#state = 'answer'
+    if (!mayHoldThoughts(askedIn(request))) this.#state = 'answer'
   }
 
   /** Gives what of a piece is known to belong to the answer. */
@@ -21,10 +22,10 @@ export class ThoughtFilter {
     this.#held += piece
     const text = this.#held.trimStart()
     if (this.#state === 'begin') {
-      const tag = TAGS.find((tag) => text.startsWith(tag))
-      if (!tag && TAGS.some((tag) => tag.startsWith(text))) return ''
+      const tag = THOUGHT_TAGS.find((tag) => text.startsWith(tag))
+      if (!tag && THOUGHT_TAGS.some((tag) => tag.startsWith(text))) return ''
       this.#state = tag ? 'thinking' : 'answer'
-      if (tag) this.#end = endOf(tag)
+      if (tag) this.#end = thoughtsEnd(tag)
     }
     if (this.#state === 'thinking') {
       const end = text.indexOf(this.#end)
@@ -51,27 +52,7 @@ export class ThoughtFilter {
   }
 }
 
-/**
- * Where the server has begun the thoughts itself, only their end comes: what stands before it can be told
- * apart once the answer is whole.
- */
-export function afterThoughts(request: GenerateRequest, answer: string): string {
-  if (!mayHoldThoughts(request)) return answer
-  for (const tag of TAGS) {
-    const at = answer.indexOf(endOf(tag))
-    if (at === -1 || answer.slice(0, at).includes(tag)) continue
-    return answer.slice(at + endOf(tag).length).trimStart()
-  }
-  return answer
-}
-
-/** Whoever writes about these tags wants them in the answer. The providers themselves keep thoughts apart. */
-function mayHoldThoughts({ provider, ...request }: GenerateRequest): boolean {
-  const isMixed = provider === 'openai-compatible' || provider === 'local'
+export function askedIn({ provider, ...request }: GenerateRequest): Asked {
   const said = 'user' in request ? request.user : request.messages.map(({ content }) => content)
-  return isMixed && !TAGS.some((tag) => said.toString().includes(tag))
-}
-
-function endOf(tag: string): string {
-  return `${tag[0]}/${tag.slice(1)}`
+  return { provider, said: said.toString() }
 }

@@ -10,7 +10,8 @@ for (const [what, reply, expected] of [
   ['one with a labelled block inside', '```\nRun:\n```js\na()\n```\n```', 'Run:\n```js\na()\n```'],
   ['one between two blocks of code', '```js\na()\n```\nthen\n```js\nb()\n```', null],
   ['one between two plain blocks', '```\na\n```\nthen\n```\nb\n```', null],
-  ['one after thoughts', 'They want it shorter.\n</think>\n\nDo it.', 'Do it.'],
+  ['one about thoughts', 'Think within <think> and </think>, then answer.', null],
+  ['one about thoughts', 'Think within <think> and </think>, then answer.', null],
   ['one in tildes', '~~~\nDo it.\n~~~', null],
 ] as const) {
   test(`an answer: ${what}`, () => {
@@ -18,11 +19,6 @@ for (const [what, reply, expected] of [
     assert.deepEqual(postProcessAssist('', reply, { advice: true }), { text: expected ?? reply })
   })
 }
-
-test('a text about the end of thoughts keeps it', () => {
-  const text = 'Write </think> before your answer.'
-  assert.deepEqual(postProcessAssist(text, text), { text })
-})
 
 test('a text that is one block of code keeps its fence', () => {
   const reply = '```json\n{ "b": 2 }\n```'

@@ -13,20 +13,12 @@ export function postProcessAssist(
   modelOutput: string,
   { markdown = false, advice = false } = {},
 ): CleanedReply {
-  const answer = withoutThoughts(input, modelOutput)
-  if (markdown) return { text: cleanDocument(input, answer) }
+  if (markdown) return { text: cleanDocument(input, modelOutput) }
   // What was one block of code is given back as one.
   const isCode = !advice && stripCodeFence(input) !== input.trim()
-  const text = isCode ? answer.trim() : stripCodeFence(answer).trimEnd()
+  const text = isCode ? modelOutput.trim() : stripCodeFence(modelOutput).trimEnd()
   const missingTokens = advice ? [] : findMissingTokens(input, text)
   return { text, ...(missingTokens.length > 0 && { missingTokens }) }
-}
-
-/** Of some models' thoughts only the end is marked: their beginning is, in the request. */
-function withoutThoughts(input: string, modelOutput: string): string {
-  const end = '</think>'
-  const [, ...answer] = modelOutput.split(end)
-  return answer.length === 0 || input.includes(end) ? modelOutput : answer.join(end)
 }
 
 function cleanDocument(input: string, modelOutput: string): string {

@@ -3,6 +3,7 @@ import type { AiProviderId } from '../../../shared/ai/providers.ts'
 import { postProcessAssist } from '../../../shared/ai/requests/cleanReply.ts'
 import { findMissingTokens } from '../../../shared/ai/requests/tokens.ts'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
+import { afterThoughts } from '../../../shared/ai/thoughts.ts'
 import { textFromAi } from '../../../shared/markdown/textFromAi.ts'
 import type { TextEditorHandle } from '../../editors/MarkdownRichEditor.tsx'
 import { useLatestCallback } from '../../foundation/useLatestCallback.ts'
@@ -101,8 +102,10 @@ export function useRewrite({ text, editor, target }: RewriteOptions): Rewrite {
       })
     }
     const showReceived = (partial: Suggestion['partial']) => {
-      if (received.trim() === '') return setSuggestion(null)
-      show({ ...postProcessAssist(text, received, { markdown }), partial })
+      const said = `${instruction ?? ''}\n${text}`
+      const answer = started && afterThoughts(received, { provider: started.provider, said })
+      if (!answer?.trim()) return setSuggestion(null)
+      show({ ...postProcessAssist(text, answer, { markdown }), partial })
     }
 
     await assist.requestStream(
