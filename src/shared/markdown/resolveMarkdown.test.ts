@@ -9,6 +9,7 @@ const variables = new Map([
   ['list', '- a_b_\n- `x`'],
   ['title', ''],
   ['name', 'Ann '],
+  ['price', '$5 (net)'],
   ['rules', 'Be *kind*\n\n- and brief'],
   ['code', '```\n*a*\n```\n'],
 ])
@@ -24,6 +25,7 @@ for (const [stored, written, copied = written] of [
     '`C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D`\n- a_b_\n- `x`',
   ],
   ['Dear *{{title}}***{{name}}**!', 'Dear ****Ann **!', 'Dear Ann !'],
+  ['价格**{{price}}**元', '价格**$5 (net)**元', '价格$5 (net)元'],
   ['{{code}}*Done*', '```\n*a*\n```\n*Done*', '```\n*a*\n```\nDone'],
   [
     '**Rules: {{rules}}**\n\na|b\n-|-\n{{rules}}|*c*\n\n{{rules}}',

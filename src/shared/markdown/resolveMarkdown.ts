@@ -27,7 +27,7 @@ export function resolveMarkdown(
 ): ResolvedText {
   const { text, template } = resolveVariables(
     markdown,
-    inOneLine(markdown, sealedValues(variables)),
+    inFormats(markdown, sealedValues(variables)),
   )
   return {
     ...resolveVariables(writtenText(markdown), variables, answers),
@@ -61,11 +61,18 @@ export function sealValue(value: string): string {
   return value.trim().includes('\n') ? sealed : sealed.replace(/^[ \t]+|\s+$/g, seal)
 }
 
+/** Right beside the stars of bold text, these would keep them from being any. */
+const SIGNS_AT_EDGES = /^(?![*_`~<{|\\&])[\p{P}\p{S}]|(?![*_`~>}|\\])[\p{P}\p{S}]$/gu
+
+function isMistakable(value: string): boolean {
+  return value.includes('\n') || value.search(SIGNS_AT_EDGES) >= 0
+}
+
 /**
  * Bold text, code spans and a table's rows end with a line or paragraph. So the values that stand in
- * one get line breaks that markdown doesn't see.
+ * one get line breaks that markdown doesn't see, and no signs at their ends.
  */
-function inOneLine(markdown: string, values: VariableMap): VariableMap {
+function inFormats(markdown: string, values: VariableMap): VariableMap {
   const lookup = createVariableLookup(values)
   function withInner(names: readonly string[]): KnownVariable[] {
     const found = new Set(names.map(lookup).filter((variable) => variable !== undefined))
@@ -75,7 +82,7 @@ function inOneLine(markdown: string, values: VariableMap): VariableMap {
         if (inner) found.add(inner)
       }
     }
-    return [...found].filter(({ runtime, value }) => !runtime && value.includes('\n'))
+    return [...found].filter(({ runtime, value }) => !runtime && isMistakable(value))
   }
   if (withInner(extractVariableNames(markdown)).length === 0) return values
 
@@ -88,7 +95,10 @@ function inOneLine(markdown: string, values: VariableMap): VariableMap {
     return paragraph
   })
   const changed = new Map(values)
-  for (const { name, value } of withInner(names)) changed.set(name, value.replaceAll('\n', seal))
+  for (const { name, value } of withInner(names)) {
+    const inner = value.includes('](') ? value : value.replace(SIGNS_AT_EDGES, seal)
+    changed.set(name, inner.replaceAll('\n', seal))
+  }
   return changed
 }
 

@@ -11,7 +11,14 @@ import MarkdownIt, {
 } from 'markdown-it'
 import { fenceLength, fenceMarker } from './fences.ts'
 import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
-import { joinSpans, renderedBlocks, type Span, tokenSpans, verbatimParts } from './verbatim.ts'
+import {
+  joinSpans,
+  renderedBlocks,
+  type Span,
+  tokenSpans,
+  verbatimParts,
+  withWordsForVariables,
+} from './verbatim.ts'
 
 const TEXT_GRAMMAR_RULES = ['list', 'newline', 'escape', 'entity', 'emphasis']
 
@@ -59,6 +66,18 @@ function configureTextGrammar(markdown: Parser): void {
   core.ruler.disable('text_join') // which would forget what was escaped
   inline.ruler.before('text', 'verbatim', readVerbatim)
   inline.ruler.at('newline', readLineBreak)
+  inline.State = class extends inline.State {
+    words: string | null = null
+
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const { src } = this
+      this.words ??= withWordsForVariables(src)
+      this.src = this.words
+      const found = super.scanDelims(start, canSplitWord)
+      this.src = src
+      return found
+    }
+  }
 }
 
 /** What a block token says of its layout in the text. */

@@ -24,6 +24,19 @@ export function tokenSpans(text: string): Span[] {
   return joinSpans([...variables, ...commentSpans(text)])
 }
 
+/**
+ * The same text with a word for each variable: what will stand there mostly is one, and stars and
+ * underscores ask what they stand beside. `signs` is the text as variables are found in it.
+ */
+export function withWordsForVariables(text: string, signs = text): string {
+  if (!signs.includes('{{')) return text
+  let words = ''
+  for (const { index, 0: token } of signs.matchAll(VARIABLE_TOKEN_RE)) {
+    words += text.slice(words.length, index) + 'x'.repeat(token.length)
+  }
+  return words + text.slice(words.length)
+}
+
 /** Sorts spans, and makes one of those that overlap. */
 export function joinSpans(spans: Span[]): Span[] {
   const joined: Span[] = []

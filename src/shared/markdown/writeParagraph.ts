@@ -2,7 +2,14 @@ import { escapeTextForGrammar } from './escapeForGrammar.ts'
 import { quotedText } from './lineKinds.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { BOLD, ESCAPED, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
-import { joinSpans, renderedBlocks, type Span, verbatimParts, withWholeTokens } from './verbatim.ts'
+import {
+  joinSpans,
+  renderedBlocks,
+  type Span,
+  verbatimParts,
+  withWholeTokens,
+  withWordsForVariables,
+} from './verbatim.ts'
 
 type Signs = { [mark: number]: string }
 const SIGNS: Signs = { [BOLD]: '**', [ITALIC]: '*' }
@@ -13,7 +20,7 @@ const OTHER_SIGNS: Signs[] = [
 ]
 
 interface Block {
-  text: string
+  words: string
   /** What is written as it is. */
   verbatim: Span[]
 }
@@ -27,6 +34,8 @@ const LIST_BELOW = /\n {0,3}(?:[-+*]|1[.)])[ \t]+\S/
 
 /** A part of a block that is bold or italic throughout, or nowhere. */
 interface Stretch extends MarkedText {
+  /** The text with a word for each variable. */
+  words: string
   /** How each character is written. */
   ways: Uint8Array
   /** The characters written right before and behind it; "" for none. */
@@ -87,6 +96,7 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
   const ways = marks.map((mark) => (mark & ESCAPED ? BEHIND_BACKSLASH : WITH_ESCAPES))
   for (const { start, end } of verbatim) ways.fill(AS_IT_IS, start, end)
 
+  const words = withWordsForVariables(text, signs)
   let markdown = ''
   let before = ''
   for (let start = 0, end = 0; start < text.length; start = end) {
@@ -94,19 +104,20 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
     while (end < text.length && (formats[end] !== 0) === isMarked) end += 1
     const written = writeStretch({
       text: text.slice(start, end),
+      words: words.slice(start, end),
       marks: formats.subarray(start, end),
       ways: ways.subarray(start, end),
       before,
-      after: formats[end] ? '*' : /^.?/su.exec(text.slice(end, end + 2))![0],
+      after: formats[end] ? '*' : /^.?/su.exec(words.slice(end, end + 2))![0],
       isQuoted,
     })
     if (written === null) {
       // Without these marks, other parts may be code.
-      simplify({ text, verbatim }, formats, { start, end })
+      simplify({ words, verbatim }, formats, { start, end })
       return writeBlock({ text, marks: withEscaped() })
     }
     markdown += written
-    before = /.$/su.exec(written.slice(-2))![0]
+    before = /.$/su.exec(isMarked ? written : words.slice(Math.max(end - 2, 0), end))![0]
   }
   return { markdown, marks: withEscaped() }
 }
@@ -152,23 +163,25 @@ function alike(character: string): string {
   return /[\p{P}\p{S}]/u.test(character) ? '.' : 'x'
 }
 
-function writeWith(signs: Signs, { text, marks, ways, before, after }: Stretch): string {
+function writeWith(signs: Signs, stretch: Stretch): string {
+  const { text, words, marks, ways, before, after } = stretch
   const open: number[] = []
   let markdown = switchMarks(open, marks, 0, signs)
+  let last = markdown.at(-1) ?? before.at(-1) ?? ''
   for (let start = 0, end = 0; start < text.length; start = end) {
     while (marks[end] === marks[start] && ways[end] === ways[start]) end += 1
     const piece = text.slice(start, end)
     const following = switchMarks(open, marks, end, signs)
-    const last = markdown.at(-1) ?? before.at(-1) ?? ''
     if (ways[start] === AS_IT_IS) {
       markdown += piece
     } else if (ways[start] === BEHIND_BACKSLASH) {
       markdown += piece.replace(/[\s\S]/g, '\\$&')
     } else {
-      const next = following[0] ?? text[end] ?? after.charAt(0)
+      const next = following[0] ?? words[end] ?? after.charAt(0)
       markdown += escapeTextForGrammar(piece, last === '' || last === '\n', last, next)
     }
     markdown += following
+    last = following.at(-1) ?? words[end - 1]
   }
   return markdown
 }
@@ -223,7 +236,7 @@ function trimLayout(text: string, marks: Uint8Array, quoteSigns: readonly Span[]
 }
 
 /** Takes marks off signs that stand beside a letter: there, markdown knows no bold or italic. */
-function trimSigns({ text, verbatim }: Block, marks: Uint8Array, range: Span) {
+function trimSigns({ words, verbatim }: Block, marks: Uint8Array, range: Span) {
   const letter = '[^\\s\\p{P}\\p{S}]'
   const letterBefore = new RegExp(`${letter}$`, 'u')
   const letterAfter = new RegExp(`^${letter}`, 'u')
@@ -231,16 +244,16 @@ function trimSigns({ text, verbatim }: Block, marks: Uint8Array, range: Span) {
     marks,
     range,
     (start) => {
-      if (!letterBefore.test(text.slice(Math.max(start - 2, 0), start))) return 0
+      const sign = /^[\p{P}\p{S}]/u.exec(words.slice(start, start + 2))?.[0]
+      if (!sign || !letterBefore.test(words.slice(Math.max(start - 2, 0), start))) return 0
       const whole = verbatim.find((span) => span.start === start)
-      if (whole) return whole.end - start
-      return /^[\p{P}\p{S}]/u.exec(text.slice(start, start + 2))?.[0].length ?? 0
+      return whole ? whole.end - start : sign.length
     },
     (end) => {
-      if (!letterAfter.test(text.slice(end, end + 2))) return 0
+      const sign = /[\p{P}\p{S}]$/u.exec(words.slice(Math.max(end - 2, 0), end))?.[0]
+      if (!sign || !letterAfter.test(words.slice(end, end + 2))) return 0
       const whole = verbatim.find((span) => span.end === end)
-      if (whole) return end - whole.start
-      return /[\p{P}\p{S}]$/u.exec(text.slice(Math.max(end - 2, 0), end))?.[0].length ?? 0
+      return whole ? end - whole.start : sign.length
     },
   )
 }

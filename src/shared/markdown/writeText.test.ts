@@ -78,6 +78,11 @@ for (const [what, blocks, stored] of [
     '> **See this\n> *and* that**',
   ],
   [
+    'a bold variable right between words',
+    [paragraph(text('请'), text('{{name}}', 'bold'), text('说'))],
+    '请**{{name}}**说',
+  ],
+  [
     'half a bold variable stays a variable',
     [paragraph(text('{{customer '), text('name', 'bold'), text('}}'))],
     '{{customer name}}',
