@@ -113,7 +113,7 @@ export function renderedBlocks(paragraph: string): RenderedBlock[] {
 }
 
 /** Indented lines that a block begins with are code. The comments above them aren't there when it is read. */
-export const INDENTED_START =
+const INDENTED_START =
   /^(?:(?:[ \t]*\{\{!(?:(?!\}\})[^\n])*\}\}[ \t]*\n)+(?= {4}| {0,3}\t))?(?:(?: {4}| {0,3}\t)[^\n]*(?:\n|$))*/
 
 /** The verbatim parts of one such block; `hasEscapes` and `isCut`: see `codeSpans`. */
