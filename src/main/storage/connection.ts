@@ -2,6 +2,8 @@ import { DatabaseSync, type DatabaseSyncOptions, StatementSync } from 'node:sqli
 
 const MAX_STATEMENTS = 500
 const WRITES = /\b(INSERT|UPDATE|DELETE)\b/i
+/** Whoever begins or ends a transaction is in nobody's way: only what is written in it is. */
+const BOUNDS = /^(BEGIN$|COMMIT|ROLLBACK|SAVEPOINT|RELEASE)/
 
 /**
  * A connection that keeps its statements. To compile a write takes several times as long as
@@ -32,7 +34,7 @@ export class Connection extends DatabaseSync {
   }
 
   override exec(sql: string) {
-    this.beforeWrite?.()
+    if (!BOUNDS.test(sql)) this.beforeWrite?.()
     super.exec(sql)
   }
 

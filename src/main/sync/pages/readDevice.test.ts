@@ -413,6 +413,24 @@ for (const [where, minLines] of [
   })
 }
 
+test('a pass that finds nothing new writes nothing: a long write of somebody else would begin anew', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.UTC(2031, 0, 2) })
+  const { danPc, sync } = await openTestFolder(t)
+  const [first, , third] = ['a', 'b', 'c'].map((name) => danPc.add(folderChange(name, name)))
+  danPc.send('2031-01-01-0001', [first])
+  for (const page of [null, [third]]) {
+    if (page) danPc.send('2031-01-01-0002', page)
+    await sync()
+    await sync()
+    const writes: string[] = []
+    const db = getDb() as Connection
+    db.beforeWrite = () => writes.push(String(new Error('A write').stack))
+    assert.deepEqual(await sync(), page ? ['gap'] : [])
+    db.beforeWrite = null
+    assert.deepEqual(writes, [])
+  }
+})
+
 for (const [how, most] of [
   ['once', 1],
   ['all the time', Infinity],

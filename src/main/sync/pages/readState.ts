@@ -98,9 +98,8 @@ export function gapOf(libraryId: string, deviceId: string): number | null {
 }
 
 export function clearGap(libraryId: string, deviceId: string) {
-  getDb()
-    .prepare('DELETE FROM sync_gaps WHERE library_id = ? AND device_id = ?')
-    .run(libraryId, deviceId)
+  const forget = getDb().prepare('DELETE FROM sync_gaps WHERE library_id = ? AND device_id = ?')
+  if (gapOf(libraryId, deviceId) !== null) forget.run(libraryId, deviceId)
   clearIssue(libraryId, 'gap', deviceId)
   clearIssue(libraryId, 'gap-overdue', deviceId)
 }

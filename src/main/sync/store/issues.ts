@@ -18,7 +18,10 @@ type StoredIssue = {
   last_seen: string
 }
 
-/** Raised anew on every pass that still sees the problem: its age stays, unless the clock was ahead. */
+/**
+ * Raised anew on every pass that still sees the problem: its age stays, unless the clock was ahead. Within a
+ * day that writes nothing, as a write makes a long one of somebody else begin anew.
+ */
 export function raiseIssue(
   libraryId: string,
   code: IssueCode,
@@ -27,6 +30,13 @@ export function raiseIssue(
   detail: string | null = null,
 ) {
   const now = new Date().toISOString()
+  const known = findIssue(libraryId, code, key)
+  const isAsKnown =
+    known?.message === message &&
+    known.detail === detail &&
+    known.first_seen <= now &&
+    known.last_seen.slice(0, 10) === now.slice(0, 10)
+  if (isAsKnown) return
   const most = COUNTLESS_ISSUES.has(code) ? MOST_OF_COUNTLESS : Number.MAX_SAFE_INTEGER
   getDb()
     .prepare(`
@@ -45,6 +55,8 @@ export function clearIssue(libraryId: string, code: IssueCode, key?: string, db 
     clearIssuesExcept(libraryId, code, new Set(), db)
     return
   }
+  // Most passes have nothing to clear.
+  if (!findIssue(libraryId, code, key, db)) return
   db.prepare('DELETE FROM sync_issues WHERE library_id = ? AND code = ? AND key = ?').run(
     libraryId,
     code,
@@ -68,6 +80,13 @@ export function clearIssuesWithPrefix(
 ) {
   const begins = (key: string) => prefixes.some((prefix) => key.startsWith(prefix))
   clearIssuesWhere(libraryId, code, begins, getDb())
+}
+
+function findIssue(libraryId: string, code: IssueCode, key: string, db = getDb()) {
+  const issue = db.prepare(
+    'SELECT * FROM sync_issues WHERE library_id = ? AND code = ? AND key = ?',
+  )
+  return issue.get(libraryId, code, key) as StoredIssue | undefined
 }
 
 /** The oldest first. */

@@ -150,7 +150,8 @@ export function loadEpochKeys(libraryId: string, db = getDb()): EpochKeys {
 }
 
 export function dropEpochKeysAbove(libraryId: string, epoch: number) {
-  getDb()
-    .prepare('DELETE FROM sync_epoch_keys WHERE library_id = ? AND epoch > ?')
-    .run(libraryId, epoch)
+  const db = getDb()
+  const above = 'FROM sync_epoch_keys WHERE library_id = ? AND epoch > ?'
+  if (!db.prepare(`SELECT 1 ${above}`).get(libraryId, epoch)) return
+  db.prepare(`DELETE ${above}`).run(libraryId, epoch)
 }
