@@ -112,9 +112,10 @@ for (const [what, blocks, stored] of [
     [
       list('bulletList', [paragraph(text('a')), list('orderedList', [paragraph(text('b'))])]),
       list('bulletList', [paragraph(text('c'))]),
-      paragraph(text('    d')),
+      paragraph(text('    d:'), lineBreak, text('        e')),
+      paragraph(text('    f')),
     ],
-    '- a\n  1. b\n\n* c\n\nd',
+    '- a\n  1. b\n\n* c\n\nd:\n    e\n\nf',
   ],
 ] as const) {
   test(`written: ${what}`, () => assert.equal(write(...blocks), stored))

@@ -88,13 +88,16 @@ function canFollowText(firstLine: string): boolean {
 function writeParagraphs(paragraphs: readonly JSONContent[], mostIndent: number): string[] {
   const lines: string[] = []
   let last: JSONContent | null = null
+  let margin = ''
   const missing = new Map<RegExp, number>()
   for (let start = 0, end = 0; start < paragraphs.length; start = end) {
     end = endOfGroup(paragraphs, start, missing)
     const group = paragraphs.slice(start, end)
     const content = end - start > 1 ? joinParagraphs(group) : contentOf(group[0])
     if (isBlank(content.text)) continue
-    const limited = lines.length === 0 ? limitIndent(content, mostIndent) : content
+    if (lines.length === 0) margin = marginOf(content, mostIndent)
+    else if (!content.text.startsWith(margin)) margin = ''
+    const limited = margin ? withoutMargin(content, margin) : content
     const isAlone = limited === content && end - start === 1
     const isFree =
       isCode(group[0]) || (last && isCode(last)) || areUntouched(paragraphs[start - 1], group[0])
@@ -247,11 +250,23 @@ function splitLines(markdown: string): string[] {
 }
 
 /** Behind a list, a line that is indented like the list's text would belong to it. */
-function limitIndent(content: MarkedText, most: number): MarkedText {
-  const { text, marks } = content
-  const indent = /^[ \t]*/.exec(text)![0]
-  if (indent.replaceAll('\t', '    ').length <= most) return content
-  return { text: text.slice(indent.length), marks: marks.subarray(indent.length) }
+function marginOf({ text }: MarkedText, most: number): string {
+  const [indent] = /^[ \t]*/.exec(text)!
+  return indent.replaceAll('\t', '    ').length <= most ? '' : indent
+}
+
+/** All lines move by as much, or code would lose its shape. */
+function withoutMargin({ text, marks }: MarkedText, margin: string): MarkedText {
+  const kept = new Uint8Array(text.length).fill(1)
+  for (const { index, 0: indent } of withWholeTokens(text, tokenSpans(text)).matchAll(
+    /^[ \t]+/gm,
+  )) {
+    let end = 0
+    while (end < indent.length && indent[end] === margin[end]) end += 1
+    kept.fill(0, index, index + end)
+  }
+  const isKept = (_: unknown, index: number) => kept[index] === 1
+  return { text: text.split('').filter(isKept).join(''), marks: marks.filter(isKept) }
 }
 
 const writeEntry = remembered(({ content = [] }) => writeBlocks(content, true))
