@@ -4,11 +4,12 @@ import { Button } from '../../foundation/controls/Button.tsx'
 import { Message } from '../../foundation/controls/Message.tsx'
 import { useAppData } from '../../foundation/state/useAppData.tsx'
 import { useNavigation } from '../../foundation/state/useNavigation.tsx'
-import { type ArtifactEntry, toEntries } from '../../library/entries/entries.ts'
+import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { useEntrySearch } from '../../library/entries/useEntrySearch.ts'
+import { useFolderEntries } from '../../library/entries/useFolderEntries.ts'
 import { EntryList } from './EntryList.tsx'
 import { PanelHeader } from './PanelHeader.tsx'
-import { comparePanelEntries, foldersOf, matchesFilter } from './panelChoices.ts'
+import { createPanelSort, foldersOf, matchesFilter } from './panelChoices.ts'
 import { EntryPreview } from './preview/EntryPreview.tsx'
 import type { RunAction } from './preview/useEntryRun.ts'
 import { type PanelChoices, usePanelChoices } from './usePanelChoices.ts'
@@ -26,9 +27,8 @@ export function PromptPanel(props: PromptPanelProps) {
 }
 
 function LoadedPanel({ action }: PromptPanelProps) {
-  const { blocks, prompts } = useAppData()
   const { goToScreen, openItem } = useNavigation()
-  const entries = useMemo(() => toEntries(blocks, prompts), [blocks, prompts])
+  const entries = useFolderEntries(null)
   const choices = usePanelChoices()
   const [query, setQuery] = useState('')
   const [selectedKey, setSelectedKey] = useState<string | null>(null)
@@ -87,10 +87,8 @@ function useListedEntries(
 ): readonly ArtifactEntry[] {
   const { folders } = useAppData()
   const matches = useEntrySearch(entries)
-  const sorted = useMemo(
-    () => [...entries].sort(comparePanelEntries(sort, direction)),
-    [entries, sort, direction],
-  )
+  const sortEntries = useMemo(() => createPanelSort(sort, direction), [sort, direction])
+  const sorted = useMemo(() => sortEntries(entries), [sortEntries, entries])
   return useMemo(() => {
     // Whoever searches looks in every folder.
     const inScope = query === '' ? foldersOf(scope, folders) : null

@@ -1,5 +1,7 @@
 /** What the person can narrow and sort the prompt panel by, and how that is remembered. */
+import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import type { Folder } from '../../../shared/items.ts'
+import { createSort } from '../../foundation/longLists/createSort.ts'
 import type { SortDirection } from '../../foundation/table/columns.ts'
 import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { folderDescendantIds } from '../../library/entries/folderTree.ts'
@@ -56,11 +58,16 @@ export function startingDirection(sort: PanelSort): SortDirection {
   return sort === 'name' ? 'asc' : 'desc'
 }
 
-export function comparePanelEntries(sort: PanelSort, direction: SortDirection) {
+/** What is equal reads from A to Z, whatever the direction. */
+export function createPanelSort(sort: PanelSort, direction: SortDirection) {
   const sign = direction === 'asc' ? 1 : -1
+  const signOfNames = sort === 'name' ? sign : 1
   const compare = COMPARE[sort]
-  return (a: ArtifactEntry, b: ArtifactEntry) =>
-    sign * compare(a, b) || byName.compare(a.name, b.name)
+  return createSort<ArtifactEntry, ArtifactEntry>({
+    keyOf: (entry) => entry,
+    compare: (a, b) => sign * compare(a, b) || byName.compare(a.name, b.name),
+    compareQuickly: (a, b) => signOfNames * compareCodeUnits(a.name, b.name),
+  })
 }
 
 const byName = new Intl.Collator(undefined, { numeric: true })

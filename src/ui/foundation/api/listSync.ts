@@ -113,17 +113,19 @@ export function applyListNews<Item extends { id: string }>(
   const { items, after, gone } = news
   if (items.length === 0 && gone.length === 0) return held
   const changed = new Set([...gone, ...items.map(({ id }) => id)])
-  const rest = held.filter(({ id }) => !changed.has(id))
-  if (items.length === 0 && rest.length === held.length) return held
-
   const itemAfter = new Map(after.map((id, index) => [id, items[index]!]))
   const next: Item[] = []
   const add = (item: Item | undefined) => {
     for (; item; item = itemAfter.get(item.id)) next.push(item)
   }
   add(itemAfter.get(null))
-  for (const item of rest) add(item)
-  if (next.length < rest.length + items.length) {
+  let left = 0
+  for (const item of held) {
+    if (changed.has(item.id)) left += 1
+    else add(item)
+  }
+  if (items.length === 0 && left === 0) return held
+  if (next.length < held.length - left + items.length) {
     throw new ListNewsError('changed items stand after one that the list does not have')
   }
   return next

@@ -1,3 +1,5 @@
+import { changedPart } from './changedPart.ts'
+
 interface Order<Row, Key> {
   /** What a row is compared by. */
   keyOf: (row: Row) => Key
@@ -35,16 +37,6 @@ export function createSort<Row, Key>({
     last = rows
     return sorted.map(({ row }) => row)
   }
-}
-
-/** In the new list, from `start` up to, not including, `end`. */
-function changedPart(last: readonly unknown[], next: readonly unknown[]) {
-  const shorter = Math.min(last.length, next.length)
-  let start = 0
-  while (start < shorter && next[start] === last[start]) start += 1
-  let same = 0
-  while (same < shorter - start && next.at(-1 - same) === last.at(-1 - same)) same += 1
-  return { start, end: next.length - same }
 }
 
 /** Joins two sorted lists, of which the second is mostly short. */

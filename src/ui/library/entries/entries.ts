@@ -1,6 +1,8 @@
 import type { ListedBlock, ListedPrompt, PromptFormat } from '../../../shared/items.ts'
 import { type PromptKindId, promptCategory, promptKind } from '../../../shared/text/categories.ts'
 import type { VersionCounts } from '../../foundation/api/listSync.ts'
+import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { createMap } from '../../foundation/longLists/createMap.ts'
 import { selectionKey } from './selection.ts'
 
 interface EntryFields {
@@ -88,17 +90,26 @@ export function toCountedEntries(
   blocks: readonly ListedBlock[],
   prompts: readonly ListedPrompt[],
   versions: VersionCounts,
-  uses: ReadonlyMap<string, number>,
+  uses: Counts,
 ): ArtifactEntry[] {
   return [
-    ...blocks.map((block) =>
-      countedEntry(blockToEntry, block, versions.blocks.get(block.id), uses.get(block.id)),
-    ),
-    ...prompts.map((prompt) =>
-      countedEntry(promptToEntry, prompt, versions.prompts.get(prompt.id)),
-    ),
+    ...countedBlocks(versions.blocks)(uses)(blocks),
+    ...countedPrompts(versions.prompts)(prompts),
   ]
 }
+
+type Counts = ReadonlyMap<string, number>
+
+const countedBlocks = cachedPer((versions: Counts) =>
+  cachedPer((uses: Counts) =>
+    createMap((block: ListedBlock) =>
+      countedEntry(blockToEntry, block, versions.get(block.id), uses.get(block.id)),
+    ),
+  ),
+)
+const countedPrompts = cachedPer((versions: Counts) =>
+  createMap((prompt: ListedPrompt) => countedEntry(promptToEntry, prompt, versions.get(prompt.id))),
+)
 
 const lastCounted = new WeakMap<ArtifactEntry['data'], ArtifactEntry>()
 

@@ -1,5 +1,6 @@
 import { readingKey } from '../../../shared/text/readingKey.ts'
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { changedPart } from '../../foundation/longLists/changedPart.ts'
 import { compareText } from '../../foundation/textOrder.ts'
 
 interface Tagged {
@@ -8,9 +9,9 @@ interface Tagged {
 
 /** Every tag in use. Spellings that read the same are one tag, shown as most items have it. */
 export function collectTags(blocks: readonly Tagged[], prompts: readonly Tagged[]): string[] {
-  const spellings = new Map<string, number>()
-  for (const { tags } of [...blocks, ...prompts]) {
-    for (const tag of tags) spellings.set(tag, (spellings.get(tag) ?? 0) + 1)
+  const spellings = new Map(countInBlocks(blocks))
+  for (const [tag, count] of countInPrompts(prompts)) {
+    spellings.set(tag, (spellings.get(tag) ?? 0) + count)
   }
   const shown = new Map<string, string>()
   for (const [tag, count] of [...spellings].sort(([a], [b]) => compareText(a, b))) {
@@ -19,6 +20,29 @@ export function collectTags(blocks: readonly Tagged[], prompts: readonly Tagged[
     if (known === undefined || spellings.get(known)! < count) shown.set(key, tag)
   }
   return [...shown.values()]
+}
+
+const countInBlocks = createSpellingCount()
+const countInPrompts = createSpellingCount()
+
+/** Each change of an item asks for the tags again: only what has changed is counted. */
+function createSpellingCount() {
+  let last: readonly Tagged[] = []
+  const counts = new Map<string, number>()
+  const count = (items: readonly Tagged[], step: 1 | -1) => {
+    for (const tag of items.flatMap(({ tags }) => tags)) {
+      const sum = (counts.get(tag) ?? 0) + step
+      if (sum === 0) counts.delete(tag)
+      else counts.set(tag, sum)
+    }
+  }
+  return (items: readonly Tagged[]): ReadonlyMap<string, number> => {
+    const { start, end } = changedPart(last, items)
+    count(items.slice(start, end), 1)
+    count(last.slice(start, end - items.length + last.length), -1)
+    last = items
+    return counts
+  }
 }
 
 /** How many of these items carry a tag. */
