@@ -60,6 +60,11 @@ for (const [what, markdown, html] of [
     '- ```\n  a\n  ```',
     '<ul>\n<li><pre><code>a\n</code></pre>\n</li>\n</ul>',
   ],
+  [
+    'code from a computer that ends lines otherwise',
+    '```\r\n*a*\r\n\r\nb\r\n```',
+    '<pre><code>*a*\n\nb\n</code></pre>',
+  ],
   ['a script is text', '<script>alert(1)</script>', '<p>&lt;script&gt;alert(1)&lt;/script&gt;</p>'],
 ]) {
   test(`rendered: ${what}`, () =>

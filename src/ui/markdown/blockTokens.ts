@@ -73,7 +73,7 @@ export function blockParts(markdown: string): string[] {
 
 /** Seals what is text, whatever it looks like. A fence that isn't closed would take in all below. */
 function sealed(markdown: string): string {
-  const text = sealLiterals(markdown)
+  const text = sealLiterals(markdown.replace(/\r\n?/g, '\n'))
   let whole = ''
   let position = 0
   for (const { start, end, isClosed } of findFences(text, linesInLists)) {
