@@ -21,8 +21,11 @@ export type Guide = {
   asked: Record<string, string[]>
 }
 
-/** Beside the guides: what people ask, by `guide#section`. */
-const ASKED_FILE = 'asked.yaml'
+/**
+ * A file for each guide with what people ask who haven't read it, in their own words, by `guide#section`.
+ * Where the search doesn't find the section for a question, its like belongs there.
+ */
+const ASKED_FOLDER = 'asked'
 
 /** Screens and notices link to these. */
 const LINKED_ANCHORS: Partial<Record<GuideSlug, readonly string[]>> = {
@@ -47,8 +50,10 @@ export function readGuides(folder: string): Guide[] {
   const guides = GUIDE_SLUGS.filter((slug) => files.includes(`${slug}.md`)).map((slug) =>
     readGuide(slug, readFileSync(join(folder, `${slug}.md`), 'utf8')),
   )
-  const asked = join(folder, ASKED_FILE)
-  if (existsSync(asked)) readAsked(guides, readFileSync(asked, 'utf8'))
+  const asked = join(folder, ASKED_FOLDER)
+  for (const file of existsSync(asked) ? readdirSync(asked) : []) {
+    readAsked(guides, file, readFileSync(join(asked, file), 'utf8'))
+  }
   checkLinks(guides, join(folder, 'shots'))
   return guides
 }
@@ -90,12 +95,12 @@ function readGuide(slug: GuideSlug, source: string): Guide {
   return { slug, title, description, ask, source, markdown, tokens, headings, asked: {} }
 }
 
-function readAsked(guides: readonly Guide[], source: string) {
+function readAsked(guides: readonly Guide[], file: string, source: string) {
   for (const [section, questions] of Object.entries<string>(parse(source))) {
     const [slug, anchor = ''] = section.split('#')
     const guide = guides.find((guide) => guide.slug === slug)
     if (!guide || (anchor && !guide.headings.some(({ id }) => id === anchor))) {
-      refuse(ASKED_FILE, `names "${section}", which isn't there`)
+      refuse(file, `names "${section}", which isn't there`)
     }
     guide.asked[anchor] = questions.split('; ')
   }

@@ -5,71 +5,70 @@
 
 import type { HelpSearchEntry } from './entries.ts'
 import { PEOPLES_WORDS, SYNONYM_GROUPS } from './synonyms.ts'
-import { questionTokens, stems } from './words.ts'
+import { questionTokens, stems, wordPairs } from './words.ts'
 
 const SYNONYM_WEIGHT = 0.6
+/** "Back to" and "not see" say what the words alone don't. */
+const PAIR_WEIGHT = 0.3
 const SYNONYMS = [...SYNONYM_GROUPS, ...PEOPLES_WORDS].map(stems)
 
-/** A word of a question, with what it is worth to find it, or another for it. */
-type Word = { weight: number; variants: (readonly [term: string, worth: number])[] }
+/** Words that stand for each other, with what it is worth to find each. */
+type Variants = readonly (readonly [term: string, worth: number])[]
 
-/** Gives how well the questions of each section go with a new one; nothing for those that don't. */
+/** Gives how well the questions of each section, in the order of the entries, go with a new one. */
 export function createAskedIndex(entries: readonly HelpSearchEntry[]) {
-  const sections = entries.map((entry) => {
-    const questions = (entry.asked ?? []).map((question) => new Set(questionTokens(question)))
-    const terms = new Set(questions.flatMap((terms) => [...terms]))
-    return { entry, terms, questions: questions.filter(({ size }) => size > 0) }
-  })
-  const frequencies = new Map<string, number>()
-  for (const { terms } of sections) {
-    for (const term of terms) frequencies.set(term, (frequencies.get(term) ?? 0) + 1)
-  }
-  /** A word that many sections are asked about with tells little. */
-  const weightOf = (term: string) =>
-    Math.log(1 + entries.length / ((frequencies.get(term) ?? 0) + 1))
-  const lengths = new Map(
-    sections.flatMap(({ questions }) =>
-      questions.map((terms) => [terms, Math.hypot(...[...terms].map(weightOf))]),
-    ),
+  const sections = entries.map(({ asked = [] }) =>
+    asked.flatMap((question) => {
+      const words = questionTokens(question)
+      return [...new Set([...words, ...wordPairs(question), whole(words)])]
+    }),
   )
-
-  function readWord(term: string): Word {
-    const known = [[term, 1] as const, ...synonymsOf(term)].filter(([it]) => frequencies.has(it))
-    return {
-      weight: weightOf(known[0]?.[0] ?? term),
-      variants: known.map(([it, share]) => [it, share * weightOf(it)]),
+  const averageSize = sections.flat().length / Math.max(sections.length, 1)
+  /** How often each section is asked about with a word, a pair or a whole question. */
+  const counts = new Map<string, Map<number, number>>()
+  for (const [section, terms] of sections.entries()) {
+    for (const term of terms) {
+      const bySection = counts.get(term) ?? new Map<number, number>()
+      counts.set(term, bySection.set(section, (bySection.get(section) ?? 0) + 1))
     }
   }
 
-  return (asked: readonly string[]): ReadonlyMap<HelpSearchEntry, number> => {
-    const words = [...new Set(asked)].map(readWord)
-    const found = new Map<HelpSearchEntry, number>()
-    for (const { entry, terms, questions } of sections) {
-      const known = sum(words, (word) => worthIn(terms, word))
-      if (known === 0) continue
-      const alike = questions.map(
-        (terms) => sum(words, (word) => word.weight * worthIn(terms, word)) / lengths.get(terms)!,
-      )
-      found.set(entry, known + Math.max(...alike))
+  return (words: readonly string[], question: string): number[] => {
+    const scores = sections.map(() => 0)
+    for (const word of new Set([...words, whole(words)])) {
+      add(scores, [[word, 1], ...synonymsOf(word)], 1)
     }
-    return found
+    // "In the" alone is no question about anything.
+    if (scores.every((score) => score === 0)) return scores
+    for (const pair of new Set(wordPairs(question))) add(scores, [[pair, 1]], PAIR_WEIGHT)
+    return scores
+  }
+
+  function add(scores: number[], variants: Variants, weight: number) {
+    const found = new Map<number, number>()
+    let total = 0
+    for (const [term, worth] of variants) {
+      for (const [section, count] of counts.get(term) ?? []) {
+        found.set(section, (found.get(section) ?? 0) + worth * count)
+        total += worth * count
+      }
+    }
+    for (const [section, count] of found) {
+      // Where much is asked, a word is there by chance more easily.
+      const share = count / total / (1 + sections[section]!.length / averageSize / 2)
+      scores[section]! += weight * Math.log(1 + sections.length * share)
+    }
   }
 }
 
-function synonymsOf(term: string): (readonly [string, number])[] {
-  const groups = SYNONYMS.filter((group) => group.has(term))
+/** "What is a block" and "Blocks" ask the same. */
+function whole(words: readonly string[]): string {
+  return `=${words.join(' ')}`
+}
+
+function synonymsOf(word: string): Variants {
+  const groups = SYNONYMS.filter((group) => group.has(word))
   const others = new Set(groups.flatMap((group) => [...group]))
-  others.delete(term)
+  others.delete(word)
   return Array.from(others, (other) => [other, SYNONYM_WEIGHT])
-}
-
-/** What the best of a word's variants is worth among these. */
-function worthIn(terms: ReadonlySet<string>, { variants }: Word): number {
-  let best = 0
-  for (const [term, worth] of variants) if (worth > best && terms.has(term)) best = worth
-  return best
-}
-
-function sum(words: readonly Word[], value: (word: Word) => number): number {
-  return words.reduce((total, word) => total + value(word), 0)
 }

@@ -75,6 +75,16 @@ test('a section is found by what others have asked about it, in any order and wi
   assert.equal(found?.anchor, 'on-a-new-computer')
 })
 
+test('of sections that are asked about in the same words, the one with them side by side comes first', () => {
+  const entries = ['to the list, then back', 'then back to the list'].map((question, place) => ({
+    ...section('lists', 'Lists', `Part ${place}`, ''),
+    asked: [question],
+  }))
+  const lists = createHelpSearch(entries)
+  assert.equal(lists.search('take me back to my list')[0]?.anchor, 'part-1')
+  assert.deepEqual(lists.search('giraffes to the zoo'), [])
+})
+
 for (const slip of ['varable', 'variabble', 'vairable', 'variahle', 'vari ables']) {
   test(`"${slip}" is read as the word that the guides know`, () => {
     assert.equal(help.search(`delete a ${slip}`)[0]?.anchor, 'delete-a-variable')

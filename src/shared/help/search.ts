@@ -89,12 +89,11 @@ export function createHelpSearch(entries: readonly HelpSearchEntry[]): HelpSearc
     const asked = readSpelling(questionTokens(query))
     const question = readQuestion(asked)
     if (question.terms.length === 0) return []
-    const alike = findAsked(asked)
-    const bonusOf = (entry: HelpSearchEntry) => ASKED_BONUS * (alike.get(entry) ?? 0)
+    const alike = findAsked(asked, query)
     return weighed
-      .map((entry) => ({
+      .map((entry, place) => ({
         ...entry.entry,
-        score: scoreOf(entry, question) + bonusOf(entry.entry),
+        score: scoreOf(entry, question) + ASKED_BONUS * alike[place]!,
       }))
       .filter(({ score }) => score > 0)
       .sort((a, b) => b.score - a.score)

@@ -55,6 +55,16 @@ export function questionTokens(question: string): string[] {
   return helpSearchTokens(question.toLowerCase().replace(QUESTION_PHRASES, 'use $1 in'))
 }
 
+/** The neighbouring words of a question, small ones too: "back to", "not see". */
+export function wordPairs(question: string): string[] {
+  const all = straightLowerCase(question)
+    .replaceAll("'", '')
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
+    .map(stem)
+  return all.slice(1).map((word, place) => `${all[place]} ${word}`)
+}
+
 /** The words of a question as the person wrote them. */
 export function writtenWords(question: string): string[] {
   return splitWords(straightLowerCase(question))
