@@ -25,7 +25,13 @@ import {
   lastWriter,
 } from '../store/deviceKeys.ts'
 import { loadChain } from '../store/records.ts'
-import { deleteSyncState, getSyncRow, insertSyncRow, updateSyncRow } from '../store/syncRow.ts'
+import {
+  deleteSyncState,
+  forgetSent,
+  getSyncRow,
+  insertSyncRow,
+  updateSyncRow,
+} from '../store/syncRow.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
@@ -162,7 +168,7 @@ function renewKeysIfRevoked({ libraryId, file }: SharedLibrary) {
       )
     }
     // What it signed after it was taken off, nobody has taken in.
-    getDb().prepare('UPDATE sync_item_clock SET row_hash = NULL WHERE device_id = ?').run(deviceId!)
+    forgetSent('device_id', deviceId!)
     discardDeviceKeys()
   }
   if (hasLeft) deleteSetting(LEFT_PERSONAL)

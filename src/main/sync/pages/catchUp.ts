@@ -3,7 +3,11 @@
  * some kinds of changes.
  */
 
+import { getDb } from '../../storage/database.ts'
+import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
+import { withTransaction } from '../../storage/transactions.ts'
 import type { ChangePayload } from '../changes/payload.ts'
+import { patchRow } from '../folder/context.ts'
 import type { PassContext } from '../folder/passContext.ts'
 import { PAGE_FILE_RE } from '../format/layout.ts'
 import type { ListedFile } from '../host.ts'
@@ -14,6 +18,32 @@ import { applyLine, applySlice, readAllowed } from './applyLine.ts'
 import { authorOf, type ListView } from './listView.ts'
 import { appliedState } from './readState.ts'
 import { isTakenLine, linesOfPage } from './takenLines.ts'
+
+/** All that earlier versions passed over. What the cloud hasn't brought down is left to the next passes. */
+export async function takePassedOver(
+  ctx: PassContext,
+  view: ListView,
+  files: readonly ListedFile[],
+  isWanted: (payload: ChangePayload) => boolean,
+) {
+  const setting = `internal:passedOver:${ctx.libraryId}`
+  const left = readSetting(setting) as string[] | null
+  const due = left ? files.filter(({ path }) => left.includes(path)) : files
+  const missing = await catchUp(ctx, view, due, isWanted)
+  if (left && missing.length === left.length) return
+  withTransaction(getDb(), () => {
+    const isDone = missing.length === 0
+    if (isDone) deleteSetting(setting)
+    else {
+      writeSetting(
+        setting,
+        missing.map(({ path }) => path),
+      )
+    }
+    const seen = isDone ? 1 : 2
+    patchRow(ctx, { mirror_sent: seen, skill_files_seen: seen })
+  })
+}
 
 /** Only lines that were taken count. Gives the files that can't be had now. */
 export async function catchUp(

@@ -20,8 +20,8 @@ type IsWanted = (payload: ChangePayload) => boolean
 
 /**
  * Queues it, each kind once. What this computer has just begun to send, it passed over in the others'
- * lines so far: for each such kind it gives a test of what has to be read again. The caller says so in
- * the library's row once that is done.
+ * lines so far: for each such kind it gives a test of what has to be read again, until `takePassedOver` has
+ * noted in the library's row that this is done.
  */
 export async function queueFirstChanges(ctx: PassContext, { head }: ListView): Promise<IsWanted[]> {
   const { libraryId, syncId, row, device } = ctx
@@ -58,6 +58,7 @@ export async function queueFirstChanges(ctx: PassContext, { head }: ListView): P
   const isAlone = activeDeviceIds(head).every((deviceId) => deviceId === device.deviceId)
   // Whoever joins others takes their settings.
   const hasSeeds = seedPreferences(db, syncId, isFirst && !isAlone)
-  if (hasSeeds && !isFirst) missed.push(({ kind }) => kind === 'preference')
+  const isGoingOn = row.mirror_sent === 2
+  if ((hasSeeds || isGoingOn) && !isFirst) missed.push(({ kind }) => kind === 'preference')
   return missed
 }

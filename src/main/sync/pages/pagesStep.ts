@@ -7,6 +7,7 @@ import { followReturned } from '../changes/leaving.ts'
 import { partMovedEdits } from '../changes/movedEdits.ts'
 import { makeRoom } from '../changes/ownIds.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
+import type { ChangePayload } from '../changes/payload.ts'
 import { finishPreferences } from '../changes/preferences.ts'
 import { headOf, myEntry, patchRow } from '../folder/context.ts'
 import type { PassContext, PassNotes, PassStep } from '../folder/passContext.ts'
@@ -18,7 +19,7 @@ import { clearIssue, clearIssuesExcept, listIssues, raiseIssue } from '../store/
 import { lostComputers } from '../store/lostComputers.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { acknowledge, noteVersionStanding } from './acks.ts'
-import { catchUp } from './catchUp.ts'
+import { takePassedOver } from './catchUp.ts'
 import { queueFirstChanges } from './firstChanges.ts'
 import { authorOf, type ListView, listView } from './listView.ts'
 import { cachedTags } from './pageTags.ts'
@@ -65,8 +66,8 @@ export const pagesStep: PassStep = async (ctx, notes) => {
     requeueRefused(ctx)
     if (!isJoining) await writeOutbox(ctx, me, notes)
     if (missed.length > 0) {
-      await catchUp(ctx, view, files, (payload) => missed.some((isWanted) => isWanted(payload)))
-      patchRow(ctx, { mirror_sent: 1, skill_files_seen: 1 })
+      const isMissed = (payload: ChangePayload) => missed.some((isWanted) => isWanted(payload))
+      await takePassedOver(ctx, view, files, isMissed)
     }
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
   }

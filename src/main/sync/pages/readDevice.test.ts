@@ -168,30 +168,36 @@ test('the primary owner hears of a line that is missing for a day, until it is a
   assert.deepEqual([await sync(), names()], [['gap'], 'a,b,c'])
 })
 
-test('what an older version passed over is taken after an update, also if that is cut short', async (t) => {
-  const { ana, lib, otherPc, sign, sync } = await openTestFolder(t)
-  const { id } = createBlock({ type: 'Task', name: 'B', content: 'text' }, TEAM)
-  const anasOther = otherPc(newPc())
-  sign([attachPc(lib, ana, anasOther.keys)])
-  const mark = { kind: 'favorite', op: 'upsert', id, row: { value: true } }
-  anasOther.add({ ...mark, via: 'app', aiAssist: null })
-  anasOther.send()
-  await sync()
-  withoutSyncCapture(getDb(), () => {
-    getDb().exec(`UPDATE blocks SET favorite = 0;
-      DELETE FROM sync_item_clock WHERE kind = 'favorite'`)
-    updateSyncRow(TEAM, { mirror_sent: 0 })
-  })
+for (const [code, issues] of [
+  ['io', ['offline']],
+  ['not-available', []],
+] as const) {
+  test(`what an older version passed over is taken after an update, also if that is cut short: ${code}`, async (t) => {
+    const { ana, lib, otherPc, sign, sync } = await openTestFolder(t)
+    const { id } = createBlock({ type: 'Task', name: 'B', content: 'text' }, TEAM)
+    const anasOther = otherPc(newPc())
+    sign([attachPc(lib, ana, anasOther.keys)])
+    const mark = { kind: 'favorite', op: 'upsert', id, row: { value: true } }
+    anasOther.add({ ...mark, via: 'app', aiAssist: null })
+    anasOther.send()
+    await sync()
+    withoutSyncCapture(getDb(), () => {
+      getDb().exec(`UPDATE blocks SET favorite = 0;
+        DELETE FROM sync_item_clock WHERE kind = 'favorite'`)
+      updateSyncRow(TEAM, { mirror_sent: 0 })
+    })
 
-  const path = pagePath(anasOther.keys.deviceId, '2031-01-01-0001')
-  const { mock } = onRead(t, path, async () => {
-    throw new LocationError('io', 'The drive has gone.')
+    const path = pagePath(anasOther.keys.deviceId, '2031-01-01-0001')
+    const { mock } = onRead(t, path, async () => {
+      throw new LocationError(code, 'It can’t be had.')
+    })
+    assert.deepEqual(await sync(), issues)
+    assert.deepEqual(await sync(), issues)
+    mock.restore()
+    await sync()
+    assert.equal(getBlock(id, TEAM)?.favorite, true)
   })
-  assert.deepEqual(await sync(), ['offline'])
-  mock.restore()
-  await sync()
-  assert.equal(getBlock(id, TEAM)?.favorite, true)
-})
+}
 
 test('what is read again still needs its author’s right', async (t) => {
   const { dan, danPc, sign, sync } = await openTestFolder(t)

@@ -96,14 +96,23 @@ export function deleteSyncState(libraryId: string, nextSyncId: string | null, db
   runInTransaction(db, () => {
     noteSyncedBefore(db, libraryId)
     dropClocksOfGoneItems(libraryId, db)
-    if (getSyncRow(libraryId, db)?.sync_id !== nextSyncId) {
-      db.prepare('UPDATE sync_item_clock SET row_hash = NULL WHERE library_id = ?').run(libraryId)
-    }
+    if (getSyncRow(libraryId, db)?.sync_id !== nextSyncId) forgetSent('library_id', libraryId, db)
     for (const table of SYNC_STATE_TABLES) {
       if (table === 'sync_item_clock') continue
       db.prepare(`DELETE FROM ${table} WHERE library_id = ?`).run(libraryId)
     }
   })
+}
+
+/** Of items and marks alone: the clocks of other kinds keep something else in the place of a hash. */
+export function forgetSent(column: 'library_id' | 'device_id', id: string, db = getDb()) {
+  const kinds = [...ITEM_TABLES.keys(), 'rating', 'favorite', 'preference']
+  db.prepare(`
+    UPDATE sync_item_clock SET row_hash = NULL
+    WHERE ${column} = ? AND kind IN (SELECT value FROM json_each(?))`).run(
+    id,
+    JSON.stringify(kinds),
+  )
 }
 
 function dropClocksOfGoneItems(libraryId: string, db: DatabaseSync) {

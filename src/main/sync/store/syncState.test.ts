@@ -127,7 +127,7 @@ test('only the times of what is still here outlive a library’s state', async (
     ['block', block.id],
     ['folder', folder.id],
     ['rating', `${block.id}:member`],
-    ['column', `${variable.id}:choice_labels`],
+    ['part', `${variable.id}:value`],
   ]
   const insert = db.prepare(`
     INSERT INTO sync_item_clock (library_id, kind, item_id, ts, device_id, row_hash)
@@ -156,12 +156,12 @@ test('only the times of what is still here outlive a library’s state', async (
   )
   assert.deepEqual([getSyncRow('local'), listIssues('local')], [null, []])
 
-  // In another folder's library nothing has been sent.
+  // In another folder's library nothing has been sent. When a part was changed before stays known.
   insertSyncRow('local', 'S', null)
   deleteSyncState('local', 'T')
   assert.deepEqual(
     left(),
-    clocks.map((clock) => [...clock, null]),
+    clocks.map((clock) => [...clock, clock[0] === 'part' ? 'hash' : null]),
   )
 })
 
