@@ -1,4 +1,5 @@
 import type { Variable } from '../src/shared/items.ts'
+import { textFromAi } from '../src/shared/markdown/textFromAi.ts'
 import { resolveVariables, VARIABLE_TOKEN_RE } from '../src/shared/text/variables.ts'
 import { computeUnresolvedVariables, type UsageBlock } from '../src/shared/text/variableUsage.ts'
 import type { Report } from './report.ts'
@@ -25,6 +26,16 @@ export async function benchText(report: Report): Promise<void> {
     () => computeUnresolvedVariables(input),
     () => blocks.reduce((count, block) => count + countTokens(block.content ?? ''), 0),
     'one scan of the texts for their tokens',
+  )
+
+  const file = JSON.stringify(Array.from({ length: 20_000 }, (_, id) => ({ id, part_of: '2*3' })))
+  let turn = 0
+  await report(
+    'take over a file in one line that an AI has written, with 40,000 signs',
+    // Of the same text, the work of the last time is remembered.
+    () => textFromAi(`${turn++}${file}`, []),
+    () => file.match(/[*_]/g),
+    'one scan for its signs',
   )
 }
 

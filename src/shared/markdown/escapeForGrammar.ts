@@ -74,9 +74,13 @@ function isDelimiter(line: string, index: number, row: string, before: string, a
   const touchesWritten =
     (index === 0 && before === row[0]) || (index + row.length === line.length && after === row[0])
   if (touchesWritten) return true
+  // Only the characters beside it count. A line may be a whole file, with thousands of such rows.
+  const end = index + row.length
+  const left = (before + line.slice(Math.max(index - 2, 0), index)).slice(-2)
+  const right = line.slice(end, end + 2) + after
   const State = textGrammar.inline.State
-  const state = new State(before + line + after, textGrammar, {}, [])
-  const { can_open, can_close } = state.scanDelims(before.length + index, row[0] === '*')
+  const state = new State(left + row + right, textGrammar, {}, [])
+  const { can_open, can_close } = state.scanDelims(left.length, row[0] === '*')
   return can_open || can_close
 }
 

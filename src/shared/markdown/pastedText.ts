@@ -134,9 +134,14 @@ function codeComments(text: string): Span[] {
   const comments: Span[] = []
   const end = text.search(/^[ \t]*\*\/[ \t]*$/m)
   if (end >= 0 && !text.slice(0, end).includes('/*')) comments.push({ start: -1, end: end + 1 })
-  const begun = /\/\*(?=[*!\s])(?:[\s\S]*?\*\/|\*?[ \t]*\n[\s\S]*)/g
-  for (const { index, 0: comment } of text.matchAll(begun)) {
+  const lastEnd = text.lastIndexOf('*/')
+  // Each that begins before it has an end: none looks for one through all of the text.
+  const closed = text.slice(0, lastEnd + 2).matchAll(/\/\*(?=[*!\s])[\s\S]*?\*\//g)
+  for (const { index, 0: comment } of lastEnd < 0 ? [] : closed) {
     comments.push({ start: index, end: index + comment.length })
   }
+  const rest = Math.max(lastEnd + 1, comments.at(-1)?.end ?? 0)
+  const open = text.slice(rest).search(/\/\*\*?[ \t]*\n/)
+  if (open >= 0) comments.push({ start: rest + open, end: text.length })
   return comments
 }

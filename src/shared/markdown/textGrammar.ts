@@ -231,13 +231,14 @@ function readInlines({ md, env, tokens }: StateCore) {
   }
 }
 
-const verbatimSpans = new WeakMap<StateInline, Span[]>()
+const verbatimSpans = new WeakMap<StateInline, { spans: Span[]; next: number }>()
 
 function readVerbatim(state: StateInline): boolean {
-  const spans = verbatimSpans.get(state) ?? findVerbatim(state.src)
-  verbatimSpans.set(state, spans)
-  while (spans[0]?.end <= state.pos) spans.shift()
-  const [span] = spans
+  const verbatim = verbatimSpans.get(state) ?? { spans: findVerbatim(state.src), next: 0 }
+  verbatimSpans.set(state, verbatim)
+  const { spans } = verbatim
+  while (spans[verbatim.next]?.end <= state.pos) verbatim.next += 1
+  const span = spans[verbatim.next]
   if (!span || span.start > state.pos) return false
   state.pending += state.src.slice(state.pos, span.end)
   state.pos = span.end
