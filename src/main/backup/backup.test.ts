@@ -9,6 +9,8 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import files from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -265,6 +267,60 @@ test('a folder that takes no file is told, and the changes go on waiting', async
   await assert.rejects(runBackup(), { code: 'BACKUP_RUNNING' })
   assert.ok((await first).fileName)
   assert.ok(!hasBackupChanges() && !readBackupConfig().dirty)
+})
+
+test('a drive that never answers ends a backup in the end', async (t) => {
+  const folder = await openWithFolder(t)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const drive = Promise.withResolvers<never>()
+  const asked = Promise.withResolvers<void>()
+  const { mock } = t.mock.method(files, 'open', () => {
+    asked.resolve()
+    return drive.promise
+  })
+  syncBuiltinESMExports()
+  const hanging = runBackup()
+  await asked.promise
+  mock.restore()
+  syncBuiltinESMExports()
+  t.mock.timers.tick(60 * 60 * 1000)
+  assert.equal((await hanging).status.lastError, BACKUP_MESSAGES.couldntWrite)
+  await assert.rejects(listBackups(folder), { code: 'FOLDER_NOT_READABLE' })
+
+  // Choosing another one helps, and that has no backup yet.
+  const other = mkdtempSync(join(tmpdir(), 'backups-'))
+  t.after(() => rmSync(other, { recursive: true }))
+  await updateBackupSettings({ folder: other })
+  assert.ok((await runBackup()).fileName)
+  drive.reject(new Error('The drive has gone.'))
+})
+
+test('another folder has no backup yet, also when one ends that was begun for the former', async (t) => {
+  const folder = await openWithFolder(t)
+  await runBackup()
+  assert.ok(getBackupStatus().lastBackupAt)
+  const running = runBackup()
+  await updateBackupSettings({ folder: join(folder, 'other'), createFolder: true })
+  await running
+  assert.equal(getBackupStatus().lastBackupAt, null)
+  assert.ok(hasBackupChanges())
+})
+
+test('a backup whose drive goes while it is read isn’t called damaged', async (t) => {
+  const folder = await openWithFolder(t)
+  const fileName = String((await runBackup()).fileName)
+  const file = await files.open(join(folder, fileName))
+  const handle = Object.getPrototypeOf(file)
+  await file.close()
+  const { read } = handle
+  for (const whole of [0, 3, 6, 8]) {
+    let reads = 0
+    const { mock } = t.mock.method(handle, 'read', function (this: unknown, ...place: unknown[]) {
+      return reads++ < whole ? read.apply(this, place) : Promise.reject(new Error('EIO'))
+    })
+    await assert.rejects(openBackupContents({ folder, fileName }), { code: 'FOLDER_NOT_READABLE' })
+    mock.restore()
+  }
 })
 
 test('changes during a backup, or before the program ends in one, wait for the next', async (t) => {

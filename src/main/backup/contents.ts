@@ -23,7 +23,13 @@ import { APP_VERSION } from '../version.ts'
 import { writeOrWait } from '../writeOrWait.ts'
 import { BackupError } from './backupError.ts'
 import { parseBackupFileName } from './fileNames.ts'
-import { type BackupFileHeader, BackupFormatError, openBackup, readHeader } from './format.ts'
+import {
+  type BackupFileHeader,
+  BackupFormatError,
+  BackupUnreachableError,
+  openBackup,
+  readHeader,
+} from './format.ts'
 import { keysFor } from './keysFor.ts'
 
 const CONTENTS_FORMAT = 'bw-backup-contents/1'
@@ -154,7 +160,7 @@ async function readContents(
   })
   try {
     const header = await readHeader(file).catch((error) => {
-      throw new BackupError(error instanceof BackupFormatError ? 'notABackup' : 'fileNotFound')
+      throw error instanceof BackupFormatError ? new BackupError('notABackup') : error
     })
     const keys = keysFor(header, kit)
     const opened = await openBackup(file, keys).finally(() => wipePerson(keys))
@@ -166,10 +172,13 @@ async function readContents(
       if (!isDocument(document)) throw new BackupError('unreadable')
       return { header, document }
     } catch (error) {
+      if (error instanceof BackupUnreachableError) throw error
       throw (error instanceof Error && diskProblem(error)) || new BackupError('unreadable')
     } finally {
       opened.close()
     }
+  } catch (error) {
+    throw error instanceof BackupUnreachableError ? new BackupError('couldntOpen') : error
   } finally {
     await file.close()
   }

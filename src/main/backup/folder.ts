@@ -5,12 +5,22 @@ import { open, rm, stat, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../bundles/json/parseJsonChunks.ts'
 import { giveFreeName, makeOwnFolder } from '../ownFolders.ts'
+import { Turns } from '../sync/folder/turns.ts'
 import { BACKUP_MESSAGES, BackupError } from './backupError.ts'
 import { backupFileName, temporaryName } from './fileNames.ts'
 
 const MOST_COPIES = 999
 /** No space on the drive, or none left for this account. */
 const FULL = new Set(['ENOSPC', 'EDQUOT'])
+
+/** To flush a large backup to a slow drive may take minutes. */
+const HANGS_AFTER_MS = 30 * 60 * 1000
+const drives = new Map<string, Turns>()
+
+/** A call that never comes back fails in the end, and the next ones at once. */
+export function onDrive<Result>(folder: string, call: () => Promise<Result>): Promise<Result> {
+  return drives.getOrInsertComputed(folder, () => new Turns(HANGS_AFTER_MS)).take(call)
+}
 
 /** True when the folder had to be made. */
 export async function makeOrReuseBackupFolder(path: string): Promise<boolean> {
@@ -25,8 +35,10 @@ export async function makeOrReuseBackupFolder(path: string): Promise<boolean> {
 export async function assertWritableFolder(path: string) {
   try {
     const probe = join(path, temporaryName())
-    await (await open(probe, 'wx')).close()
-    await unlink(probe)
+    await onDrive(path, async () => {
+      await (await open(probe, 'wx')).close()
+      await unlink(probe)
+    })
   } catch {
     throw new BackupError('couldntWrite')
   }
@@ -49,28 +61,25 @@ export async function writeBackupFile(
   { deviceName, startedAt }: { deviceName: string; startedAt: Date },
 ): Promise<string> {
   const draft = join(folder, temporaryName())
-  const file = await inFolder(open(draft, 'wx'))
+  const inFolder = <Result>(step: () => Promise<Result>) => onDrive(folder, step).catch(refuse)
+  const file = await inFolder(() => open(draft, 'wx'))
   try {
     try {
-      for await (const piece of bytes) await inFolder(file.appendFile(piece))
-      await inFolder(file.sync())
+      for await (const piece of bytes) await inFolder(() => file.appendFile(piece))
+      await inFolder(() => file.sync())
     } finally {
-      await file.close()
+      await inFolder(() => file.close())
     }
     for (let copy = 1; copy <= MOST_COPIES; copy++) {
       const name = backupFileName(deviceName, startedAt, copy)
-      if (await inFolder(giveFreeName(draft, join(folder, name)))) return name
+      if (await inFolder(() => giveFreeName(draft, join(folder, name)))) return name
     }
     throw new FolderWriteError('Every name is taken.')
   } finally {
-    await rm(draft, { force: true }).catch(() => {})
+    await onDrive(folder, () => rm(draft, { force: true })).catch(() => {})
   }
 }
 
-async function inFolder<Result>(step: Promise<Result>): Promise<Result> {
-  try {
-    return await step
-  } catch (cause) {
-    throw new FolderWriteError('The folder takes no file.', { cause })
-  }
+function refuse(cause: unknown): never {
+  throw new FolderWriteError('The folder takes no file.', { cause })
 }

@@ -77,6 +77,13 @@ export async function readHeader(file: FileHandle): Promise<BackupFileHeader> {
   return (await readHead(file)).header
 }
 
+/** The file couldn't be read, say since its drive has gone: that is no damage. */
+export class BackupUnreachableError extends Error {
+  constructor(cause: unknown) {
+    super('The backup can’t be read now.', { cause })
+  }
+}
+
 /**
  * Null when these keys don't open the file, or when it was changed: its seal is checked before
  * anything of it is used. Each call of what it gives reads the contents anew, and fails at their
@@ -99,8 +106,9 @@ export async function openBackup(
       // Only the seal at the end matters.
     }
     return { contents, close }
-  } catch {
+  } catch (error) {
     close()
+    if (error instanceof BackupUnreachableError) throw error
     return null
   }
 }
@@ -160,7 +168,10 @@ async function readAt(file: FileHandle, at: number, length: number): Promise<Buf
   const bytes = Buffer.alloc(length)
   let filled = 0
   while (filled < length) {
-    const { bytesRead } = await file.read(bytes, filled, length - filled, at + filled)
+    const read = file.read(bytes, filled, length - filled, at + filled)
+    const { bytesRead } = await read.catch((cause) => {
+      throw new BackupUnreachableError(cause)
+    })
     if (bytesRead === 0) throw new BackupFormatError()
     filled += bytesRead
   }

@@ -8,13 +8,14 @@ import { heldPersonIds } from '../sync/store/personKeys.ts'
 import { BackupError } from './backupError.ts'
 import { readBackupConfig } from './config.ts'
 import { parseBackupFileName } from './fileNames.ts'
+import { onDrive } from './folder.ts'
 import { readFileHeader } from './retention.ts'
 
 /** The backups in a folder, by default the one that is set, newest first. */
 export async function listBackups(asked?: string): Promise<BackupFileInfo[]> {
   const folder = asked || readBackupConfig().folder
   if (!folder) return []
-  const names = await readdir(folder).catch(() => {
+  const names = await onDrive(folder, () => readdir(folder)).catch(() => {
     throw new BackupError('couldntOpen')
   })
   const deviceId = thisDeviceId(getDb())

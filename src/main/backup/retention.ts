@@ -2,6 +2,7 @@ import { open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { compareCodeUnits } from '../../shared/compareCodeUnits.ts'
 import { isTemporaryName, parseBackupFileName } from './fileNames.ts'
+import { onDrive } from './folder.ts'
 import { type BackupFileHeader, readHeader } from './format.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -41,7 +42,7 @@ type Kept = {
  */
 export async function applyRetention(folder: string, { keep, deviceId, now, spared }: Kept) {
   const own: { name: string; createdAt: string }[] = []
-  for (const name of await readdir(folder)) {
+  for (const name of await onDrive(folder, () => readdir(folder))) {
     if (!parseBackupFileName(name)) continue
     const header = await readFileHeader(join(folder, name))
     if (header?.deviceId === deviceId) own.push({ name, createdAt: header.createdAt })
@@ -64,7 +65,7 @@ export async function applyRetention(folder: string, { keep, deviceId, now, spar
 
 /** What a killed backup left. A younger one may be another computer's, at work right now. */
 export async function removeOldDrafts(folder: string, now: Date) {
-  for (const name of await readdir(folder)) {
+  for (const name of await onDrive(folder, () => readdir(folder))) {
     if (!isTemporaryName(name)) continue
     const path = join(folder, name)
     const modifiedAt = (await stat(path).catch(() => null))?.mtimeMs ?? now.getTime()

@@ -45,8 +45,9 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
   if (!person || !getIdentityStatus().exists) throw new BackupError('notReady')
 
   const createdAt = startedAt.toISOString()
-  takeBackupChanges()
+  // On a full disk this fails, and the changes go on waiting.
   writeBackupConfig({ lastAttemptAt: createdAt })
+  takeBackupChanges()
   try {
     const deviceId = withTransaction(getDb(), () => ensureDeviceId(getDb()))
     const { deviceName } = getProfile()
@@ -63,9 +64,11 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
     const lastWhole = missing === 0 ? fileName : config.lastWhole
     const { personId } = person
     const done = { lastBackupAt: createdAt, lastError: null, missing, lastWhole, personId }
-    writeBackupConfig({ ...done, ...settleBackupChanges(true) })
+    const { folder: wanted, keep } = readBackupConfig()
+    // Another folder may have been chosen meanwhile: that one has none yet.
+    const counts = wanted === folder
+    writeBackupConfig({ ...(counts && done), ...settleBackupChanges(counts) })
     // The backup is there, whatever becomes of the old ones.
-    const { keep } = readBackupConfig()
     const kept = { keep, deviceId, now: startedAt, spared: [fileName, lastWhole] }
     await applyRetention(folder, kept).catch(() => {})
     await removeOldDrafts(folder, startedAt).catch(() => {})

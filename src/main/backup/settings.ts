@@ -5,7 +5,7 @@ import { ensureIdentity } from '../storage/identity.ts'
 import { withTransaction } from '../storage/transactions.ts'
 import { ensureDeviceId } from '../sync/store/deviceKeys.ts'
 import { BackupError } from './backupError.ts'
-import { type BackupConfig, writeBackupConfig } from './config.ts'
+import { type BackupConfig, readBackupConfig, writeBackupConfig } from './config.ts'
 import { assertWritableFolder, makeOrReuseBackupFolder } from './folder.ts'
 import { getBackupStatus } from './run.ts'
 
@@ -36,6 +36,8 @@ export async function updateBackupSettings(patch: Patch): Promise<BackupStatus> 
     })
     changes.folder = folder
     changes.lastError = null
+    // In another folder there is none yet, so the next is due at once.
+    if (folder !== readBackupConfig().folder) changes.lastBackupAt = null
   }
   writeBackupConfig(changes)
   return getBackupStatus()

@@ -22,10 +22,15 @@ export function hasHangingCall(): boolean {
 }
 
 export class Turns {
+  readonly #hangsAfterMs: number
   #last: Promise<unknown> = Promise.resolve()
   #hangs = false
   /** Gives the call that runs its whole time again. */
   #waitOn: (() => void) | null = null
+
+  constructor(hangsAfterMs = HANGS_AFTER_MS) {
+    this.#hangsAfterMs = hangsAfterMs
+  }
 
   take<Result>(work: () => Promise<Result>): Promise<Result> {
     const answer = this.#last.then(() => this.#run(work))
@@ -53,7 +58,7 @@ export class Turns {
       timer = setTimeout(() => {
         this.#hangs = true
         hanging.reject(unreachable())
-      }, HANGS_AFTER_MS)
+      }, this.#hangsAfterMs)
     }
     this.#waitOn()
     try {
