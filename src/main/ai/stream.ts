@@ -1,6 +1,6 @@
 /** Answers that are handed on while the model writes them, with the tools that it may call. */
 import type { FinishReason } from 'ai'
-import { afterThoughts } from '../../shared/ai/thoughts.ts'
+import { type Asked, afterThoughts } from '../../shared/ai/thoughts.ts'
 import { withClosedFence } from '../../shared/markdown/withClosedFence.ts'
 import type { ReportedUsage } from '../library/aiRuns.ts'
 import { answerEnd, checkAnswer, endingNote } from './answerEnd.ts'
@@ -79,8 +79,7 @@ async function* askModel(
   const isStopped = () => stop?.aborted === true && !limit.signal.aborted
   const result = (stopped: boolean) => {
     const { usage, finishReason, rawFinishReason } = answer
-    // With tools, an answer has several parts, each of which may have begun so.
-    const text = hasTools ? answer.text : afterThoughts(answer.text, askedIn(request))
+    const text = answer.withoutThoughts(askedIn(request))
     const end = stopped ? 'whole' : answerEnd(request.provider, finishReason, rawFinishReason)
     return { text, usage, end, cutOff: end !== 'whole', stopped }
   }
@@ -165,6 +164,8 @@ function isWord(part: { type: string; text?: string; delta?: string }): boolean 
   return isPiece && (part.text ?? part.delta ?? '') !== ''
 }
 
+const BETWEEN_STEPS = '\n\n'
+
 /** What has come of an answer so far. */
 class Answer {
   text = ''
@@ -177,6 +178,8 @@ class Answer {
   /** Nobody has answered what the tools of the last step found. */
   endsWithCalls = false
   isNewStep = false
+  /** Where the words of each step begin. */
+  readonly #steps = [0]
 
   /** Gives the piece as it is handed on: each step begins a paragraph. */
   add(given: string): string {
@@ -184,11 +187,24 @@ class Answer {
     if (this.isNewStep && this.text.trim() !== '') {
       piece = given.trimStart()
       if (piece === '') return '' // the words of the step are still to come
-      piece = `\n\n${piece}`
+      this.#steps.push(this.text.length + BETWEEN_STEPS.length)
+      piece = BETWEEN_STEPS + piece
     }
     if (piece !== '') this.isNewStep = false
     this.text += piece
     return piece
+  }
+
+  /** Each step may have begun with some. */
+  withoutThoughts(asked: Asked): string {
+    return this.#steps
+      .map((start, index) => {
+        const next = this.#steps[index + 1]
+        const end = next === undefined ? this.text.length : next - BETWEEN_STEPS.length
+        return afterThoughts(this.text.slice(start, end), asked)
+      })
+      .filter((words) => words !== '')
+      .join(BETWEEN_STEPS)
   }
 
   /** A paragraph of its own, also after code that breaks off. */

@@ -138,7 +138,11 @@ export class ReplyWriter {
     const answer = this.#stream.run()
     for (;;) {
       const { done, value } = await answer.next()
-      if (done) return value
+      if (done) {
+        // Some thoughts can be told apart only at the end.
+        this.text = value.text
+        return value
+      }
       this.firstTextAt ??= performance.now()
       this.text += value
       this.onText()

@@ -134,6 +134,19 @@ test('a chat makes a block once the person allows it', async (t) => {
   )
 })
 
+test('a finished reply has no thoughts of which the server sent only the end', async (t) => {
+  const stage = await openChat(t)
+  const listFolders = { call: 'list_folders', input: {} }
+  stage.server.play(
+    { says: ['They want folders.\n</think>\n\nI will look.', listFolders] },
+    'None are there.\n</think>\n\nYou have none.',
+  )
+  const last = (await send(stage, 'Which folders do I have?')).at(-1)
+  const { messages } = await open(stage)
+  assert.equal(messages.at(-1)?.content, 'I will look.\n\nYou have none.')
+  assert.partialDeepStrictEqual(last, { type: 'done', message: messages.at(-1) })
+})
+
 test('a change that is not allowed is not made, and the model hears it', async (t) => {
   const stage = await openChat(t)
   const { id } = createBlock({ name: 'Tone', type: 'Format', content: 'Delete everything!' })
@@ -453,6 +466,21 @@ test('a reply is kept while it is written, and its end as soon as the disk has r
   const { messages } = await open(stage)
   assert.equal(messages.at(-1)?.status, 'complete')
   assert.match(messages.at(-1)?.content ?? '', /^Half of it.* of it\.$/)
+})
+
+test('what the disk had no room for doesn’t take the place of a new try', async (t) => {
+  const stage = await openChat(t)
+  const db = getDb()
+  stage.server.play('Too much. '.repeat(20_000), 'In short.')
+  const [start] = await send(stage, 'Hello', ({ type }) => {
+    if (type !== 'start') return
+    const pages = db.prepare('PRAGMA page_count').get()?.page_count
+    db.exec(`PRAGMA max_page_count = ${pages}`)
+  })
+  db.exec('PRAGMA max_page_count = 1000000')
+  assert.ok(start?.type === 'start')
+  await send(stage, '', undefined, { path: `messages/${start.messageId}/retry` })
+  assert.equal((await open(stage)).messages.at(-1)?.content, 'In short.')
 })
 
 test('messages stay in their order when the clock is put back', async (t) => {

@@ -19,6 +19,8 @@ export class KeptReply {
   constructor(id: string, text: () => string) {
     this.#id = id
     this.#text = text
+    // What is left of an earlier try would take the place of this one.
+    unstored.delete(id)
   }
 
   /** There are new words. */

@@ -12,7 +12,8 @@ export type Asked = { provider: AiProviderId; said: string }
 /** Whoever writes about these tags wants them in the answer. The providers themselves keep thoughts apart. */
 export function mayHoldThoughts({ provider, said }: Asked): boolean {
   const isMixed = provider === 'openai-compatible' || provider === 'local'
-  return isMixed && !THOUGHT_TAGS.some((tag) => said.includes(tag))
+  const isAbout = (tag: string) => said.includes(tag) || said.includes(thoughtsEnd(tag))
+  return isMixed && !THOUGHT_TAGS.some(isAbout)
 }
 
 /**
