@@ -17,7 +17,7 @@ import { syncRecords } from './records/syncRecords.ts'
 import { tellOfPerson } from './records/tellOfPerson.ts'
 import { letOthersIn, StoppedError } from './slices.ts'
 import { heldDeviceId, lostDeviceIdIn } from './store/deviceKeys.ts'
-import { notePassEnded } from './store/failedPasses.ts'
+import { noteInStep } from './store/inStep.ts'
 import { clearIssue, clearIssuesExcept, clearPassedIssues, raiseIssue } from './store/issues.ts'
 import { noteLook } from './store/patience.ts'
 import { getSyncRow } from './store/syncRow.ts'
@@ -31,12 +31,12 @@ export async function syncLibrary(libraryId: string): Promise<SyncStatus | null>
     // The status says so, and how it goes on.
     if (heldDeviceId() === null && lostDeviceIdIn(libraryId)) return getSyncStatus(libraryId)
     try {
-      await runPass(loadContext(libraryId))
-      notePassEnded(libraryId, { hasFailed: false })
+      const { isCutShort } = await runPass(loadContext(libraryId))
+      noteInStep(libraryId, !isCutShort)
     } catch (error) {
       // Taken off this computer meanwhile, it has nothing left to fail.
       if (!getLibrary(libraryId)) return null
-      notePassEnded(libraryId, { hasFailed: !(error instanceof StoppedError) })
+      noteInStep(libraryId, error instanceof StoppedError)
       throw error
     }
     return getLibrary(libraryId) && getSyncStatus(libraryId)
@@ -49,6 +49,7 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     notAvailable: new Set(),
     offline: false,
     isFull: false,
+    isCutShort: false,
     isOtherLibrary: false,
     deletedBy: null,
     leaves: [],

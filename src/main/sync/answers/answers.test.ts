@@ -8,6 +8,7 @@ import { createPrompt } from '../../library/prompts/prompts.ts'
 import { getDb } from '../../storage/database.ts'
 import { setLibraryConnected, setLibraryLocation } from '../../storage/libraries.ts'
 import { runAsClient } from '../../storage/requestContext.ts'
+import { enqueueNew } from '../changes/outbox.ts'
 import { deleteForEveryone } from '../flows/leave.ts'
 import { openTestFolders } from '../flows/testLibraries.ts'
 import { pagePath } from '../format/layout.ts'
@@ -78,6 +79,18 @@ test('a library whose pass fails isn’t in step until one succeeds', async (t) 
   getDb().exec('DROP TRIGGER refuse')
   await sync()
   assert.equal(getSyncStatus(TEAM).state, 'synced')
+})
+
+test('a library of which more waits than one pass writes isn’t in step until all has left', async (t) => {
+  const { sync } = await openTestFolder(t)
+  const gone = Array.from({ length: 2500 }, (_, n) => ({
+    ...{ kind: 'block' as const, id: `gone-${n}`, op: 'upsert' as const },
+  }))
+  enqueueNew(getDb(), TEAM, gone)
+  for (const state of ['syncing', 'synced']) {
+    await sync()
+    assert.equal(getSyncStatus(TEAM).state, state)
+  }
 })
 
 test('what is over is told for two weeks, and again when it happens again', async (t) => {

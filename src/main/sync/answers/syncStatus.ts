@@ -10,7 +10,7 @@ import type { MemberListRecord, RecordPrivate } from '../format/records.ts'
 import { decryptPrivate } from '../members/privatePart.ts'
 import { approvingDeviceOf, deviceIsActive, findDevice } from '../members/record.ts'
 import { heldDeviceId, lostDeviceIdIn } from '../store/deviceKeys.ts'
-import { hasFailedPass } from '../store/failedPasses.ts'
+import { isInStep } from '../store/inStep.ts'
 import { openIssues } from '../store/issues.ts'
 import { pcLabel, pcNamer } from '../store/pcNames.ts'
 import { loadChain, loadEpochKeys } from '../store/records.ts'
@@ -78,7 +78,7 @@ function stateOf(
   const has = (...codes: string[]) => issues.some(({ code }) => codes.includes(code))
   if (!library.connected || has('offline')) return 'offline'
   if (issues.some(({ code }) => needsAttention(code))) return 'attention'
-  const isWaiting = has('waiting-for-cloud', 'record-waiting', 'gap') || hasFailedPass(library.id)
+  const isWaiting = has('waiting-for-cloud', 'record-waiting', 'gap') || !isInStep(library.id)
   return isWaiting || row?.pending_request ? 'syncing' : 'synced'
 }
 

@@ -21,8 +21,6 @@ import { SyncError } from '../texts/syncError.ts'
 import { withFolderOf } from './folderOf.ts'
 import { giveUpFolder, noteLeftPersonal } from './setUp.ts'
 
-const MOST_PASSES = 20
-
 /** Every member's computer takes a team library off, this one now. */
 export async function deleteForEveryone(libraryId: string) {
   await withFolderOf(libraryId, async () => {
@@ -102,10 +100,10 @@ async function leaveOthers(first: PassContext) {
 async function sendWhatWaits(first: PassContext): Promise<PassContext> {
   let ctx = first
   let left = Number.POSITIVE_INFINITY
-  for (let passes = 1; ; passes++) {
+  for (;;) {
     await freshRead(ctx)
     const waiting = outboxCount(ctx.libraryId)
-    if (waiting === 0 || waiting >= left || passes === MOST_PASSES) return ctx
+    if (waiting === 0 || waiting >= left) return ctx
     left = waiting
     ctx = loadContext(ctx.libraryId)
   }

@@ -36,6 +36,8 @@ export type PassNotes = {
   offline: boolean
   /** The folder had no space left for a file. */
   isFull: boolean
+  /** More waits here than one pass writes. */
+  isCutShort: boolean
   /** Another library lies where this one's folder was. */
   isOtherLibrary: boolean
   /** The library was deleted for everyone, by the person of this name. */

@@ -11,6 +11,7 @@ import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import type { Connection } from '../../storage/connection.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { getSyncStatus } from '../answers/syncStatus.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { limits, pagePath } from '../format/layout.ts'
 import { sHash } from '../format/pages.ts'
@@ -449,6 +450,7 @@ for (const [how, most] of [
     for (let at = 0; at < 200; at++) danPc.add(folderChange(`${at}`, `${at}`))
     danPc.send()
     let saved = 0
+    let seemsDone = false
     let isDone = false
     t.after(() => {
       isDone = true
@@ -456,12 +458,14 @@ for (const [how, most] of [
     const save = () => {
       if (isDone || saved === most) return
       const isReading = (getDb() as Connection).beforeWrite !== null
+      seemsDone ||= isReading && getSyncStatus(TEAM).state === 'synced'
       if (isReading) createFolder({ name: `mine ${saved++}`, parentId: null })
       setImmediate(save)
     }
     save()
     assert.deepEqual(await sync(), [])
     isDone = true
+    assert.deepEqual([seemsDone, getSyncStatus(TEAM).state], [false, 'synced'])
     assert.equal(takePassTally(TEAM).applied, 200)
     assert.deepEqual([getFolders(TEAM).length, getFolders('local').length], [200, saved])
   })

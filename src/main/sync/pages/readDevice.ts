@@ -18,6 +18,7 @@ import type { ListedFile } from '../host.ts'
 import { authorRole, boundaryFor } from '../members/authority.ts'
 import { deviceIsActive } from '../members/record.ts'
 import { letOthersIn, SLICE_MS, StoppedError } from '../slices.ts'
+import { noteInStep } from '../store/inStep.ts'
 import { clearIssue, clearIssuesWithPrefix, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import {
@@ -156,6 +157,7 @@ export const longRead = { minLines: 3000 }
 /** Tells whether it came to its end; where a change can't be applied, it stops before that one. */
 async function takeLines(reading: Reading): Promise<boolean> {
   const areMany = reading.highestSeq - reading.state.lastSeq >= longRead.minLines
+  if (areMany) noteInStep(reading.ctx.libraryId, false)
   return areMany ? holdAside(() => takeInSlices(reading, 'long')) : takeInSlices(reading, 'short')
 }
 

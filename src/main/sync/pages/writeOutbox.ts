@@ -96,6 +96,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
     if (run.state !== 'running') break
     await letOthersIn()
   }
+  notes.isCutShort = run.state === 'cut short'
   reportHeldBack(run)
   for (const page of run.pages) await trySending(ctx, page, notes)
 }
