@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createBlock, getBlocks, updateBlock } from '../library/blocks/blocks.ts'
 import { createNote } from '../library/notes.ts'
-import { createPrompt, getPrompts } from '../library/prompts/prompts.ts'
+import { createPrompt, getPromptFilesWithText, getPrompts } from '../library/prompts/prompts.ts'
+import { saveSkill } from '../library/prompts/skills.ts'
 import { createVariable, getVariables } from '../library/variables/variables.ts'
 import { deletedLibraryNotifications } from '../sync/answers/notifications.ts'
 import { recordFileBytes, recordPath } from '../sync/format/records.ts'
@@ -21,6 +22,10 @@ test('who was removed takes along what is only here, with all that it needs', as
   createBlock({ ...block, name: 'Untouched', content: 'x' }, TEAM)
   createVariable({ name: 'who', value: 'Eva' }, TEAM)
   createVariable({ name: 'other', value: 'x' }, TEAM)
+  createVariable({ name: 'team', value: 'Sales' }, TEAM)
+  const prompt = { description: '', promptType: 'User Prompt', tags: [] }
+  const document = { ...prompt, name: 'Rules', format: 'markdown', staticText: 'Be kind.' } as const
+  const rules = createPrompt({ ...document, saveMode: 'static' }, TEAM)
   const { memberId } = dan
   const handOver = [
     { type: 'set-role', memberId, role: 'owner' } as const,
@@ -33,16 +38,18 @@ test('who was removed takes along what is only here, with all that it needs', as
   // Written, and even sent, before this computer hears that it is out.
   updateBlock(known.id, { content: 'after' }, TEAM)
   await sync()
-  const prompt = { description: '', promptType: 'User Prompt', tags: [] }
   const blockRefs = [{ blockId: used.id, includeName: true, includeType: true }]
   const { id } = createPrompt({ ...prompt, name: 'New', saveMode: 'dynamic', blockRefs }, TEAM)
   createNote('prompt', id, { content: 'mine' }, TEAM)
+  const skillMd = '---\nname: reply\ndescription: For {{team}}\n---\nSee rules.md'
+  const files = [{ path: 'rules.md', documentId: rules.id }]
+  saveSkill({ skillMd, files }, TEAM)
   const revoke = { type: 'revoke-device', deviceId: pc.deviceId } as const
   const { record } = nextVersion(lib, handedOver, byPc(danPc.keys), [revoke])
   put(recordPath(record), recordFileBytes(record))
   assert.ok((await sync()).includes('cut-off'))
   const told = listIssues(TEAM).find(({ code }) => code === 'cut-off')
-  assert.match(told!.message, /is only here \(Known and New\)\./)
+  assert.match(told!.message, /is only here \(Known, New and reply\)\./)
 
   await copyUnshared(TEAM)
   assert.deepEqual(
@@ -52,11 +59,16 @@ test('who was removed takes along what is only here, with all that it needs', as
       ['Known', 'after'],
     ],
   )
-  const [copy] = getPrompts('local')
-  assert.equal(copy.name, 'New')
+  const copies = getPrompts('local')
+  assert.deepEqual(
+    copies.map(({ name }) => name),
+    ['Rules', 'New', 'reply'],
+  )
+  const [file] = getPromptFilesWithText(copies[2].id, 'local') ?? []
+  assert.equal(file.text, 'Be kind.')
   assert.deepEqual(
     getVariables('local').map(({ name }) => name),
-    ['who'],
+    ['team', 'who'],
   )
   assert.ok(!(await sync()).includes('cut-off'))
 })

@@ -6,6 +6,7 @@
 import type { ImportSummary } from '../../shared/schemas/bundles.ts'
 import { readingKey } from '../../shared/text/readingKey.ts'
 import { extractVariableNames } from '../../shared/text/variables.ts'
+import { skillVariableNames } from '../../shared/text/variableUsage.ts'
 import { readAttachment } from '../library/attachments.ts'
 import { UNREADABLE } from '../storage/encryption.ts'
 import type { MemberListRecord } from '../sync/format/records.ts'
@@ -14,6 +15,7 @@ import { BUNDLE_FORMAT, type BundleList, type Entry } from './bundle.ts'
 import { importBundleMerge } from './import/merge.ts'
 import type { BundleKind, CarriedFile } from './kinds/kind.ts'
 import { BUNDLE_KINDS } from './kinds/kinds.ts'
+import { isSkill } from './kinds/prompts.ts'
 import { dropBundleFiles, takeBundle } from './read/readBundle.ts'
 import { listRows } from './write/listRows.ts'
 import { withExportSnapshot } from './write/writeWorkspaceBundle.ts'
@@ -63,11 +65,10 @@ async function collect(libraryId: string, wanted: Set<string>, source: Source) {
   }
 }
 
-/** Lists whose entries belong to a block or a prompt, with the column that names it. */
+/** Lists whose entries belong to a block or a prompt and need nothing else, with the column that names it. */
 const OWNERS = new Map<BundleList, string>([
   ['blockVersions', 'block_id'],
   ['promptVersions', 'prompt_id'],
-  ['skillFiles', 'prompt_id'],
   ['promptFileVersions', 'prompt_id'],
   ['notes', 'entity_id'],
   ['expectedOutputs', 'entity_id'],
@@ -100,25 +101,32 @@ async function readEntries(
   return entries
 }
 
-/** The blocks and steps of prompts, the variables in texts, and the folders around them all. */
-function addNeeds({ blocks, prompts, variables, folders }: Lists, wanted: Set<string>) {
+/**
+ * The blocks and steps of prompts, the files of Skills with the documents that they link to, the variables in
+ * texts, and the folders around them all.
+ */
+function addNeeds(lists: Lists, wanted: Set<string>) {
+  const { blocks, prompts, skillFiles, variables, folders } = lists
   const byId = new Map([...blocks, ...prompts, ...variables, ...folders].map((it) => [it.id, it]))
   const variablesOf = Map.groupBy(variables, ({ name }) => readingKey(String(name)))
   const owned = Map.groupBy(blocks, ({ scopedToPromptId }) => scopedToPromptId)
+  const files = Map.groupBy(skillFiles, ({ promptId }) => promptId)
   // A Set's loop also visits what is added to it meanwhile.
   for (const id of wanted) {
     const entry = byId.get(id)
     if (!entry) continue
     const { blockRefs, promptIds, folderId, parentId, content, staticText, value } = entry
     const texts = [content, staticText, value].filter((text) => typeof text === 'string')
+    const names = [
+      ...texts.flatMap(extractVariableNames),
+      ...(isSkill(entry.skill) ? skillVariableNames(String(entry.description), entry.skill) : []),
+    ]
     const needed = [
       ...((blockRefs ?? []) as { blockId: string }[]).map(({ blockId }) => blockId),
       ...((promptIds ?? []) as string[]),
       ...(owned.get(id) ?? []).map((block) => block.id),
-      ...texts
-        .flatMap(extractVariableNames)
-        .flatMap((name) => variablesOf.get(readingKey(name)) ?? [])
-        .map(({ id }) => id),
+      ...(files.get(id) ?? []).flatMap((file) => [file.id, file.linkedPromptId]),
+      ...names.flatMap((name) => variablesOf.get(readingKey(name)) ?? []).map(({ id }) => id),
       folderId,
       parentId,
     ]
