@@ -1,3 +1,4 @@
+import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import {
   createVariableLookup,
   extractVariableNames,
@@ -10,6 +11,7 @@ import {
   variableTokenName,
 } from '../text/variables.ts'
 import { changeParagraphs } from './changeParagraphs.ts'
+import { quotedText } from './lineKinds.ts'
 import { sealPlainSigns } from './pastedText.ts'
 import { seal } from './sealedText.ts'
 import { readInline } from './textGrammar.ts'
@@ -69,8 +71,8 @@ function isMistakable(value: string): boolean {
 }
 
 /**
- * Bold text, code spans and a table's rows end with a line or paragraph. So the values that stand in
- * one get line breaks that markdown doesn't see, and no signs at their ends.
+ * Bold text, code, quotes and a table's rows end with a line or paragraph. So the values that stand
+ * in one get line breaks that markdown doesn't see, and no signs at their ends.
  */
 function inFormats(markdown: string, values: VariableMap): VariableMap {
   const lookup = createVariableLookup(values)
@@ -87,25 +89,32 @@ function inFormats(markdown: string, values: VariableMap): VariableMap {
   if (withInner(extractVariableNames(markdown)).length === 0) return values
 
   const names: string[] = []
-  changeParagraphs(markdown, (paragraph) => {
-    for (const { start, table, end } of renderedBlocks(paragraph)) {
-      names.push(...namesInFormats(paragraph.slice(start, table)))
-      names.push(...extractVariableNames(paragraph.slice(table, end)))
-    }
-    return paragraph
-  })
+  for (const block of markdown.split(BLOCK_BREAK_MARK)) {
+    changeParagraphs(block, (paragraph) => {
+      for (const { start, table, end } of renderedBlocks(paragraph)) {
+        names.push(...namesInFormats(paragraph.slice(start, table)))
+        names.push(...extractVariableNames(paragraph.slice(table, end)))
+      }
+      return paragraph
+    })
+  }
   const changed = new Map(values)
   for (const { name, value } of withInner(names)) {
     const inner = value.includes('](') ? value : value.replace(SIGNS_AT_EDGES, seal)
-    changed.set(name, inner.replaceAll('\n', seal))
+    changed.set(
+      name,
+      inner.replace(/\r\n?|\n/g, () => seal('\n')),
+    )
   }
   return changed
 }
 
 function namesInFormats(markdown: string): string[] {
+  if (quotedText(markdown) !== null) return extractVariableNames(markdown)
   const { text, marks } = readInline(markdown)
-  const { spans } = verbatimParts(text, false)
+  const { code, spans } = verbatimParts(text, false)
+  const verbatim = [...code, ...spans]
   return Array.from(text.matchAll(VARIABLE_TOKEN_RE))
-    .filter(({ index }) => marks[index] !== 0 || isInside(spans, index))
+    .filter(({ index }) => marks[index] !== 0 || isInside(verbatim, index))
     .map(([, inner]) => variableTokenName(inner))
 }

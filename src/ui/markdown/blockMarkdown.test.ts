@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { plainText } from '../../shared/markdown/plainText.ts'
+import { resolveMarkdown } from '../../shared/markdown/resolveMarkdown.ts'
 import { sealedSlot } from '../../shared/markdown/sealedText.ts'
 import { blockHtml } from './blockMarkdown.ts'
 import { documentHtml } from './documentMarkdown.ts'
@@ -70,6 +71,15 @@ for (const [what, markdown, html] of [
   test(`rendered: ${what}`, () =>
     assert.equal(blockHtml(markdown).trim().replaceAll('&quot;', '"'), html))
 }
+
+test('a value of several lines stays in the quote or code where it is filled in', () => {
+  const text = '- a\n\n  ```\n  {{lines}}\n  ```\n\n> {{lines}}'
+  const { preview } = resolveMarkdown(text, new Map([['lines', '1\r\n2']]))
+  assert.equal(
+    blockHtml(preview!.text).replaceAll('\n', ''),
+    '<ul><li><p>a</p><pre><code>1<br>2</code></pre></li></ul><blockquote><p>1<br>2</p></blockquote>',
+  )
+})
 
 test('a row of a table loses nothing, whatever bars stand in it', () => {
   const rows = ['x\\\\|y', 'x\\|y|{{c|d}}', 'Say yes|no|maybe, in a word']
