@@ -61,9 +61,14 @@ test('what Escape takes away comes back with one click, until the screen is left
     await button('Edit block').waitFor()
   }
 
+  // Whoever archives what they are writing in is asked before it goes along.
   await button('Edit block').click()
   await text.waitFor()
   await keyboard.type('But this. ')
+  await page.getByRole('group', { name: 'Tone' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await button('Keep Editing').click()
+  await text.getByText('But this.').click()
   await keyboard.press('Escape')
   await bringBack.waitFor()
   await button('Home').click()
@@ -123,6 +128,12 @@ test('values that were typed for a text come back as well', async (t) => {
     const written = page.getByRole('textbox', { name: field!, exact: true })
     await button(add!).click()
     await written.fill('Well said')
+    if (add === 'Add result') {
+      // Its dock keeps it, closed or open.
+      await button('Expected Output').click()
+      await button('Expected Output').click()
+      assert.equal(await written.inputValue(), 'Well said')
+    }
     await button('Cancel').click()
     await bringBack.click()
     assert.equal(await written.inputValue(), 'Well said')

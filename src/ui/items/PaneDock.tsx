@@ -12,6 +12,8 @@ interface PaneDockProps {
   onOpenChange: (open: boolean) => void
   /** A button in its header. */
   action?: ReactNode
+  /** Something is being written in it: closed, it keeps that, and opens when the keyboard comes to it. */
+  isWriting?: boolean
   /** Holds the least height of the open dock. */
   className: string
   children: ReactNode
@@ -25,6 +27,7 @@ export function PaneDock({
   open,
   onOpenChange,
   action,
+  isWriting = false,
   className,
   children,
 }: PaneDockProps) {
@@ -60,7 +63,14 @@ export function PaneDock({
         </button>
         <div className="absolute inset-y-0 right-10 flex items-center">{action}</div>
       </div>
-      {open && <div className="min-h-0 flex-1 scrolls-4 pb-3">{children}</div>}
+      {(open || isWriting) && (
+        <div
+          onFocusCapture={() => open || onOpenChange(true)}
+          className={open ? 'min-h-0 flex-1 scrolls-4 pb-3' : 'h-0 overflow-hidden'}
+        >
+          {children}
+        </div>
+      )}
     </section>
   )
 }

@@ -134,6 +134,7 @@ export function ExpectedOutputDock({
       count={count}
       open={open}
       onOpenChange={setOpen}
+      isWriting={form === 'open'}
       className="min-h-55"
     >
       {content()}

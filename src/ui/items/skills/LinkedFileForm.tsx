@@ -2,11 +2,12 @@ import { useId, useState } from 'react'
 import { Label } from '../../foundation/controls/Label.tsx'
 import { SearchSelect } from '../../library/SearchSelect.tsx'
 import { linkedDocumentName, newLinkedFile, withLink } from './files.ts'
-import { SkillFileForm, type SkillFileFormProps } from './SkillFileForm.tsx'
+import { SkillFileForm, type SkillFileFormProps, useReturnedFile } from './SkillFileForm.tsx'
 
 /** A document of the library that is also a file of the Skill. */
 export function LinkedFileForm({ edited, documents, ...form }: SkillFileFormProps) {
-  const [documentId, setDocumentId] = useState(edited?.documentId ?? null)
+  const returned = useReturnedFile()
+  const [documentId, setDocumentId] = useState(returned?.content ?? edited?.documentId ?? null)
   const document = documents.find(({ id }) => id === documentId)
   const id = useId()
 
@@ -22,7 +23,7 @@ export function LinkedFileForm({ edited, documents, ...form }: SkillFileFormProp
       edited={edited}
       title={edited ? 'Edit linked document' : 'Link a document'}
       description="Choose a document and the path it appears at in the Skill."
-      hasNewContent={documentId !== (edited?.documentId ?? null)}
+      newContent={documentId === edited?.documentId ? null : documentId}
       finishedFile={finishedFile()}
       before={
         <div className="flex flex-col gap-1.5">

@@ -1,4 +1,11 @@
-import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import {
+  type FormEvent,
+  type ReactNode,
+  type RefObject,
+  useId,
+  useLayoutEffect,
+  useState,
+} from 'react'
 import type { ListedPrompt } from '../../../shared/items.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
@@ -10,10 +17,25 @@ import {
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { Input } from '../../foundation/controls/Input.tsx'
 import { Label } from '../../foundation/controls/Label.tsx'
+import { useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { pathProblemMessage } from './fileRows.ts'
 import type { SkillFileDraft } from './files.ts'
 import { PLAIN_FIELD } from './SkillTextField.tsx'
+
+export const SKILL_FILE = 'file of a Skill'
+
+/** What somebody has typed of a file. */
+export interface TypedFile {
+  path: string
+  /** The text, or the linked document; null: as before. */
+  content: string | null
+}
+
+/** As it was when the dialog was closed, if it is opened to bring that back. */
+export function useReturnedFile(): TypedFile | null {
+  return useReturnedText<TypedFile>(SKILL_FILE)
+}
 
 /** What both kinds of files are edited with. */
 export interface SkillFileFormProps {
@@ -25,17 +47,19 @@ export interface SkillFileFormProps {
   /** Null: the Skill isn't stored yet. */
   skillId: string | null
   documents: readonly ListedPrompt[]
+  /** Holds what isn't done yet; null: nothing is typed. */
+  typed: RefObject<TypedFile | null>
   onDone: (file: SkillFileDraft) => void
   onClose: () => void
 }
 
 interface SharedFormProps
-  extends Pick<SkillFileFormProps, 'open' | 'edited' | 'files' | 'onDone' | 'onClose'> {
+  extends Pick<SkillFileFormProps, 'open' | 'edited' | 'files' | 'typed' | 'onDone' | 'onClose'> {
   title: string
   /** For screen readers. */
   description: string
-  /** Whether the file has other contents than before. */
-  hasNewContent: boolean
+  /** Null: the file has the same contents as before. */
+  newContent: string | null
   /** The file at its path; null while its contents are missing. */
   finishedFile: ((path: string) => SkillFileDraft) | null
   /** Above the path. */
@@ -48,19 +72,24 @@ export function SkillFileForm({
   open,
   edited,
   files,
+  typed,
   onDone,
   onClose,
   title,
   description,
-  hasNewContent,
+  newContent,
   finishedFile,
   before,
   after,
 }: SharedFormProps) {
-  const [path, setPath] = useState(edited?.path ?? '')
+  const returned = useReturnedFile()
+  const [path, setPath] = useState(returned?.path ?? edited?.path ?? '')
   const problem = pathProblemMessage(path, files, edited?.key ?? null)
   const canFinish = path !== '' && problem === null && finishedFile !== null
-  const hasEdits = hasNewContent || path !== (edited?.path ?? '')
+  const hasEdits = newContent !== null || path !== (edited?.path ?? '')
+  useLayoutEffect(() => {
+    typed.current = hasEdits ? { path, content: newContent } : null
+  })
   const { noteFocus } = useLeaveGuard(
     open && hasEdits,
     {
@@ -74,9 +103,7 @@ export function SkillFileForm({
 
   function finish(event: FormEvent) {
     event.preventDefault()
-    if (!canFinish) return
-    onDone(finishedFile(path))
-    onClose()
+    if (canFinish) onDone(finishedFile(path))
   }
   return (
     <form onSubmit={finish} onFocusCapture={noteFocus} className="flex min-h-0 flex-col gap-5">

@@ -10,12 +10,14 @@ import {
 } from '../../foundation/controls/DropdownMenu.tsx'
 import { FieldError } from '../../foundation/controls/FieldError.tsx'
 import { RetryMessage } from '../../foundation/controls/RetryMessage.tsx'
+import { useForgottenText, useOpener } from '../../foundation/state/droppedText.ts'
 import { useLastShown } from '../../foundation/useLastShown.ts'
 import type { SkillDraft } from './draft.ts'
 import { checkDraftFiles, fileRows } from './fileRows.ts'
 import type { SkillFileDraft } from './files.ts'
-import { SkillFileDialog, type SkillFileRequest } from './SkillFileDialog.tsx'
+import { type HeldFile, SkillFileDialog, type SkillFileRequest } from './SkillFileDialog.tsx'
 import { SkillFileEntry } from './SkillFileEntry.tsx'
+import { SKILL_FILE } from './SkillFileForm.tsx'
 import type { SavedFiles } from './useSavedFiles.ts'
 
 interface SkillFilesSectionProps extends SavedFiles, Pick<SkillDraft, 'files' | 'filesSaved'> {
@@ -45,6 +47,8 @@ export const SkillFilesSection = memo(
     const [request, setRequest] = useState<SkillFileRequest | null>(null)
     const { shown, round } = useLastShown(request)
     const titleId = useId()
+    useOpener<HeldFile>(SKILL_FILE, ({ request }) => setRequest(request))
+    useForgottenText(SKILL_FILE)
 
     function finish(file: SkillFileDraft) {
       // The form may have begun anew meanwhile, with other keys.

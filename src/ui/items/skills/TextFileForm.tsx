@@ -20,7 +20,7 @@ export function TextFileForm({ edited, skillId, ...form }: SkillFileFormProps) {
       edited={edited}
       title={edited ? 'Edit file' : 'New file'}
       description="Choose the path of the file and write its text."
-      hasNewContent={text !== null && text !== lastText}
+      newContent={text === lastText ? null : text}
       finishedFile={
         text === null
           ? null

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { apiClient } from '../../foundation/api/apiClient.ts'
 import { useAnswer } from '../../foundation/useAnswer.ts'
 import type { SkillFileDraft } from './files.ts'
+import { useReturnedFile } from './SkillFileForm.tsx'
 
 /** The text of a file in its dialog, read from the library when the form doesn't have it yet. */
 export function useFileText(
@@ -9,7 +10,8 @@ export function useFileText(
   file: SkillFileDraft | null,
   skillId: string | null,
 ) {
-  const [typed, setText] = useState<string | null>(null)
+  const returned = useReturnedFile()
+  const [typed, setText] = useState(returned?.content ?? null)
   const unreadId = file?.text === null ? file.id : null
   const { answer, problem } = useAnswer(
     async () => (skillId && unreadId ? apiClient.prompts.files.get(skillId, unreadId) : null),
@@ -19,7 +21,7 @@ export function useFileText(
   const lastText = unreadId ? stored : (file?.text ?? '')
   return {
     /** Null while it isn't there. */
-    text: typed ?? lastText,
+    text: lastText === null ? null : (typed ?? lastText),
     /** As the file had it before. */
     lastText: lastText ?? '',
     setText,

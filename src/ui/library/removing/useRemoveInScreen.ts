@@ -1,4 +1,4 @@
-import { useScreenHandle } from '../../foundation/state/useScreen.ts'
+import { useScreenGuard, useScreenHandle } from '../../foundation/state/useScreen.ts'
 import { focusedRowKey } from '../../foundation/table/RovingRows.tsx'
 import type { ArtifactEntry } from '../entries/entries.ts'
 import { useRemoveEntries } from './useRemoveEntries.ts'
@@ -14,12 +14,18 @@ interface Pane {
  */
 export function useRemoveInScreen(pane: Pane, entryOf: (id: string) => ArtifactEntry | undefined) {
   const { removeEntries, removeDialog } = useRemoveEntries()
+  const guardPane = useScreenGuard()
 
   function remove(entries: readonly ArtifactEntry[], onRemoved?: () => void) {
-    removeEntries(entries, () => {
-      if (entries.some(({ id }) => id === pane.selectedId)) pane.clearPane()
-      onRemoved?.()
-    })
+    const takesOpenOne = entries.some(({ id }) => id === pane.selectedId)
+    const ask = () =>
+      removeEntries(entries, () => {
+        if (takesOpenOne) pane.clearPane()
+        onRemoved?.()
+      })
+    // What is being written in it would go along.
+    if (takesOpenOne) guardPane(ask)
+    else ask()
   }
   useScreenHandle({
     deleteCurrent() {
