@@ -66,6 +66,8 @@ export function sealValue(value: string): string {
 /** Right beside the stars of bold text, these would keep them from being any. */
 const SIGNS_AT_EDGES = /^(?![*_`~<{|\\&])[\p{P}\p{S}]|(?![*_`~>}|\\])[\p{P}\p{S}]$/gu
 
+const MAY_FORMAT = /[*_`~>|]|^(?: {4}|\t)/
+
 function isMistakable(value: string): boolean {
   return value.includes('\n') || value.search(SIGNS_AT_EDGES) >= 0
 }
@@ -90,7 +92,9 @@ function inFormats(markdown: string, values: VariableMap): VariableMap {
 
   const names: string[] = []
   for (const block of markdown.split(BLOCK_BREAK_MARK)) {
+    if (!block.includes('{{')) continue
     changeParagraphs(block, (paragraph) => {
+      if (!paragraph.includes('{{') || !MAY_FORMAT.test(paragraph)) return paragraph
       for (const { start, table, end } of renderedBlocks(paragraph)) {
         names.push(...namesInFormats(paragraph.slice(start, table)))
         names.push(...extractVariableNames(paragraph.slice(table, end)))
