@@ -51,7 +51,7 @@ test('who was removed takes along what is only here, with all that it needs', as
   const told = listIssues(TEAM).find(({ code }) => code === 'cut-off')
   assert.match(told!.message, /is only here \(Known, New and reply\)\./)
 
-  await copyUnshared(TEAM)
+  await Promise.all([copyUnshared(TEAM), copyUnshared(TEAM)])
   assert.deepEqual(
     getBlocks('local').map(({ name, content }) => [name, content]),
     [

@@ -23,10 +23,17 @@ import { withExportSnapshot } from './write/writeWorkspaceBundle.ts'
 type Source = Parameters<Parameters<typeof withExportSnapshot>[0]>[0]
 type Lists = Record<BundleList, Entry[]>
 
-export async function copyUnshared(
-  libraryId: string,
-  ending?: MemberListRecord,
-): Promise<ImportSummary> {
+const copying = new Map<string, Promise<ImportSummary>>()
+
+/** Whoever asks again meanwhile gets the same copies, not others beside them. */
+export function copyUnshared(libraryId: string, ending?: MemberListRecord): Promise<ImportSummary> {
+  const copies =
+    copying.get(libraryId) ?? copyAll(libraryId, ending).finally(() => copying.delete(libraryId))
+  copying.set(libraryId, copies)
+  return copies
+}
+
+async function copyAll(libraryId: string, ending?: MemberListRecord): Promise<ImportSummary> {
   const wanted = new Set(unsharedItems(libraryId, ending).map(({ id }) => id))
   const bundle = takeBundle(
     await withExportSnapshot((source) => collect(libraryId, wanted, source)),
