@@ -18,19 +18,29 @@ export function requeueRefused(ctx: PassContext) {
   if (lost.length > 0) withTransaction(db, () => resend(db, libraryId, lost))
 }
 
+/** Those whose last line was written by a reader. Every pass asks, and a computer may have written very much. */
 export function refusedItems(ctx: PassContext): ItemKey[] {
   const { libraryId, chain, device } = ctx
-  const first = firstAsReader(ctx)
-  if (!first) return []
+  if (!firstAsReader(ctx)) return []
+  const isByReader = (seq: number) => authorRole(chain, device.deviceId, seq) === 'reader'
+  // All lines between two pins are judged alike.
+  const pins = chain.map((record) => boundaryOf(record, device.deviceId)?.seq ?? 0)
+  const ends = [...new Set([0, ...pins, Number.MAX_SAFE_INTEGER])].sort((a, b) => a - b)
+  const linesBetween = getDb().prepare(`
+    SELECT DISTINCT kind, item_id AS id FROM sync_signed
+    WHERE library_id = ? AND seq > ? AND seq <= ? AND kind IS NOT NULL`)
+  const items = ends.flatMap((through, at) =>
+    at > 0 && isByReader(through) ? linesBetween.all(libraryId, ends[at - 1], through) : [],
+  )
+  const changed = items.filter(({ kind }) => isItemKind(String(kind)))
+  if (changed.length === 0) return []
   return getDb()
     .prepare(`
       SELECT kind, item_id AS id, max(seq) AS seq FROM sync_signed
-      WHERE library_id = ? AND seq > ? AND kind IS NOT NULL GROUP BY kind, item_id`)
-    .all(libraryId, first.seq)
-    .filter(
-      ({ kind, seq }) =>
-        isItemKind(String(kind)) && authorRole(chain, device.deviceId, Number(seq)) === 'reader',
-    ) as ItemKey[]
+      WHERE library_id = ? AND item_id IN (SELECT value ->> 'id' FROM json_each(?))
+      GROUP BY kind, item_id`)
+    .all(libraryId, JSON.stringify(changed))
+    .filter(({ kind, seq }) => isItemKind(String(kind)) && isByReader(Number(seq))) as ItemKey[]
 }
 
 /** The last line that was surely written before this person could only read; null if they always could write. */
