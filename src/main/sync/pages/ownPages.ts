@@ -8,8 +8,9 @@ import { getDb } from '../../storage/database.ts'
 import { withDurableTransaction } from '../../storage/transactions.ts'
 import { patchRow } from '../folder/context.ts'
 import { writeToFolder } from '../folder/files.ts'
-import type { PassContext } from '../folder/passContext.ts'
+import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { pagePath } from '../format/layout.ts'
+import { LocationError } from '../host.ts'
 import { forgetTag } from './pageTags.ts'
 
 export function ownPageNames(libraryId: string): string[] {
@@ -44,9 +45,16 @@ export function saveOwnPage(
  * Puts a page into the folder as it is here. All that was committed reaches the disk first: a computer
  * that forgot a line which others have read would take itself for a second copy.
  */
-export async function sendOwnPage(ctx: PassContext, page: string) {
+export async function putOwnPage(ctx: PassContext, page: string, notes: PassNotes) {
   if (!ctx.writable) return
   withDurableTransaction(getDb(), () => patchRow(ctx, { seq: ctx.row.seq }))
-  const bytes = ownPage(ctx.libraryId, page)!
-  await writeToFolder(ctx, pagePath(ctx.device.deviceId, page), bytes, 'replace')
+  const path = pagePath(ctx.device.deviceId, page)
+  try {
+    await writeToFolder(ctx, path, ownPage(ctx.libraryId, page)!, 'replace')
+  } catch (error) {
+    if (!(error instanceof LocationError)) throw error
+    // The next self-check repeats it. Until then this library isn't in step.
+    if (error.code === 'full') notes.isFull = true
+    else notes.notAvailable.add(path)
+  }
 }

@@ -10,12 +10,12 @@ import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { stopAsCopy } from '../folder/stopAsCopy.ts'
 import { limits, PAGE_FILE_RE, PAGES_DIR, pagePath } from '../format/layout.ts'
 import { type ChangeLine, hasTooManyRows, parsePage, sHash, verifyChange } from '../format/pages.ts'
-import { type ListedFile, LocationError } from '../host.ts'
+import type { ListedFile } from '../host.ts'
 import { boundaryOf } from '../members/authority.ts'
 import { inSlices } from '../slices.ts'
 import { clearIssue, listIssues } from '../store/issues.ts'
 import { isOverdue } from '../store/patience.ts'
-import { ownPage, ownPageNames, sendOwnPage } from './ownPages.ts'
+import { ownPage, ownPageNames, putOwnPage } from './ownPages.ts'
 import { cachedTags, cacheTag } from './pageTags.ts'
 
 /** `files` are all of the folder's. Tells whether this computer may write. */
@@ -49,14 +49,14 @@ export async function selfCheck(
         if (file.size > (copy?.length ?? 0) && !isWaitOver(ctx, file.path)) mayWrite = false
         break
       case 'too-large':
-        if (copy) await putBack(ctx, page, notes)
+        if (copy) await putOwnPage(ctx, page, notes)
         else {
           noteOversized(libraryId, file.path)
           cacheTag(libraryId, file.path, file.tag)
         }
         break
       case 'other':
-        if (copy) await putBack(ctx, page, notes)
+        if (copy) await putOwnPage(ctx, page, notes)
         else cacheTag(libraryId, file.path, file.tag)
         break
       case 'same':
@@ -65,7 +65,7 @@ export async function selfCheck(
         clearIssue(libraryId, 'altered', file.path)
     }
   }
-  for (const page of missing) await putBack(ctx, page, notes)
+  for (const page of missing) await putOwnPage(ctx, page, notes)
   return mayWrite
 }
 
@@ -130,14 +130,4 @@ async function hasForeignLine(
     if (verifyChange(line, device.signPublicKey)) return true
   }
   return false
-}
-
-async function putBack(ctx: PassContext, page: string, notes: PassNotes) {
-  try {
-    await sendOwnPage(ctx, page)
-  } catch (error) {
-    if (!(error instanceof LocationError)) throw error
-    if (error.code === 'full') notes.isFull = true
-    else notes.notAvailable.add(pagePath(ctx.device.deviceId, page))
-  }
 }

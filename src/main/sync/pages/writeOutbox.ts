@@ -13,14 +13,13 @@ import { headOf } from '../folder/context.ts'
 import type { PassContext, PassNotes } from '../folder/passContext.ts'
 import { utcDay } from '../format/pages.ts'
 import type { MemberListRecord } from '../format/records.ts'
-import { LocationError } from '../host.ts'
 import { roleAllows } from '../members/authority.ts'
 import { approvingDeviceOf, type ListedDevice } from '../members/record.ts'
 import { letOthersIn, SLICE_MS } from '../slices.ts'
 import { clearIssue, clearIssuesExcept, raiseIssue } from '../store/issues.ts'
 import { SYNC_MESSAGES } from '../texts/messages.ts'
 import { addLine, continueLines, type OwnLines, saveLines } from './ownLines.ts'
-import { sendOwnPage } from './ownPages.ts'
+import { putOwnPage } from './ownPages.ts'
 import { tallyOf } from './tally.ts'
 
 /** Others get their turn after so many items, or so many bytes. */
@@ -98,7 +97,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
   }
   notes.isCutShort = run.state === 'cut short'
   reportHeldBack(run)
-  for (const page of run.pages) await trySending(ctx, page, notes)
+  for (const page of run.pages) await putOwnPage(ctx, page, notes)
 }
 
 /** Everything from reading a row to storing its line is one transaction. */
@@ -210,14 +209,4 @@ function reportHeldBack({ ctx, role, held, heldNames, tooLarge, damaged, now, st
   )
   report('too-large', tooLarge, areTooLarge({ n: tooLarge, library: library.name }))
   report('damaged', damaged, areDamaged({ n: damaged, library: library.name }))
-}
-
-/** The next self-check repeats what fails here. */
-async function trySending(ctx: PassContext, page: string, notes: PassNotes) {
-  try {
-    await sendOwnPage(ctx, page)
-  } catch (error) {
-    if (!(error instanceof LocationError)) throw error
-    if (error.code === 'full') notes.isFull = true
-  }
 }
