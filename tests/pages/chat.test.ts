@@ -348,6 +348,12 @@ test('a prompt of the library is filled in and run in the chat', async (t) => {
   await page.getByRole('article', { name: 'Reply' }).getByText('OK').waitFor()
   const sent = server.requests[1].body.messages.at(-1).content
   assert.equal(sent, 'Write kindly about *bikes* in src/*.ts.')
+
+  // Archived, it keeps its name there.
+  await backEnd.request('renderer', 'POST', `/prompts/${prompt.id}/archive`)
+  await page.reload()
+  await page.getByRole('button', { name: 'Chat & Browse' }).click()
+  await page.getByText('Ran Article').waitFor()
 })
 
 test('a long chat opens at its end, and its beginning comes as one scrolls up', async (t) => {

@@ -17,6 +17,7 @@ import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
 import { ChatConversation } from './conversation/ChatConversation.tsx'
+import { useRanNames } from './conversation/useRanNames.ts'
 import { ChatList } from './list/ChatList.tsx'
 import { type ChatPanes, chatPaneLayout, readPanes, type SidePane } from './panes.ts'
 import { PromptPanel } from './promptPanel/PromptPanel.tsx'
@@ -115,10 +116,7 @@ export function ChatScreen() {
     }
   }
 
-  const itemName = (id: string) =>
-    [...data.prompts, ...data.archivedPrompts, ...data.blocks, ...data.archivedBlocks].find(
-      (item) => item.id === id,
-    )?.name ?? null
+  const ranName = useRanNames(chat.messages)
 
   const { area, width } = usePaneWidth()
   const { panes, toggle } = usePanes()
@@ -170,7 +168,7 @@ export function ChatScreen() {
                   hasLocalModel={assist?.status?.local.installed ?? true}
                   skills={skills}
                   messageBox={messageBox}
-                  itemName={itemName}
+                  ranName={ranName}
                   onSend={sendDraft}
                   onCopy={copy}
                   onOpenItem={(kind, id) => openItem(kind, id)}

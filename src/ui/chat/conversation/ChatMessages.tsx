@@ -11,14 +11,14 @@ export interface ChatMessagesProps extends Omit<MessageActions, 'onRetry' | 'onA
   chat: OpenChat
   focusMessageBox: () => void
   /** Of a prompt that was run. */
-  itemName: (id: string) => string | null
+  ranName: (id: string) => string | null
 }
 
 const HINT =
   'Type a message below, or choose one of your prompts on the right and select Run in chat. To follow a skill, type / and pick one.'
 
 /** The messages of the open chat. */
-export function ChatMessages({ chat, focusMessageBox, itemName, ...given }: ChatMessagesProps) {
+export function ChatMessages({ chat, focusMessageBox, ranName, ...given }: ChatMessagesProps) {
   const { session, messages, activeId, streamingId, busy, omitted } = chat
   const { list, content, noteScroll } = useFollowedEnd(activeId, messages)
   // Always the same, or every message would be drawn anew with each piece of the last.
@@ -68,7 +68,7 @@ export function ChatMessages({ chat, focusMessageBox, itemName, ...given }: Chat
                 <Fragment key={id}>
                   <MessageView
                     message={message}
-                    ranName={promptId && itemName(promptId)}
+                    ranName={promptId && ranName(promptId)}
                     streaming={isStreaming}
                     summarizing={isStreaming && chat.summarizing}
                     canRetry={!busy && isLast && role === 'assistant' && status !== 'complete'}

@@ -74,11 +74,11 @@ function joinBlocks(blocks: readonly Block[]): string {
 function readBlocks(parent: Element): Block[] {
   const isLine = parent.matches('div, li, li > p:has(+ :is(ul, ol))')
   const blocks: Block[] = []
-  let inline: InlineText = { text: '', marks: [] }
+  let inline: InlineText = { signs: [], marks: [] }
   function endText() {
     const markdown = inlineMarkdown(inline)
     if (markdown) blocks.push({ markdown, isLine })
-    inline = { text: '', marks: [] }
+    inline = { signs: [], marks: [] }
   }
   for (const node of parent.childNodes) {
     if (!(node instanceof Element) || !(node.matches(BLOCKS) || node.querySelector(BLOCKS))) {

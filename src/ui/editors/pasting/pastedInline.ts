@@ -8,13 +8,14 @@ export const SKIPPED =
   'button, head, noscript, script, style, svg, template, title, [hidden], [aria-hidden=true]'
 
 export interface InlineText {
-  text: string
-  /** Of each character, as in `MarkedText`. */
+  /** Each character by itself: a long text would be copied anew with each word that is added. */
+  signs: string[]
+  /** Of each of them, as in `MarkedText`. */
   marks: number[]
 }
 
-export function inlineMarkdown({ text, marks }: InlineText): string {
-  const content = inlineNodes({ text: text.trimEnd(), marks: Uint8Array.from(marks) })
+export function inlineMarkdown({ signs, marks }: InlineText): string {
+  const content = inlineNodes({ text: signs.join('').trimEnd(), marks: Uint8Array.from(marks) })
   return writeText({ content: [{ type: 'paragraph', content }] })
 }
 
@@ -25,10 +26,11 @@ export function addInline(inline: InlineText, node: Node, marks = 0): void {
   if (node.localName === 'br') addText(inline, '\n', marks, true)
   const isOwnLine = node.style.display === 'block'
   if (isOwnLine) endLine(inline)
-  const start = inline.text.length
+  const start = inline.signs.length
   for (const child of node.childNodes) addInline(inline, child, marksOf(node, marks))
-  const signs = signsOf(node, inline.text.slice(start).trim(), inline.text.slice(0, start))
-  if (signs) putSigns(inline, start, signs, marks)
+  const added = inline.signs.slice(start).join('')
+  const signs = signsOf(node, added.trim(), inline.signs[start - 1] ?? '')
+  if (signs) putSigns(inline, added, signs, marks)
   if (isOwnLine) endLine(inline)
 }
 
@@ -39,7 +41,7 @@ function keepsSpaces(element: Element | null): boolean {
 }
 
 function endLine(inline: InlineText) {
-  if (/[^\n]$/.test(inline.text)) addText(inline, '\n', 0, true)
+  if (/[^\n]/.test(inline.signs.at(-1) ?? '')) addText(inline, '\n', 0, true)
 }
 
 function addText(inline: InlineText, text: string, marks: number, keepsSpaces: boolean) {
@@ -47,12 +49,15 @@ function addText(inline: InlineText, text: string, marks: number, keepsSpaces: b
   if (!keepsSpaces) {
     added = text.replace(/[ \t\r\n\f]+/g, ' ')
     // Behind a line break, hard spaces indent the line.
-    if (inline.text === '') added = added.replace(/^[ \u00A0]/, '')
-    else if (/\s$/.test(inline.text)) added = added.replace(/^ /, '')
+    const last = inline.signs.at(-1)
+    if (last === undefined) added = added.replace(/^[ \u00A0]/, '')
+    else if (/\s/.test(last)) added = added.replace(/^ /, '')
   }
   added = added.replaceAll('\u00A0', ' ')
-  inline.text += added
-  for (let count = 0; count < added.length; count += 1) inline.marks.push(marks)
+  for (const sign of added.split('')) {
+    inline.signs.push(sign)
+    inline.marks.push(marks)
+  }
 }
 
 /** The style of an element decides: some programs wrap all that they copy in a <b> that isn't bold. */
@@ -100,24 +105,18 @@ function openable(address: string | null): string | null {
   return isOpenable ? address!.trim().replace(/\s/g, '%20') : null
 }
 
-/** Puts signs around the text from `start` on, but not around the spaces at its ends. */
+/** Puts signs around what was added last, but not around the spaces at its ends. */
 function putSigns(
-  inline: InlineText,
-  start: number,
+  { signs, marks }: InlineText,
+  added: string,
   [before, after]: [string, string],
-  marks: number,
+  mark: number,
 ) {
-  const added = inline.text.slice(start)
-  const first = start + added.length - added.trimStart().length
-  const end = start + added.trimEnd().length
-  const sign = (text: string) => new Array<number>(text.length).fill(marks)
-  const { text } = inline
-  inline.text = text.slice(0, first) + before + text.slice(first, end) + after + text.slice(end)
-  inline.marks = [
-    ...inline.marks.slice(0, first),
-    ...sign(before),
-    ...inline.marks.slice(first, end),
-    ...sign(after),
-    ...inline.marks.slice(end),
-  ]
+  const start = signs.length - added.length
+  const put = (index: number, text: string) => {
+    signs.splice(index, 0, ...text.split(''))
+    marks.splice(index, 0, ...new Array<number>(text.length).fill(mark))
+  }
+  put(start + added.trimEnd().length, after)
+  put(start + added.length - added.trimStart().length, before)
 }
