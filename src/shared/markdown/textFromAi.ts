@@ -67,12 +67,13 @@ export function plainTextFromAi(
 ): string {
   const own = new Set(given.flatMap(wordsOf))
   const isNew = (word: string) => escapesIn(word).length > 0 && !own.has(word)
-  const copied = [...new Set(wordsOf(text).filter(isNew).map(withoutQuotes))]
-  if (copied.length === 0) return text
+  const copied = new Set(wordsOf(text).filter(isNew).map(withoutQuotes))
+  if (copied.size === 0) return text
   const written = new Map<string, string>()
   const asTheyAre = new Set<string>()
   for (const other of readOthers()) {
-    if (!copied.some((word) => other.includes(word))) continue
+    const escaped = other.match(WORD_WITH_ESCAPES) ?? []
+    if (!escaped.some((word) => copied.has(withoutQuotes(word)))) continue
     const words = wordsOf(other)
     const said = wordsOf(writtenText(other))
     if (said.length < words.length) continue // a backslash that breaks a line isn't said
@@ -90,6 +91,7 @@ export function plainTextFromAi(
   })
 }
 
+const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
 const OPENING = /^["'“‘«([]+(?=.)/
 const CLOSING = '"\'”’»)],;:!?.'
 
