@@ -8,8 +8,9 @@ import { useTable } from '../../foundation/table/useTable.ts'
 import { artifactColumns } from '../../library/browser/columns.ts'
 import { narrowEntries } from '../../library/browser/narrowEntries.ts'
 import { useBestFirst } from '../../library/browser/useBestFirst.ts'
-import { toEntries } from '../../library/entries/entries.ts'
+import type { ArtifactEntry } from '../../library/entries/entries.ts'
 import { useEntrySearch } from '../../library/entries/useEntrySearch.ts'
+import { useFolderEntries } from '../../library/entries/useFolderEntries.ts'
 import { promptSetCandidates } from './candidates.ts'
 import { parseTypeSelection, storedTypeSelection, type TypeSelection } from './typeSelection.ts'
 
@@ -20,37 +21,23 @@ const TYPE_FILTER_KEY = 'canvas-palette-type-filter'
 
 /** What can be put on the canvas: blocks, or for a set the prompts of its library. */
 export function usePalette(kind: EntityType, libraryId: string) {
-  const { blocks, prompts, folders } = useAppData()
+  const { prompts, folders } = useAppData()
   const { activeFolderId, activeLibraryId, activeTags, favoriteOnly, minRating } = useAppFilters()
   const hasRatings = useFeature('favoritesRatings')
   const [types, setTypes] = useState(() => parseTypeSelection(readStoredText(TYPE_FILTER_KEY)))
 
+  const here = useFolderEntries(activeFolderId, kind)
   const rows = useMemo(() => {
-    const entries =
-      kind === 'block'
-        ? toEntries(types ? blocks.filter(({ type }) => types.has(type)) : blocks, [])
-        : toEntries([], promptSetCandidates(prompts, libraryId))
-    const inFolder = activeFolderId
-      ? entries.filter(({ folderId }) => folderId === activeFolderId)
-      : entries
+    const steps = new Set<object>(kind === 'prompt' ? promptSetCandidates(prompts, libraryId) : [])
+    const isOffered = ({ type, data }: ArtifactEntry) =>
+      kind === 'prompt' ? steps.has(data) : !types || types.has(type)
     const filters = {
       // The prompts are those of the set's library, whichever one the lists show.
       activeLibraryId: kind === 'block' ? activeLibraryId : null,
       ...{ activeTags, favoriteOnly, minRating, unresolvedOnly: false },
     }
-    return narrowEntries(inFolder, filters, { blocks: {}, prompts: {} })
-  }, [
-    kind,
-    blocks,
-    types,
-    prompts,
-    libraryId,
-    activeFolderId,
-    activeLibraryId,
-    activeTags,
-    favoriteOnly,
-    minRating,
-  ])
+    return narrowEntries(here.filter(isOffered), filters, { blocks: {}, prompts: {} })
+  }, [here, kind, types, prompts, libraryId, activeLibraryId, activeTags, favoriteOnly, minRating])
 
   const table = useTable({
     storageKey: 'canvas-palette',

@@ -80,7 +80,12 @@ function* findBest(
     last?.sources === sources && wanted.includes(last.wanted) ? last.ruledOut : new Set()
   lastLooks.set(items, { sources, wanted, ruledOut })
   const isNamed = ({ name }: ListedItem) => name.includes(wanted)
-  const found = items.filter((item) => isNamed(item) && !known.has(item.key))
+  const found: ListedItem[] = []
+  for (const item of items) {
+    if (found.length >= ENOUGH) break
+    if (isNamed(item) && !known.has(item.key)) found.push(item)
+    yield
+  }
   for (const item of items) {
     if (found.length >= ENOUGH) break
     if (isNamed(item) || known.has(item.key) || ruledOut.has(item)) continue
@@ -91,7 +96,7 @@ function* findBest(
     }
     yield
   }
-  return found.slice(0, ENOUGH)
+  return found
 }
 
 const lastLooks = new WeakMap<
