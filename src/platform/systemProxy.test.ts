@@ -56,12 +56,15 @@ for (const [what, platform, text, expected] of [
 }
 
 test('the environment comes before the system', async () => {
-  const env = { HTTPS_PROXY: proxy, no_proxy: 'a.example, .b.example' }
-  assert.deepEqual(await readSystemProxy(env, 'darwin', async () => mac), {
-    http: null,
-    https: proxy,
-    except: ['a.example', '.b.example'],
-  })
+  const run = async () => mac
+  for (const [env, http, https] of [
+    [{ HTTPS_PROXY: proxy }, null, proxy],
+    [{ https_proxy: 'proxy.example:3128' }, null, proxy],
+    [{ all_proxy: 'socks5h://[::1]:1080', https_proxy: proxy }, 'socks5://[::1]:1080', proxy],
+  ] as const) {
+    const read = readSystemProxy({ ...env, no_proxy: 'a.example, .b.example' }, 'darwin', run)
+    assert.deepEqual(await read, { http, https, except: ['a.example', '.b.example'] })
+  }
 })
 
 for (const [address, except, isProxied] of [

@@ -46,8 +46,12 @@ export function proxyFor(address: URL, proxy: SystemProxy): string | null {
 
 function readEnvironment(env: NodeJS.ProcessEnv): SystemProxy | null {
   const read = (name: string) => env[name] || env[name.toUpperCase()] || null
-  const all = read('all_proxy')
-  const [http, https] = [read('http_proxy') ?? all, read('https_proxy') ?? all]
+  const proxy = (name: string) => {
+    const server = read(name) ?? read('all_proxy')
+    // With "socks5h", the proxy looks up the names: it always does.
+    return server && withScheme(server.replace(/^socks5h:/i, 'socks5:'))
+  }
+  const [http, https] = [proxy('http_proxy'), proxy('https_proxy')]
   if (!http && !https) return null
   return { http, https, except: (read('no_proxy') ?? '').split(/[\s,]+/).filter(Boolean) }
 }
