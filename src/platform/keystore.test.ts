@@ -22,6 +22,8 @@ test('a wrapped text opens again, and only with the key of its account', (t) => 
   assert.throws(() => keystore.unwrap(changed))
 
   if (wrapped.subarray(0, 4).toString() !== 'BWF1') return // the system's own keystore took it
+  const bySystem = Buffer.concat([Buffer.from('BWK1'), wrapped.subarray(4)])
+  assert.throws(() => keystore.unwrap(bySystem), /may be locked/)
   const keyFile = join(home, 'brindlewick', 'account-key')
   assert.equal(statSync(keyFile).mode & 0o777, 0o600)
   const otherHome = join(home, 'other')

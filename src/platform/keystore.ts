@@ -68,6 +68,8 @@ const KEY_LENGTH = 32
 const SERVICE = 'Brindlewick'
 const IF_COPIED =
   'If you copied the data folder from another computer or account, export your library there and import the file here.'
+const KEYSTORE_CLOSED =
+  "The key that opens your library is in this computer's keystore, which doesn't open. It may be locked: unlock it, then start Brindlewick again."
 
 /** Tried with Linux' Secret Service alone. */
 function systemPlace(): KeyPlace {
@@ -91,8 +93,13 @@ function systemPlace(): KeyPlace {
       }
     },
     key() {
-      const secret = entry(account).getSecret()
-      return secret && Buffer.from(secret)
+      try {
+        const secret = entry(account).getSecret()
+        return secret && Buffer.from(secret)
+      } catch (cause) {
+        // Who isn't told so believes that the library is lost.
+        throw Object.assign(new AppError(500, KEYSTORE_CLOSED), { cause })
+      }
     },
     createKey() {
       const key = randomBytes(KEY_LENGTH)
