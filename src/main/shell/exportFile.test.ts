@@ -43,6 +43,10 @@ test('the window’s export is a whole file, or leaves what was there', async (t
   await removeExportDrafts()
   assert.deepEqual(readdirSync(folder), ['a.json', 'b.json'])
 
+  getDb().exec(`CREATE TEMP TRIGGER disk_full BEFORE INSERT ON settings
+    BEGIN SELECT RAISE(FAIL, 'The disk is full'); END`)
+  assert.deepEqual(await exportAs('c.json'), { fileName: 'c.json' }, 'to another disk')
+
   path = join(folder, 'gone')
   await assert.rejects(exportAs('a.json'), /Choose another place/)
 })

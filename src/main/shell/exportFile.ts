@@ -39,7 +39,7 @@ export function installExports(bridge: BridgeHost, choosePath: ChooseDownloadPat
 async function writeExport(libraryId: string, path: string) {
   const draft = join(dirname(path), `.${basename(path)}.part`)
   drafts.add(draft)
-  writeSetting(DRAFTS_KEY, [...drafts])
+  noteDrafts()
   try {
     const file = await open(draft, 'w')
     try {
@@ -54,7 +54,16 @@ async function writeExport(libraryId: string, path: string) {
     throw savingProblem(error) ?? error
   } finally {
     drafts.delete(draft)
-    // Quitting ends an export, and must not open the library again.
-    if (isDbOpen()) writeSetting(DRAFTS_KEY, [...drafts])
+    noteDrafts()
+  }
+}
+
+function noteDrafts() {
+  // Quitting ends an export, and must not open the library again.
+  if (!isDbOpen()) return
+  try {
+    writeSetting(DRAFTS_KEY, [...drafts])
+  } catch {
+    // Where the library's disk is full, people save it to another one.
   }
 }
