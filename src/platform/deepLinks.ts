@@ -1,7 +1,7 @@
 /** Tells the system which program opens addresses of our scheme. Only Linux has been tried. */
 
 import { execFile } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -25,7 +25,13 @@ export async function registerScheme(
   if (readIfThere(path) === entry) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(path, entry)
-  await run('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`], { env })
+  try {
+    await run('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`], { env })
+  } catch (error) {
+    // The next start tries again.
+    rmSync(path)
+    throw error
+  }
 }
 
 export function desktopEntry(scheme: string, command: readonly string[]): string {
