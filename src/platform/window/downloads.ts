@@ -1,8 +1,8 @@
 /** Downloads of the window and of web tabs: the person says where each one goes. */
 
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { copyFile, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, format, join, parse } from 'node:path'
 import type { Session } from './protocol.ts'
 
 /** Answers the path to save a download at, or null to drop it. */
@@ -31,14 +31,19 @@ export async function watchDownloads(
   /** One question at a time. */
   let asking: Promise<unknown> = Promise.resolve()
   const moving = new Set<Promise<void>>()
+  /** Where files are yet to come. */
+  const awaited = new Set<string>()
   browser.on('Browser.downloadWillBegin', async ({ guid, suggestedFilename }) => {
     const completed = new Promise<boolean>((resolve) => finished.set(guid, resolve))
     const cancel = () => browser.send('Browser.cancelDownload', { guid }).catch(() => {})
+    let path: string | null = null
     try {
       const choice = asking.then(() => chooseDownloadPath(suggestedFilename))
       asking = choice.catch(() => {})
-      const path = await choice
+      const chosen = await choice
+      path = chosen && freePath(chosen, awaited)
       if (path === null) await cancel()
+      else awaited.add(path)
       const isWhole = await completed
       if (path !== null) {
         if (!isWhole) throw new Error('The download broke off. Try it again.')
@@ -50,6 +55,7 @@ export async function watchDownloads(
       await cancel()
       onDownloadFailed(suggestedFilename, error as Error)
     }
+    if (path !== null) awaited.delete(path)
     rmSync(join(folder, guid), { force: true })
   })
   browser.on('Browser.downloadProgress', ({ guid, state }) => {
@@ -63,6 +69,16 @@ export async function watchDownloads(
     eventsEnabled: true,
   })
   return () => Promise.allSettled(moving)
+}
+
+/** The dialog asks before a file is replaced, and knows of none that is still coming. */
+function freePath(path: string, awaited: ReadonlySet<string>): string {
+  if (!awaited.has(path)) return path
+  const { dir, name, ext } = parse(path)
+  for (let number = 2; ; number++) {
+    const numbered = format({ dir, name: `${name} (${number})`, ext })
+    if (!awaited.has(numbered) && !existsSync(numbered)) return numbered
+  }
 }
 
 async function moveFile(from: string, to: string) {
