@@ -104,6 +104,28 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   assert.equal(await stored(), `${staticText} (2*3)`)
 })
 
+test('an AI app hands back plain text with a backslash as it was given it', async (t) => {
+  const { call } = await openTestApi(t)
+  const text = 'a\\_b'
+  const { body: block } = await call<Block>('mcp', 'POST /blocks', { ...BLOCK, content: 'a_b' })
+  await call('renderer', `PATCH /blocks/${block.id}`, { content: text })
+  const variable = { name: 'a', value: text, choices: [text] }
+  const { body: made } = await call<Variable>('renderer', 'POST /variables', variable)
+  const notes = `POST /blocks/${block.id}/notes`
+  const { body: note } = await call<Note>('renderer', notes, { content: text })
+  const skillMd = `---\nname: a\ndescription: ${text}\n---\n\nRead\n`
+  const { body: skill } = await call<{ id: string }>('renderer', 'POST /skills', { skillMd })
+
+  const changed = { value: `${text} now`, choices: [text] }
+  const patched = await call<Variable>('mcp', `PATCH /variables/${made.id}`, changed)
+  assert.partialDeepStrictEqual(patched.body, changed)
+  const noted = await call<Note>('mcp', `PATCH /notes/${note.id}`, { content: `${text} now` })
+  assert.equal(noted.body.content, `${text} now`)
+  await call('mcp', `PUT /skills/${skill.id}`, { skillMd: skillMd.replace('Read', 'Write') })
+  const { body: prompt } = await call<Prompt>('mcp', `GET /prompts/${skill.id}`)
+  assert.deepEqual([prompt.description, prompt.staticText], [text, 'Write'])
+})
+
 test('a type or category that an AI writes in other capitals is the one that is there', async (t) => {
   const { call } = await openTestApi(t)
   const block = { name: 'A', type: 'role', content: 'Read' }

@@ -5,7 +5,7 @@
  * window first, save texts as they are to be stored.
  */
 
-import type { Prompt } from '../../shared/items.ts'
+import type { Note, Prompt, Variable } from '../../shared/items.ts'
 import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
 import { plainTextFromAi, textFromAi, wordsOfOthers } from '../../shared/markdown/textFromAi.ts'
 import { once } from '../../shared/once.ts'
@@ -76,9 +76,13 @@ function withListedCategory<Save extends { category?: string }>(save: Save, stor
   return { ...save, category: asListed(category, getConfig().promptTypes) }
 }
 
-export function variableToSave<Save extends Begun<VariablePatch>>(save: Save): Save {
+/** `stored` is one that is there already. */
+export function variableToSave<Save extends Begun<VariablePatch>>(
+  save: Save,
+  stored: Variable | null = null,
+): Save {
   const { value, choices, began } = save
-  const given = [began?.value, began?.choices].flat()
+  const given = [began, stored].flatMap((known) => [known?.value, known?.choices].flat())
   const others = once(editorTexts)
   return {
     ...save,
@@ -99,9 +103,13 @@ export function answersToFill(answers: RuntimeAnswers): RuntimeAnswers {
 }
 
 /** A comment or an expected output. */
-export function remarkToSave<Save extends Begun<Pick<NotePatch, 'content'>>>(save: Save): Save {
+export function remarkToSave<Save extends Begun<Pick<NotePatch, 'content'>>>(
+  save: Save,
+  stored: Note | null = null,
+): Save {
   const { content, began } = save
-  return content === undefined ? save : { ...save, content: plain(content, [began?.content]) }
+  if (content === undefined) return save
+  return { ...save, content: plain(content, [began?.content, stored?.content]) }
 }
 
 export function skillToSave<Save extends Begun<{ skillMd: string }>>(
@@ -109,8 +117,9 @@ export function skillToSave<Save extends Begun<{ skillMd: string }>>(
   id?: string,
   libraryId?: string,
 ): Save {
-  const stored = id === undefined ? undefined : getPrompt(id, libraryId)?.staticText
-  return { ...save, skillMd: plain(save.skillMd, [save.began?.skillMd, stored]) }
+  const stored = id === undefined ? null : getPrompt(id, libraryId)
+  const given = [save.began?.skillMd, stored?.staticText, stored?.description]
+  return { ...save, skillMd: plain(save.skillMd, given) }
 }
 
 /** `given`: what the AI was given in the place of this text. */

@@ -52,7 +52,8 @@ export const commentRoutes = [
   }),
   route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, ({ id, body }) => {
     const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
-    return updateNote(id, remarkToSave(body), libraryId) ?? notFound(NOTE_MISSING)
+    const save = remarkToSave(body, getNote(id, libraryId))
+    return updateNote(id, save, libraryId) ?? notFound(NOTE_MISSING)
   }),
   route('DELETE', '/notes/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('note', id)

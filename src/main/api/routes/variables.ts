@@ -13,6 +13,7 @@ import { unresolvedNews } from '../../library/variables/variableReports.ts'
 import {
   createVariable,
   deleteVariable,
+  getVariable,
   updateVariable,
 } from '../../library/variables/variables.ts'
 import { RUNTIME_HISTORY_PATH } from '../accessRules.ts'
@@ -71,7 +72,8 @@ export const variableRoutes = [
   ),
   route('PATCH', '/variables/:id', { body: withBegan(VariablePatchSchema) }, ({ id, body }) => {
     const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
-    return updateVariable(id, variableToSave(body), libraryId) ?? notFound(NOT_FOUND)
+    const save = variableToSave(body, getVariable(id, libraryId))
+    return updateVariable(id, save, libraryId) ?? notFound(NOT_FOUND)
   }),
   route('DELETE', '/variables/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('variable', id)

@@ -52,6 +52,14 @@ export function getVariables(libraries: Libraries = PERSONAL_LIBRARY_ID): Variab
     .map(rowToVariable)
 }
 
+/** Null when the library has no such variable. */
+export function getVariable(id: string, libraryId = PERSONAL_LIBRARY_ID): Variable | null {
+  const row = getDb()
+    .prepare('SELECT * FROM variables WHERE id = ? AND workspace_id = ?')
+    .get(id, libraryId)
+  return row ? rowToVariable(row) : null
+}
+
 export function rowToLibraryVariable(row: Row): LibraryVariable {
   return { ...rowToVariable(row), libraryId: String(row.workspace_id) }
 }
@@ -145,7 +153,7 @@ export function updateVariable(
   libraryId = PERSONAL_LIBRARY_ID,
 ): Variable | null {
   const db = getDb()
-  const stored = findVariable(db, id, libraryId)
+  const stored = getVariable(id, libraryId)
   if (!stored) return null
   if (stored.unreadable) {
     throw new UnreadableError(
@@ -186,7 +194,7 @@ export function updateVariable(
 
 export function deleteVariable(id: string, libraryId = PERSONAL_LIBRARY_ID) {
   const db = getDb()
-  if (!findVariable(db, id, libraryId)) return
+  if (!getVariable(id, libraryId)) return
   withTransaction(db, () => {
     assertCanWrite(db, libraryId)
     db.prepare('DELETE FROM variables WHERE id = ?').run(id)
@@ -225,13 +233,6 @@ function assertNameIsFree(db: DatabaseSync, libraryId: string, name: string, own
   if (others.some((row) => readingKey(String(row.name)) === key)) {
     throw new DuplicateVariableNameError(name)
   }
-}
-
-function findVariable(db: DatabaseSync, id: string, libraryId: string): Variable | null {
-  const row = db
-    .prepare('SELECT * FROM variables WHERE id = ? AND workspace_id = ?')
-    .get(id, libraryId)
-  return row ? rowToVariable(row) : null
 }
 
 function storedColumns(variable: Variable) {
