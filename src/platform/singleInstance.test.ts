@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
@@ -48,4 +49,23 @@ test('a start that comes while the other copy quits takes its place', async (t) 
   const next = await start
   assert.ok(next)
   next.release()
+})
+
+test('a start doesn’t wait for ever for a copy that stands still', async (t) => {
+  const dataFolder = mkdtempSync(join(tmpdir(), 'instance-'))
+  t.after(() => rmSync(dataFolder, { recursive: true }))
+  const holder = await acquireSingleInstance(dataFolder, [], () => assert.fail())
+  assert.ok(holder)
+  const address = join(dataFolder, 'silent')
+  const silent = createServer().listen(address)
+  t.after(() => {
+    silent.close()
+    holder.release()
+  })
+  await once(silent, 'listening')
+  writeFileSync(join(dataFolder, 'instance-address'), address)
+  await assert.rejects(
+    acquireSingleInstance(dataFolder, [], () => assert.fail(), 50),
+    /another copy is using it and does not answer/,
+  )
 })

@@ -25,15 +25,16 @@ export async function acquireSingleInstance(
   dataFolder: string,
   args: readonly string[],
   onSecondStart: (args: string[]) => void,
+  patienceMs = PATIENCE_MS,
 ): Promise<SingleInstance | null> {
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
   const addressFile = join(dataFolder, 'instance-address')
-  for (let tries = HAND_OVER_TRIES; ; tries--) {
+  for (const deadline = performance.now() + patienceMs; ; await wait(100)) {
     const lock = takeLock(join(dataFolder, LOCK_FILE))
     if (lock) return hold(lock, addressFile, onSecondStart)
-    if (await handOver(addressFile, args)) return null
-    if (tries === 0) throw new Error('another copy is using it and does not answer')
-    await wait(100)
+    const timeLeft = deadline - performance.now()
+    if (timeLeft <= 0) throw new Error('another copy is using it and does not answer')
+    if (await handOver(addressFile, args, timeLeft)) return null
   }
 }
 
@@ -71,8 +72,8 @@ export function isDataFolderInUse(dataFolder: string): boolean {
 }
 
 const LOCK_FILE = 'instance-lock'
-/** Ten a second: quitting takes a while when it puts an update in place. */
-const HAND_OVER_TRIES = 200
+/** The other copy may be opening a large library, or quitting and putting an update in place. */
+const PATIENCE_MS = 60_000
 const SQLITE_BUSY = 5
 
 /** A connection that nobody refers to is collected, and its lock with it. */
@@ -129,10 +130,16 @@ async function listen(address: string, onSecondStart: (args: string[]) => void):
   return server
 }
 
-/** False while nobody takes the arguments: the other copy may be starting, or about to end. */
-async function handOver(addressFile: string, args: readonly string[]): Promise<boolean> {
+/** False while nobody takes the arguments: the other copy may be starting, about to end, or stuck. */
+async function handOver(
+  addressFile: string,
+  args: readonly string[],
+  patienceMs: number,
+): Promise<boolean> {
   try {
     const socket = connect(readFileSync(addressFile, 'utf8'))
+    // The system takes the connection also for a program that stands still.
+    socket.setTimeout(patienceMs, () => socket.destroy())
     socket.end(JSON.stringify(args))
     return Buffer.concat(await socket.toArray()).toString() === 'taken'
   } catch {
