@@ -24,8 +24,6 @@ import { notePartTimes } from './schema/partTimes.ts'
 const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
 /** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
 const PAGE_CACHE_KIB = 64 * 1024
-/** Of each page that a statement changes, the old one is kept: in a file, that takes a fifth of a long write. */
-const UNDO_IN_MEMORY = 'PRAGMA temp_store = MEMORY'
 const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
 const OWNER_WRITES = 0o200
 
@@ -41,11 +39,15 @@ export function getDb(): DatabaseSync {
   return shared
 }
 
-/** Another connection that writes, for `longTransaction.ts`. */
+/**
+ * Another connection that writes, for `longTransaction.ts`. Of each page that a statement changes, the old one
+ * is kept: in a file, that takes a fifth of a long write. Never in memory on the shared connection: there, each
+ * statement in a transaction inside another one would go through all that were kept before it.
+ */
 export function openAside(): DatabaseSync {
   const db = new Connection(dbFilePath())
   db.exec(`
-    ${UNDO_IN_MEMORY};
+    PRAGMA temp_store = MEMORY;
     PRAGMA synchronous = NORMAL;
     PRAGMA wal_autocheckpoint = 0;
     PRAGMA cache_size = -${PAGE_CACHE_KIB / 4};
@@ -168,7 +170,6 @@ function freeCompanions(path: string) {
 
 function applyPragmas(db: DatabaseSync) {
   db.exec(`
-    ${UNDO_IN_MEMORY};
     PRAGMA journal_mode = WAL;
     PRAGMA synchronous = NORMAL;
     PRAGMA journal_size_limit = ${JOURNAL_SIZE_LIMIT_BYTES};

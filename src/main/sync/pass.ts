@@ -31,8 +31,8 @@ export async function syncLibrary(libraryId: string): Promise<SyncStatus | null>
     // The status says so, and how it goes on.
     if (heldDeviceId() === null && lostDeviceIdIn(libraryId)) return getSyncStatus(libraryId)
     try {
-      const { isCutShort } = await runPass(loadContext(libraryId))
-      noteInStep(libraryId, !isCutShort)
+      const { hasMoreToSend } = await runPass(loadContext(libraryId))
+      noteInStep(libraryId, !hasMoreToSend)
     } catch (error) {
       // Taken off this computer meanwhile, it has nothing left to fail.
       if (!getLibrary(libraryId)) return null
@@ -49,7 +49,7 @@ export async function runPass(ctx: PassContext): Promise<PassNotes> {
     notAvailable: new Set(),
     offline: false,
     isFull: false,
-    isCutShort: false,
+    hasMoreToSend: false,
     isOtherLibrary: false,
     deletedBy: null,
     leaves: [],

@@ -36,8 +36,8 @@ export type PassNotes = {
   offline: boolean
   /** The folder had no space left for a file. */
   isFull: boolean
-  /** More waits here than one pass writes. */
-  isCutShort: boolean
+  /** More waits here than one pass writes, or the folder takes nothing. */
+  hasMoreToSend: boolean
   /** Another library lies where this one's folder was. */
   isOtherLibrary: boolean
   /** The library was deleted for everyone, by the person of this name. */

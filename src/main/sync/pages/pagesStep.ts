@@ -5,6 +5,7 @@ import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { mergeImportedCopies } from '../changes/importedCopies.ts'
 import { followReturned } from '../changes/leaving.ts'
 import { partMovedEdits } from '../changes/movedEdits.ts'
+import { waitingCount } from '../changes/outbox.ts'
 import { makeRoom } from '../changes/ownIds.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
 import type { ChangePayload } from '../changes/payload.ts'
@@ -70,6 +71,9 @@ export const pagesStep: PassStep = async (ctx, notes) => {
       await takePassedOver(ctx, view, files, isMissed)
     }
     if (ctx.row.stopped === 'rejoin') patchRow(ctx, { stopped: null })
+  } else if (me.member.role !== 'reader') {
+    // A reader's stars may wait for good.
+    notes.hasMoreToSend = waitingCount(getDb(), ctx.libraryId) > 0
   }
   // Readers may have a folder that they can't write to.
   if (mayWrite) await bringBackTaken(ctx, view, files)

@@ -12,6 +12,7 @@ import { getPrompt, getPrompts } from '../../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { getSyncStatus } from '../answers/syncStatus.ts'
 import { enqueueNew, waitingCount } from '../changes/outbox.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { limits, PAGE_LIMIT_BYTES, pagePath, ZERO64 } from '../format/layout.ts'
@@ -219,6 +220,7 @@ test('while the folder is read-only, changes wait here and those of the others a
     return { ok: true, writable: false, message: 'It is read-only.' }
   })
   assert.deepEqual([await sync(), waiting(), getFolders(TEAM).length], [['read-only'], 1, 2])
+  assert.equal(getSyncStatus(TEAM).state, 'syncing')
   mock.restore()
   assert.deepEqual([await sync(), waiting(), written()[0].lines.length], [[], 0, 2])
 })

@@ -95,7 +95,7 @@ export async function writeOutbox(ctx: PassContext, me: ListedDevice, notes: Pas
     if (run.state !== 'running') break
     await letOthersIn()
   }
-  notes.isCutShort = run.state === 'cut short'
+  notes.hasMoreToSend = run.state === 'cut short'
   reportHeldBack(run)
   for (const page of run.pages) await putOwnPage(ctx, page, notes)
 }
