@@ -30,18 +30,19 @@ test('own examples are the latest blocks of the type that the person wrote', () 
   const blocks = [
     block('older', { updatedAt: '2030-01-01' }),
     block('b', { name: ' ' }),
-    block('a', { type: ' Role ' }),
+    block('a', { type: ' Role ', content: '{{! for Mara }}\nText of a, 2\\*3' }),
     block('edited'),
     block('other type', { type: 'role' }),
     block('other library', { libraryId: 'team' }),
     block('archived', { archivedAt: '2031-01-01' }),
     block('embedded', { scopedToPromptId: 'p' }),
     block('blank', { content: ' \n' }),
+    block('a note', { content: '{{! to do }}' }),
     block('from a pack', { tags: ['x', ' starter PACK'] }),
   ]
   const choice = { blockType: 'Role ', editingId: 'edited' }
   assert.deepEqual(chooseOwnExamples(set, blocks, choice), [
-    { name: 'a', text: 'Text of a' },
+    { name: 'a', text: 'Text of a, 2*3' },
     { name: 'Untitled block', text: 'Text of b' },
     { name: 'older', text: 'Text of older' },
   ])

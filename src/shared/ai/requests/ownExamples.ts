@@ -2,7 +2,9 @@
 import { compareCodeUnits } from '../../compareCodeUnits.ts'
 import { cutText } from '../../cutText.ts'
 import { type Block, PERSONAL_LIBRARY_ID } from '../../items.ts'
+import { writtenText } from '../../markdown/writtenText.ts'
 import { isPackTag } from '../../packs.ts'
+import { stripComments } from '../../text/comments.ts'
 import type { AiInstructionSet } from '../instructions/instructionSet.ts'
 
 export type OwnExample = { name: string; text: string }
@@ -36,7 +38,7 @@ export function chooseOwnExamples(
   const type = choice.blockType.trim()
   if (!ownExamples.enabled || type === '') return []
   const libraryId = choice.libraryId ?? PERSONAL_LIBRARY_ID
-  return candidates
+  const latest = candidates
     .filter(
       (block) =>
         block.libraryId === libraryId &&
@@ -44,15 +46,21 @@ export function chooseOwnExamples(
         block.id !== choice.editingId &&
         !block.archivedAt &&
         !block.scopedToPromptId &&
-        block.content.trim() !== '' &&
         !block.tags.some(isPackTag),
     )
     .sort((a, b) => compareCodeUnits(b.updatedAt, a.updatedAt) || compareCodeUnits(a.id, b.id))
-    .slice(0, ownExamples.count)
-    .map(({ name, content }) => ({
+  const examples: OwnExample[] = []
+  for (const { name, content } of latest) {
+    if (examples.length === ownExamples.count) break
+    // A hidden comment is a note of the person's own, and no part of how the block reads.
+    const text = writtenText(stripComments(content))
+    if (text.trim() === '') continue
+    examples.push({
       name: name.trim() || 'Untitled block',
-      text: truncateOwnExample(content, ownExamples.maxChars),
-    }))
+      text: truncateOwnExample(text, ownExamples.maxChars),
+    })
+  }
+  return examples
 }
 
 /** Cuts a long example where it does least harm: after a sentence or a line, else after a word. */
