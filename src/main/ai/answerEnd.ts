@@ -33,8 +33,8 @@ export function answerEnd(
 export function checkAnswer(request: GenerateRequest, { text, usage, end }: GenerateResult) {
   const { provider, allowEmpty, rejectCutOff } = request
   const { label } = AI_PROVIDERS[provider]
-  const fail = (message: string, isRefusal = false) => {
-    throw new AiProviderError(400, message, { usage, isRefusal })
+  const fail = (message: string, refusal?: { isRefusal: true; noted: string }) => {
+    throw new AiProviderError(400, message, { usage, ...refusal })
   }
   if (!allowEmpty && text.trim() === '') fail(emptySentence(label, end))
   // In a chat, a refusal is a reply like any other.
@@ -42,7 +42,8 @@ export function checkAnswer(request: GenerateRequest, { text, usage, end }: Gene
     const words = text.trim()
     const quoted =
       cutText(words, QUOTED_REFUSAL_LENGTH) + (words.length > QUOTED_REFUSAL_LENGTH ? '…' : '')
-    fail(`${label} declined this text: “${quoted}” ${CHANGE_OR_CHOOSE}`, true)
+    const noted = `${label} declined this text.`
+    fail(`${label} declined this text: “${quoted}” ${CHANGE_OR_CHOOSE}`, { isRefusal: true, noted })
   }
   if (!rejectCutOff || end === 'whole') return
   fail(

@@ -54,11 +54,11 @@ async function answerWhole(
       if (gone.aborted) logAiRequest({ ...logged, outcome: 'stopped', durationMs })
       throw error
     }
-    const { status, message, reachedProvider, usage } = error
+    const { status, noted, reachedProvider, usage } = error
     logAiRequest({ ...logged, outcome: 'failed', status, durationMs })
     if (reachedProvider) {
       const counts = usage ? resolveTokenCounts(usage, request, '') : NO_COUNTS
-      recordAiRun({ ...logged, ...counts, outcome: 'failed', errorMessage: message, durationMs })
+      recordAiRun({ ...logged, ...counts, outcome: 'failed', errorMessage: noted, durationMs })
     }
     throw error
   }
@@ -94,11 +94,11 @@ async function streamAnswer(listener: Listener<AssistStreamEvent>, assist: Prepa
     const reply = replyOf(assist, text, run.id)
     listener.send({ type: 'done', ...reply, ...partOnly(end), ...timings })
   } catch (error) {
-    const { status, message, usage, isRefusal } = providerErrorFor(error)
+    const { status, message, usage, isRefusal, noted } = providerErrorFor(error)
     const durationMs = Math.round(performance.now() - startedAt)
     const isCounted = usage !== undefined || heard.text !== ''
     const counts = isCounted ? resolveTokenCounts(usage ?? {}, request, heard.text) : NO_COUNTS
-    finishAiRun(run.id, { ...counts, durationMs, failed: true, errorMessage: message })
+    finishAiRun(run.id, { ...counts, durationMs, failed: true, errorMessage: noted })
     logAiRequest({ ...logged, outcome: 'failed', status, durationMs })
     listener.send({ type: 'error', status, message, ...(isRefusal && { isRefusal }) })
   }

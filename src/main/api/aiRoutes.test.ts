@@ -218,6 +218,14 @@ test('a failure while it writes is the last event, and ends the run', async (t) 
     tokensEstimated: true,
   })
   assert.match(lastAiLine() ?? '', /for a block, failed, HTTP 400, \d+ ms$/)
+
+  // The person reads the model's words, and the log keeps none of them.
+  server.play({ says: ['Not about Falcon.'], finish: 'refusal' })
+  assert.match(
+    await (await stream(api, rewrite)).text(),
+    /declined this text: “Not about Falcon\.”/,
+  )
+  assert.equal(listAiRuns().at(-1)?.errorMessage, 'OpenAI declined this text.')
 })
 
 test('what can’t be sent is answered as JSON, and is no run', async (t) => {

@@ -11,6 +11,7 @@ type ProviderErrorFacts = {
   usage?: ReportedUsage | undefined
   tooLong?: TooLong
   isRefusal?: boolean
+  noted?: string
 }
 
 export class AiProviderError extends AppError {
@@ -22,17 +23,26 @@ export class AiProviderError extends AppError {
   readonly tooLong: TooLong | undefined
   /** What came of the answer says only that there will be none. */
   readonly isRefusal: boolean
+  /** The message for the log of AI runs, which keeps nothing of texts and answers. */
+  readonly noted: string
 
   constructor(
     status: 400 | 408 | 409 | 503,
     message: string,
-    { reachedProvider = true, usage, tooLong, isRefusal = false }: ProviderErrorFacts = {},
+    {
+      reachedProvider = true,
+      usage,
+      tooLong,
+      isRefusal = false,
+      noted = message,
+    }: ProviderErrorFacts = {},
   ) {
     super(status, message)
     this.reachedProvider = reachedProvider
     this.usage = usage
     this.tooLong = tooLong
     this.isRefusal = isRefusal
+    this.noted = noted
   }
 }
 
