@@ -12,3 +12,15 @@ export function inSlicesOf(
     end = performance.now() + milliseconds
   }
 }
+
+const SLICE_MS = 8
+
+/** Takes all steps of long work, with others' turns in between. */
+export async function takeSteps<Result>(steps: Generator<void, Result>): Promise<Result> {
+  const pause = inSlicesOf(SLICE_MS)
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+    await pause()
+  }
+}

@@ -15,6 +15,7 @@ import { type Bytes, type OnRow, parseJsonChunks } from '../bundles/json/parseJs
 import { dropBundleFiles, HeldAttachments } from '../bundles/read/readBundle.ts'
 import { validateBundle } from '../bundles/read/validateBundle.ts'
 import { withExportSnapshot, writeWorkspaceBundle } from '../bundles/write/writeWorkspaceBundle.ts'
+import { takeSteps } from '../pace.ts'
 import { diskProblem } from '../storage/diskProblems.ts'
 import { listLibraries } from '../storage/libraries.ts'
 import { wipePerson } from '../sync/format/keys.ts'
@@ -127,7 +128,9 @@ export async function readLibraryOf(place: Place, libraryId: string): Promise<Fo
     const { document } = await readContents(place, keepWanted)
     const found = document.libraries.find((library) => library.libraryId === libraryId)
     if (!found) throw new BackupError('libraryNotInBackup')
-    const bundle = unlessUnreadable(() => validateBundle(found.bundle, 'backup'))
+    const bundle = await takeSteps(validateBundle(found.bundle, 'backup')).catch(() => {
+      throw new BackupError('unreadable')
+    })
     return {
       kind: found.kind,
       name: found.name,
@@ -220,12 +223,4 @@ const countRow: OnRow = (path, value) => {
 
 function countOf(list: unknown): number {
   return Array.isArray(list) ? list.filter((counts) => counts === true).length : 0
-}
-
-function unlessUnreadable<Result>(read: () => Result): Result {
-  try {
-    return read()
-  } catch {
-    throw new BackupError('unreadable')
-  }
 }

@@ -134,6 +134,8 @@ async function tryOnce<Result>(
     const steps = inside(() => write(own))
     for (;;) {
       const { done, value } = inside(() => steps.next())
+      await pause()
+      if (!isOpen) return null
       if (done) {
         // What follows the commit may write, and undoes nothing any more.
         giveWay = null
@@ -142,8 +144,6 @@ async function tryOnce<Result>(
         transaction.commit()
         return { result: value }
       }
-      await pause()
-      if (!isOpen) return null
     }
   } catch (error) {
     undo()

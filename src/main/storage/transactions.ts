@@ -8,10 +8,10 @@ import { changeStamp, runWithoutClient } from './requestContext.ts'
 
 type Callback = () => void
 
-/** A long write that yields now and then, where others may have their turn. */
+/** Long work that yields now and then, where others may have their turn. */
 export type Steps<Result> = Generator<void, Result>
 
-/** Takes all steps of a write in one go. */
+/** Takes all of them in one go. */
 export function finish<Result>(steps: Steps<Result>): Result {
   for (;;) {
     const { done, value } = steps.next()

@@ -1,6 +1,8 @@
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { JsonSyntaxError } from '../../../shared/json/splitter.ts'
 import { dropAttachment, holdAttachment, type WaitingFile } from '../../library/attachments.ts'
+import { takeSteps } from '../../pace.ts'
+import { finish } from '../../storage/transactions.ts'
 import { type Bundle, BundleImportError, type BundleSource } from '../bundle.ts'
 import { type Bytes, type OnRow, parseJsonChunks } from '../json/parseJsonChunks.ts'
 import { validateBundle } from './validateBundle.ts'
@@ -25,7 +27,8 @@ export async function readBundleChunks(
       onRow: (path, row) => attachments.take(path, row),
       drainOnError,
     })
-    return { ...validateBundle(value, source), attachments: attachments.files }
+    const bundle = await takeSteps(validateBundle(value, source))
+    return { ...bundle, attachments: attachments.files }
   } catch (error) {
     dropFiles(attachments.files)
     throw error instanceof JsonSyntaxError
@@ -54,7 +57,7 @@ export function takeBundle(value: unknown, source: BundleSource = 'file'): Bundl
         attachments.take(['attachments', at], row),
       )
     }
-    return { ...validateBundle(value, source), attachments: attachments.files }
+    return { ...finish(validateBundle(value, source)), attachments: attachments.files }
   } catch (error) {
     dropFiles(attachments.files)
     throw error

@@ -2,6 +2,7 @@ import { isAiProviderId } from '../../../shared/ai/providers.ts'
 import { AI_RUN_OUTCOMES, AI_RUN_TARGETS, type AiRun } from '../../../shared/ai/runs.ts'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { dropRetiredFeatureIds } from '../../../shared/settings/features.ts'
+import type { Steps } from '../../storage/transactions.ts'
 import {
   BUNDLE_FORMAT,
   BUNDLE_LISTS,
@@ -22,7 +23,7 @@ type ReadBundle = Omit<Bundle, 'attachments'>
  * Checks a parsed bundle and brings older forms up to date. What passes can be stored, listed,
  * exported and synced; the first problem is told in a sentence.
  */
-export function validateBundle(value: unknown, source: BundleSource = 'file'): ReadBundle {
+export function* validateBundle(value: unknown, source: BundleSource = 'file'): Steps<ReadBundle> {
   if (!isPlainObject(value) || value.brindlewickBundle !== BUNDLE_FORMAT) {
     throw new BundleImportError('That file is not a Brindlewick workspace bundle (v2).')
   }
@@ -43,7 +44,7 @@ export function validateBundle(value: unknown, source: BundleSource = 'file'): R
   // Only the lists are known to be lists so far; the kinds look at their entries.
   const bundle = value as unknown as Bundle
   for (const kind of BUNDLE_KINDS) {
-    bundle[kind.list] = checkEntries(kind, bundle, source)
+    bundle[kind.list] = yield* checkEntries(kind, bundle, source)
     if (source === 'file') kind.checkTogether?.(bundle)
   }
   bundle.aiRuns = checkAiRuns(aiRuns, source)
@@ -91,23 +92,26 @@ function checkLists(value: Entry) {
   }
 }
 
+const ENTRIES_AT_ONCE = 100
+
 /** A backup gives all that can be stored: one entry that can't be never takes the rest with it. */
-function checkEntries(kind: BundleKind, bundle: Bundle, source: BundleSource): Entry[] {
+function* checkEntries(kind: BundleKind, bundle: Bundle, source: BundleSource): Steps<Entry[]> {
   const check = kind.check(bundle, source)
   const ids = new Set<unknown>()
-  const sound = bundle[kind.list].filter((entry) => {
+  const sound: Entry[] = []
+  for (const [at, entry] of bundle[kind.list].entries()) {
+    if (at % ENTRIES_AT_ONCE === 0) yield
     try {
       check(entry)
       if (ids.has(entry.id)) {
         throw new BundleImportError(`Bundle contains the ${kind.thing} "${entry.id}" twice.`)
       }
       ids.add(entry.id)
-      return true
+      sound.push(entry)
     } catch (error) {
       if (source === 'file') throw error
-      return false
     }
-  })
+  }
   const lost = bundle[kind.list].length - sound.length
   if (lost > 0) console.warn(`[backup] left out of ${kind.list}: ${lost} that can't be read`)
   return sound
