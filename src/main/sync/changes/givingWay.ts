@@ -6,7 +6,11 @@ import { deleteBlockCascade } from '../../library/blocks/blocks.ts'
 import { removeFolderRows } from '../../library/folders.ts'
 import { deletePromptCascade } from '../../library/prompts/prompts.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
-import { withoutSyncCapture } from '../../storage/transactions.ts'
+import {
+  type Steps,
+  stepsWithoutSyncCapture,
+  withoutSyncCapture,
+} from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import { fileEarlyArrivals } from './folders.ts'
 import { enqueue, enqueueNew, type ItemKey } from './outbox.ts'
@@ -19,16 +23,21 @@ export const KIND_OF = {
 } as const
 export type Table = keyof typeof KIND_OF
 
+const ROWS_AT_ONCE = 100
+
 /** From those that go to those that stay. */
 type Spare = Record<'prompts' | 'blocks' | 'folders', ReadonlyMap<string, string>>
 
-export function giveWay(db: DatabaseSync, spare: Spare) {
+export function* giveWay(db: DatabaseSync, spare: Spare): Steps<void> {
   for (const table of ['prompts', 'blocks'] as const) {
-    for (const [copy, item] of spare[table]) moveMarks(db, table, copy, item)
+    for (const [copy, item] of spare[table]) {
+      moveMarks(db, table, copy, item)
+      yield
+    }
   }
-  pointTo(db, new Map([...spare.prompts, ...spare.blocks, ...spare.folders]))
+  yield* pointTo(db, new Map([...spare.prompts, ...spare.blocks, ...spare.folders]))
   for (const table of ['prompts', 'blocks', 'folders'] as const) {
-    remove(db, table, [...spare[table].keys()])
+    yield* remove(db, table, [...spare[table].keys()])
   }
 }
 
@@ -78,24 +87,9 @@ const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
  * Whatever names the copies names the items now, and so does the history of prompts. That is nobody's edit:
  * what others have written in it meanwhile counts.
  */
-function pointTo(db: DatabaseSync, items: ReadonlyMap<string, string>) {
+function* pointTo(db: DatabaseSync, items: ReadonlyMap<string, string>): Steps<void> {
   if (items.size === 0) return
-  const changed: ItemKey[] = []
-  withoutSyncCapture(db, () => {
-    for (const [copy, item] of items) changed.push(...fileAgain(db, copy, item))
-    for (const [table, column, kind] of REFERENCES) {
-      const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE id = ?`)
-      const rows = db
-        .prepare(`SELECT id, ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
-        .all()
-      for (const { id, text } of rows) {
-        const next = String(text).replace(ID_RE, (named) => items.get(named) ?? named)
-        if (next === text) continue
-        update.run(next, id)
-        if (kind) changed.push({ kind, id: String(id) })
-      }
-    }
-  })
+  const changed = yield* stepsWithoutSyncCapture(db, nameItems(db, items))
   // The copies themselves are only on their way out.
   const staying = changed.filter(({ id }) => !items.has(id))
   enqueueNew(
@@ -103,6 +97,29 @@ function pointTo(db: DatabaseSync, items: ReadonlyMap<string, string>) {
     PERSONAL_LIBRARY_ID,
     staying.map((key) => ({ ...key, op: 'resend' })),
   )
+}
+
+/** Gives what names other items by that. */
+function* nameItems(db: DatabaseSync, items: ReadonlyMap<string, string>): Steps<ItemKey[]> {
+  const changed: ItemKey[] = []
+  for (const [copy, item] of items) {
+    changed.push(...fileAgain(db, copy, item))
+    yield
+  }
+  for (const [table, column, kind] of REFERENCES) {
+    const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE id = ?`)
+    const rows = db
+      .prepare(`SELECT id, ${column} AS text FROM ${table} WHERE ${column} IS NOT NULL`)
+      .all()
+    for (const { id, text } of rows) {
+      const next = String(text).replace(ID_RE, (named) => items.get(named) ?? named)
+      if (next === text) continue
+      update.run(next, id)
+      if (kind) changed.push({ kind, id: String(id) })
+      yield
+    }
+  }
+  return changed
 }
 
 /** What lay in a folder that has gone already. */
@@ -117,13 +134,16 @@ function fileAgain(db: DatabaseSync, copy: string, item: string): ItemKey[] {
 }
 
 /** Whatever anybody has written in them meanwhile, elsewhere, is newer than this and brings them back. */
-export function remove(db: DatabaseSync, table: Table, ids: readonly string[]) {
+export function* remove(db: DatabaseSync, table: Table, ids: readonly string[]): Steps<void> {
   const kind = KIND_OF[table]
-  const here = ids.filter((id) => isHere(db, table, id))
-  withoutSyncCapture(db, () => removeRows(db, table, here))
-  for (const id of here) {
-    const isKnown = readClock(db, PERSONAL_LIBRARY_ID, kind, id) !== null
-    if (isKnown) enqueue(db, PERSONAL_LIBRARY_ID, kind, id, 'resend-delete')
+  for (let start = 0; start < ids.length; start += ROWS_AT_ONCE) {
+    const here = ids.slice(start, start + ROWS_AT_ONCE).filter((id) => isHere(db, table, id))
+    withoutSyncCapture(db, () => removeRows(db, table, here))
+    for (const id of here) {
+      const isKnown = readClock(db, PERSONAL_LIBRARY_ID, kind, id) !== null
+      if (isKnown) enqueue(db, PERSONAL_LIBRARY_ID, kind, id, 'resend-delete')
+    }
+    yield
   }
 }
 

@@ -9,9 +9,16 @@ import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { deleteExpectedOutputs } from '../../library/expectedOutputs.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
+import { getDb } from '../../storage/database.ts'
+import { writeInSteps } from '../../storage/longTransaction.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
-import { type Steps, withoutSyncCapture, withTransaction } from '../../storage/transactions.ts'
+import {
+  finish,
+  type Steps,
+  withoutSyncCapture,
+  withTransaction,
+} from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import { giveWay, hasMarks, isHere, KIND_OF, remove, type Table } from './givingWay.ts'
 
@@ -61,45 +68,50 @@ export function* rememberCopies(
   writeSetting(COPIES, copies)
 }
 
-/** Once everything that the others have sent is here. */
-export function mergeImportedCopies(db: DatabaseSync) {
+/** Once everything that the others have sent is here. A whole library of copies holds nobody up. */
+export async function mergeImportedCopies() {
   if (readSetting(COPIES) === null) return
-  withTransaction(db, () => {
-    const copies = readCopies()
-    deleteSetting(COPIES)
-    const untouched = (table: CopiedTable) => {
-      const states = statesOf(db, table, Object.keys(copies[table]))
-      return new Map(
-        Object.entries(copies[table]).flatMap(([copy, [original, state]]) =>
-          states.get(copy) === state ? [[copy, original]] : [],
-        ),
-      )
-    }
-    const spareIn = (table: 'prompts' | 'blocks' | 'folders' | 'variables') =>
-      new Map(
-        [...untouched(table)].filter(
-          ([copy, original]) =>
-            isHere(db, table, copy) &&
-            (isHere(db, table, original) || hasMovedOn(db, table, original)),
-        ),
-      )
-    const blocks = spareIn('blocks')
-    const parts = partsOfPrompts(db)
-    const isChanged = (blockId: string) => blockId in copies.blocks && !blocks.has(blockId)
-    const prompts = new Map(
-      [...spareIn('prompts')].filter(([copy]) => !parts.named.get(copy)?.some(isChanged)),
-    )
-    // A prompt that stays keeps its own blocks.
-    for (const [blockId, promptId] of parts.owners)
-      if (!prompts.has(promptId)) blocks.delete(blockId)
+  const done = await writeInSteps(mergeCopies)
+  if (!done) withTransaction(getDb(), () => finish(mergeCopies(getDb())))
+}
 
-    removeRemarks(db, [...prompts.keys(), ...blocks.keys()], {
-      notes: [...untouched('notes').keys()],
-      expected_outputs: [...untouched('expected_outputs').keys()],
-    })
-    giveWay(db, { prompts, blocks, folders: spareIn('folders') })
-    remove(db, 'variables', [...spareIn('variables').keys()])
+function* mergeCopies(db: DatabaseSync): Steps<void> {
+  const copies = readCopies()
+  deleteSetting(COPIES)
+  const untouched = (table: CopiedTable) => {
+    const states = statesOf(db, table, Object.keys(copies[table]))
+    return new Map(
+      Object.entries(copies[table]).flatMap(([copy, [original, state]]) =>
+        states.get(copy) === state ? [[copy, original]] : [],
+      ),
+    )
+  }
+  function* spareIn(table: Table): Steps<Map<string, string>> {
+    const spare = untouched(table)
+    for (const [copy, original] of spare) {
+      const isSpare =
+        isHere(db, table, copy) && (isHere(db, table, original) || hasMovedOn(db, table, original))
+      if (!isSpare) spare.delete(copy)
+      yield
+    }
+    return spare
+  }
+  const blocks = yield* spareIn('blocks')
+  const prompts = yield* spareIn('prompts')
+  const parts = partsOfPrompts(db)
+  const isChanged = (blockId: string) => blockId in copies.blocks && !blocks.has(blockId)
+  for (const copy of prompts.keys()) {
+    if (parts.named.get(copy)?.some(isChanged)) prompts.delete(copy)
+  }
+  // A prompt that stays keeps its own blocks.
+  for (const [blockId, promptId] of parts.owners) if (!prompts.has(promptId)) blocks.delete(blockId)
+
+  removeRemarks(db, [...prompts.keys(), ...blocks.keys()], {
+    notes: [...untouched('notes').keys()],
+    expected_outputs: [...untouched('expected_outputs').keys()],
   })
+  yield* giveWay(db, { prompts, blocks, folders: yield* spareIn('folders') })
+  yield* remove(db, 'variables', [...(yield* spareIn('variables')).keys()])
 }
 
 /** From the personal library to one that is here as well. */

@@ -19,7 +19,7 @@ import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { getSettings, updateSettings } from '../../storage/settings.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
-import { withTransaction } from '../../storage/transactions.ts'
+import { finish, withTransaction } from '../../storage/transactions.ts'
 import { same } from '../format/canonical.ts'
 import { readClock } from './clocks.ts'
 import { giveWay, hasMarks, isHere, KIND_OF, remove, type Table } from './givingWay.ts'
@@ -74,7 +74,7 @@ function mergeItems(db: DatabaseSync, copies: PackRecord, items: PackRecord) {
     return new Map([...settled].filter(([id]) => isSpare(id)))
   }
   const spare = { prompts: pairs('prompts'), blocks: pairs('blocks'), folders: pairs('folders') }
-  giveWay(db, spare)
+  finish(giveWay(db, spare))
   Object.assign(items.variables, { ...copies.variables, ...items.variables })
 }
 
@@ -140,6 +140,6 @@ function removeSpareVariables(db: DatabaseSync, records: readonly PackItems[]) {
       !isUntouched(db, 'variables', other) ||
       isFirst(db, 'variables', other, id)
     const isSpare = others.all(id, PERSONAL_LIBRARY_ID).some((row) => staysFor(String(row.id)))
-    if (isSpare) remove(db, 'variables', [id])
+    if (isSpare) finish(remove(db, 'variables', [id]))
   }
 }

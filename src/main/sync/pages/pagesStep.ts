@@ -86,7 +86,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   }
   if (isPersonal && notes.notAvailable.size === 0) {
     mergePackCopies(getDb())
-    mergeImportedCopies(getDb())
+    await mergeImportedCopies()
   }
   finishPreferences()
   followReturned(getDb(), ctx.libraryId)
