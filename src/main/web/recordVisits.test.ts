@@ -57,6 +57,14 @@ test('a page is a visit once it has loaded, and so is each of its own addresses'
   assert.equal(visits().length, 2)
 })
 
+test('a page whose title never rests is not stored again and again', (t) => {
+  openTestLibrary(t)
+  const { tell, visit } = openTab()
+  visit(A, 'A')
+  for (let n = 1; n <= 30; n++) tell('titled', { title: `${n} new messages` })
+  assert.deepEqual(visits(), [[A, '10 new messages']])
+})
+
 test('what is loaded again after clearing the data is no visit', (t) => {
   openTestLibrary(t)
   const { tab, tell, visit } = openTab()

@@ -15,6 +15,9 @@ type Tab = Pick<Guest, 'isPopup' | 'restored' | 'address' | 'title' | 'on'>
  */
 const reloading = new WeakMap<Tab, string>()
 
+/** Some pages change their title for ever, and each save may have a long import begin anew. */
+const MOST_TITLES = 10
+
 /** The tabs are about to load their pages anew, and that is no visit. */
 export function expectReloads(tabs: readonly Tab[]) {
   for (const tab of tabs) reloading.set(tab, tab.address())
@@ -25,14 +28,14 @@ export function recordVisits(tab: Tab) {
   if (tab.isPopup) return
   if (tab.restored) reloading.set(tab, tab.restored)
   /** The page now shown, with the entry that stands for it, if it has one. */
-  let entry: { id: string | null; url: string } | null = null
+  let entry: { id: string | null; url: string; titles: number } | null = null
   /** The address of the page that is being loaded. */
   let pending: string | null = null
 
   function record() {
     const url = tab.address()
     reloading.delete(tab)
-    entry = { id: recordVisit(url, tab.title()), url }
+    entry = { id: recordVisit(url, tab.title()), url, titles: 0 }
   }
 
   tab.on('navigated', () => {
@@ -44,7 +47,7 @@ export function recordVisits(tab: Tab) {
     const url = tab.address()
     if (reloading.get(tab) !== url) return record()
     reloading.delete(tab)
-    entry = { id: null, url }
+    entry = { id: null, url, titles: 0 }
   })
   tab.on('moved', () => {
     // Many pages write their own address anew while they load.
@@ -52,7 +55,9 @@ export function recordVisits(tab: Tab) {
   })
   tab.on('titled', () => {
     const id = entry?.url === tab.address() ? entry.id : null
-    if (id !== null) quietly(() => setWebHistoryTitle(id, tab.title()))
+    if (!entry || id === null || entry.titles === MOST_TITLES) return
+    entry.titles += 1
+    quietly(() => setWebHistoryTitle(id, tab.title()))
   })
 }
 
