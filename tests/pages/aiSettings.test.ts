@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AppSettings } from '../../src/shared/settings/defaults.ts'
 import { openApp } from '../support/app.ts'
+import { holdAnswers } from '../support/holdAnswers.ts'
 import { startModelServer } from '../support/modelServer.ts'
 
 test('a newcomer sets up a server of their own, tries it and uses it', async (t) => {
@@ -70,7 +71,8 @@ test('instructions are edited, previewed as they are sent, and put back', async 
   await page.getByRole('tab', { name: 'AI instructions' }).click()
 
   await page.getByRole('button', { name: 'Role block' }).click()
-  await page.getByRole('textbox', { name: 'Role block text' }).fill('Our own words on roles.')
+  const text = page.getByRole('textbox', { name: 'Role block text' })
+  await text.fill('Our own words on roles.')
   const save = page.getByRole('button', { name: 'Save', exact: true }).and(page.locator(':enabled'))
   await save.scrollIntoViewIfNeeded()
   const place = await save.boundingBox()
@@ -82,6 +84,18 @@ test('instructions are edited, previewed as they are sent, and put back', async 
     place?.y,
     'the page stays where it is',
   )
+
+  await text.fill('Our own words on all roles.')
+  const saving = await holdAnswers(page, 'PATCH', '/settings')
+  await save.click()
+  await saving.asked
+  await text.fill('Our own words on all roles, and')
+  saving.end('answer')
+  await page.getByText('Saved.').waitFor()
+  assert.equal(await text.inputValue(), 'Our own words on all roles, and')
+  await page.getByRole('button', { name: 'Task block' }).click()
+  await page.getByRole('button', { name: 'Discard Changes' }).click()
+  await page.getByRole('textbox', { name: 'Task block text' }).waitFor()
 
   await page.getByRole('button', { name: "Preview what's sent" }).click()
   const preview = page.getByRole('dialog')

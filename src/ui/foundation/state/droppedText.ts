@@ -39,7 +39,9 @@ export function forgetDroppedText({ key }: DroppedText) {
   setDropped(dropped.filter((text) => text.key !== key))
 }
 
+/** Also the one that was asked back without any form opening for it. */
 export function forgetAllDroppedTexts() {
+  comingBack = null
   setDropped([])
 }
 

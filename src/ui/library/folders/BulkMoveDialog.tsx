@@ -7,12 +7,12 @@ import type { BulkFolderActions } from './useBulkFolderActions.ts'
 
 /** Asks where the selection, or a single item, is to be moved or copied. */
 export function BulkMoveDialog({ bulk }: { bulk: BulkFolderActions }) {
-  const { libraries, moveTargets } = useLibraries()
+  const { moveTargets } = useLibraries()
   const { shown: action } = useLastShown(bulk.folderAction)
   if (!action) return null
   const libraryIds = folderActionLibraryIds(action)
   const targets = () => {
-    if (libraryIds.length > 1) return libraries.filter(({ id }) => libraryIds.includes(id))
+    if (libraryIds.length > 1) return moveTargets.filter(({ id }) => libraryIds.includes(id))
     return action.folders.length === 0 ? moveTargets : []
   }
 

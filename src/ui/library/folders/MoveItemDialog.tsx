@@ -82,7 +82,7 @@ function MoveItemFields({
   const isInSeveral = currentLibraryIds.length > 1
   const startLibraryId = currentLibraryIds.includes(PERSONAL_LIBRARY_ID)
     ? PERSONAL_LIBRARY_ID
-    : currentLibraryIds[0]!
+    : (isInSeveral && libraries[0]?.id) || currentLibraryIds[0]!
   const [chosenLibraryId, setLibraryId] = useState<string | null>(null)
   const libraryId = chosenLibraryId ?? startLibraryId
   const [folderId, setFolderId] = useState(currentFolderId)

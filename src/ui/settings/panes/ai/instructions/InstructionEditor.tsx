@@ -28,22 +28,24 @@ interface InstructionEditorProps {
 /** The text of one instruction. */
 export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
   const id = useId()
-  const [edited, setEdited] = useState({ text: entry.text, from: entry.text })
+  /** Stays as it is when another text is stored meanwhile. */
+  const [typed, setTyped] = useState<string | null>(null)
+  const text = typed ?? entry.text
   const [showsChanges, setShowsChanges] = useState(false)
   const { save, isBusy, message, forget } = useTextSave()
-  if (edited.from !== entry.text) setEdited({ text: entry.text, from: entry.text })
   const builtIn = aiInstructionDefaultFor(entry.id, entry.scope)
   function setText(text: string) {
-    setEdited({ text, from: entry.text })
+    setTyped(text === entry.text ? null : text)
     forget()
   }
-  const { noteFocus } = useLeaveGuard(edited.text !== entry.text, UNSAVED_INSTRUCTION)
+  const { noteFocus } = useLeaveGuard(text !== entry.text, UNSAVED_INSTRUCTION)
 
   const store = (next: AiInstructionEntry, done: string) =>
     save(async () => {
       const { length } = next.text
       if (length > AI_INSTRUCTION_TEXT_LIMIT) throw new AppError(400, tooLongSentence(length))
       await onSave(next)
+      setTyped((now) => (now === typed ? null : now))
     }, done)
 
   return (
@@ -59,7 +61,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
           onUse={() => store(resetAiInstruction(entry), 'Now using the new default.')}
           onKeep={() => {
             const defaultVersion = aiInstructionsDefaultVersionFor(entry.scope)
-            return store({ ...entry, defaultVersion }, 'Kept your text.')
+            return save(() => onSave({ ...entry, defaultVersion }), 'Kept your text.')
           }}
         >
           <Button
@@ -88,7 +90,7 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
       <Textarea
         aria-label={`${builtIn.label} text`}
         spellCheck={false}
-        value={edited.text}
+        value={text}
         onChange={(event) => setText(event.target.value)}
         className="mt-3 min-h-80 resize-y font-mono text-small focus:shadow-none"
       />
@@ -98,12 +100,12 @@ export function InstructionEditor({ entry, onSave }: InstructionEditorProps) {
           : 'This is the built-in text.'}
       </p>
       <EditButtons
-        isDirty={edited.text !== entry.text}
+        isDirty={text !== entry.text}
         isModified={entry.userModified}
         isBusy={isBusy}
         message={message}
         saveLook="default"
-        onSave={() => store({ ...entry, text: edited.text }, 'Saved.')}
+        onSave={() => store({ ...entry, text }, 'Saved.')}
         onCancel={() => setText(entry.text)}
         onReset={() => store(resetAiInstruction(entry), 'Reset to the built-in text.')}
         className="mt-2.5"

@@ -7,6 +7,7 @@ import { cn } from '../../../../foundation/controls/cn.ts'
 import { InstructionEditor } from './InstructionEditor.tsx'
 import { Markers } from './Markers.tsx'
 import { GROUP_LABELS, scopeLabel } from './scopes.ts'
+import { guardInstruction } from './unsavedInstruction.ts'
 import type { InstructionPlace } from './useInstructionPlace.ts'
 import type { StoreInstructions } from './useInstructions.ts'
 
@@ -23,6 +24,10 @@ export function InstructionTexts({ place, store }: InstructionTextsProps) {
   const editor = useRef<HTMLDivElement>(null)
 
   function choose(id: AiInstructionId) {
+    if (id === entry.id) show(id)
+    else guardInstruction(() => show(id))
+  }
+  function show(id: AiInstructionId) {
     place.setEntry(id)
     if (window.matchMedia(SIDE_BY_SIDE).matches) return
     requestAnimationFrame(() => editor.current?.scrollIntoView({ behavior: 'smooth' }))

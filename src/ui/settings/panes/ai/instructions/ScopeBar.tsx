@@ -20,6 +20,7 @@ import { OptionSelect } from '../../../../foundation/controls/OptionSelect.tsx'
 import { QuestionDialog } from '../../../../foundation/controls/QuestionDialog.tsx'
 import { useLastShown } from '../../../../foundation/useLastShown.ts'
 import { scopeLabel } from './scopes.ts'
+import { guardInstructions } from './unsavedInstruction.ts'
 import type { SaveInstructions } from './useInstructions.ts'
 
 interface ScopeBarProps {
@@ -40,7 +41,9 @@ export function ScopeBar({ set, save, status, scope, onScope }: ScopeBarProps) {
 
   async function customize(provider: AiProviderId) {
     setChoosing(false)
-    if (await save((latest) => addProviderOverride(latest, provider))) onScope(provider)
+    if (await save((latest) => addProviderOverride(latest, provider))) {
+      guardInstructions(() => onScope(provider))
+    }
   }
   async function confirm({ kind, scope }: Question) {
     setAsked(null)
@@ -64,7 +67,7 @@ export function ScopeBar({ set, save, status, scope, onScope }: ScopeBarProps) {
           className="h-8 w-50"
           value={scope}
           options={scopes.map((each) => ({ value: each, label: scopeLabel(each) }))}
-          onChange={onScope}
+          onChange={(chosen) => guardInstructions(() => onScope(chosen))}
         />
         <div className="ml-auto flex flex-wrap gap-1">
           {scope === 'default' && (

@@ -16,7 +16,7 @@ import { useLeaveGuard } from '../../../../foundation/useLeaveGuard.ts'
 import { EditButtons } from './EditButtons.tsx'
 import { Markers } from './Markers.tsx'
 import { NewerDefault } from './NewerDefault.tsx'
-import { UNSAVED_INSTRUCTION } from './unsavedInstruction.ts'
+import { UNSAVED_SUGGESTION } from './unsavedInstruction.ts'
 import { type StoreInstructions, useTextSave } from './useInstructions.ts'
 
 interface SuggestionsProps {
@@ -55,24 +55,25 @@ interface SuggestionEditorProps {
 function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProps) {
   const id = useId()
   const stored = { label: suggestion.label, instruction: suggestion.instruction }
-  const [edited, setEdited] = useState({ ...stored, from: stored })
+  /** Stays as it is when something else is stored meanwhile. */
+  const [typed, setTyped] = useState<typeof stored | null>(null)
   const { save, isBusy, message, forget } = useTextSave()
-  const { from, label, instruction } = edited
-  // A stored change replaces what was typed.
-  if (from.label !== stored.label || from.instruction !== stored.instruction) {
-    setEdited({ ...stored, from: stored })
-  }
+  const { label, instruction } = typed ?? stored
   function change(part: Partial<typeof stored>) {
-    setEdited({ ...edited, ...part })
+    setTyped({ label, instruction, ...part })
     forget()
   }
   const builtIn = aiSuggestionDefault(suggestion.id)
   const isNewer = hasNewerSuggestionDefault(suggestion)
   const isDirty = label !== suggestion.label || instruction !== suggestion.instruction
-  const { noteFocus } = useLeaveGuard(isDirty, UNSAVED_INSTRUCTION)
+  const { noteFocus } = useLeaveGuard(isDirty, UNSAVED_SUGGESTION)
   const isHidden = label.trim() === '' || instruction.trim() === ''
 
-  const store = (next: AiSuggestion, done: string) => save(() => onSave(next), done)
+  const store = (next: AiSuggestion, done: string) =>
+    save(async () => {
+      await onSave(next)
+      setTyped((now) => (now === typed ? null : now))
+    }, done)
   function note() {
     if (isHidden) {
       return 'This slot is hidden in the AI assist window until it has a name and an instruction.'
@@ -94,8 +95,8 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
           isBusy={isBusy}
           onUse={() => store(resetAiSuggestion(suggestion), 'Now using the new default.')}
           onKeep={() =>
-            store(
-              { ...suggestion, defaultVersion: AI_INSTRUCTIONS_DEFAULT_VERSION },
+            save(
+              () => onSave({ ...suggestion, defaultVersion: AI_INSTRUCTIONS_DEFAULT_VERSION }),
               'Kept your text.',
             )
           }
@@ -131,7 +132,10 @@ function SuggestionEditor({ suggestion, position, onSave }: SuggestionEditorProp
           isBusy={isBusy}
           message={message}
           onSave={() => store({ ...suggestion, label, instruction }, 'Saved.')}
-          onCancel={() => change(stored)}
+          onCancel={() => {
+            setTyped(null)
+            forget()
+          }}
           onReset={() => store(resetAiSuggestion(suggestion), 'Reset to the built-in suggestion.')}
         />
       </div>
