@@ -172,6 +172,19 @@ test('an attachment up to the limit of its library', (t) => {
   assert.equal(files().length, 1)
 })
 
+test('a file is taken as apps send it, and never in part', (t) => {
+  const id = openWithBlock(t)
+  const send = (dataBase64: string) => {
+    const { attachment, ...rest } = output('a.png')
+    return createExpectedOutput('block', id, { ...rest, attachment: { ...attachment, dataBase64 } })
+  }
+  for (const sent of ['aGVsbG8=', 'aGVs\r\nbG8', 'data:image/png;base64,aGVsbG8=']) {
+    assert.equal(getExpectedOutputAttachment(send(sent)!.id)?.data.toString(), 'hello')
+  }
+  for (const sent of ['aGVs...', 'See a.png'])
+    assert.throws(() => send(sent), /whole file in Base64/)
+})
+
 test('a deleted item takes no more outputs', (t) => {
   const blockId = openWithBlock(t)
   deleteBlock(blockId)

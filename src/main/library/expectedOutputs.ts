@@ -80,7 +80,7 @@ export function createExpectedOutput(
     const library = assertCanWrite(db, libraryId)
     if (input.attachment) {
       const { filename, mimeType, dataBase64 } = input.attachment
-      const bytes = Buffer.from(dataBase64, 'base64')
+      const bytes = fileBytes(dataBase64)
       assertAttachmentFitsLibrary(library, bytes.length)
       if (bytes.length > MAX_EXPECTED_OUTPUT_ATTACHMENT_BYTES) throw new AttachmentTooLargeError()
       row.attachment_path = writeAttachment(bytes, row.id, filename)
@@ -92,6 +92,16 @@ export function createExpectedOutput(
     stampRow(db, 'expected_outputs', row.id)
   })
   return rowToExpectedOutput(row)
+}
+
+/** An app may send a file as browsers give it, behind "data:image/png;base64,". */
+function fileBytes(sent: string): Buffer {
+  const data = sent.slice(/^data:[^,]{0,200},/.exec(sent)?.[0].length ?? 0)
+  // Such signs would be passed over, and leave a damaged file: a model likes to write "..." for the rest.
+  if (/[^\w+/=\r\n-]/.test(data)) {
+    throw new AppError(400, 'attachment.dataBase64: must be the whole file in Base64')
+  }
+  return Buffer.from(data, 'base64')
 }
 
 /** The attachment as the person added it; null when the output has none or its file is missing. */
