@@ -41,6 +41,8 @@ test('the steps before the routes', async (t) => {
     if (message instanceof RegExp) assert.match(answer.message, message, what)
     else if (message) assert.equal(answer.message, message, what)
   }
+  const { headers } = await fetch(`http://127.0.0.1:${port}/api/v1/blocks`, { headers: good })
+  assert.equal(headers.get('cache-control'), 'no-store', 'no browser puts it on the disk')
 })
 
 test('a body that can’t be read answers 500, and its text stays out of the log', async (t) => {

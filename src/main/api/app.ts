@@ -34,7 +34,7 @@ export function createApp(): Express {
   app.enable('case sensitive routing')
   app.enable('strict routing')
 
-  app.use(checkHost, allowPrivateNetwork, corsRules(), authenticate)
+  app.use(keepOffDisk, checkHost, allowPrivateNetwork, corsRules(), authenticate)
   // The gate judges the head of a request: what it refuses is never read.
   app.use(accessGate, readBody)
   app.use(API_BASE_PATH, router())
@@ -49,6 +49,12 @@ function router() {
   const routes = express.Router({ caseSensitive: true, strict: true })
   for (const { mount } of ROUTES) mount(routes)
   return routes
+}
+
+/** Browsers keep what they are answered: the library would lie beside its encrypted file in the clear. */
+const keepOffDisk: RequestHandler = (_request, response, next) => {
+  response.set('Cache-Control', 'no-store')
+  next()
 }
 
 /** Refuses requests under a foreign host name: a web site's name can lead to this computer. */

@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -17,6 +17,8 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   skip,
 }, async (t) => {
   const profileFolder = mkdtempSync(join(tmpdir(), 'browser-'))
+  const oldTexts = join(profileFolder, 'Default', 'Storage', 'app', 'Cache', 'answers')
+  mkdirSync(oldTexts, { recursive: true })
   const options = { profileFolder, kind: 'isolated', env } as const
   const source = `
     import { startBrowser } from ${JSON.stringify(import.meta.resolve('./browser.ts'))}
@@ -37,6 +39,7 @@ test('a killed back end leaves no browser, and the next start has its profile', 
   const hasEnded = !existsSync(former) || /^State:\s+Z/m.test(readFileSync(former, 'utf8'))
   assert.ok(hasEnded)
 
+  assert.equal(existsSync(oldTexts), false)
   // A browser that didn't know a setting would have left it out.
   await browser.end()
   const preferences = readFileSync(join(profileFolder, 'Default', 'Preferences'), 'utf8')

@@ -6,8 +6,10 @@ import {
   constants,
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs'
 import { delimiter, join } from 'node:path'
@@ -101,6 +103,7 @@ const PREFERENCES = {
 function prepareProfile({ profileFolder, ownWordsFile }: BrowserOptions) {
   const folder = join(profileFolder, 'Default')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
+  clearOldCaches(profileFolder)
   const file = join(folder, 'Preferences')
   let preferences = existsSync(file) ? parseJson(readFileSync(file, 'utf8')) : null
   for (const [path, value] of Object.entries(PREFERENCES)) {
@@ -110,6 +113,17 @@ function prepareProfile({ profileFolder, ownWordsFile }: BrowserOptions) {
   renameSync(`${file}.new`, file)
   if (!ownWordsFile) return
   writeFileSync(join(folder, 'Custom Dictionary.txt'), browserDictionary(ownWordsFile))
+}
+
+/** Those of older versions hold texts of the library, in the clear. */
+function clearOldCaches(profileFolder: string) {
+  const mark = join(profileFolder, 'old-caches-cleared')
+  if (existsSync(mark)) return
+  for (const entry of readdirSync(profileFolder, { recursive: true, withFileTypes: true })) {
+    if (entry.name !== 'Cache' || !entry.isDirectory()) continue
+    rmSync(join(entry.parentPath, entry.name), { recursive: true, force: true })
+  }
+  writeFileSync(mark, '')
 }
 
 function withPreference(stored: unknown, [name, ...rest]: string[], value: unknown): unknown {
