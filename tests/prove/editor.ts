@@ -50,6 +50,8 @@ const PIECES = [
   '[x](y_z)',
   '<summary>',
   'C:\\path\\name',
+  'C:\\{{name}}\\x',
+  'https://*.b.org/*.js',
   '(see)',
   '**(now)**',
 ]
@@ -164,11 +166,13 @@ function replaceNode(node: JSONContent, old: JSONContent, replacement: JSONConte
     : { ...node, content }
 }
 
-/** What is typed is copied as it was typed. */
+/** What is typed is copied as it was typed, also when its paragraph has been edited since. */
 function checkTypedText(text: string) {
   const content = inlineNodes({ text, marks: new Uint8Array(text.length) })
   const stored = writeText({ content: [{ type: 'paragraph', content }] })
-  assert.deepEqual(textLines(plainText(stored)), textLines(text), stored)
+  for (const written of [stored, writeText(asEdited(readText(stored)))]) {
+    assert.deepEqual(textLines(plainText(written)), textLines(text), report(text, written))
+  }
 }
 
 function textLines(text: string): string[] {

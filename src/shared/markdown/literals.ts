@@ -9,10 +9,13 @@ const ATTRIBUTE = `[ \\t]+[\\w:@.-]+(?:[ \\t]*=[ \\t]*(?:"[^"\`\\n]*"|'[^'\`\\n]
 const COMMENT = '<!--(?:(?!<!--)[^`\\n])*?-->'
 const TAG = `${COMMENT}|<${NO_BRACKETED_ADDRESS}/?[a-z][\\w:.-]*(?:${ATTRIBUTE})*[ \\t]*/?>`
 
+/** Stands for a sign that means nothing where it is, and ends an address as that would. */
+export const NO_SIGN = '\uFDD1'
+
 // Without the signs at its end, which belong to the sentence around it.
-const IN_ADDRESS = '[^\\s<>()`\\\\*"|]'
+const IN_ADDRESS = `[^\\s<>()\`\\\\*"|${NO_SIGN}]`
 const IN_BRACKETS = `\\(${IN_ADDRESS}*\\)`
-const AT_ADDRESS_END = `[^\\s<>()\`\\\\*"|?!.,:;_'~]`
+const AT_ADDRESS_END = `[^\\s<>()\`\\\\*"|?!.,:;_'~${NO_SIGN}]`
 const ADDRESS = `(?<![a-z\\d+.-])[a-z][a-z\\d+.-]*://(?:${IN_ADDRESS}|${IN_BRACKETS})*(?:${AT_ADDRESS_END}|${IN_BRACKETS})`
 
 const LITERAL = `${TAG}|${ADDRESS}`

@@ -9,6 +9,7 @@ import MarkdownIt, {
   type StateInline,
   type Token,
 } from 'markdown-it'
+import { allowEastAsianEmphasis } from './eastAsianEmphasis.ts'
 import { fenceLength, fenceMarker } from './fences.ts'
 import { allowsAnyList, endsList, SEPARATOR } from './lineKinds.ts'
 import {
@@ -66,6 +67,7 @@ function configureTextGrammar(markdown: Parser): void {
   core.ruler.disable('text_join') // which would forget what was escaped
   inline.ruler.before('text', 'verbatim', readVerbatim)
   inline.ruler.at('newline', readLineBreak)
+  allowEastAsianEmphasis(markdown)
   inline.State = class extends inline.State {
     words: string | null = null
 

@@ -1,5 +1,7 @@
+import { isEastAsian } from './eastAsianEmphasis.ts'
 import { escapeTextForGrammar } from './escapeForGrammar.ts'
 import { quotedText } from './lineKinds.ts'
+import { NO_SIGN } from './literals.ts'
 import { bytesAsText, createRoundMemory } from './roundMemory.ts'
 import { BOLD, ESCAPED, ITALIC, type MarkedText, readInline } from './textGrammar.ts'
 import {
@@ -64,10 +66,10 @@ export function writeParagraph(paragraph: MarkedText) {
   return { markdown, marks: kept }
 }
 
-/** The same text with a letter for each escaped sign: none of these means anything. */
+/** The same text without the meaning of its escaped signs. */
 export function withoutEscaped({ text, marks }: MarkedText): string {
   if (marks.every((mark) => !(mark & ESCAPED))) return text
-  return Array.from(marks, (mark, index) => (mark & ESCAPED ? 'x' : text[index])).join('')
+  return Array.from(marks, (mark, index) => (mark & ESCAPED ? NO_SIGN : text[index])).join('')
 }
 
 function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } {
@@ -78,9 +80,14 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
   const isCut = (position: number) => formats[position] !== formats[position - 1]
   const { tokens, code, spans } = verbatimParts(signs, false, isCut)
 
-  // A list would end the text above it, and so a code span: then there is none.
+  // A list would end the text above it, and so a code span: then there is none. Neither is there
+  // where it would hold a backtick that has lost its backslash.
   const lines = withWholeTokens(signs, tokens)
-  const broken = spans.find(({ start, end }) => LIST_BELOW.test(lines.slice(start, end)))
+  const broken = spans.find(({ start, end }) => {
+    const backticksIn = (text: string) => text.slice(start, end).split('`').length
+    const isExposed = signs[start] === '`' && backticksIn(signs) < backticksIn(text)
+    return isExposed || LIST_BELOW.test(lines.slice(start, end))
+  })
   if (broken) {
     const backticks = /^`*/.exec(signs.slice(broken.start))![0].length
     formats.fill(ESCAPED, broken.start, broken.start + backticks)
@@ -159,6 +166,7 @@ function readsBack(markdown: string, stretch: Stretch): boolean {
 }
 
 function alike(character: string): string {
+  if (isEastAsian(character)) return character
   if (/\s/.test(character)) return ' '
   return /[\p{P}\p{S}]/u.test(character) ? '.' : 'x'
 }
@@ -177,7 +185,8 @@ function writeWith(signs: Signs, stretch: Stretch): string {
     } else if (ways[start] === BEHIND_BACKSLASH) {
       markdown += piece.replace(/[\s\S]/g, '\\$&')
     } else {
-      const next = following[0] ?? words[end] ?? after.charAt(0)
+      // A backslash asks for the sign itself.
+      const next = following[0] ?? (piece.endsWith('\\') ? text : words)[end] ?? after.charAt(0)
       markdown += escapeTextForGrammar(piece, last === '' || last === '\n', last, next)
     }
     markdown += following

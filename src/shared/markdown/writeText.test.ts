@@ -28,6 +28,9 @@ for (const [typed, stored] of [
   ['- - -', '- - -'],
   ['&amp; &foo;', '\\&amp; &foo;'],
   ['C:\\path\\name \\*', 'C:\\path\\name \\\\\\*'],
+  ['`\\``', '`\\\\\\``'],
+  ['C:\\{{name}}\\x', 'C:\\\\{{name}}\\x'],
+  ['https://*.a.org and https://*.b.org', 'https://\\*.a.org and https://\\*.b.org'],
   ['# Title', '# Title'],
   ['`a*b*` [x](y) <summary>', '`a*b*` [x](y) <summary>'],
   ['{{_tone}} {{! a *note* }}', '{{_tone}} {{! a *note* }}'],
@@ -62,8 +65,11 @@ for (const [what, blocks, stored] of [
   ],
   [
     'bold leaves out a bracket behind a letter, where it could not begin',
-    [paragraph(text('这是'), text('「重点」', 'bold'), text('内容'))],
-    '这是「**重点**」内容',
+    [
+      paragraph(text('f'), text('(x)', 'bold'), text('y')),
+      paragraph(text('这是'), text('「重点」', 'bold')),
+    ],
+    'f(**x**)y\n\n这是**「重点」**',
   ],
   [
     'bold that runs over two lines of a quote, with italic from the start of one',

@@ -44,8 +44,8 @@ for (const [what, markdown, html] of [
   ],
   [
     'italic words right beside others in bold text',
-    '**这是*重点*内容**',
-    '<p><strong>这是<em>重点</em>内容</strong></p>',
+    '**这是*重点*内容**，**注意：**内容',
+    '<p><strong>这是<em>重点</em>内容</strong>，<strong>注意：</strong>内容</p>',
   ],
   ['a slot of the preview', `*Dear ${SLOT}*`, `<p><em>Dear ${SLOT_HTML}</em></p>`],
   ['a slot in code', `\`${SLOT}\``, `<p><code>${SLOT_HTML}</code></p>`],

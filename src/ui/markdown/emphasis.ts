@@ -3,8 +3,10 @@
 
 import MarkdownIt from 'markdown-it'
 import type { TokenizerObject, Tokens } from 'marked'
+import { allowEastAsianEmphasis } from '../../shared/markdown/eastAsianEmphasis.ts'
 
 const parser = new MarkdownIt('zero').enable('emphasis')
+allowEastAsianEmphasis(parser)
 
 type Emphasis = { type: 'em' | 'strong'; width: number; end: number }
 
