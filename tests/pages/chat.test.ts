@@ -236,6 +236,8 @@ test('a message that is being written outlasts the window', async (t) => {
   const kept = async () =>
     (await backEnd.request<{ text: string }>('renderer', 'GET', '/chat-draft')).body.text
   await messageBox(page).fill('A long thought')
+  const keptByBrowser = page.locator('textarea:not([autocomplete=off])')
+  assert.equal(await keptByBrowser.count(), 0, 'no text is put on the disk in the clear')
   while ((await kept()) !== 'A long thought') await page.waitForTimeout(50)
   // Also one that is on its way to a chat which is still being made.
   const made = await holdAnswers(page, 'POST', '/chats')

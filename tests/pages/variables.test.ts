@@ -34,6 +34,8 @@ test('a variable that a prompt misses is made and used by keyboard alone', async
 
   // A list of values, written from row to row.
   await page.getByRole('heading', { name: 'New variable' }).waitFor()
+  const keptByBrowser = page.locator('textarea:not([autocomplete=off])')
+  assert.equal(await keptByBrowser.count(), 0, 'no text is put on the disk in the clear')
   await goTo(page, 'Ask me each time', 'back')
   await keyboard.press('Space')
   await goTo(page, 'Choose from a list')

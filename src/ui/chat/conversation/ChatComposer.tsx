@@ -76,6 +76,7 @@ export function ChatComposer({ chat, skills, messageBox, onSend }: ChatComposerP
             )}
             <textarea
               ref={messageBox}
+              autoComplete="off" // as in every Textarea
               rows={1}
               aria-label="Message"
               aria-describedby={`${id}-help`}
