@@ -40,21 +40,17 @@ export function proveWrittenTexts(most: number): number {
 function someTexts(most: number): string[] {
   const files = globSync(FILES)
   const step = Math.max(Math.floor(files.length / most), 1)
-  return (
-    files
-      .filter((_, index) => index % step === 0)
-      .map((file) => readFileSync(file, 'utf8').replace(/\r\n?/g, '\n'))
-      .map((text) => text.split('\n').slice(0, 40).join('\n').slice(0, 4000))
-      .map((text) =>
-        text
-          .replace(/^[ \t]+$/gm, '')
-          .replace(/^\n+/, '')
-          .trimEnd(),
-      )
-      .filter((text) => text !== '' && !text.includes('\0'))
-      // There, markdown pairs the stars otherwise than they were meant.
-      .filter((text) => !/\p{P}\*\*\p{Lo}/u.test(text))
-  )
+  return files
+    .filter((_, index) => index % step === 0)
+    .map((file) => readFileSync(file, 'utf8').replace(/\r\n?/g, '\n'))
+    .map((text) => text.split('\n').slice(0, 40).join('\n').slice(0, 4000))
+    .map((text) =>
+      text
+        .replace(/^[ \t]+$/gm, '')
+        .replace(/^\n+/, '')
+        .trimEnd(),
+    )
+    .filter((text) => text !== '' && !text.includes('\0'))
 }
 
 /** An AI reads the stored text, changes a word and hands it back, ten times. */

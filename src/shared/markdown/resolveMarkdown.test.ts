@@ -11,6 +11,7 @@ const variables = new Map([
   ['name', 'Ann '],
   ['price', '$5 (net)'],
   ['rules', 'Be *kind*\n\n- and brief'],
+  ['lines', ' a\nb '],
   ['code', '```\n*a*\n```\n'],
 ])
 
@@ -25,6 +26,7 @@ for (const [stored, written, copied = written] of [
     '`C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D`\n- a_b_\n- `x`',
   ],
   ['Dear *{{title}}***{{name}}**!', 'Dear ****Ann **!', 'Dear Ann !'],
+  ['*{{lines}}*', '* a\nb *', ' a\nb'],
   ['价格**{{price}}**元', '价格**$5 (net)**元', '价格$5 (net)元'],
   ['{{code}}*Done*', '```\n*a*\n```\n*Done*', '```\n*a*\n```\nDone'],
   [

@@ -1,21 +1,12 @@
-import { BLOCK_BREAK_MARK } from '../text/blocks.ts'
 import {
-  createVariableLookup,
-  extractVariableNames,
-  type KnownVariable,
   type ResolvedText,
   type RuntimeAnswers,
   resolveVariables,
-  VARIABLE_TOKEN_RE,
   type VariableMap,
-  variableTokenName,
 } from '../text/variables.ts'
-import { changeParagraphs } from './changeParagraphs.ts'
-import { quotedText } from './lineKinds.ts'
 import { sealPlainSigns } from './pastedText.ts'
 import { seal } from './sealedText.ts'
-import { readInline } from './textGrammar.ts'
-import { isInside, renderedBlocks, verbatimParts } from './verbatim.ts'
+import { valuesInFormats } from './valuesInFormats.ts'
 import { writtenText } from './writtenText.ts'
 
 /**
@@ -29,7 +20,7 @@ export function resolveMarkdown(
 ): ResolvedText {
   const { text, template } = resolveVariables(
     markdown,
-    inFormats(markdown, sealedValues(variables)),
+    valuesInFormats(markdown, sealedValues(variables)),
   )
   return {
     ...resolveVariables(writtenText(markdown), variables, answers),
@@ -61,64 +52,4 @@ export function sealValue(value: string): string {
   if (value === '') return seal('')
   const sealed = sealPlainSigns(value)
   return value.trim().includes('\n') ? sealed : sealed.replace(/^[ \t]+|\s+$/g, seal)
-}
-
-/** Right beside the stars of bold text, these would keep them from being any. */
-const SIGNS_AT_EDGES = /^(?![*_`~<{|\\&])[\p{P}\p{S}]|(?![*_`~>}|\\])[\p{P}\p{S}]$/gu
-
-const MAY_FORMAT = /[*_`~>|]|^(?: {4}|\t)/
-
-function isMistakable(value: string): boolean {
-  return value.includes('\n') || value.search(SIGNS_AT_EDGES) >= 0
-}
-
-/**
- * Bold text, code, quotes and a table's rows end with a line or paragraph. So the values that stand
- * in one get line breaks that markdown doesn't see, and no signs at their ends.
- */
-function inFormats(markdown: string, values: VariableMap): VariableMap {
-  const lookup = createVariableLookup(values)
-  function withInner(names: readonly string[]): KnownVariable[] {
-    const found = new Set(names.map(lookup).filter((variable) => variable !== undefined))
-    for (const { value } of found) {
-      for (const name of extractVariableNames(value)) {
-        const inner = lookup(name)
-        if (inner) found.add(inner)
-      }
-    }
-    return [...found].filter(({ runtime, value }) => !runtime && isMistakable(value))
-  }
-  if (withInner(extractVariableNames(markdown)).length === 0) return values
-
-  const names: string[] = []
-  for (const block of markdown.split(BLOCK_BREAK_MARK)) {
-    if (!block.includes('{{')) continue
-    changeParagraphs(block, (paragraph) => {
-      if (!paragraph.includes('{{') || !MAY_FORMAT.test(paragraph)) return paragraph
-      for (const { start, table, end } of renderedBlocks(paragraph)) {
-        names.push(...namesInFormats(paragraph.slice(start, table)))
-        names.push(...extractVariableNames(paragraph.slice(table, end)))
-      }
-      return paragraph
-    })
-  }
-  const changed = new Map(values)
-  for (const { name, value } of withInner(names)) {
-    const inner = value.includes('](') ? value : value.replace(SIGNS_AT_EDGES, seal)
-    changed.set(
-      name,
-      inner.replace(/\r\n?|\n/g, () => seal('\n')),
-    )
-  }
-  return changed
-}
-
-function namesInFormats(markdown: string): string[] {
-  if (quotedText(markdown) !== null) return extractVariableNames(markdown)
-  const { text, marks } = readInline(markdown)
-  const { code, spans } = verbatimParts(text, false)
-  const verbatim = [...code, ...spans]
-  return Array.from(text.matchAll(VARIABLE_TOKEN_RE))
-    .filter(({ index }) => marks[index] !== 0 || isInside(verbatim, index))
-    .map(([, inner]) => variableTokenName(inner))
 }
