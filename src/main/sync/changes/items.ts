@@ -28,7 +28,7 @@ import { markLeft, takeBack, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
-import { noteSecondMove, noteUnheard } from './movedEdits.ts'
+import { isTakenHere, noteSecondMove, noteSecondTaker, noteUnheard } from './movedEdits.ts'
 import { fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { waitingRow } from './outbox.ts'
 import { hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
@@ -110,11 +110,13 @@ function passBy(
   meta: ChangeMeta,
   row: Row,
 ): Applied {
+  const isMine = isTakenHere(db, libraryId, payload)
   if (!wins(db, libraryId, payload, meta)) return 'outranked'
   if (payload.op !== 'delete') {
     noteSecondMove(db, libraryId, payload, meta, String(row.workspace_id))
     return 'collision'
   }
+  if (isMine && payload.rowAbsent) noteSecondTaker(db, payload, meta, String(row.workspace_id))
   // If it was moved from here, the others are still to hear of that.
   noteApplied(db, libraryId, payload, meta, { isStillNews: true })
   return 'applied'

@@ -78,8 +78,44 @@ export function noteSecondMove(
   }
 }
 
+/** For an item that lies in another library here: whether it is this computer that took it there. */
+export function isTakenHere(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id }: Pick<ChangePayload, 'kind' | 'id'>,
+): boolean {
+  const isWaiting = waitingRow(db, libraryId, kind, id)?.op === 'delete'
+  return isWaiting || readClock(db, libraryId, kind, id)?.deviceId === thisDeviceId(db)
+}
+
+/**
+ * Two people have taken one item home. Only one of them may bring it back under its id: the other would never
+ * see it there. So whoever took it first has another one from now on.
+ */
+export function noteSecondTaker(
+  db: DatabaseSync,
+  { kind, id }: ChangePayload,
+  { ownMember, deviceId }: ChangeMeta,
+  place: string,
+) {
+  if (place !== PERSONAL_LIBRARY_ID || ownMember) return
+  const ts = new Date().toISOString()
+  writeClock(db, place, 'twin', `${id}:${kind}`, { ts, deviceId, rowHash: null, seed: 0 })
+}
+
 function oldest(times: PartTimes): string {
   return Array.from(times.values(), ({ ts }) => ts).sort()[0]
+}
+
+/** Libraries without a folder have no passes of their own. */
+export function partInUnsynced(db: DatabaseSync) {
+  const places = db
+    .prepare(`
+      SELECT DISTINCT libraries.id FROM libraries JOIN sync_item_clock AS clock
+        ON library_id = libraries.id AND clock.kind IN ('moved', 'twin')
+      WHERE location IS NULL`)
+    .all()
+  for (const { id } of places) partMovedEdits(db, String(id))
 }
 
 export function partMovedEdits(db: DatabaseSync, libraryId: string) {

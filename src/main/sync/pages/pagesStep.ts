@@ -4,7 +4,7 @@ import { getDb } from '../../storage/database.ts'
 import { isPersonalLibrary } from '../../storage/libraries.ts'
 import { mergeImportedCopies } from '../changes/importedCopies.ts'
 import { followReturned } from '../changes/leaving.ts'
-import { partMovedEdits } from '../changes/movedEdits.ts'
+import { partInUnsynced, partMovedEdits } from '../changes/movedEdits.ts'
 import { waitingCount } from '../changes/outbox.ts'
 import { makeRoom } from '../changes/ownIds.ts'
 import { mergePackCopies } from '../changes/packCopies.ts'
@@ -90,6 +90,7 @@ export const pagesStep: PassStep = async (ctx, notes) => {
   }
   finishPreferences()
   followReturned(getDb(), ctx.libraryId)
+  partInUnsynced(getDb())
   if (canWrite) {
     partMovedEdits(getDb(), ctx.libraryId)
     await reemitOffBranch(ctx)

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { createBlock, getBlock } from '../../library/blocks/blocks.ts'
+import { createBlock, getBlock, getBlocks } from '../../library/blocks/blocks.ts'
 import { deleteFolder } from '../../library/deleteFolder.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
 import { moveBlock } from '../../library/moves.ts'
@@ -334,6 +334,22 @@ test('a change of an item that is in another library here waits until it isn’t
   assert.deepEqual([await sync(), names()], [['id-collision'], ''])
   deleteFolder(id)
   assert.deepEqual([await sync(), names()], [[], 'moved'])
+})
+
+test('what two people have taken home can be given back by both', async (t) => {
+  const { danPc, sync, written } = await openTestFolder(t)
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'text' }, TEAM)
+  await sync()
+  const { payload } = written()[0].lines.at(-1)!
+  moveBlock(id, 'local')
+  await sync()
+  const taken = { kind: 'block', op: 'delete', id, row: {}, via: 'app', aiAssist: null }
+  danPc.add(taken, { ts: new Date(Date.now() + 1000).toISOString() })
+  danPc.add(payload, { ts: new Date(Date.now() + 2000).toISOString() })
+  danPc.send()
+  await sync()
+  assert.deepEqual(await sync(), [])
+  assert.deepEqual([getBlock(id, TEAM)?.content, getBlocks().length], ['text', 1])
 })
 
 test('stars that somebody gave an item before hearing where it went tell nobody anything', async (t) => {
