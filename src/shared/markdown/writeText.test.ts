@@ -49,6 +49,11 @@ for (const [what, blocks, stored] of [
     '**word**\\*',
   ],
   [
+    'a backtick typed before an escaped one begins no code',
+    [paragraph(text('`C:'), text('\\`', 'escaped'))],
+    '\\`C:\\\\\\`',
+  ],
+  [
     'a letter typed between two escaped signs gets no backslash',
     [paragraph(text('*a', 'escaped'), lineBreak, text('b*', 'escaped'))],
     '\\*a\nb\\*',
