@@ -7,6 +7,7 @@ import { on } from 'node:events'
 import { Worker } from 'node:worker_threads'
 import { AppError } from '../../shared/errors.ts'
 import { dataFolder } from '../dataFolder.ts'
+import { KEPT_FOR_SEARCHES_MS } from '../library/search/keptForSearches.ts'
 import { canReadAside, getDb, onDbClosing } from '../storage/database.ts'
 import { shareContentKey } from '../storage/encryption.ts'
 import { type ApiClientKind, currentClient } from '../storage/requestContext.ts'
@@ -25,11 +26,13 @@ type Reader = {
   messages: AsyncIterator<FromReader[]>
   /** 1 while its read is one that nobody waits for any more. */
   leaving: Int32Array
+  /** Whose searches it keeps the texts for. */
+  searcher?: Client
   /** Runs while there is nothing to read. */
   idleTimer?: NodeJS.Timeout
 }
 
-type Waiting = { client: Client; begin: (reader: Reader) => void }
+type Waiting = { name: ReadName; client: Client; begin: (reader: Reader) => void }
 
 const all = new Set<Reader>()
 const idle: Reader[] = []
@@ -51,7 +54,7 @@ export async function* readAside<Name extends ReadName>(
     return
   }
   const client = currentClient()
-  const reader = await takeReader(client, signal)
+  const reader = await takeReader(name, client, signal)
   if (!reader) return
   const library = { dataFolder: dataFolder(), contentKey: shareContentKey() }
   const leave = () => Atomics.store(reader.leaving, 0, 1)
@@ -81,9 +84,9 @@ export function prepareReaders() {
 }
 
 /** Waits while the client's readers are all at work; null when nobody waits for the answer any more. */
-function takeReader(client: Client, signal: AbortSignal): Promise<Reader | null> {
+function takeReader(name: ReadName, client: Client, signal: AbortSignal): Promise<Reader | null> {
   const { promise, resolve } = Promise.withResolvers<Reader | null>()
-  const turn: Waiting = { client, begin: resolve }
+  const turn: Waiting = { name, client, begin: resolve }
   signal.addEventListener('abort', () => waiting.delete(turn) && resolve(null), { once: true })
   if (signal.aborted) resolve(null)
   else waiting.add(turn)
@@ -93,17 +96,28 @@ function takeReader(client: Client, signal: AbortSignal): Promise<Reader | null>
 
 function beginWaiting() {
   for (const turn of waiting) {
-    const { client, begin } = turn
+    const { name, client, begin } = turn
     const atWork = [...working.values()].filter((each) => each === client).length
     if (atWork >= MOST_FOR_ONE_CLIENT) continue
     waiting.delete(turn)
-    const reader = idle.pop() ?? startReader()
+    const reader = takeIdle(turn) ?? startReader()
     clearTimeout(reader.idleTimer)
+    // The window has most texts itself: its searches read few.
+    if (name === 'search' && client !== 'renderer') reader.searcher = client
     // Only work keeps the process alive.
     reader.worker.ref()
     working.set(reader, client)
     begin(reader)
   }
+}
+
+/** What a search has read serves the next ones of its client; all else leaves it alone if it can. */
+function takeIdle({ name, client }: Waiting): Reader | undefined {
+  const reader =
+    (name === 'search' && idle.find(({ searcher }) => searcher === client)) ||
+    (idle.findLast(({ searcher }) => searcher === undefined) ?? idle.at(-1))
+  if (reader) idle.splice(idle.indexOf(reader), 1)
+  return reader
 }
 
 function release(reader: Reader) {
@@ -121,7 +135,8 @@ function rest(reader: Reader) {
     end(reader)
     if (idle.length === 0) idle.push(startReader())
   }
-  reader.idleTimer = setTimeout(makeWay, IDLE_MS).unref()
+  const restMs = reader.searcher === undefined ? IDLE_MS : KEPT_FOR_SEARCHES_MS
+  reader.idleTimer = setTimeout(makeWay, restMs).unref()
 }
 
 function end(reader: Reader) {

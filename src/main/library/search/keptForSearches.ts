@@ -12,7 +12,8 @@ import { visibleScope } from '../../storage/libraries.ts'
 import { changedIds, startNewsRead } from '../../storage/listCursor.ts'
 import { rowSlices } from '../../storage/rowSlices.ts'
 
-const KEPT_MS = 60_000
+/** A conversation with an AI app goes on for minutes; to read all texts again takes it seconds. */
+export const KEPT_FOR_SEARCHES_MS = 5 * 60_000
 
 type Kept = {
   db: DatabaseSync
@@ -35,7 +36,7 @@ export function keptForSearches(db: DatabaseSync) {
   clearTimeout(forgetting)
   forgetting = setTimeout(() => {
     kept = null
-  }, KEPT_MS).unref()
+  }, KEPT_FOR_SEARCHES_MS).unref()
 
   return {
     /** Works something out for this search and the next ones, until anything at all is written. */
