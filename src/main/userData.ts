@@ -2,7 +2,7 @@
 
 import { existsSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { isDataFolderInUse } from '../platform/singleInstance.ts'
 import {
   resolveUserDataPaths,
@@ -13,7 +13,8 @@ import {
 import { setDataFolder } from './dataFolder.ts'
 
 export function pinRealUserDataPath() {
-  setDataFolder(settleUserData(resolveUserDataPaths(placeOf(process.env))))
+  // Other programs get it too, and run in folders of their own.
+  setDataFolder(resolve(settleUserData(resolveUserDataPaths(placeOf(process.env)))))
 }
 
 /** Where other programs of ours look for the library when nothing tells them its folder. */

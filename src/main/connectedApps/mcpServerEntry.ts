@@ -3,7 +3,7 @@
  * and the forms in which the AI apps take it.
  */
 
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { API_PORT_ENV, DEFAULT_API_PORT } from '../../shared/apiAddress.ts'
 import { USER_DATA_DIR_ENV } from '../../shared/userDataPaths.ts'
@@ -24,8 +24,7 @@ export function bundledMcpDir(): string {
 }
 
 export function buildServerEntry(port: number): McpServerEntry {
-  // An AI app starts the program in a folder of its own.
-  const folder = resolve(dataFolder())
+  const folder = dataFolder()
   return {
     command: process.execPath,
     args: [join(bundledMcpDir(), ENTRY_SCRIPT)],

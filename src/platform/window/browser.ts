@@ -12,7 +12,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, join, resolve } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -26,7 +26,7 @@ import { browserDictionary } from './spelling.ts'
 const BROWSER_SETTING = 'BRINDLEWICK_BROWSER'
 
 interface BrowserOptions {
-  /** The browser's own folder. Only one browser at a time may use it. */
+  /** The browser's own folder, by its whole path. Only one browser at a time may use it. */
   profileFolder: string
   /** `isolated` allows embedded web tabs; `plain` is the way out for browsers that refuse it. */
   kind: 'isolated' | 'plain'
@@ -153,11 +153,13 @@ async function launch(
   env: NodeJS.ProcessEnv,
   said: string[],
 ): Promise<Pick<Browser, 'connection' | 'ended' | 'end'>> {
-  const child = spawn(program, flags, {
+  const child = spawn(resolve(program), flags, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    cwd: profileFolder,
     // Installing our page as an application also writes a menu entry that would start the
-    // browser without its back end: this keeps it out of the person's menu.
-    env: { ...env, XDG_DATA_HOME: join(profileFolder, 'menu') },
+    // browser without its back end: this keeps it out of the person's menu. The programs that
+    // write it take a path with a blank in it for several.
+    env: { ...env, XDG_DATA_HOME: 'menu' },
   })
   const connection = new Connection(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
   // Why it ends stands in its first lines; the others only have to be taken off its hands.

@@ -103,7 +103,7 @@ Connection.prototype.findTarget = async function (...args) {
 
 async function start(env: NodeJS.ProcessEnv = {}) {
   desktop = await startDesktop({
-    profileFolder: join(folder, 'profile'),
+    profileFolder: join(folder, 'a profile'),
     pagesFolder: join(folder, 'pages'),
     trustedKey: certificate.fingerprint,
     chooseDownloadPath: async (name) => join(folder, name),
@@ -536,3 +536,7 @@ function portOf(server: Server) {
 function siteAddress() {
   return `http://127.0.0.1:${portOf(site)}`
 }
+
+test('the browser’s entry for menus stays in its folder, also where the path has a blank', () => {
+  assert.equal(existsSync('profile'), false)
+})
