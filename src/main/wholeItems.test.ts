@@ -247,11 +247,12 @@ test('one’s own prompts keep the texts of a library that leaves, once on all c
       for (const line of some) takeLine(LIBRARIES[at]!, line, 'ana')
     })
   take(made)
-  const left = pcs.map((turn) => {
+  const left: Line[][] = []
+  for (const turn of pcs) {
     turn()
-    removeLibraryFromThisPc('team')
-    return writeLines('local', 'ana')
-  })
+    await removeLibraryFromThisPc('team')
+    left.push(writeLines('local', 'ana'))
+  }
   for (const [at, turn] of pcs.entries()) {
     turn()
     take([left[1 - at]!])

@@ -30,5 +30,5 @@ while (true) {
   writeSync(1, `${count}\n`)
   await restoreFromBackup({ folder, fileName, libraryId: 'local' })
   const restored = await restoreFromBackup({ folder, fileName, libraryId: team.id })
-  removeLibraryFromThisPc(restored.libraryId)
+  await removeLibraryFromThisPc(restored.libraryId)
 }

@@ -4,6 +4,7 @@ import { test } from 'node:test'
 import { getDb } from '../storage/database.ts'
 import { attachmentsDir } from '../storage/files.ts'
 import { applyLibraryRecord, createLibrary, getLibrary } from '../storage/libraries.ts'
+import { writeWhole } from '../storage/longTransaction.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
 import { createBlock, deleteBlock } from './blocks/blocks.ts'
 import { createExpectedOutput } from './expectedOutputs.ts'
@@ -12,16 +13,19 @@ import { createNote } from './notes.ts'
 import { createPrompt, getPrompts, updatePrompt } from './prompts/prompts.ts'
 import { getPromptVersions, restorePromptVersion } from './prompts/promptVersions.ts'
 import { resolvePromptText } from './prompts/resolve.ts'
-import { removeLibraryFromThisPc } from './removeLibrary.ts'
+import { removeLibrary, removeLibraryFromThisPc } from './removeLibrary.ts'
 
-test('a reader takes a team library off this computer, without a trace or a word to others', (t) => {
+test('a reader takes a team library off this computer, without a trace or a word to others', async (t) => {
   const folder = openTestLibrary(t)
   const library = createLibrary({ name: 'Team' })
   const db = getDb()
   const before = everyRow()
 
   const folderId = createFolder({ name: 'Work', parentId: null }, library.id).id
-  createFolder({ name: 'Drafts', parentId: folderId }, library.id)
+  // More than go in one step, so that a folder goes before some of those in it.
+  for (let number = 0; number < 101; number += 1) {
+    createFolder({ name: 'Drafts', parentId: folderId }, library.id)
+  }
   const input = { type: 'Intro', name: 'Hello', content: 'Hi', folderId }
   const { id } = createBlock(input, library.id)
   deleteBlock(createBlock(input, library.id).id, library.id)
@@ -37,7 +41,8 @@ test('a reader takes a team library off this computer, without a trace or a word
   db.prepare('UPDATE libraries SET location = ? WHERE id = ?').run(folder, library.id)
   applyLibraryRecord(library.id, { ...library, role: 'reader' })
 
-  removeLibraryFromThisPc(library.id)
+  // As a large one goes, while others have their turn.
+  await writeWhole(true, (db) => removeLibrary(db, library.id))
   assert.equal(getLibrary(library.id), null)
   const [own, ...others] = getPrompts()
   assert.deepEqual([own?.id, others], [personal.id, []])
@@ -48,10 +53,10 @@ test('a reader takes a team library off this computer, without a trace or a word
   for (const [table, count] of Object.entries(everyRow())) {
     assert.equal(count, (before[table] ?? 0) + (added[table as keyof typeof added] ?? 0), table)
   }
-  assert.throws(() => removeLibraryFromThisPc(library.id), { status: 404 })
+  await assert.rejects(() => removeLibraryFromThisPc(library.id), { status: 404 })
 })
 
-test('older versions of one’s own prompts keep the texts of a library that left', (t) => {
+test('older versions of one’s own prompts keep the texts of a library that left', async (t) => {
   openTestLibrary(t)
   const library = createLibrary({ name: 'Team' })
   const [first, second] = ['Hello', 'Bye'].map(
@@ -66,7 +71,7 @@ test('older versions of one’s own prompts keep the texts of a library that lef
   })
   updatePrompt(id, { blockRefs: refs(second!) })
   const [, both] = getPromptVersions(id)
-  removeLibraryFromThisPc(library.id)
+  await removeLibraryFromThisPc(library.id)
 
   restorePromptVersion(id, both!.id)
   assert.equal(resolvePromptText(id)?.text, 'Hello\nBye')
@@ -75,9 +80,12 @@ test('older versions of one’s own prompts keep the texts of a library that lef
   assert.equal(resolvePromptText(id)?.text, 'Hello\nBye')
 })
 
-test('the personal library stays', (t) => {
+test('the personal library stays', async (t) => {
   openTestLibrary(t)
-  assert.throws(() => removeLibraryFromThisPc('local'), { status: 409, code: 'PERSONAL_LIBRARY' })
+  await assert.rejects(() => removeLibraryFromThisPc('local'), {
+    status: 409,
+    code: 'PERSONAL_LIBRARY',
+  })
   assert.notEqual(getLibrary('local'), null)
 })
 

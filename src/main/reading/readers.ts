@@ -8,15 +8,13 @@ import { Worker } from 'node:worker_threads'
 import { AppError } from '../../shared/errors.ts'
 import { dataFolder } from '../dataFolder.ts'
 import { KEPT_FOR_SEARCHES_MS } from '../library/search/keptForSearches.ts'
-import { canReadAside, getDb, onDbClosing } from '../storage/database.ts'
+import { canReadAside, isSmallLibrary, onDbClosing } from '../storage/database.ts'
 import { shareContentKey } from '../storage/encryption.ts'
 import { type ApiClientKind, currentClient } from '../storage/requestContext.ts'
 import type { Failure, FromReader, Job, ToReader } from './messages.ts'
 import { type ReadArguments, type ReadName, writeRead } from './reads.ts'
 
 const MOST_FOR_ONE_CLIENT = 2
-/** Some hundred items: read in a few milliseconds, they need no thread with its 40 MB of memory. */
-const SMALL_LIBRARY_BYTES = 6 * 1024 * 1024
 const IDLE_MS = 20_000
 
 type Client = ApiClientKind | null
@@ -49,6 +47,7 @@ export async function* readAside<Name extends ReadName>(
   args: ReadArguments<Name>,
   signal: AbortSignal,
 ): AsyncGenerator<string | Uint8Array> {
+  // Read in a few milliseconds, it needs no thread with its 40 MB of memory.
   if (isSmallLibrary() || !canReadAside()) {
     yield* writeRead(name, args)
     return
@@ -182,13 +181,6 @@ function startReader(): Reader {
 
 function send({ worker }: Reader, message: ToReader) {
   worker.postMessage(message)
-}
-
-function isSmallLibrary(): boolean {
-  const size = getDb().prepare(
-    'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size',
-  )
-  return Number(size.get()?.bytes) <= SMALL_LIBRARY_BYTES
 }
 
 function toError({ message, told, stack }: Failure): Error {

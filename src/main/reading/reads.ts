@@ -17,6 +17,7 @@ import {
   variablesSince,
   versionCountsSince,
 } from '../library/lists/listReads.ts'
+import { ownPromptsUsing } from '../library/prompts/keptTexts.ts'
 import { getVersionCounts } from '../library/prompts/promptVersions.ts'
 import { searchLibrary } from '../library/search/search.ts'
 import {
@@ -62,6 +63,7 @@ const READS = {
   },
   unresolvedVariables: getUnresolvedVariables,
   search: searchLibrary,
+  ownPromptsUsing,
   webHistory: listWebHistory,
 }
 export type ReadName = keyof typeof READS

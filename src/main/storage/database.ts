@@ -25,6 +25,7 @@ const JOURNAL_SIZE_LIMIT_BYTES = 64 * 1024 * 1024
 /** Lists read thousands of rows in no order of the file: with less, pages are read over and over. */
 const PAGE_CACHE_KIB = 64 * 1024
 const SNAPSHOT_BUSY_TIMEOUT_MS = 5000
+const SMALL_LIBRARY_BYTES = 6 * 1024 * 1024
 const OWNER_WRITES = 0o200
 
 /** A read-only connection that keeps seeing the library as it was when the snapshot was taken. */
@@ -75,6 +76,14 @@ export function isDbOpen(): boolean {
 /** Hears that the library is about to be closed. */
 export function onDbClosing(listener: () => void) {
   closeListeners.add(listener)
+}
+
+/** Some hundred items: whatever is done with all of them takes a moment. */
+export function isSmallLibrary(): boolean {
+  const size = getDb().prepare(
+    'SELECT page_count * page_size AS bytes FROM pragma_page_count, pragma_page_size',
+  )
+  return Number(size.get()?.bytes) <= SMALL_LIBRARY_BYTES
 }
 
 export function closeDb() {

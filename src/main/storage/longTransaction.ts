@@ -12,7 +12,7 @@ import { inSlicesOf } from '../pace.ts'
 import { Connection } from './connection.ts'
 import { getDb, isDbOpen, onDbClosing, openAside, throughDb } from './database.ts'
 import { dbFilePath } from './files.ts'
-import { type Steps, suspendableTransaction } from './transactions.ts'
+import { finish, type Steps, suspendableTransaction, withTransaction } from './transactions.ts'
 
 const SLICE_MS = 8
 const MOST_TRIES = 3
@@ -40,6 +40,15 @@ export function writeInSteps<Result>(
   const turn = queue.then(() => holdAside(() => tryToWrite(write)))
   queue = turn.catch(() => {})
   return turn
+}
+
+/** All or nothing. A long one holds nobody up, unless others save without end. */
+export async function writeWhole<Result>(
+  isLong: boolean,
+  write: (db: DatabaseSync) => Steps<Result>,
+): Promise<Result> {
+  const done = isLong ? await writeInSteps(write) : null
+  return done ? done.result : withTransaction(getDb(), () => finish(write(getDb())))
 }
 
 /** For several long writes in a row: what one of them has read, the next needn't read again. */

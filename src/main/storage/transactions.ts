@@ -19,6 +19,19 @@ export function finish<Result>(steps: Steps<Result>): Result {
   }
 }
 
+const ITEMS_AT_ONCE = 100
+
+/** A long list some at a time, with a step after each part. */
+export function* inParts<Item>(
+  items: readonly Item[],
+  write: (part: readonly Item[]) => void,
+): Steps<void> {
+  for (let start = 0; start < items.length; start += ITEMS_AT_ONCE) {
+    write(items.slice(start, start + ITEMS_AT_ONCE))
+    yield
+  }
+}
+
 type Scope = {
   commit: Callback[]
   rollback: Callback[]

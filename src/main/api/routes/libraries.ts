@@ -9,7 +9,6 @@ import { MoveBlockInputSchema, MovePromptInputSchema } from '../../../shared/sch
 import { withBlockLibraryFields, withPromptLibraryFields } from '../../library/libraryFields.ts'
 import { planMove } from '../../library/movePlan.ts'
 import { moveBlock, movePrompt } from '../../library/moves.ts'
-import { ownPromptsUsing } from '../../library/prompts/keptTexts.ts'
 import {
   getRecentlyDeleted,
   libraryOfDeletedItem,
@@ -17,7 +16,6 @@ import {
   restoreDeletedItem,
 } from '../../library/recentlyDeleted.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
-import { getDb } from '../../storage/database.ts'
 import {
   confirmRecoveryKit,
   getIdentityStatus,
@@ -33,6 +31,7 @@ import {
 } from '../../storage/libraries.ts'
 import { getAiAppChangeCounts } from '../../storage/writeRules.ts'
 import { changeLibrary, shareOwnName } from '../../sync/flows/memberActions.ts'
+import { answerRead } from '../answerRead.ts'
 import { changeItems } from '../changeItems.ts'
 import { HttpError } from '../errors.ts'
 import {
@@ -57,9 +56,9 @@ export const libraryRoutes = [
     const library = getLibrary(id) ?? notFound(LIBRARY_MESSAGES.libraryNotFound)
     return { ...library, aiAppChanges: getAiAppChangeCounts(id) }
   }),
-  route('GET', '/libraries/:id/own-prompts', {}, ({ id }) => {
+  route('GET', '/libraries/:id/own-prompts', {}, ({ id, response }) => {
     assertVisible(id)
-    return ownPromptsUsing(getDb(), id)
+    return answerRead(response, 'ownPromptsUsing', id)
   }),
   route('PATCH', '/libraries/:id', { body: LibraryPatchSchema }, ({ id, body }) =>
     changeLibrary(id, body),

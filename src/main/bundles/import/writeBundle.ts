@@ -1,8 +1,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { BULK_ROWS, inBulk } from '../../storage/bulkWrites.ts'
-import { getDb } from '../../storage/database.ts'
-import { writeInSteps } from '../../storage/longTransaction.ts'
-import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
+import { writeWhole } from '../../storage/longTransaction.ts'
+import type { Steps } from '../../storage/transactions.ts'
 import { BUNDLE_LISTS, type Bundle } from '../bundle.ts'
 
 /** Each takes some milliseconds to keep. */
@@ -17,6 +16,5 @@ export async function writeBundle<Result>(
   const isBulk = rows >= BULK_ROWS
   const writeAll = (db: DatabaseSync) => (isBulk ? inBulk(db, () => write(db)) : write(db))
   const isLong = isBulk || bundle.attachments.size >= MANY_FILES
-  const done = isLong ? await writeInSteps(writeAll) : null
-  return done ? done.result : withTransaction(getDb(), () => finish(writeAll(getDb())))
+  return writeWhole(isLong, writeAll)
 }

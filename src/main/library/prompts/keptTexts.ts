@@ -6,9 +6,11 @@
 import { createHash } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { type Block, type BlockRef, PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { getDb } from '../../storage/database.ts'
 import { encryptString } from '../../storage/encryption.ts'
 import { type PromptRow, rowToBlock } from '../../storage/records.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
+import type { Steps } from '../../storage/transactions.ts'
 import type { PromptVersionRow } from '../../storage/versionRecords.ts'
 import { assertCanWrite } from '../../storage/writeRules.ts'
 import { addBlock } from '../blocks/blockRows.ts'
@@ -18,27 +20,28 @@ import { saveChangedPrompt } from './promptSaves.ts'
 import { readVersion } from './promptVersions.ts'
 
 /** One's own prompts that use blocks of the library, by name. */
-export function ownPromptsUsing(
-  db: DatabaseSync,
-  libraryId: string,
-): { id: string; name: string }[] {
-  return promptsWithBlocks(db, libraryId)
-    .filter(({ row }) => row.deleted_at === null)
-    .map(({ row: { id, name } }) => ({ id, name }))
+export function ownPromptsUsing(libraryId: string): { id: string; name: string }[] {
+  const db = getDb()
+  const blocksIn = readerOfBlocks(db, libraryId)
+  return ownPrompts(db)
+    .filter((row) => row.deleted_at === null && blocksIn(row.block_ids).length > 0)
+    .map(({ id, name }) => ({ id, name }))
 }
 
 /** Inside the transaction that takes the library away. */
-export function keepTextsOf(db: DatabaseSync, libraryId: string) {
-  keepInPrompts(db, libraryId)
-  keepInVersions(db, libraryId)
+export function* keepTextsOf(db: DatabaseSync, libraryId: string): Steps<void> {
+  const blocksIn = readerOfBlocks(db, libraryId)
+  yield* keepInPrompts(db, blocksIn)
+  yield* keepInVersions(db, blocksIn)
 }
 
-function keepInPrompts(db: DatabaseSync, libraryId: string) {
-  const prompts = promptsWithBlocks(db, libraryId)
-  if (prompts.length === 0) return
-  assertCanWrite(db, PERSONAL_LIBRARY_ID)
+function* keepInPrompts(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
   const now = new Date().toISOString()
-  for (const { row, blocks } of prompts) {
+  for (const row of ownPrompts(db)) {
+    yield
+    const blocks = blocksIn(row.block_ids)
+    if (blocks.length === 0) continue
+    assertCanWrite(db, PERSONAL_LIBRARY_ID)
     const prompt = toStoredPrompt(row)
     const own = new Map<string, string>()
     for (const block of blocks) {
@@ -56,14 +59,13 @@ function keepInPrompts(db: DatabaseSync, libraryId: string) {
 }
 
 /** An older version brings them back with it, also those that the prompt has no more use for. */
-function keepInVersions(db: DatabaseSync, libraryId: string) {
+function* keepInVersions(db: DatabaseSync, blocksIn: BlocksIn): Steps<void> {
   const versions = db
     .prepare(`
       SELECT id, block_ids AS blocksJson FROM prompt_versions
       WHERE save_mode = 'dynamic' AND block_ids IS NOT NULL
         AND prompt_id IN (SELECT id FROM prompts WHERE workspace_id = ?)`)
     .all(PERSONAL_LIBRARY_ID) as { id: string; blocksJson: string }[]
-  const readBlock = readerOfBlocks(db, libraryId)
   const readRow = db.prepare(`
     SELECT prompt_versions.*, prompts.format FROM prompt_versions
     JOIN prompts ON prompts.id = prompt_id WHERE prompt_versions.id = ?`)
@@ -71,8 +73,8 @@ function keepInVersions(db: DatabaseSync, libraryId: string) {
     'UPDATE prompt_versions SET block_ids = ?, embedded_blocks = ? WHERE id = ?',
   )
   for (const { id: versionId, blocksJson } of versions) {
-    const refs = parseBlockRefs(blocksJson) ?? []
-    const blocks = refs.flatMap((ref) => readBlock(ref.blockId) ?? [])
+    yield
+    const blocks = blocksIn(blocksJson)
     if (blocks.length === 0) continue
     const version = readVersion(db, readRow.get(versionId) as PromptVersionRow)
     if (version.unreadable) continue
@@ -83,7 +85,7 @@ function keepInVersions(db: DatabaseSync, libraryId: string) {
       own.set(id, newId)
       kept.set(newId, { id: newId, name, type, content, tags })
     }
-    const next = withOwn(refs, own)
+    const next = withOwn(parseBlockRefs(blocksJson) ?? [], own)
     const embeddedBlocks = next.flatMap(({ blockId }) => kept.get(blockId) ?? [])
     update.run(blockRefsJson(next), encryptString(JSON.stringify(embeddedBlocks)), versionId)
   }
@@ -93,30 +95,24 @@ function withOwn(refs: readonly BlockRef[], own: ReadonlyMap<string, string>): B
   return refs.map((ref) => ({ ...ref, blockId: own.get(ref.blockId) ?? ref.blockId }))
 }
 
-type FoundPrompt = { row: PromptRow & { deleted_at: string | null }; blocks: Block[] }
-
-/** Deleted prompts too, which can be restored. */
-function promptsWithBlocks(db: DatabaseSync, libraryId: string): FoundPrompt[] {
-  const rows = db
+/** Deleted ones too, which can be restored. */
+function ownPrompts(db: DatabaseSync) {
+  return db
     .prepare(`
       SELECT * FROM prompts
       WHERE workspace_id = ? AND save_mode = 'dynamic' AND block_ids IS NOT NULL ORDER BY name`)
-    .all(PERSONAL_LIBRARY_ID) as FoundPrompt['row'][]
-  const readBlock = readerOfBlocks(db, libraryId)
-  return rows.flatMap((row) => {
-    const refs = parseBlockRefs(row.block_ids) ?? []
-    const blocks = refs.flatMap((ref) => readBlock(ref.blockId) ?? [])
-    return blocks.length > 0 ? { row, blocks } : []
-  })
+    .all(PERSONAL_LIBRARY_ID) as (PromptRow & { deleted_at: string | null })[]
 }
 
-/** Null for what isn't the library's, or can't be read. */
-function readerOfBlocks(db: DatabaseSync, libraryId: string) {
+type BlocksIn = (blocksJson: string | null) => Block[]
+
+/** Gives those blocks of a stored list that are the library's and can be read. */
+function readerOfBlocks(db: DatabaseSync, libraryId: string): BlocksIn {
   const select = db.prepare(
     'SELECT * FROM blocks WHERE id = ? AND workspace_id = ? AND deleted_at IS NULL',
   )
   const found = new Map<string, Block | null>()
-  return (id: string): Block | null => {
+  const readBlock = (id: string): Block | null => {
     if (!found.has(id)) {
       const row = select.get(id, libraryId)
       const block = row ? rowToBlock(row) : null
@@ -124,6 +120,8 @@ function readerOfBlocks(db: DatabaseSync, libraryId: string) {
     }
     return found.get(id)!
   }
+  return (blocksJson) =>
+    (parseBlockRefs(blocksJson) ?? []).flatMap((ref) => readBlock(ref.blockId) ?? [])
 }
 
 /** The same on all computers of the person, each of which may have had the library. */

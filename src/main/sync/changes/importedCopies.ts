@@ -9,16 +9,10 @@ import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { deleteExpectedOutputs } from '../../library/expectedOutputs.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
-import { getDb } from '../../storage/database.ts'
-import { writeInSteps } from '../../storage/longTransaction.ts'
+import { writeWhole } from '../../storage/longTransaction.ts'
 import { deleteSetting, readSetting, writeSetting } from '../../storage/settingRows.ts'
 import { parseBlockRefs } from '../../storage/storedLists.ts'
-import {
-  finish,
-  type Steps,
-  withoutSyncCapture,
-  withTransaction,
-} from '../../storage/transactions.ts'
+import { type Steps, withoutSyncCapture } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import { giveWay, hasMarks, isHere, KIND_OF, remove, type Table } from './givingWay.ts'
 
@@ -68,11 +62,10 @@ export function* rememberCopies(
   writeSetting(COPIES, copies)
 }
 
-/** Once everything that the others have sent is here. A whole library of copies holds nobody up. */
+/** Once everything that the others have sent is here. */
 export async function mergeImportedCopies() {
   if (readSetting(COPIES) === null) return
-  const done = await writeInSteps(mergeCopies)
-  if (!done) withTransaction(getDb(), () => finish(mergeCopies(getDb())))
+  await writeWhole(true, mergeCopies)
 }
 
 function* mergeCopies(db: DatabaseSync): Steps<void> {

@@ -9,9 +9,9 @@ import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
 import { giveOtherIds } from '../../library/becomeAnother.ts'
 import { getDb } from '../../storage/database.ts'
 import { getLibrary, isPersonalLibrary } from '../../storage/libraries.ts'
-import { writeInSteps } from '../../storage/longTransaction.ts'
+import { writeWhole } from '../../storage/longTransaction.ts'
 import { deleteSetting, hasSetting, writeSetting } from '../../storage/settingRows.ts'
-import { finish, type Steps, withTransaction } from '../../storage/transactions.ts'
+import type { Steps } from '../../storage/transactions.ts'
 import { readClock } from './clocks.ts'
 import { rememberCopies } from './importedCopies.ts'
 import { KINDS } from './kinds.ts'
@@ -111,7 +111,5 @@ async function replaceIds(
     const copies = { prompts: made, blocks: made, folders: {}, variables: {} }
     yield* rememberCopies(db, { ...copies, notes: made, expected_outputs: made })
   }
-  // A large library holds nobody up, unless others save without end.
-  const done = await writeInSteps(write)
-  if (!done) withTransaction(getDb(), () => finish(write(getDb())))
+  await writeWhole(true, write)
 }

@@ -72,7 +72,7 @@ test('a computer that takes a library off and joins it again goes on as the one 
   await syncLibrary(id)
   const { seq } = getSyncRow(id)!
   const invite = inviteLine(id)
-  removeLibraryFromThisPc(id)
+  await removeLibraryFromThisPc(id)
 
   // Its own pages haven't come down yet. Until they have, it writes nothing.
   const deviceId = loadDeviceKeys()!.deviceId
@@ -132,7 +132,7 @@ test('a folder that can’t be joined leaves everything as it was', async (t) =>
   const others = inviteLine((await share('Other')).id)
   const input = { location: root, invite, alreadyMember: true }
   await assert.rejects(joinLibrary(input), { code: 'ALREADY_SHARED' })
-  removeLibraryFromThisPc(id)
+  await removeLibraryFromThisPc(id)
   for (const [code, changes] of [
     ['FOLDER_EMPTY', { location: newFolder('empty') }],
     ['OFFLINE', { location: join(root, 'gone') }],

@@ -68,7 +68,7 @@ export async function withNewSetUp<Result>(
     await withLock(libraryId, async () => {
       if (before?.location === null) giveUpFolder(libraryId)
       else if (!getLibrary(libraryId)) return
-      else if (!before) dropLibrary(libraryId)
+      else if (!before) await dropLibrary(libraryId)
       else {
         setLibraryLocation(libraryId, before.location)
         // It goes on waiting for the answer to what it asked before, unless it is another one now.

@@ -493,7 +493,7 @@ test('nothing comes back of a library that is taken off while it is read', async
   danPc.add(folderChange('a', 'a'))
   danPc.send()
   onRead(t, pagePath(danPc.keys.deviceId, '2031-01-01-0001'), async () => {
-    removeLibraryFromThisPc(TEAM)
+    await removeLibraryFromThisPc(TEAM)
     return danPc.page('2031-01-01-0001', danPc.lines)
   })
   assert.equal(await syncLibrary(TEAM), null)

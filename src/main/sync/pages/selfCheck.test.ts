@@ -117,7 +117,7 @@ test('a library may be taken off while a computer takes its own lines back', asy
   const bytes = readFileSync(join(root, path))
   updateSyncRow(TEAM, { seq: 0, prev_hash: ZERO64, page: null, acked_epoch: 0 })
   onRead(t, path, async () => {
-    removeLibraryFromThisPc(TEAM)
+    await removeLibraryFromThisPc(TEAM)
     return bytes
   })
   assert.equal(await syncLibrary(TEAM), null)

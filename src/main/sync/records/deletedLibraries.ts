@@ -1,8 +1,8 @@
 /** Libraries that were deleted for everyone: how each computer takes them off, and remembers them a while. */
 
-import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
-import { getDb } from '../../storage/database.ts'
-import { withTransaction } from '../../storage/transactions.ts'
+import { removeLibrary } from '../../library/removeLibrary.ts'
+import { getDb, isSmallLibrary } from '../../storage/database.ts'
+import { writeWhole } from '../../storage/longTransaction.ts'
 import { removeFromFolder } from '../folder/files.ts'
 import { locationChanged } from '../folder/locations.ts'
 import type { PassContext } from '../folder/passContext.ts'
@@ -48,8 +48,7 @@ export async function takeOffDeletedLibrary(
 ) {
   const { libraryId, library, now } = ctx
   if (!byMe) await removeOwnFiles(ctx)
-  const db = getDb()
-  withTransaction(db, () => {
+  await writeWhole(!isSmallLibrary(), function* (db) {
     db.prepare('DELETE FROM deleted_libraries WHERE deleted_at < ?').run(noticedSince(now()))
     db.prepare(`
       INSERT OR REPLACE INTO deleted_libraries
@@ -61,7 +60,7 @@ export async function takeOffDeletedLibrary(
       byMe ? 1 : 0,
       now().toISOString(),
     )
-    removeLibraryFromThisPc(libraryId)
+    yield* removeLibrary(db, libraryId)
   })
   locationChanged()
 }
