@@ -72,7 +72,8 @@ export function resendEverything(db: DatabaseSync, libraryId: string) {
 
 /** Has items written again as they are, or that they are gone. */
 export function resend(db: DatabaseSync, libraryId: string, items: readonly ItemKey[]) {
-  const gone = new Set(goneItems(db, libraryId).map(keyOf))
+  const ids = items.map(({ id }) => id)
+  const gone = new Set(goneItems(db, libraryId, ids).map(keyOf))
   const forget = db.prepare(`
     UPDATE sync_item_clock SET row_hash = ''
     WHERE library_id = :libraryId AND kind = :kind AND row_hash IS NOT NULL
@@ -128,19 +129,24 @@ export function enqueueNew(db: DatabaseSync, libraryId: string, rows: readonly N
 
 /**
  * The items that had a change once, and that the library no longer holds. What went for good with a
- * deleted block or prompt was never deleted itself: elsewhere, that may have been restored.
+ * deleted block or prompt was never deleted itself: elsewhere, that may have been restored. `ids`: only of those.
  */
-function goneItems(db: DatabaseSync, libraryId: string): ItemKey[] {
+function goneItems(db: DatabaseSync, libraryId: string, ids?: readonly string[]): ItemKey[] {
+  const among = ids ? 'AND item_id IN (SELECT value FROM json_each(:ids))' : ''
   const deletion = payloadHash({ op: 'delete', via: 'app', row: {} })
   return Object.entries<Kind>(KINDS).flatMap(([kind, { table, tombstone }]) =>
     db
       .prepare(`
         SELECT item_id AS id FROM sync_item_clock AS clock
         WHERE library_id = :libraryId AND kind = :kind AND (:isKept OR row_hash = :deletion)
+          ${among}
           AND NOT EXISTS (SELECT 1 FROM ${table} WHERE id = item_id AND workspace_id = :libraryId)
           AND NOT EXISTS (SELECT 1 FROM sync_early_files
             WHERE library_id = :libraryId AND :kind = 'skillFile' AND file_id = item_id)`)
-      .all({ libraryId, kind, isKept: Number(tombstone ?? false), deletion })
+      .all({
+        ...{ libraryId, kind, isKept: Number(tombstone ?? false), deletion },
+        ...(ids && { ids: JSON.stringify(ids) }),
+      })
       .map((row) => ({ kind: kind as keyof typeof KINDS, id: String(row.id) })),
   )
 }
