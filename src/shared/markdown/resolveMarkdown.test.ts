@@ -26,6 +26,11 @@ for (const [stored, written, copied = written] of [
     '`C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D`\n- a_b_\n- `x`',
   ],
   ['Dear *{{title}}***{{name}}**!', 'Dear ****Ann **!', 'Dear Ann !'],
+  [
+    '{{price}}_{{files}}_{{price}}',
+    '$5 (net)_C:\\temp\\*.log and __init__.py of **Ann**, *or* R&amp;D_$5 (net)',
+    '$5 (net)_C:\\temp\\*.log and __init__.py of Ann, or R&amp;D_$5 (net)',
+  ],
   ['*{{lines}}*', '* a\nb *', ' a\nb'],
   ['价格**{{price}}**元', '价格**$5 (net)**元', '价格$5 (net)元'],
   ['{{code}}*Done*', '```\n*a*\n```\n*Done*', '```\n*a*\n```\nDone'],

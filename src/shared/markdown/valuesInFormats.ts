@@ -71,6 +71,9 @@ function namesInFormats(markdown: string): string[] {
   const { code, spans } = verbatimParts(text, false)
   const verbatim = [...code, ...spans]
   return Array.from(text.matchAll(VARIABLE_TOKEN_RE))
-    .filter(({ index }) => marks[index] !== 0 || isInside(verbatim, index))
+    .filter(({ index, 0: token }) => {
+      const isBesideStar = /[*_]/.test(text.slice(index - 1, index) + text[index + token.length])
+      return marks[index] !== 0 || isBesideStar || isInside(verbatim, index)
+    })
     .map(([, inner]) => variableTokenName(inner))
 }

@@ -36,8 +36,6 @@ const LIST_BELOW = /\n {0,3}(?:[-+*]|1[.)])[ \t]+\S/
 
 /** A part of a block that is bold or italic throughout, or nowhere. */
 interface Stretch extends MarkedText {
-  /** The text with a word for each variable. */
-  words: string
   /** How each character is written. */
   ways: Uint8Array
   /** The characters written right before and behind it; "" for none. */
@@ -115,7 +113,6 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
     while (end < text.length && (formats[end] !== 0) === isMarked) end += 1
     const written = writeStretch({
       text: text.slice(start, end),
-      words: words.slice(start, end),
       marks: formats.subarray(start, end),
       ways: ways.subarray(start, end),
       before,
@@ -175,26 +172,23 @@ function alike(character: string): string {
   return /[\p{P}\p{S}]/u.test(character) ? '.' : 'x'
 }
 
-function writeWith(signs: Signs, stretch: Stretch): string {
-  const { text, words, marks, ways, before, after } = stretch
+function writeWith(signs: Signs, { text, marks, ways, before, after }: Stretch): string {
   const open: number[] = []
   let markdown = switchMarks(open, marks, 0, signs)
-  let last = markdown.at(-1) ?? before.at(-1) ?? ''
   for (let start = 0, end = 0; start < text.length; start = end) {
     while (marks[end] === marks[start] && ways[end] === ways[start]) end += 1
     const piece = text.slice(start, end)
     const following = switchMarks(open, marks, end, signs)
+    const last = markdown.at(-1) ?? before.at(-1) ?? ''
     if (ways[start] === AS_IT_IS) {
       markdown += piece
     } else if (ways[start] === BEHIND_BACKSLASH) {
       markdown += piece.replace(/[\s\S]/g, '\\$&')
     } else {
-      // A backslash asks for the sign itself.
-      const next = following[0] ?? (piece.endsWith('\\') ? text : words)[end] ?? after.charAt(0)
+      const next = following[0] ?? text[end] ?? after.charAt(0)
       markdown += escapeTextForGrammar(piece, last === '' || last === '\n', last, next)
     }
     markdown += following
-    last = following.at(-1) ?? words[end - 1]
   }
   return markdown
 }

@@ -29,6 +29,7 @@ for (const [typed, stored] of [
   ['&amp; &foo;', '\\&amp; &foo;'],
   ['C:\\path\\name \\*', 'C:\\path\\name \\\\\\*'],
   ['`\\``', '`\\\\\\``'],
+  ['{{firm}}_{{year}}_x', '{{firm}}\\_{{year}}\\_x'],
   ['C:\\{{name}}\\x', 'C:\\\\{{name}}\\x'],
   ['https://*.a.org and https://*.b.org', 'https://\\*.a.org and https://\\*.b.org'],
   ['# Title', '# Title'],
@@ -148,6 +149,12 @@ test('an edit changes only what was edited', () => {
     const edited = { ...list, content: list.content!.with(1, entry) }
     assert.equal(writeText({ ...document, content: [edited] }), after)
   }
+})
+
+test('a list above others of its kind joins none of them', () => {
+  const document = readText('- b\n\n* c')
+  const content = [...readText('- a').content!, ...document.content!]
+  assert.equal(writeText({ ...document, content }), '- a\n* b\n\n- c')
 })
 
 test('a gap of any size stays between two words', () => {

@@ -20,6 +20,8 @@ export function writeText(document: JSONContent): string {
 interface WrittenList {
   type: keyof typeof MARKERS
   marker: string
+  /** With the marker and indent that it was read with. */
+  isInPlace: boolean
   /** Of its last entry: what is indented as far belongs to it. */
   width: number
   /** To an empty entry, only the very next line can belong. */
@@ -34,7 +36,7 @@ function writeBlocks(blocks: readonly JSONContent[], isEntry: boolean): string[]
   for (let index = 0; index < blocks.length; ) {
     const block = blocks[index]
     const above = blocks[index - 1]
-    const isUntouched = areUntouched(above, block)
+    const isUntouched = lastList?.isInPlace !== false && areUntouched(above, block)
     const { blankLines } = layoutOf(block)
     if (block.type === 'paragraph') {
       const start = index
@@ -309,5 +311,12 @@ function writeList(list: JSONContent, lastList: WrittenList | null): WrittenList
     if (index > 0) blankLines = above
     endsEmpty = written.length === 0
   }
-  return { type, marker, width, endsEmpty, lines: source === null ? lines : splitLines(source) }
+  return {
+    type,
+    marker,
+    isInPlace,
+    width,
+    endsEmpty,
+    lines: source === null ? lines : splitLines(source),
+  }
 }
