@@ -170,7 +170,7 @@ test('what is deleted forever goes from the person’s other computers, but for 
   const lines: Line[] = []
   for (const { entityType, id } of chosen) (entityType === 'block' ? deleteBlock : deletePrompt)(id)
   lines.push(...writeLines('local', 'ana'))
-  purgeDeletedItems(chosen)
+  await purgeDeletedItems(chosen)
   lines.push(...writeLines('local', 'ana'))
   laptop()
   for (const line of lines) takeLine('local', line, 'ana')

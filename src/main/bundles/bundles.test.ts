@@ -213,7 +213,7 @@ test('the other computers of a library get what a replace brings back', async (t
   updateBlock(block.id, { content: 'newer' }, 'team')
   const [folder] = getFolders('team')
   updateBlock(archived.id, { folderId: folder!.id }, 'team')
-  deleteFolder(folder!.id, { recursive: true }, 'team')
+  await deleteFolder(folder!.id, { recursive: true }, 'team')
   deleteBlock(archived.id, 'team')
   createBlock({ type: 'Role', name: 'Newer', content: '', tags: [] }, 'team')
   lines.push(...write())

@@ -6,7 +6,8 @@ import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
 import type { FolderContents } from '../../shared/schemas/folders.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
-import { withTransaction } from '../storage/transactions.ts'
+import { MANY_ITEMS, writeWhole } from '../storage/longTransaction.ts'
+import { inParts, type Steps } from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { collectFolderAndDescendants, findFolder, getFolders, removeFolderRows } from './folders.ts'
 import { markDeleted, markPromptsDeleted } from './itemState.ts'
@@ -31,17 +32,15 @@ export function deleteFolder(
   id: string,
   { recursive = false }: { recursive?: boolean } = {},
   libraryId = PERSONAL_LIBRARY_ID,
-) {
-  const db = getDb()
-  if (!findFolder(db, id, libraryId)) return
-  const full = hasContents(db, id, libraryId)
-  if (full && !recursive) throw new FolderNotEmptyError()
-  const folderIds = full ? collectFolderAndDescendants(getFolders(libraryId), id) : [id]
-
-  withTransaction(db, () => {
+): Promise<void> {
+  return writeWhole(holdsMany(id, libraryId), function* (db) {
+    if (!findFolder(db, id, libraryId)) return
+    const full = hasContents(db, id, libraryId)
+    if (full && !recursive) throw new FolderNotEmptyError()
+    const folderIds = full ? collectFolderAndDescendants(getFolders(libraryId), id) : [id]
     assertCanWrite(db, libraryId)
-    if (full) deleteItemsIn(db, folderIds, libraryId)
-    removeFolderRows(db, folderIds)
+    if (full) yield* deleteItemsIn(db, folderIds, libraryId)
+    yield* removeFolderRows(db, folderIds)
   })
 }
 
@@ -49,17 +48,15 @@ export function deleteFolder(
  * Removes a folder with what somebody was told that lies in it. What has come into it since stays
  * where it is, with the folders around it; archived items lose their folder.
  */
-export function deleteFolderWith(id: string, contents: FolderContents, libraryId: string) {
-  const db = getDb()
-  const folder = findFolder(db, id, libraryId)
-  if (!folder) return
-  const folders = getFolders(libraryId)
-  const folderIds = collectFolderAndDescendants(folders, id)
+export async function deleteFolderWith(id: string, contents: FolderContents, libraryId: string) {
   const named = new Set([id, ...contents.folders])
-
-  const stays = withTransaction(db, () => {
+  const kept = await writeWhole(holdsMany(id, libraryId), function* (db) {
+    const folder = findFolder(db, id, libraryId)
+    if (!folder) return null
+    const folders = getFolders(libraryId)
+    const folderIds = collectFolderAndDescendants(folders, id)
     assertCanWrite(db, libraryId)
-    deleteItemsIn(db, folderIds, libraryId, contents)
+    yield* deleteItemsIn(db, folderIds, libraryId, contents)
     const kept = new Set(
       folderIds.filter((each) => !named.has(each) || hasItems(db, each, libraryId)),
     )
@@ -68,13 +65,22 @@ export function deleteFolderWith(id: string, contents: FolderContents, libraryId
       const parentId = folders.find((folder) => folder.id === each)?.parentId
       if (kept.has(each) && each !== id && parentId) kept.add(parentId)
     }
-    removeFolderRows(
+    yield* removeFolderRows(
       db,
       folderIds.filter((each) => !kept.has(each)),
     )
-    return kept.has(id)
+    return kept.has(id) ? folder : null
   })
-  if (stays) throw new FolderInUseError(folder.name)
+  if (kept) throw new FolderInUseError(kept.name)
+}
+
+function holdsMany(folderId: string, libraryId: string): boolean {
+  const folderIds = JSON.stringify(collectFolderAndDescendants(getFolders(libraryId), folderId))
+  const filed = getDb().prepare(`
+    SELECT count(*) AS items FROM (
+      SELECT 1 FROM blocks WHERE folder_id ${IN_JSON_IDS}
+      UNION ALL SELECT 1 FROM prompts WHERE folder_id ${IN_JSON_IDS})`)
+  return Number(filed.get(folderIds, folderIds)?.items) >= MANY_ITEMS
 }
 
 function hasContents(db: DatabaseSync, folderId: string, libraryId: string): boolean {
@@ -97,12 +103,12 @@ function hasItems(db: DatabaseSync, folderId: string, libraryId: string): boolea
 }
 
 /** `only`: those among them that may go. */
-function deleteItemsIn(
+function* deleteItemsIn(
   db: DatabaseSync,
   folderIds: readonly string[],
   libraryId: string,
   only: FolderContents | null = null,
-) {
+): Steps<void> {
   const now = new Date().toISOString()
   const idsOf = (items: string, chosen: readonly string[] | undefined) => {
     const found = db
@@ -113,6 +119,7 @@ function deleteItemsIn(
   }
   // An embedded block goes with its prompt, which may have moved to another folder without it.
   const blocks = idsOf('blocks WHERE scoped_to_prompt_id IS NULL', only?.blocks)
-  markDeleted(db, 'blocks', blocks, now)
-  markPromptsDeleted(db, idsOf('prompts WHERE deleted_at IS NULL', only?.prompts), now)
+  const prompts = idsOf('prompts WHERE deleted_at IS NULL', only?.prompts)
+  yield* inParts(blocks, (part) => markDeleted(db, 'blocks', part, now))
+  yield* inParts(prompts, (part) => markPromptsDeleted(db, part, now))
 }

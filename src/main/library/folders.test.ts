@@ -55,18 +55,18 @@ test('a folder moves anywhere but below itself', (t) => {
   assert.deepEqual(getFolders(), [work, moved, old])
 })
 
-test('a folder can join a loop that is already stored, and the loop can be deleted', (t) => {
+test('a folder can join a loop that is already stored, and the loop can be deleted', async (t) => {
   openTestLibrary(t)
   const [a, b, other] = ['a', 'b', 'other'].map((name) => createFolder({ name, parentId: null }))
   updateFolder(b!.id, { parentId: a!.id })
   getDb().prepare('UPDATE folders SET parent_id = ? WHERE id = ?').run(b!.id, a!.id)
 
   updateFolder(other!.id, { parentId: a!.id })
-  deleteFolder(b!.id, { recursive: true })
+  await deleteFolder(b!.id, { recursive: true })
   assert.deepEqual(getFolders(), [])
 })
 
-test('archived and embedded items don’t fill a folder: they stay, without it', (t) => {
+test('archived and embedded items don’t fill a folder: they stay, without it', async (t) => {
   openTestLibrary(t)
   const folderId = createFolder({ name: 'Work', parentId: null }).id
   const archived = createBlock({ ...block, folderId })
@@ -74,7 +74,7 @@ test('archived and embedded items don’t fill a folder: they stay, without it',
   const embedded = createBlock({ ...block, folderId })
   getDb().prepare("UPDATE blocks SET scoped_to_prompt_id = 'p' WHERE id = ?").run(embedded.id)
 
-  deleteFolder(folderId)
+  await deleteFolder(folderId)
   assert.deepEqual(getFolders(), [])
   for (const { id, updatedAt } of [archived, embedded]) {
     const left = getBlock(id)
@@ -82,7 +82,7 @@ test('archived and embedded items don’t fill a folder: they stay, without it',
   }
 })
 
-test('a folder with contents is deleted only with all of them, which can come back', (t) => {
+test('a folder with contents is deleted only with all of them, which can come back', async (t) => {
   openTestLibrary(t)
   const work = createFolder({ name: 'Work', parentId: null })
   const drafts = createFolder({ name: 'Drafts', parentId: work.id })
@@ -99,9 +99,9 @@ test('a folder with contents is deleted only with all of them, which can come ba
   const left = createBlock({ ...block, folderId: drafts.id })
   getDb().prepare('UPDATE blocks SET scoped_to_prompt_id = ? WHERE id = ?').run(moved.id, left.id)
 
-  assert.throws(() => deleteFolder(work.id), FolderNotEmptyError)
+  await assert.rejects(() => deleteFolder(work.id), FolderNotEmptyError)
   assert.equal(getFolders().length, 3)
-  deleteFolder(work.id, { recursive: true })
+  await deleteFolder(work.id, { recursive: true })
   assert.deepEqual(names(getFolders()), ['Private'])
   assert.deepEqual(
     [getBlock(archived.id), getPrompt(owner.id), getBlock(embedded.id)],
@@ -114,7 +114,7 @@ test('a folder with contents is deleted only with all of them, which can come ba
   assert.equal(getBlock(embedded.id)?.name, 'Hello')
 })
 
-test('a folder is deleted with what was named, and stays with what came after it', (t) => {
+test('a folder is deleted with what was named, and stays with what came after it', async (t) => {
   openTestLibrary(t)
   const [work, drafts, old] = ['Work', 'Drafts', 'Old'].map((name) =>
     createFolder({ name, parentId: null }),
@@ -130,7 +130,9 @@ test('a folder is deleted with what was named, and stays with what came after it
   updatePrompt(left.id, { folderId: null })
   const late = createBlock({ ...block, folderId: drafts!.id })
 
-  assert.throws(() => deleteFolderWith(work!.id, contents, 'local'), { code: 'FOLDER_IN_USE' })
+  await assert.rejects(() => deleteFolderWith(work!.id, contents, 'local'), {
+    code: 'FOLDER_IN_USE',
+  })
   assert.deepEqual(names(getFolders()), ['Work', 'Drafts'])
   assert.equal(getBlock(late.id)?.folderId, drafts!.id)
   assert.deepEqual(
@@ -141,12 +143,12 @@ test('a folder is deleted with what was named, and stays with what came after it
 
   const fresh = createFolder({ name: 'Fresh', parentId: drafts!.id })
   const all = { ...contents, blocks: [late.id] }
-  assert.throws(() => deleteFolderWith(work!.id, all, 'local'), { code: 'FOLDER_IN_USE' })
-  deleteFolderWith(work!.id, { ...all, folders: [drafts!.id, fresh.id] }, 'local')
+  await assert.rejects(() => deleteFolderWith(work!.id, all, 'local'), { code: 'FOLDER_IN_USE' })
+  await deleteFolderWith(work!.id, { ...all, folders: [drafts!.id, fresh.id] }, 'local')
   assert.deepEqual(getFolders(), [])
 })
 
-test('what is filed anew, in whatever way, has nothing to do with its deleted folder any more', (t) => {
+test('what is filed anew, in whatever way, has nothing to do with its deleted folder any more', async (t) => {
   openTestLibrary(t)
   const folderId = createFolder({ name: 'New', parentId: null }).id
   const team = createLibrary({ name: 'Team' })
@@ -162,7 +164,7 @@ test('what is filed anew, in whatever way, has nothing to do with its deleted fo
   for (const [way, file] of Object.entries(ways)) {
     const old = createFolder({ name: 'Old', parentId: null })
     const { id } = createPrompt({ ...prompt, folderId: old.id })
-    deleteFolder(old.id, { recursive: true })
+    await deleteFolder(old.id, { recursive: true })
     restoreDeletedItem('prompt', id)
     const waiting = getDb().prepare(
       "SELECT folder_id FROM sync_early_folders WHERE library_id = 'local' AND item_id = ?",

@@ -9,7 +9,13 @@ import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { LibraryRuleError } from '../storage/libraries.ts'
 import { rowToFolder } from '../storage/records.ts'
-import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
+import {
+  inParts,
+  type Steps,
+  stampRow,
+  withoutSyncCapture,
+  withTransaction,
+} from '../storage/transactions.ts'
 import { assertCanWrite } from '../storage/writeRules.ts'
 import { settled } from './settled.ts'
 
@@ -89,17 +95,25 @@ const FILED = [
  * of a folder may turn out to be newer than its deletion. Each computer does that by itself. To send
  * these items would count as an edit, and replace what others have written in them meanwhile.
  */
-export function removeFolderRows(db: DatabaseSync, folderIds: readonly string[]) {
+export function* removeFolderRows(db: DatabaseSync, folderIds: readonly string[]): Steps<void> {
   const ids = JSON.stringify(folderIds)
-  withoutSyncCapture(db, () => {
-    for (const [kind, table, column] of FILED) {
-      db.prepare(`
-        INSERT OR REPLACE INTO sync_early_folders (library_id, kind, item_id, folder_id)
-        SELECT workspace_id, '${kind}', id, ${column} FROM ${table}
-        WHERE ${column} ${IN_JSON_IDS} ORDER BY rowid`).run(ids)
-      db.prepare(`UPDATE ${table} SET ${column} = NULL WHERE ${column} ${IN_JSON_IDS}`).run(ids)
-    }
-  })
+  for (const [kind, table, column] of FILED) {
+    const filed = db
+      .prepare(`SELECT id FROM ${table} WHERE ${column} ${IN_JSON_IDS} ORDER BY rowid`)
+      .all(ids)
+      .map((row) => row.id)
+    const remember = db.prepare(`
+      INSERT OR REPLACE INTO sync_early_folders (library_id, kind, item_id, folder_id)
+      SELECT workspace_id, '${kind}', id, ${column} FROM ${table} WHERE id ${IN_JSON_IDS}
+      ORDER BY rowid`)
+    const takeOut = db.prepare(`UPDATE ${table} SET ${column} = NULL WHERE id ${IN_JSON_IDS}`)
+    yield* inParts(filed, (part) =>
+      withoutSyncCapture(db, () => {
+        remember.run(JSON.stringify(part))
+        takeOut.run(JSON.stringify(part))
+      }),
+    )
+  }
   db.prepare(`
     DELETE FROM sync_early_folders WHERE kind = 'folder' AND item_id ${IN_JSON_IDS}`).run(ids)
   db.prepare(`DELETE FROM folders WHERE id ${IN_JSON_IDS}`).run(ids)

@@ -32,7 +32,7 @@ import { getRecentlyDeleted, purgeDeletedItems, restoreDeletedItem } from './rec
 import { searchLibrary } from './search/search.ts'
 import { createVariable } from './variables/variables.ts'
 
-test('a person’s life with a library', (t) => {
+test('a person’s life with a library', async (t) => {
   openTestLibrary(t)
   t.mock.timers.enable({ apis: ['Date'], now: Date.parse('2026-03-01') })
   const textOf = (id: string, libraryId = 'local') => resolvePromptText(id, libraryId)?.text
@@ -139,7 +139,7 @@ test('a person’s life with a library', (t) => {
   // Purge: all that was the prompt's own is gone, and nothing else.
   deletePrompt(letter.id, team)
   const gone = { entityType: 'prompt', id: letter.id } as const
-  assert.deepEqual(purgeDeletedItems([gone]), { purged: 1, skipped: [] })
+  assert.deepEqual(await purgeDeletedItems([gone]), { purged: 1, skipped: [] })
   assert.deepEqual([getRecentlyDeleted(team), restoreDeletedItem('prompt', letter.id)], [[], null])
   const attached = getDb().prepare(`
     SELECT entity_id FROM notes UNION ALL SELECT entity_id FROM expected_outputs`)
@@ -148,6 +148,6 @@ test('a person’s life with a library', (t) => {
     [copy.id],
   )
   assert.equal(getBlock(role.id, team)?.name, 'Writer')
-  deleteFolder(letters.id)
+  await deleteFolder(letters.id)
   assert.deepEqual(getFolders(), [])
 })

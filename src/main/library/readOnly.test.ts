@@ -27,7 +27,7 @@ import { createPromptFromCode, updatePromptFromCode } from './prompts/saveFromCo
 import { restoreDeletedItem } from './recentlyDeleted.ts'
 import { createVariable, deleteVariable, updateVariable } from './variables/variables.ts'
 
-test('who may only read a library changes nothing in it, in whatever way', (t) => {
+test('who may only read a library changes nothing in it, in whatever way', async (t) => {
   openTestLibrary(t)
   const library = createLibrary({ name: 'Team' })
   const team = library.id
@@ -87,7 +87,7 @@ test('who may only read a library changes nothing in it, in whatever way', (t) =
     () => movePrompt(ownPrompt, team),
   ]
   for (const change of changes) {
-    assert.throws(change, { code: 'LIBRARY_READ_ONLY' }, String(change))
+    await assert.rejects(async () => change(), { code: 'LIBRARY_READ_ONLY' }, String(change))
   }
   assert.throws(() => restoreDeletedItem('block', deleted), { code: 'OWNER_ONLY' })
   assert.deepEqual(content(), before)

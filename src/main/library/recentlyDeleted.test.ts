@@ -3,8 +3,10 @@ import { type TestContext, test } from 'node:test'
 import type { EntityType } from '../../shared/items.ts'
 import { getDb } from '../storage/database.ts'
 import { applyLibraryRecord, createLibrary, updateLibrary } from '../storage/libraries.ts'
+import { MANY_ITEMS } from '../storage/longTransaction.ts'
 import { runAsClient } from '../storage/requestContext.ts'
 import { openTestLibrary } from '../storage/testLibrary.ts'
+import { withTransaction } from '../storage/transactions.ts'
 import { createBlock, deleteBlock, getBlock } from './blocks/blocks.ts'
 import { deleteFolder } from './deleteFolder.ts'
 import { createFolder } from './folders.ts'
@@ -66,7 +68,7 @@ test('a prompt comes back with the blocks that were deleted with it', (t) => {
   assert.equal(restoreDeletedItem('prompt', id), null)
 })
 
-test('a block comes back into its folder, or to the top when that is gone', (t) => {
+test('a block comes back into its folder, or to the top when that is gone', async (t) => {
   openTestLibrary(t)
   const folderId = createFolder({ name: 'Work', parentId: null }).id
   const { id, updatedAt } = createBlock({ ...intro, folderId })
@@ -74,12 +76,12 @@ test('a block comes back into its folder, or to the top when that is gone', (t) 
   assert.deepEqual(restoreDeletedItem('block', id), getBlock(id))
   assert.deepEqual([getBlock(id)?.folderId, getBlock(id)?.updatedAt], [folderId, updatedAt])
   deleteBlock(id)
-  deleteFolder(folderId)
+  await deleteFolder(folderId)
   restoreDeletedItem('block', id)
   assert.equal(getBlock(id)?.folderId, null)
 })
 
-test('only an owner restores and purges, and never in a library hidden from an AI app', (t) => {
+test('only an owner restores and purges, and never in a library hidden from an AI app', async (t) => {
   openTestLibrary(t)
   const library = createLibrary({ name: 'Team' })
   const { id } = createBlock(intro, library.id)
@@ -87,19 +89,19 @@ test('only an owner restores and purges, and never in a library hidden from an A
   const item = { entityType: 'block' as EntityType, id }
 
   updateLibrary(library.id, { settings: { aiAppAccess: 'off' } })
-  runAsClient('mcp', () => {
+  await runAsClient('mcp', async () => {
     assert.throws(() => restoreDeletedItem('block', id), { status: 404 })
-    assert.deepEqual(purgeDeletedItems([item]), { purged: 0, skipped: [] })
+    assert.deepEqual(await purgeDeletedItems([item]), { purged: 0, skipped: [] })
   })
   applyLibraryRecord(library.id, { ...library, role: 'editor' })
   assert.throws(() => restoreDeletedItem('block', id), { code: 'OWNER_ONLY' })
-  assert.deepEqual(purgeDeletedItems([item]), {
+  assert.deepEqual(await purgeDeletedItems([item]), {
     purged: 0,
     skipped: [{ ...item, reason: 'owner-only' }],
   })
 })
 
-test('what other computers haven’t heard of is not removed yet, chosen or expired', (t) => {
+test('what other computers haven’t heard of is not removed yet, chosen or expired', async (t) => {
   const folder = openAt(t, 0)
   const { id, blocks } = promptWithBlocks(2)
   const alone = createBlock(intro).id
@@ -112,7 +114,7 @@ test('what other computers haven’t heard of is not removed yet, chosen or expi
   note.run(blocks[0]!)
 
   const later = new Date(31 * DAY)
-  assert.deepEqual(purgeDeletedItems([{ entityType: 'prompt', id }]), {
+  assert.deepEqual(await purgeDeletedItems([{ entityType: 'prompt', id }]), {
     purged: 0,
     skipped: [{ entityType: 'prompt', id, reason: 'still-sharing' }],
   })
@@ -128,11 +130,12 @@ test('what other computers haven’t heard of is not removed yet, chosen or expi
   createNote('block', chosen, { content: 'Mine' })
   deleteBlock(chosen)
   getDb().exec('DELETE FROM sync_outbox')
-  assert.equal(purgeDeletedItems([{ entityType: 'block', id: chosen }]).purged, 1)
+  const { purged } = await purgeDeletedItems([{ entityType: 'block', id: chosen }])
+  assert.equal(purged, 1)
   assert.equal(rowsLeft('sync_outbox'), 1, 'the person’s other computers delete it too')
 })
 
-test('items are removed for good after 30 days, or when the person says so', (t) => {
+test('items are removed for good after 30 days, or when the person says so', async (t) => {
   openAt(t, 0)
   const old = promptWithBlocks(1)
   const chosen = promptWithBlocks(1)
@@ -150,7 +153,7 @@ test('items are removed for good after 30 days, or when the person says so', (t)
   assert.deepEqual(startAt(30 * DAY + 1), nothing, 'not over at the start before')
   assert.deepEqual(startAt(30 * DAY + 1), { blocks: 1, prompts: 1 })
   const item = { entityType: 'prompt', id: chosen.id } as const
-  assert.deepEqual(purgeDeletedItems([item, item, { ...item, id: old.id }]), {
+  assert.deepEqual(await purgeDeletedItems([item, item, { ...item, id: old.id }]), {
     purged: 1,
     skipped: [],
   })
@@ -174,4 +177,17 @@ test('the blocks of a deleted prompt stay as long as it does', (t) => {
   assert.deepEqual([rowsLeft('prompts'), rowsLeft('blocks')], [1, 2])
   for (const _start of [1, 2]) purgeExpiredDeletions(new Date(51 * DAY))
   assert.deepEqual([rowsLeft('prompts'), rowsLeft('blocks')], [0, 0])
+})
+
+test('hundreds of items are deleted with their folder, and then for good', async (t) => {
+  openTestLibrary(t)
+  const folderId = createFolder({ name: 'Old', parentId: null }).id
+  withTransaction(getDb(), () => {
+    for (let count = 0; count < MANY_ITEMS; count += 1) createBlock({ ...intro, folderId })
+  })
+  await deleteFolder(folderId, { recursive: true })
+  const deleted = getRecentlyDeleted()
+  assert.deepEqual([deleted.length, rowsLeft('folders')], [MANY_ITEMS, 0])
+  assert.deepEqual(await purgeDeletedItems(deleted), { purged: MANY_ITEMS, skipped: [] })
+  assert.equal(rowsLeft('blocks'), 0)
 })

@@ -18,9 +18,17 @@ import type { PurgeResult, RecentlyDeletedItem } from '../../shared/schemas/dele
 import { IN_JSON_IDS, type Libraries, scopeSql } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { isLibraryVisible, LIBRARY_MESSAGES, requireLibrary } from '../storage/libraries.ts'
+import { MANY_ITEMS, writeWhole } from '../storage/longTransaction.ts'
 import { readSetting, writeSetting } from '../storage/settingRows.ts'
 import { parseBlockRefs } from '../storage/storedLists.ts'
-import { stampRow, withoutSyncCapture, withTransaction } from '../storage/transactions.ts'
+import {
+  inParts,
+  type Steps,
+  stampRow,
+  stepsWithoutSyncCapture,
+  withoutSyncCapture,
+  withTransaction,
+} from '../storage/transactions.ts'
 import { assertCanWrite, assertOwner } from '../storage/writeRules.ts'
 import { becomeAnother } from './becomeAnother.ts'
 import { deleteBlockCascade, getBlock } from './blocks/blocks.ts'
@@ -112,33 +120,39 @@ function timeOfLeaving(
   return row ? String(row.ts) : null
 }
 
+type ChosenItem = { entityType: EntityType; id: string }
+
 /** Removes the chosen items for good, and tells which have to stay. */
-export function purgeDeletedItems(
-  items: readonly { entityType: EntityType; id: string }[],
-): PurgeResult {
-  const db = getDb()
-  const chosen = new Map(items.map((item) => [`${item.entityType} ${item.id}`, item])).values()
-  return withoutSyncCapture(db, () => {
-    const isWaiting = outboxCheck(db)
-    const skipped: PurgeResult['skipped'] = []
-    const gone: Record<EntityType, string[]> = { block: [], prompt: [] }
-    for (const { entityType, id } of chosen) {
-      const libraryId = findDeleted(db, entityType, id)?.workspace_id
-      if (libraryId === undefined || !isLibraryVisible(libraryId, db)) continue
-      if (requireLibrary(db, libraryId).role !== 'owner') {
-        skipped.push({ entityType, id, reason: 'owner-only' })
-      } else if (isWaiting(libraryId, id)) {
-        skipped.push({ entityType, id, reason: 'still-sharing' })
-      } else {
-        gone[entityType].push(id)
-      }
+export function purgeDeletedItems(items: readonly ChosenItem[]): Promise<PurgeResult> {
+  const chosen = new Map(items.map((item) => [`${item.entityType} ${item.id}`, item]))
+  return writeWhole(chosen.size >= MANY_ITEMS, (db) =>
+    stepsWithoutSyncCapture(db, purge(db, [...chosen.values()])),
+  )
+}
+
+function* purge(db: DatabaseSync, items: readonly ChosenItem[]): Steps<PurgeResult> {
+  const isWaiting = outboxCheck(db)
+  const skipped: PurgeResult['skipped'] = []
+  const gone: Record<EntityType, string[]> = { block: [], prompt: [] }
+  for (const { entityType, id } of items) {
+    yield
+    const libraryId = findDeleted(db, entityType, id)?.workspace_id
+    if (libraryId === undefined || !isLibraryVisible(libraryId, db)) continue
+    if (requireLibrary(db, libraryId).role !== 'owner') {
+      skipped.push({ entityType, id, reason: 'owner-only' })
+    } else if (isWaiting(libraryId, id)) {
+      skipped.push({ entityType, id, reason: 'still-sharing' })
+    } else {
+      gone[entityType].push(id)
     }
-    for (const entityType of ['block', 'prompt'] as const) {
-      tellOwnComputers(db, entityType, gone[entityType])
-      removeForGood(db, entityType, gone[entityType])
-    }
-    return { purged: gone.block.length + gone.prompt.length, skipped }
-  })
+  }
+  for (const entityType of ['block', 'prompt'] as const) {
+    yield* inParts(gone[entityType], (ids) => {
+      tellOwnComputers(db, entityType, ids)
+      removeForGood(db, entityType, ids)
+    })
+  }
+  return { purged: gone.block.length + gone.prompt.length, skipped }
 }
 
 /** Runs once at every start. What has to stay is left to a later one. */

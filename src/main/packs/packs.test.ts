@@ -76,7 +76,7 @@ test('a pack added again brings back only what is missing, and its prompts use t
 test('items whose folder is gone come into a new one', async (t) => {
   openTestLibrary(t)
   await addPack('legal')
-  deleteFolder(getFolders()[0]!.id, { recursive: true }, 'local')
+  await deleteFolder(getFolders()[0]!.id, { recursive: true }, 'local')
   await addPack('legal')
   assert.equal(getFolders().length, 1)
   assert.ok(getBlocks().every(({ folderId }) => folderId === getFolders()[0]!.id))

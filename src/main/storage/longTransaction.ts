@@ -42,6 +42,9 @@ export function writeInSteps<Result>(
   return turn
 }
 
+/** From so many items on, a write is a long one: everybody would notice it. */
+export const MANY_ITEMS = 200
+
 /** All or nothing. A long one holds nobody up, unless others save without end. */
 export async function writeWhole<Result>(
   isLong: boolean,

@@ -18,8 +18,8 @@ import {
   takeLine,
   writeLines,
 } from '../../../src/main/sync/changes/testPcs.ts'
-import { AppError } from '../../../src/shared/errors.ts'
 import { Random } from '../../support/random.ts'
+import { passRefusal } from './work.ts'
 
 /**
  * Others change a handful of items, somebody edits the same ones here, and some of that is written
@@ -150,7 +150,7 @@ class Story {
       () => restoreDeletedItem('block', 'block1'),
       () => updateFolder(folder, { name: text }, library),
       () => updateFolder(folder, { parentId: folderId }, library),
-      () => deleteFolder(folder, { recursive: random.chance(0.5) }, library),
+      () => deleteFolder(folder, { recursive: random.chance(0.5) }, library).catch(passRefusal),
       () => updatePrompt('skill1', { staticText: text }, library),
       () => updatePrompt('skill1', { files }, library),
       () => deletePrompt('skill1', library),
@@ -159,7 +159,7 @@ class Story {
     try {
       work()
     } catch (error) {
-      if (!(error instanceof AppError)) throw error
+      passRefusal(error)
     }
   }
 

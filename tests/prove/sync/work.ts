@@ -71,9 +71,14 @@ function tryWork(work: Work, task: Task): Done {
     const saved = work(task)
     return { work: `${library}: ${work}`, text: saved === text ? text : null }
   } catch (error) {
-    if (!(error instanceof AppError)) throw error
+    passRefusal(error)
     return { work: `${library}, refused: ${work}`, text: null }
   }
+}
+
+/** It changes nothing. */
+export function passRefusal(error: unknown) {
+  if (!(error instanceof AppError)) throw error
 }
 
 /** A few things of every kind, so that there is something to work on. */
@@ -137,7 +142,9 @@ const WORK: Work[] = [
   (task) => updateFolder(any(task, 'folders'), { parentId: folder(task) }, task.library),
   (task) => updateFolder(any(task, 'folders'), { parentId: folder(task) }, task.library),
   (task) =>
-    deleteFolder(any(task, 'folders'), { recursive: task.random.chance(0.3) }, task.library),
+    deleteFolder(any(task, 'folders'), { recursive: task.random.chance(0.3) }, task.library).catch(
+      passRefusal,
+    ),
 
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),
   (task) => moveBlock(any(task, 'blocks'), task.random.pick(task.libraries)),

@@ -20,11 +20,11 @@ export const folderRoutes = [
     const libraryId = requireLibraryOf('folder', id, 'Folder not found')
     return updateFolder(id, body, libraryId) ?? notFound('Folder not found')
   }),
-  route('DELETE', '/folders/:id', { body: FolderDeletionSchema, status: 204 }, (call) => {
+  route('DELETE', '/folders/:id', { body: FolderDeletionSchema, status: 204 }, async (call) => {
     const { id, query, body } = call
     const libraryId = libraryOf('folder', id)
     if (libraryId === null) return
-    if (body) deleteFolderWith(id, body.contents, libraryId)
-    else deleteFolder(id, { recursive: query.recursive === 'true' }, libraryId)
+    if (body) await deleteFolderWith(id, body.contents, libraryId)
+    else await deleteFolder(id, { recursive: query.recursive === 'true' }, libraryId)
   }),
 ]

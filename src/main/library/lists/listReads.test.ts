@@ -59,7 +59,7 @@ function followCounts(read: (since: string) => VersionCountsDelta, whole: () => 
   }
 }
 
-test('a reader that applies what changed has the lists as they are', (t) => {
+test('a reader that applies what changed has the lists as they are', async (t) => {
   openTestLibrary(t)
   const scope = ['local']
   const readers = [
@@ -141,10 +141,10 @@ test('a reader that applies what changed has the lists as they are', (t) => {
   deletePrompt(id)
   step('deleted', 'blocks 0, prompts 0, old prompts 0, variables all, counts some')
   deleteBlock(second.id)
-  deleteFolder(folder.id)
+  await deleteFolder(folder.id)
   step('a block and a folder', 'blocks 0, old blocks 0, folders 0, variables all, counts some')
 
-  purgeDeletedItems([{ entityType: 'block', id: second.id }])
+  await purgeDeletedItems([{ entityType: 'block', id: second.id }])
   step('gone for good', everything)
   moveBlock(first.id, team)
   step('in another library', everything)

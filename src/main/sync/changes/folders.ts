@@ -10,7 +10,7 @@ import type { DatabaseSync } from 'node:sqlite'
 import { compareCodeUnits } from '../../../shared/compareCodeUnits.ts'
 import { removeFolderRows } from '../../library/folders.ts'
 import type { Row } from '../../storage/records.ts'
-import { withoutSyncCapture } from '../../storage/transactions.ts'
+import { finish, withoutSyncCapture } from '../../storage/transactions.ts'
 import { heldClock } from './clocks.ts'
 import { KINDS, type Kind } from './kinds.ts'
 import type { SyncedKind } from './payload.ts'
@@ -80,7 +80,7 @@ export function fileEarlyArrivals(db: DatabaseSync, libraryId: string, folderId:
 }
 
 export function deleteFolderRow(db: DatabaseSync, libraryId: string, folderId: string) {
-  removeFolderRows(db, [folderId])
+  finish(removeFolderRows(db, [folderId]))
   settleFolders(db, libraryId)
 }
 

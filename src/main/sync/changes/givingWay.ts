@@ -7,6 +7,7 @@ import { removeFolderRows } from '../../library/folders.ts'
 import { deletePromptCascade } from '../../library/prompts/prompts.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import {
+  finish,
   type Steps,
   stepsWithoutSyncCapture,
   withoutSyncCapture,
@@ -150,6 +151,6 @@ export function* remove(db: DatabaseSync, table: Table, ids: readonly string[]):
 function removeRows(db: DatabaseSync, table: Table, ids: readonly string[]) {
   if (table === 'prompts') deletePromptCascade(db, ids)
   else if (table === 'blocks') deleteBlockCascade(db, ids)
-  else if (table === 'folders') removeFolderRows(db, ids)
+  else if (table === 'folders') finish(removeFolderRows(db, ids))
   else db.prepare(`DELETE FROM variables WHERE id ${IN_JSON_IDS}`).run(JSON.stringify(ids))
 }

@@ -193,7 +193,7 @@ test('who deletes a folder changes nothing of what was archived in it', async (t
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'old', folderId }, 'team')
   setBlockArchived(id, true, 'team')
   const [, block] = write('team', inHours(-2))
-  deleteFolder(folderId, {}, 'team')
+  await deleteFolder(folderId, {}, 'team')
   write('team')
   take('team', [byDan(block, inHours(-1), { content: 'new' })])
   const { content, folderId: place } = getBlock(id, 'team')!
@@ -288,7 +288,7 @@ test('what a folder may have lost is sent again, and counts as no edit', async (
   write('team', inHours(-2))
   write('team', inHours(-2))
   deleteBlock(deleted.id, 'team')
-  deleteFolder(gone.id, {}, 'team')
+  await deleteFolder(gone.id, {}, 'team')
   write('team', inHours(-1))
   resendEverything(getDb(), 'team')
   const again = write('team', inHours(1)).map(({ payload, ts }) => {
@@ -311,7 +311,7 @@ test('what was removed for good with its item isn’t deleted elsewhere', async 
   write('team', inHours(-2))
   deletePrompt(id, 'team')
   write('team', inHours(-1))
-  purgeDeletedItems([{ entityType: 'prompt', id }])
+  await purgeDeletedItems([{ entityType: 'prompt', id }])
   // Somebody else may have restored it by now.
   resendEverything(getDb(), 'team')
   const kinds = write('team').map(({ payload }) => JSON.parse(payload).kind)

@@ -40,7 +40,7 @@ test('a new folder holds all that the library has, also of computers that are go
   const { id: gone } = createFolder({ name: 'gone', parentId: null }, TEAM)
   createFolder({ name: 'by Ana', parentId: null }, TEAM)
   await sync()
-  deleteFolder(gone, {}, TEAM)
+  await deleteFolder(gone, {}, TEAM)
   await sync()
   const place = join(root, 'new')
   mkdirSync(place)
