@@ -1,6 +1,6 @@
 import { AppError } from '../../shared/errors.ts'
 import type { ListDelta, ListedBlock, ListedPrompt } from '../../shared/items.ts'
-import { getEmbeddedBlocks } from '../library/blocks/blocks.ts'
+import { getBlockVersions, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
 import { withBlockLibraryFields } from '../library/libraryFields.ts'
 import {
   allVersionCounts,
@@ -18,7 +18,7 @@ import {
   versionCountsSince,
 } from '../library/lists/listReads.ts'
 import { ownPromptsUsing } from '../library/prompts/keptTexts.ts'
-import { getVersionCounts } from '../library/prompts/promptVersions.ts'
+import { getPromptVersions, getVersionCounts } from '../library/prompts/promptVersions.ts'
 import { searchLibrary } from '../library/search/search.ts'
 import {
   getUnresolvedVariables,
@@ -34,6 +34,18 @@ type LongList<Item> = { cursor?: string; slices: Iterable<Item[]> }
 
 /** From here on the whole list is the shorter way: it goes out while it is read. */
 const MANY_CHANGES = 2000
+
+const LONG_TEXTS_IN_LINE = 10
+
+/** For items with long texts, which together may be more than one string can hold. */
+function inLines<Item>(items: readonly Item[]): LongList<Item> {
+  const slices = function* () {
+    for (let start = 0; start < items.length; start += LONG_TEXTS_IN_LINE) {
+      yield items.slice(start, start + LONG_TEXTS_IN_LINE)
+    }
+  }
+  return { slices: slices() }
+}
 
 /** What takes long in a large library. What these are given and give must be plain data. */
 const READS = {
@@ -53,6 +65,8 @@ const READS = {
   blocksSince,
   promptsSince,
   variablesSince,
+  blockVersions: (id: string, libraryId: string) => inLines(getBlockVersions(id, libraryId)),
+  promptVersions: (id: string, libraryId: string) => inLines(getPromptVersions(id, libraryId)),
   versionCounts: getVersionCounts,
   versionCountsSince,
   variables: getVariablesWithUsedBy,

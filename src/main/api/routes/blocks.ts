@@ -5,7 +5,6 @@ import {
   createBlock,
   deleteBlock,
   getBlocksById,
-  getBlockVersions,
   getBlockWithUsedBy,
   setBlockArchived,
   updateBlock,
@@ -84,7 +83,6 @@ export const blockRoutes = [
     copy: copyBlock,
     setArchived: setBlockArchived,
     remove: deleteBlock,
-    versions: getBlockVersions,
   }),
 
   route('GET', '/version-counts', {}, (call) => {

@@ -1,19 +1,18 @@
-import type { Block, BlockVersion, Prompt, PromptVersion } from '../../../shared/items.ts'
+import type { Block, Prompt } from '../../../shared/items.ts'
 import { CopyAlongSchema, type CopyInput } from '../../../shared/schemas/blocks.ts'
 import { itemToEvaluate } from '../../library/evaluation.ts'
 import { getNamesakes } from '../../library/namesakes.ts'
+import { answerRead } from '../answerRead.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { type Route, route } from '../route.ts'
 
-type Operations<Item, Version> = {
+type Operations<Item> = {
   copy: (id: string, input: CopyInput, libraryId: string) => Item | null
   setArchived: (id: string, archived: boolean, libraryId: string) => Item | null
   remove: (id: string, libraryId: string) => void
-  versions: (id: string, libraryId: string) => Version[]
 }
 
-type Kind =
-  ['block', Operations<Block, BlockVersion>] | ['prompt', Operations<Prompt, PromptVersion>]
+type Kind = ['block', Operations<Block>] | ['prompt', Operations<Prompt>]
 
 /** What the API does alike with a block and with a prompt. */
 export function itemRoutes(...[type, operations]: Kind): Route[] {
@@ -36,9 +35,9 @@ export function itemRoutes(...[type, operations]: Kind): Route[] {
     }),
     route('POST', `${path}/archive`, {}, ({ id }) => setArchived(id, true)),
     route('POST', `${path}/restore`, {}, ({ id }) => setArchived(id, false)),
-    route('GET', `${path}/versions`, {}, ({ id }) => {
+    route('GET', `${path}/versions`, {}, ({ id, response }) => {
       const libraryId = libraryOf(type, id)
-      return libraryId === null ? [] : operations.versions(id, libraryId)
+      return libraryId === null ? [] : answerRead(response, `${type}Versions`, id, libraryId)
     }),
     route('GET', `${path}/namesakes`, {}, ({ id }) =>
       libraryOf(type, id) === null ? [] : getNamesakes(type, id),

@@ -19,7 +19,7 @@ import {
   setPromptArchived,
   updatePrompt,
 } from '../../library/prompts/prompts.ts'
-import { getPromptVersions, restorePromptVersion } from '../../library/prompts/promptVersions.ts'
+import { restorePromptVersion } from '../../library/prompts/promptVersions.ts'
 import { getPromptSetSteps, resolvePromptText } from '../../library/prompts/resolve.ts'
 import { createPromptFromCode, updatePromptFromCode } from '../../library/prompts/saveFromCode.ts'
 import { aiMarkerFor, newBlockAiMarkersFor } from '../aiMarkers.ts'
@@ -108,7 +108,6 @@ export const promptRoutes = [
     copy: copyPrompt,
     setArchived: setPromptArchived,
     remove: deletePrompt,
-    versions: getPromptVersions,
   }),
 
   route('GET', '/prompts/:id/resolve', {}, ({ id, query }) => {

@@ -1,7 +1,7 @@
 import type { ApiAnswers, ApiRoute } from '../../../shared/apiAnswers.ts'
 import type { ListNews } from '../../../shared/items.ts'
 import { pathSegment } from '../../../shared/schemas/ids.ts'
-import { request, requestBytes, requestFile, requestNews } from './request.ts'
+import { request, requestBytes, requestFile, requestList, requestNews } from './request.ts'
 
 /** Those that the route's path names stand there, the others in the query; what is missing is left out. */
 type Values = Record<string, string | number | boolean | readonly string[] | null | undefined>
@@ -41,6 +41,18 @@ export async function askForNews<Route extends NewsRoute>(
   values: Values,
 ): Promise<ApiAnswers[Route]> {
   return requestNews(callOf(route, values).path) as Promise<ApiAnswers[Route]>
+}
+
+type ListRoute = {
+  [Route in ApiRoute]: ApiAnswers[Route] extends readonly unknown[] ? Route : never
+}[ApiRoute]
+
+/** Calls a route whose answer may be a long list. */
+export async function askForList<Route extends ListRoute>(
+  route: Route,
+  values: Values,
+): Promise<ApiAnswers[Route]> {
+  return requestList(callOf(route, values).path) as Promise<ApiAnswers[Route]>
 }
 
 export async function askForBytes(route: FileRoute, values: Values, body: object) {

@@ -5,7 +5,7 @@ import type { ExpectedOutputInput } from '../../../shared/schemas/expectedOutput
 import type { NoteInput } from '../../../shared/schemas/notes.ts'
 import { saveBegun } from '../overtakenSaves.ts'
 import { withAiRuns } from './aiRuns.ts'
-import { ask, askForNews } from './ask.ts'
+import { ask, askForList, askForNews } from './ask.ts'
 
 /** What blocks and prompts can both do. */
 export function itemOperations<
@@ -38,7 +38,7 @@ export function itemOperations<
     archive: (id: string) => ask(`POST ${root}/:id/archive`, { id }),
     restore: (id: string) => ask(`POST ${root}/:id/restore`, { id }),
 
-    versions: (id: string) => ask(`GET ${root}/:id/versions`, { id }),
+    versions: (id: string) => askForList(`GET ${root}/:id/versions`, { id }),
     evaluation: (id: string) => ask(`GET ${root}/:id/evaluation`, { id }),
     notes: (id: string) => ask(`GET ${root}/:id/notes`, { id }),
     addNote: (id: string, input: NoteInput) => ask(`POST ${root}/:id/notes`, { id }, input),

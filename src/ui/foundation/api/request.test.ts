@@ -16,7 +16,9 @@ after(() => server.close())
 // The module reads its address and token once, from the window's bridge.
 const { port } = server.address() as AddressInfo
 Object.assign(globalThis, { window: { brindleWick: { apiPort: port, rendererToken: 'secret' } } })
-const { ApiError, request, requestBytes, requestNews, streamEvents } = await import('./request.ts')
+const { ApiError, request, requestBytes, requestList, requestNews, streamEvents } = await import(
+  './request.ts'
+)
 
 test('a request carries the token, and headers of its own', async () => {
   answer = ({ method, url, headers }, response) => {
@@ -78,6 +80,10 @@ test('a long list is read line by line, wherever its pieces are cut', async () =
       response.end()
     }
     assert.deepEqual(await requestNews('/x'), expected)
+  }
+  for (const text of [`[\n${a},${b},\n${c}\n]`, JSON.stringify(items)]) {
+    answer = async (_request, response) => response.end(text)
+    assert.deepEqual(await requestList('/x'), items)
   }
 })
 

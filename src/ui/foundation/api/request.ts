@@ -56,10 +56,23 @@ export async function requestNews<Item>(path: string): Promise<ListNews<Item>> {
   const { value: first = '' } = await lines.next()
   if (!first.endsWith('"items":[')) return JSON.parse(first)
   const news: ListNews<Item> = JSON.parse(`${first}]}`)
+  return { ...news, items: await readItems(lines) }
+}
+
+/** The same for one that is always whole. */
+export async function requestList<Item>(path: string): Promise<Item[]> {
+  const response = await send(path, {})
+  const lines = readLines(response.body!)
+  const { value: first = '' } = await lines.next()
+  return first === '[' ? readItems(lines) : JSON.parse(first)
+}
+
+async function readItems<Item>(lines: AsyncIterable<string>): Promise<Item[]> {
+  const items: Item[] = []
   for await (const line of lines) {
-    if (line !== ']}') news.items.push(...JSON.parse(`[${line.replace(/,$/, '')}]`))
+    if (!line.startsWith(']')) items.push(...JSON.parse(`[${line.replace(/,$/, '')}]`))
   }
-  return news
+  return items
 }
 
 /** The same request, for an answer that is a file. */
