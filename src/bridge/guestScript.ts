@@ -8,7 +8,7 @@ import { OPEN_LINK_CHANNEL, PAGE_INPUT_CHANNEL, PAGE_LOOKS_CHANNEL } from './cha
 import { tellOfContextMenu, wordAt } from './contextMenu.ts'
 import { fillWindowWithFullScreen } from './fullScreen.ts'
 import { holdsTyped, LEAVE_QUESTION } from './leavingPage.ts'
-import { type Line, openLine } from './line.ts'
+import { type Line, openLine, unhurried } from './line.ts'
 import { keepBrowserKeysQuiet, tellOfFocus } from './pageGuards.ts'
 import { scriptOf } from './script.ts'
 
@@ -16,6 +16,7 @@ export function guestScript(): string {
   const functions = [
     watchGuest,
     openLine,
+    unhurried,
     tellOfInput,
     fillWindowWithFullScreen,
     keepToWebPages,
@@ -32,7 +33,7 @@ export function guestScript(): string {
 
 /** Runs in the frames inside the page too, since the person also works in those. */
 function watchGuest() {
-  const line = openLine()
+  const line = unhurried(openLine())
   tellOfInput(line)
   tellOfContextMenu(line)
   keepBrowserKeysQuiet(false)

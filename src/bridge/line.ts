@@ -75,3 +75,26 @@ export function openLine(): Line {
     },
   }
 }
+
+/**
+ * For pages of others, which could make up events without end: of each kind, some are told in a second,
+ * and then the last one.
+ */
+export function unhurried(line: Line): Line {
+  const perSecond = 20
+  const told = new Map<string, { count: number; last: unknown[] | null }>()
+  function tell(channel: string, ...args: unknown[]) {
+    const kind = told.get(channel) ?? { count: 0, last: null }
+    if (kind.count === 0) {
+      told.set(channel, kind)
+      setTimeout(() => {
+        told.delete(channel)
+        if (kind.last) tell(channel, ...kind.last)
+      }, 1000)
+    }
+    kind.count += 1
+    if (kind.count > perSecond) kind.last = args
+    else line.tell(channel, ...args)
+  }
+  return { ...line, tell }
+}
