@@ -100,9 +100,9 @@ function writeBlock(block: MarkedText): { markdown: string; marks: Uint8Array } 
   const verbatim = joinSpans([...tokens, ...code, ...spans])
   // To a lone backtick without a backslash, the next one with it would be the end of code.
   const backticks = Array.from(text.matchAll(/`/g), ({ index }) => index)
-  const areEscaped = backticks.some((index) => marks[index] & ESCAPED)
+  const lastEscaped = backticks.findLast((index) => marks[index] & ESCAPED) ?? 0
   const ways = marks.map((mark) => (mark & ESCAPED ? BEHIND_BACKSLASH : WITH_ESCAPES))
-  for (const index of areEscaped ? backticks : []) ways[index] = BEHIND_BACKSLASH
+  for (const index of backticks) if (index < lastEscaped) ways[index] = BEHIND_BACKSLASH
   for (const { start, end } of verbatim) ways.fill(AS_IT_IS, start, end)
 
   const words = withWordsForVariables(text, signs)
