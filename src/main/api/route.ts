@@ -1,6 +1,7 @@
 import type { Request, Response, Router } from 'express'
 import type { z } from 'zod'
 import type { ApiAnswers, ApiRoute } from '../../shared/apiAnswers.ts'
+import { wellFormed } from '../../shared/json/wellFormed.ts'
 import { type AiRunIds, takeAiRunIds } from './aiRunIds.ts'
 import { answerError } from './errors.ts'
 
@@ -64,7 +65,7 @@ export function route<M extends Method, Path extends PathOf<M>, Schema extends z
     if (missing) return answerError(response, 400, `${missing} is required`)
 
     const aiRuns = options.ai ? takeAiRunIds(request) : { newBlocks: new Map() }
-    const parsed = options.body?.safeParse(request.body)
+    const parsed = options.body?.safeParse(wellFormed(request.body))
     if (parsed?.error) return answerError(response, 400, firstProblem(parsed.error))
 
     const answer = await handler({

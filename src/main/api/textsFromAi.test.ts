@@ -54,6 +54,9 @@ test('a person copies what an AI app wrote, and the app reads it', async (t) => 
   assert.equal(content, block.content)
   const { body: copy } = await call<Block>('mcp', 'POST /blocks', { ...BLOCK, content })
   assert.equal(copy.content, content)
+  // Half a character can't be stored, so it isn't told back either.
+  const { body: cut } = await call<Block>('mcp', 'POST /blocks', { ...BLOCK, content: 'Hi \ud83d' })
+  assert.equal(cut.content, 'Hi \ufffd')
 })
 
 test('documents and written Skills are taken letter by letter, and so is what the window saves', async (t) => {

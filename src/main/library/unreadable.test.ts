@@ -31,7 +31,12 @@ import { getSkill, getSkillZip, updateSkill } from './prompts/skills.ts'
 import { getRecentlyDeleted } from './recentlyDeleted.ts'
 import { searchLibrary } from './search/search.ts'
 import { getUnresolvedVariables, getVariablesWithUsedBy } from './variables/variableReports.ts'
-import { createVariable, deleteVariable, updateVariable } from './variables/variables.ts'
+import {
+  copyVariables,
+  createVariable,
+  deleteVariable,
+  updateVariable,
+} from './variables/variables.ts'
 
 const base = { description: '', tags: ['t'] }
 const text: PromptInput = { ...base, name: 'Text', saveMode: 'static', staticText: 'Hello' }
@@ -61,7 +66,7 @@ test('a damaged row takes no list with it', (t) => {
   const composed = createPrompt({ ...base, name: 'Both', saveMode: 'dynamic', blockRefs })
   const listless = createPrompt({ ...base, name: 'Lost', saveMode: 'dynamic', blockRefs })
   createPrompt(text)
-  createVariable({ name: 'who', value: 'you' })
+  const variable = createVariable({ name: 'who', value: 'you' })
   createNote('block', id, { content: 'Mine' })
   damage('blocks', 'content', id)
   damage('variables', 'value')
@@ -77,6 +82,9 @@ test('a damaged row takes no list with it', (t) => {
   assert.equal(marks([...listBlocks(['local'], false)].flat()), 'Reader! Other')
   assert.equal(marks(getPrompts()), 'Both Lost! Text!')
   assert.equal(marks(getVariablesWithUsedBy(['local'])), 'who!')
+  const team = createLibrary({ name: 'Team' }).id
+  copyVariables([variable.id], team)
+  assert.equal(marks(getVariablesWithUsedBy([team])), '')
   assert.equal(marks(getRecentlyDeleted()), 'Gone')
   assert.deepEqual(
     getNotes('block', id).map((note) => [note.content, note.unreadable]),

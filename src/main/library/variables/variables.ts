@@ -131,7 +131,7 @@ export function createVariable(input: VariableInput, libraryId = PERSONAL_LIBRAR
   return variable
 }
 
-/** Makes variables in another library too, but for names that it has. */
+/** Makes variables in another library too, but for names that it has. A damaged one has nothing to give. */
 export function copyVariables(ids: readonly string[], libraryId: string) {
   const db = getDb()
   const rows = db
@@ -139,9 +139,8 @@ export function copyVariables(ids: readonly string[], libraryId: string) {
     .all(JSON.stringify(ids))
   withTransaction(db, () => {
     for (const variable of rows.map(rowToLibraryVariable)) {
-      if (getVariablesNamed([variable.name], libraryId).length === 0) {
-        createVariable(variable, libraryId)
-      }
+      if (variable.unreadable || getVariablesNamed([variable.name], libraryId).length > 0) continue
+      createVariable(variable, libraryId)
     }
   })
 }

@@ -8,6 +8,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { PERSONAL_LIBRARY_ID } from '../../../shared/items.ts'
+import { wellFormed } from '../../../shared/json/wellFormed.ts'
 import { normalizePackItems } from '../../../shared/packs.ts'
 import { AppConfigPatchSchema, AppSettingsPatchSchema } from '../../../shared/schemas/settings.ts'
 import { readFeatureSwitches } from '../../../shared/settings/features.ts'
@@ -72,16 +73,6 @@ export function capturePreference(
   const value = wellFormed(key === 'ai' ? ai : source[key])
   const row = { value, ...(isSeed && { seed: true }) }
   return { kind: 'preference', op: 'upsert', id: key, row, via: 'app', aiAssist: null }
-}
-
-/** Half a character can be stored, but neither hashed nor sent. */
-function wellFormed(value: unknown): unknown {
-  if (typeof value === 'string') return value.toWellFormed()
-  if (Array.isArray(value)) return value.map(wellFormed)
-  if (!isPlainObject(value)) return value
-  return Object.fromEntries(
-    Object.entries(value).map(([key, member]) => [key.toWellFormed(), wellFormed(member)]),
-  )
 }
 
 /** `approvedIn`: the version of the member list that let the sending computer in. */

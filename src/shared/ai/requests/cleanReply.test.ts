@@ -11,7 +11,6 @@ for (const [what, reply, expected] of [
   ['one between two blocks of code', '```js\na()\n```\nthen\n```js\nb()\n```', null],
   ['one between two plain blocks', '```\na\n```\nthen\n```\nb\n```', null],
   ['one about thoughts', 'Think within <think> and </think>, then answer.', null],
-  ['one about thoughts', 'Think within <think> and </think>, then answer.', null],
   ['one in tildes', '~~~\nDo it.\n~~~', null],
 ] as const) {
   test(`an answer: ${what}`, () => {
