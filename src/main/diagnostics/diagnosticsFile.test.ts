@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { homedir, hostname, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -219,6 +219,8 @@ test('the page saves the file, shows it and writes to support', async (t) => {
   assert.deepEqual(opened(), { action: 'showItemInFolder', target: path })
   rmSync(path)
   assert.equal(await ask(DIAGNOSTICS_SHOW_CHANNEL), false)
+  mkdirSync(path)
+  await assert.rejects(ask(DIAGNOSTICS_SAVE_CHANNEL), /Choose another place/)
 
   await ask(DIAGNOSTICS_EMAIL_CHANNEL, 'app', 'saved.zip')
   assert.match(opened().target, /^mailto:\S+Drag%20the%20file%20saved\.zip%20from/)

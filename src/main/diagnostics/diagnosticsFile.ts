@@ -1,6 +1,6 @@
 /** The file that the person sends to support: the report and the log, in a zip. */
 
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import {
   DIAGNOSTICS_EMAIL_CHANNEL,
@@ -17,6 +17,7 @@ import { isEmailServiceId, supportEmailUrl } from '../../shared/supportMail.ts'
 import { inDownloads } from '../downloadsFolder.ts'
 import type { LogFileText } from '../log/logFile.ts'
 import { type RedactionInput, redactText } from '../log/redaction.ts'
+import { saveWhereChosen } from '../storage/diskProblems.ts'
 import { APP_VERSION } from '../version.ts'
 import { buildDiagnosticsReport, diagnosticsFileName, formatDiagnosticsReport } from './report.ts'
 import type { DiagnosticsSources } from './sources.ts'
@@ -69,7 +70,7 @@ export async function saveDiagnosticsWithDialog(
     fileType: { name: 'Zip file', extension: 'zip' },
   })
   if (path === null) return null
-  writeFileSync(path, diagnosticsZip(files))
+  saveWhereChosen(path, diagnosticsZip(files))
   lastSavedPath = path
   return { path, fileName: basename(path) }
 }

@@ -10,8 +10,7 @@ import type { FileDialogs } from '../../platform/dialogs.ts'
 import type { AppWindow } from '../../platform/window/appWindow.ts'
 import type { BridgeHost } from '../../platform/window/bridgeHost.ts'
 import { newFolderIn } from '../ownFolders.ts'
-import { savingProblem } from '../storage/diskProblems.ts'
-import { writeWholeFile } from '../storage/durableFiles.ts'
+import { saveWhereChosen } from '../storage/diskProblems.ts'
 
 const SAVE_FILE_FILTERS = {
   json: { name: 'Brindlewick file', extension: 'json' },
@@ -63,12 +62,7 @@ export function installFileDialogs({ bridge, dialogs, getMainWindow }: FileDialo
     })
     if (path === null) return null
     lastFolder = dirname(path)
-    try {
-      // On a full disk, an older recovery kit of that name must stay.
-      writeWholeFile(path, Buffer.from(String(contents)))
-    } catch (error) {
-      throw savingProblem(error) ?? error
-    }
+    saveWhereChosen(path, Buffer.from(String(contents)))
     return { path }
   })
 

@@ -1,4 +1,5 @@
 import { AppError } from '../../shared/errors.ts'
+import { writeWholeFile } from './durableFiles.ts'
 import { dbFilePath } from './files.ts'
 
 const SQLITE_READONLY = 8
@@ -41,4 +42,13 @@ export function savingProblem(error: unknown): AppError | null {
     return new AppError(409, 'The file can’t be written there. Choose another place.')
   }
   return diskProblem(error)
+}
+
+/** Saves a file where the person wanted it. On a full disk, an older one of that name stays. */
+export function saveWhereChosen(path: string, bytes: Uint8Array) {
+  try {
+    writeWholeFile(path, bytes)
+  } catch (error) {
+    throw savingProblem(error) ?? error
+  }
 }
