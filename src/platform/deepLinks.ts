@@ -1,7 +1,7 @@
 /** Tells the system which program opens addresses of our scheme. Only Linux has been tried. */
 
 import { execFile } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -24,14 +24,10 @@ export async function registerScheme(
   const entry = desktopEntry(scheme, command)
   if (readIfThere(path) === entry) return
   mkdirSync(folder, { recursive: true })
+  // With one more line until the system has taken it: else the next start tries again.
+  writeFileSync(path, `${entry}\n`)
+  await run('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`], { env })
   writeFileSync(path, entry)
-  try {
-    await run('xdg-mime', ['default', name, `x-scheme-handler/${scheme}`], { env })
-  } catch (error) {
-    // The next start tries again.
-    rmSync(path)
-    throw error
-  }
 }
 
 export function desktopEntry(scheme: string, command: readonly string[]): string {
