@@ -32,7 +32,7 @@ export function EntryList(props: EntryListProps) {
   const list = useRef<HTMLDivElement>(null)
   const { libraries } = useLibraries()
   const groups = useMemo(() => groupByLibrary(entries, libraries), [entries, libraries])
-  const inOrder = groups.flatMap((group) => group.entries)
+  const inOrder = useMemo(() => groups.flatMap((group) => group.entries), [groups])
   const hasGroups = groups.length > 1
 
   // The focus follows the selection, once the next row is drawn.

@@ -33,7 +33,8 @@ function LoadedPanel({ action }: PromptPanelProps) {
   const [query, setQuery] = useState('')
   const [selectedKey, setSelectedKey] = useState<string | null>(null)
   const listed = useListedEntries(entries, query, choices)
-  const selected = entries.find(({ key }) => key === selectedKey)
+  // Drawn again with each piece of a reply: that costs nothing while none is selected.
+  const selected = selectedKey ? entries.find(({ key }) => key === selectedKey) : undefined
   // What the filters took away isn't shown any longer; a search only looks elsewhere.
   const isOut =
     selected &&

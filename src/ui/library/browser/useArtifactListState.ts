@@ -115,15 +115,15 @@ export function useArtifactListState({
   }
 }
 
-/** What the sidebar's filters leave, with the names of the libraries. */
+/** What the sidebar's filters leave; with the names of their libraries where there are several. */
 function useNarrowedEntries(entries: readonly ArtifactEntry[]): readonly ArtifactEntry[] {
   const { unresolved } = useAppData()
   const { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly } = useAppFilters()
-  const { libraryName } = useLibraries()
+  const { libraryName, hasTeamLibraries } = useLibraries()
   const narrowed = useMemo(() => {
     const filters = { activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly }
     return narrowEntries(entries, filters, unresolved)
   }, [entries, activeLibraryId, activeTags, favoriteOnly, minRating, unresolvedOnly, unresolved])
 
-  return withLibraries(libraryName)(narrowed)
+  return hasTeamLibraries ? withLibraries(libraryName)(narrowed) : narrowed
 }

@@ -1,4 +1,5 @@
 import { cachedPer } from '../../foundation/longLists/cachedPer.ts'
+import { createMap } from '../../foundation/longLists/createMap.ts'
 import type { ArtifactEntry } from './entries.ts'
 
 /** The entries with the names of their libraries. */
@@ -7,5 +8,5 @@ export const withLibraries = cachedPer((libraryName: (id: string) => string) => 
     ...entry,
     libraryName: libraryName(entry.data.libraryId),
   }))
-  return cachedPer((entries: readonly ArtifactEntry[]) => entries.map(named))
+  return cachedPer(createMap(named))
 })
