@@ -71,7 +71,14 @@ test('a block from its first word to the copied prompt', async (t) => {
   await inDialog(page, 'Save').click()
   await page.getByText('That didn’t work. Try again.').waitFor()
   await reaches(page, 'Save')
+  // What is typed while it is saved would be lost with the form.
+  const saving = await holdAnswers(page, 'POST', '/**/notes')
   await page.keyboard.press('Enter')
+  await saving.asked
+  const comment = page.getByPlaceholder('Add a comment…')
+  await comment.press('x')
+  assert.equal(await comment.inputValue(), 'Works well.')
+  saving.end('answer')
   await page.getByRole('button', { name: /^Ann · .*Works well\.$/ }).waitFor()
 
   await button(page, 'Expected Output').click()
@@ -80,7 +87,12 @@ test('a block from its first word to the copied prompt', async (t) => {
   await page.getByLabel('Model').fill('M1')
   const file = { name: 'reply.txt', mimeType: 'text/plain', buffer: Buffer.from('Dear Bo') }
   await page.locator('input[type=file]').setInputFiles(file)
+  const adding = await holdAnswers(page, 'POST', '/**/expected-outputs')
   await button(page, 'Save').click()
+  await adding.asked
+  await page.getByLabel('Model').press('x')
+  assert.equal(await page.getByLabel('Model').inputValue(), 'M1')
+  adding.end('answer')
   const [download] = await Promise.all([
     page.waitForEvent('download'),
     page.getByRole('link', { name: 'reply.txt (7 B)' }).click(),

@@ -18,6 +18,7 @@ import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLastShown } from '../foundation/useLastShown.ts'
 import { useLeaveGuard } from '../foundation/useLeaveGuard.ts'
 import { useRequest } from '../foundation/useRequest.ts'
+import { useStill } from '../foundation/useStill.ts'
 import { useItemAgain } from './useItemAgain.ts'
 import { withoutBlankLines } from './withoutBlankLines.ts'
 
@@ -84,6 +85,7 @@ function NoteForm({
   const [text, setText] = useState(returned?.text ?? note?.content ?? '')
   const [asksDelete, setAsksDelete] = useState(false)
   const { run, running, problem } = useRequest()
+  const form = useStill<HTMLFormElement>(running)
   const content = withoutBlankLines(text)
   const hasEdits = content !== withoutBlankLines(note?.content ?? '')
   const canSave = content !== '' && readOnlyReason === '' && !running
@@ -127,7 +129,12 @@ function NoteForm({
             onDelete={() => run(() => onDelete(note).then(onClose))}
           />
         ) : (
-          <form onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-5">
+          <form
+            ref={form}
+            onSubmit={save}
+            onFocusCapture={noteFocus}
+            className="flex flex-col gap-5"
+          >
             <div className="flex flex-col gap-3">
               {askName && (
                 <Input

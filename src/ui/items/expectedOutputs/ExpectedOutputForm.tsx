@@ -11,6 +11,7 @@ import { Textarea } from '../../foundation/controls/Textarea.tsx'
 import { type DroppedText, dropText, useReturnedText } from '../../foundation/state/droppedText.ts'
 import { useLeaveGuard } from '../../foundation/useLeaveGuard.ts'
 import { useRequest } from '../../foundation/useRequest.ts'
+import { useStill } from '../../foundation/useStill.ts'
 import { withoutBlankLines } from '../withoutBlankLines.ts'
 import { formatAttachmentSize } from './displayEntries.ts'
 import { readFileAsBase64 } from './readFileAsBase64.ts'
@@ -38,6 +39,7 @@ export function ExpectedOutputForm({
   const [model, setModel] = useState(begun.model)
   const [file, setFile] = useState(begun.file)
   const { run, running, problem } = useRequest('Could not save.')
+  const form = useStill<HTMLFormElement>(running)
   const [content, aiTool, aiModel] = [withoutBlankLines(text), tool.trim(), model.trim()]
   const hasDraft = [content, aiTool, aiModel].some((text) => text !== '') || file !== null
   const { noteFocus } = useLeaveGuard(hasDraft, {
@@ -69,7 +71,7 @@ export function ExpectedOutputForm({
   }
 
   return (
-    <form onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-3">
+    <form ref={form} onSubmit={save} onFocusCapture={noteFocus} className="flex flex-col gap-3">
       <FieldError>{readOnlyReason}</FieldError>
       <Textarea
         autoFocus
