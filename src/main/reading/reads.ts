@@ -20,6 +20,7 @@ import {
 import { ownPromptsUsing } from '../library/prompts/keptTexts.ts'
 import { getPromptVersions, getVersionCounts } from '../library/prompts/promptVersions.ts'
 import { searchLibrary } from '../library/search/search.ts'
+import { textsFromAi } from '../library/textsFromAi.ts'
 import {
   getUnresolvedVariables,
   getVariablesWithUsedBy,
@@ -77,6 +78,7 @@ const READS = {
   },
   unresolvedVariables: getUnresolvedVariables,
   search: searchLibrary,
+  textsFromAi,
   ownPromptsUsing,
   webHistory: listWebHistory,
 }

@@ -27,7 +27,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
-import { blockToSave } from '../textsFromAi.ts'
+import { toSave } from '../textsToSave.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfBlock = (id: string) => requireLibraryOf('block', id, NOT_FOUND.block)
@@ -59,9 +59,9 @@ export const blockRoutes = [
     return withBlockLibraryFields([block])[0]
   }),
 
-  route('POST', '/blocks', { body: BlockInputSchema, ai: true, status: 201 }, (call) =>
+  route('POST', '/blocks', { body: BlockInputSchema, ai: true, status: 201 }, async (call) =>
     createBlock(
-      blockToSave(call.body),
+      await toSave('block', call.body),
       targetLibrary(call),
       aiMarkerFor(call.aiRuns, 'block', null),
     ),
@@ -71,10 +71,10 @@ export const blockRoutes = [
     'PATCH',
     '/blocks/:id',
     { body: withBegan(BlockPatchSchema), ai: true },
-    ({ id, body, aiRuns }) => {
+    async ({ id, body, aiRuns }) => {
       const libraryId = libraryOfBlock(id)
       const marker = aiMarkerFor(aiRuns, 'block', id)
-      const save = blockToSave(body, id, libraryId)
+      const save = await toSave('block', body, id, libraryId)
       return updateBlock(id, save, libraryId, marker) ?? notFound(NOT_FOUND.block)
     },
   ),

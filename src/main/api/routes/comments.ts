@@ -12,7 +12,7 @@ import {
 import { createNote, deleteNote, getNote, getNotes, updateNote } from '../../library/notes.ts'
 import { libraryOf, NOT_FOUND, notFound, requireLibraryOf } from '../requestHelpers.ts'
 import { ANSWERED, route } from '../route.ts'
-import { remarkToSave } from '../textsFromAi.ts'
+import { toSave } from '../textsToSave.ts'
 
 const NOTE_MISSING = 'Note not found'
 
@@ -50,9 +50,9 @@ export const commentRoutes = [
     const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
     return getNote(id, libraryId) ?? notFound(NOTE_MISSING)
   }),
-  route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, ({ id, body }) => {
+  route('PATCH', '/notes/:id', { body: withBegan(NotePatchSchema) }, async ({ id, body }) => {
     const libraryId = requireLibraryOf('note', id, NOTE_MISSING)
-    const save = remarkToSave(body, getNote(id, libraryId))
+    const save = await toSave('remark', body, getNote(id, libraryId))
     return updateNote(id, save, libraryId) ?? notFound(NOTE_MISSING)
   }),
   route('DELETE', '/notes/:id', { status: 204 }, ({ id }) => {
@@ -74,10 +74,15 @@ function commentsOf(type: EntityType, path: '/blocks' | '/prompts') {
       const libraryId = libraryOf(type, id)
       return libraryId === null ? [] : getNotes(type, id, libraryId)
     }),
-    route('POST', `${path}/:id/notes`, { body: NoteInputSchema, status: 201 }, ({ id, body }) => {
-      const libraryId = requireLibraryOf(type, id, missing)
-      return createNote(type, id, remarkToSave(body), libraryId) ?? notFound(missing)
-    }),
+    route(
+      'POST',
+      `${path}/:id/notes`,
+      { body: NoteInputSchema, status: 201 },
+      async ({ id, body }) => {
+        const libraryId = requireLibraryOf(type, id, missing)
+        return createNote(type, id, await toSave('remark', body), libraryId) ?? notFound(missing)
+      },
+    ),
     route('GET', `${path}/:id/expected-outputs`, {}, ({ id }) => {
       const libraryId = libraryOf(type, id)
       return libraryId === null ? [] : getExpectedOutputs(type, id, libraryId)
@@ -86,9 +91,10 @@ function commentsOf(type: EntityType, path: '/blocks' | '/prompts') {
       'POST',
       `${path}/:id/expected-outputs`,
       { body: ExpectedOutputInputSchema, status: 201 },
-      ({ id, body }) => {
+      async ({ id, body }) => {
         const libraryId = requireLibraryOf(type, id, missing)
-        return createExpectedOutput(type, id, remarkToSave(body), libraryId) ?? notFound(missing)
+        const { content } = await toSave('remark', { content: body.content })
+        return createExpectedOutput(type, id, { ...body, content }, libraryId) ?? notFound(missing)
       },
     ),
   ]

@@ -32,7 +32,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
-import { answersToFill, codeToSave, promptToSave } from '../textsFromAi.ts'
+import { toSave } from '../textsToSave.ts'
 import { itemRoutes } from './items.ts'
 
 const libraryOfPrompt = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND.prompt)
@@ -56,9 +56,9 @@ export const promptRoutes = [
     return withPromptLibraryFields([prompt])[0]
   }),
 
-  route('POST', '/prompts', { body: PromptInputSchema, ai: true, status: 201 }, (call) =>
+  route('POST', '/prompts', { body: PromptInputSchema, ai: true, status: 201 }, async (call) =>
     createPrompt(
-      promptToSave(call.body),
+      await toSave('prompt', call.body),
       targetLibrary(call),
       aiMarkerFor(call.aiRuns, 'prompt', null),
     ),
@@ -68,9 +68,9 @@ export const promptRoutes = [
     'POST',
     '/prompts/from-code',
     { body: PromptFromCodeInputSchema, ai: true, status: 201 },
-    (call) =>
+    async (call) =>
       createPromptFromCode(
-        codeToSave(call.body),
+        await toSave('code', call.body),
         targetLibrary(call),
         aiMarkerFor(call.aiRuns, 'prompt', null),
         newBlockAiMarkersFor(call.aiRuns),
@@ -81,13 +81,13 @@ export const promptRoutes = [
     'PATCH',
     '/prompts/:id/from-code',
     { body: withBegan(PromptFromCodeInputSchema), ai: true },
-    ({ id, body, aiRuns }) => {
+    async ({ id, body, aiRuns }) => {
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
       const newBlocks = newBlockAiMarkersFor(aiRuns)
+      const save = await toSave('code', body)
       return (
-        updatePromptFromCode(id, codeToSave(body), libraryId, marker, newBlocks) ??
-        notFound(NOT_FOUND.prompt)
+        updatePromptFromCode(id, save, libraryId, marker, newBlocks) ?? notFound(NOT_FOUND.prompt)
       )
     },
   ),
@@ -96,10 +96,10 @@ export const promptRoutes = [
     'PATCH',
     '/prompts/:id',
     { body: withBegan(PromptPatchSchema), ai: true },
-    ({ id, body, aiRuns }) => {
+    async ({ id, body, aiRuns }) => {
       const libraryId = libraryOfPrompt(id)
       const marker = aiMarkerFor(aiRuns, 'prompt', id)
-      const save = promptToSave(body, id, libraryId)
+      const save = await toSave('prompt', body, id, libraryId)
       return updatePrompt(id, save, libraryId, marker) ?? notFound(NOT_FOUND.prompt)
     },
   ),
@@ -118,8 +118,9 @@ export const promptRoutes = [
     'POST',
     '/prompts/:id/resolve',
     { body: ResolveValuesSchema },
-    ({ id, body }) =>
-      resolvePromptText(id, libraryOfPrompt(id), answersToFill(body)) ?? notFound(NOT_FOUND.prompt),
+    async ({ id, body }) =>
+      resolvePromptText(id, libraryOfPrompt(id), await toSave('answers', body)) ??
+      notFound(NOT_FOUND.prompt),
   ),
 
   route('GET', '/prompts/:id/steps', {}, ({ id }) => {

@@ -5,18 +5,19 @@ import type { RuntimeAnswers } from '../../../shared/text/variables.ts'
 import { getSkill, getSkillZip, saveSkill, updateSkill } from '../../library/prompts/skills.ts'
 import { notFound, requireLibraryOf, targetLibrary } from '../requestHelpers.ts'
 import { ANSWERED, type Call, route } from '../route.ts'
-import { skillToSave } from '../textsFromAi.ts'
+import { toSave } from '../textsToSave.ts'
 
 const NOT_FOUND = 'Skill not found'
 const libraryOfSkill = (id: string) => requireLibraryOf('prompt', id, NOT_FOUND)
 
 export const skillRoutes = [
-  route('POST', '/skills', { body: SkillSaveInputSchema, status: 201 }, (call) =>
-    saveSkill(skillToSave(call.body), targetLibrary(call)),
+  route('POST', '/skills', { body: SkillSaveInputSchema, status: 201 }, async (call) =>
+    saveSkill(await toSave('skill', call.body), targetLibrary(call)),
   ),
-  route('PUT', '/skills/:id', { body: withBegan(SkillUpdateInputSchema) }, ({ id, body }) => {
+  route('PUT', '/skills/:id', { body: withBegan(SkillUpdateInputSchema) }, async ({ id, body }) => {
     const libraryId = libraryOfSkill(id)
-    return updateSkill(id, skillToSave(body, id, libraryId), libraryId) ?? notFound(NOT_FOUND)
+    const save = await toSave('skill', body, id, libraryId)
+    return updateSkill(id, save, libraryId) ?? notFound(NOT_FOUND)
   }),
   route(
     'GET',

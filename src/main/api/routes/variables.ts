@@ -27,7 +27,7 @@ import {
   targetLibrary,
 } from '../requestHelpers.ts'
 import { route } from '../route.ts'
-import { variableToSave } from '../textsFromAi.ts'
+import { toSave } from '../textsToSave.ts'
 
 const NOT_FOUND = 'Variable not found'
 
@@ -67,14 +67,19 @@ export const variableRoutes = [
     if (news === null) return answerRead(call.response, 'unresolvedVariables')
     return unresolvedNews(news, FEW_CHANGES) ?? answerRead(call.response, 'unresolvedNews', news)
   }),
-  route('POST', '/variables', { body: VariableInputSchema, status: 201 }, (call) =>
-    createVariable(variableToSave(call.body), targetLibrary(call)),
+  route('POST', '/variables', { body: VariableInputSchema, status: 201 }, async (call) =>
+    createVariable(await toSave('variable', call.body), targetLibrary(call)),
   ),
-  route('PATCH', '/variables/:id', { body: withBegan(VariablePatchSchema) }, ({ id, body }) => {
-    const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
-    const save = variableToSave(body, getVariable(id, libraryId))
-    return updateVariable(id, save, libraryId) ?? notFound(NOT_FOUND)
-  }),
+  route(
+    'PATCH',
+    '/variables/:id',
+    { body: withBegan(VariablePatchSchema) },
+    async ({ id, body }) => {
+      const libraryId = requireLibraryOf('variable', id, NOT_FOUND)
+      const save = await toSave('variable', body, getVariable(id, libraryId))
+      return updateVariable(id, save, libraryId) ?? notFound(NOT_FOUND)
+    },
+  ),
   route('DELETE', '/variables/:id', { status: 204 }, ({ id }) => {
     const libraryId = libraryOf('variable', id)
     if (libraryId !== null) deleteVariable(id, libraryId)

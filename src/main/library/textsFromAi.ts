@@ -16,20 +16,29 @@ import type { PromptFromCodeInput, PromptInput, PromptPatch } from '../../shared
 import type { VariablePatch } from '../../shared/schemas/variables.ts'
 import { asListed, resolvePromptLabels } from '../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../shared/text/variables.ts'
-import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
-import { getPrompt, getPrompts } from '../library/prompts/prompts.ts'
 import { getConfig } from '../storage/config.ts'
 import { visibleScope } from '../storage/libraries.ts'
-import { isAiAppRequest } from '../storage/requestContext.ts'
+import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from './blocks/blocks.ts'
+import { getPrompt, getPrompts } from './prompts/prompts.ts'
 
-/** `id` is that of a block that is there already. */
-export function blockToSave<Save extends Begun<BlockPatch>>(
-  save: Save,
-  id?: string,
-  libraryId?: string,
-): Save {
+/** Each takes what is to be saved, and what tells of the item if it is there already. */
+const SAVES = {
+  block: blockToSave,
+  prompt: promptToSave,
+  code: codeToSave,
+  variable: variableToSave,
+  answers: answersToFill,
+  remark: remarkToSave,
+  skill: skillToSave,
+}
+export type SavesFromAi = typeof SAVES
+
+export function textsFromAi(kind: keyof SavesFromAi, save: object, ...known: unknown[]): object {
+  return (SAVES[kind] as (...args: unknown[]) => object)(save, ...known)
+}
+
+function blockToSave(save: Begun<BlockPatch>, id?: string, libraryId?: string) {
   const { content, type, began } = save
-  if (!isAiAppRequest()) return save
   const stored = id === undefined ? null : getBlock(id, libraryId)
   const given = texts([began?.content, stored?.content])
   return {
@@ -39,12 +48,7 @@ export function blockToSave<Save extends Begun<BlockPatch>>(
   }
 }
 
-export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
-  sent: Save,
-  id?: string,
-  libraryId?: string,
-): Save {
-  if (!isAiAppRequest()) return sent
+function promptToSave(sent: Begun<PromptPatch> | PromptInput, id?: string, libraryId?: string) {
   const stored = id === undefined ? null : getPrompt(id, libraryId)
   const save = withListedCategory(sent, stored?.category)
   const { staticText } = save
@@ -60,8 +64,7 @@ export function promptToSave<Save extends Begun<PromptPatch> | PromptInput>(
   return { ...save, staticText: plain(staticText, stored?.kind === 'skill' ? given : []) }
 }
 
-export function codeToSave<Save extends PromptFromCodeInput>(save: Save): Save {
-  if (!isAiAppRequest()) return save
+function codeToSave(save: PromptFromCodeInput) {
   const code = codeFromAi(save.code, {
     storedBlock: (id) => getBlocksById([id])[0],
     readOthers: libraryTexts,
@@ -76,11 +79,7 @@ function withListedCategory<Save extends { category?: string }>(save: Save, stor
   return { ...save, category: asListed(category, getConfig().promptTypes) }
 }
 
-/** `stored` is one that is there already. */
-export function variableToSave<Save extends Begun<VariablePatch>>(
-  save: Save,
-  stored: Variable | null = null,
-): Save {
+function variableToSave(save: Begun<VariablePatch>, stored: Variable | null = null) {
   const { value, choices, began } = save
   const given = [began, stored].flatMap((known) => [known?.value, known?.choices].flat())
   const others = once(editorTexts)
@@ -92,7 +91,7 @@ export function variableToSave<Save extends Begun<VariablePatch>>(
 }
 
 /** Values to fill in, such as the text of a block that a prompt is run for. */
-export function answersToFill(answers: RuntimeAnswers): RuntimeAnswers {
+function answersToFill(answers: RuntimeAnswers) {
   const values = Object.entries(answers.values ?? {})
   const others = once(editorTexts)
   const toFill = values.map(([name, value]) => [
@@ -103,20 +102,13 @@ export function answersToFill(answers: RuntimeAnswers): RuntimeAnswers {
 }
 
 /** A comment or an expected output. */
-export function remarkToSave<Save extends Begun<Pick<NotePatch, 'content'>>>(
-  save: Save,
-  stored: Note | null = null,
-): Save {
+function remarkToSave(save: Begun<Pick<NotePatch, 'content'>>, stored: Note | null = null) {
   const { content, began } = save
   if (content === undefined) return save
   return { ...save, content: plain(content, [began?.content, stored?.content]) }
 }
 
-export function skillToSave<Save extends Begun<{ skillMd: string }>>(
-  save: Save,
-  id?: string,
-  libraryId?: string,
-): Save {
+function skillToSave(save: Begun<{ skillMd: string }>, id?: string, libraryId?: string) {
   const stored = id === undefined ? null : getPrompt(id, libraryId)
   const given = [save.began?.skillMd, stored?.staticText, stored?.description]
   return { ...save, skillMd: plain(save.skillMd, given) }
@@ -124,7 +116,7 @@ export function skillToSave<Save extends Begun<{ skillMd: string }>>(
 
 /** `given`: what the AI was given in the place of this text. */
 function plain(text: string, given: readonly unknown[], readOthers = editorTexts): string {
-  return isAiAppRequest() ? plainTextFromAi(text, texts(given), readOthers) : text
+  return plainTextFromAi(text, texts(given), readOthers)
 }
 
 /** All that an AI may have taken words from. */
