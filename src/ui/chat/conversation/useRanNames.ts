@@ -9,8 +9,12 @@ import { useAnswer } from '../../foundation/useAnswer.ts'
  */
 export function useRanNames(messages: readonly ChatMessage[]): (id: string) => string | null {
   const { blocks, archivedBlocks, prompts, archivedPrompts, reloadArchived } = useAppData()
-  const lists = [prompts, archivedPrompts, blocks, archivedBlocks].map(namesById)
-  const nameOf = (id: string) => lists.find((names) => names.has(id))?.get(id) ?? null
+  const lists = [prompts, archivedPrompts, blocks, archivedBlocks]
+  // Most chats have run none: then no list is gone through.
+  const nameOf = (id: string) => {
+    const holder = lists.find((items) => namesById(items).has(id))
+    return (holder && namesById(holder).get(id)) ?? null
+  }
   const unknown = messages.find(({ promptId }) => promptId && nameOf(promptId) === null)?.promptId
   useAnswer(async () => unknown && (await reloadArchived()), [unknown])
   return nameOf
