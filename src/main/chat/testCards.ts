@@ -230,7 +230,8 @@ export async function untoldChanges(
   const after = shownWords(names)
 
   const told = asOneText([card.action, ...card.changes.flatMap(Object.values)])
-  const sent = asOneText([JSON.stringify(input)])
+  // The digits of an id may be those of any number.
+  const sent = asOneText([JSON.stringify(input).replace(/[-\da-f]{36}/g, '')])
   const isIn = (text: string, word: string) => text.includes(asOneText([word]))
   const isOnCard = (word: string) => isIn(told, withHiddenMarked(word))
   const untold: string[] = []
