@@ -1,7 +1,7 @@
 import { DatabaseSync, type DatabaseSyncOptions, StatementSync } from 'node:sqlite'
 
 const MAX_STATEMENTS = 500
-const WRITES = /\b(INSERT|UPDATE|DELETE)\b/i
+const WRITES = /^(?!\s*SELECT\b).*\b(INSERT|UPDATE|DELETE)\b/is
 /** Whoever begins or ends a transaction is in nobody's way: only what is written in it is. */
 const BOUNDS = /^(BEGIN$|COMMIT|ROLLBACK|SAVEPOINT|RELEASE)/
 

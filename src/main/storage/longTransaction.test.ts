@@ -5,7 +5,7 @@ import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { getDb } from './database.ts'
 import { holdAside, pauses, writeInSteps } from './longTransaction.ts'
 import { openTestLibrary } from './testLibrary.ts'
-import { onCommit, onRollback, type Steps } from './transactions.ts'
+import { onCommit, onRollback, type Steps, withTransaction } from './transactions.ts'
 
 pauses.quietMs = 10
 
@@ -53,6 +53,14 @@ test('who saves something meanwhile doesn’t wait, and neither write is lost', 
   }, log)
   assert.deepEqual(names().sort(), ['first', 'second', 'theirs'])
   assert.deepEqual(log, ['undone', 'committed'])
+})
+
+test('who only reads meanwhile, also in a transaction, has no long write begin anew', async (t) => {
+  openTestLibrary(t)
+  const log: string[] = []
+  const read = () => getDb().prepare("SELECT 'delete'").get()
+  await writeTwo(() => withTransaction(getDb(), read), log)
+  assert.deepEqual(log, ['committed'])
 })
 
 test('a row of saves makes a long write begin anew only once', async (t) => {

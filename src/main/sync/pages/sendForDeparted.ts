@@ -7,6 +7,9 @@ import type { ListedFile } from '../host.ts'
 import { activeDeviceIds, approvingDeviceOf } from '../members/record.ts'
 import type { ListView } from './listView.ts'
 
+/** By library: for whom that was done. They write nothing more, and to look through all again takes a while. */
+const sentFor = new Map<string, string>()
+
 /**
  * Into a folder that was emptied, each computer puts back its own pages. Those that have left the library
  * can't, and whoever joins later would miss what they changed last: so one computer sends it for them.
@@ -20,9 +23,11 @@ export function sendForDeparted(
   if (approvingDeviceOf(head) !== device.deviceId) return
   const havePages = files.flatMap(({ path }) => PAGE_FILE_RE.exec(path)?.[1] ?? [])
   const present = new Set([...activeDeviceIds(head), ...havePages])
-  const hasDeparted = head.members.some(({ devices }) =>
-    devices.some(({ deviceId }) => !present.has(deviceId)),
-  )
-  if (!hasDeparted) return
+  const departed = head.members
+    .flatMap(({ devices }) => devices.map(({ deviceId }) => deviceId))
+    .filter((deviceId) => !present.has(deviceId))
+    .join()
+  if (departed === '' || departed === sentFor.get(libraryId)) return
   withTransaction(getDb(), () => resendFor(getDb(), libraryId, (id) => !present.has(id)))
+  sentFor.set(libraryId, departed)
 }
