@@ -43,7 +43,7 @@ import { getPrompt } from './prompts.ts'
 import { planRestoreFiles, type RestoreFilesPlan } from './skillFilePlans.ts'
 import { snapshotFiles } from './skillFileStore.ts'
 import { textOfKind } from './textOfKind.ts'
-import { countWithOthersEdits, promptVersionRows } from './versionRows.ts'
+import { countWithOthersEdits, promptVersionRow, promptVersionRows } from './versionRows.ts'
 
 const DAMAGED_VERSION = "This version is damaged and can't be restored. Choose another one."
 
@@ -111,7 +111,7 @@ export function restorePromptVersion(
 ): PromptRestoreResult | null {
   const db = getDb()
   const stored = findStoredPrompt(db, promptId, libraryId)
-  const version = promptVersionRows(db, promptId, libraryId).find(({ id }) => id === versionId)
+  const version = promptVersionRow(db, promptId, libraryId, versionId)
   if (!stored || !version) return null
   const now = new Date().toISOString()
 

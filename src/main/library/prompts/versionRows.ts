@@ -20,6 +20,23 @@ type BlockEdit = Saved &
 /** What one save changes has times that differ by a little: first the blocks, then the prompt. */
 const SAVE_MS = 250
 
+const SELECT_VERSIONS = `
+  SELECT prompt_versions.*, prompts.format FROM prompt_versions
+  JOIN prompts ON prompts.id = prompt_id WHERE prompt_id = ? AND workspace_id = ?`
+
+/** Without the texts of all others, unless it is one that only a block of the prompt knows of. */
+export function promptVersionRow(
+  db: DatabaseSync,
+  promptId: string,
+  libraryId: string,
+  versionId: string,
+): PromptVersionRow | undefined {
+  const row = db
+    .prepare(`${SELECT_VERSIONS} AND prompt_versions.id = ?`)
+    .get(promptId, libraryId, versionId) as PromptVersionRow | undefined
+  return row ?? promptVersionRows(db, promptId, libraryId).find(({ id }) => id === versionId)
+}
+
 /** The newest first. */
 export function promptVersionRows(
   db: DatabaseSync,
@@ -28,9 +45,7 @@ export function promptVersionRows(
 ): PromptVersionRow[] {
   const rows = db
     .prepare(`
-      SELECT prompt_versions.*, prompts.format FROM prompt_versions
-      JOIN prompts ON prompts.id = prompt_id
-      WHERE prompt_id = ? AND workspace_id = ?
+      ${SELECT_VERSIONS}
       ORDER BY prompt_versions.created_at DESC, prompt_versions.rowid DESC`)
     .all(promptId, libraryId) as PromptVersionRow[]
   // One's own computers send each other the versions themselves.
