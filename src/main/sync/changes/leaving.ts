@@ -81,17 +81,25 @@ export function followReturned(db: DatabaseSync, libraryId: string) {
       SELECT item_id AS key, row_hash AS nextId FROM sync_item_clock
       WHERE library_id = ? AND kind = 'left' AND row_hash IS NOT NULL`)
     .all(libraryId)
-  for (const { key, nextId } of left) {
+  const returned = left.flatMap(({ key, nextId }) => {
     const [id, kind] = String(key).split(':') as [string, 'block' | 'prompt']
-    if (!isTaken(db, kind, String(nextId))) continue
+    return isTaken(db, kind, String(nextId)) ? { key: key!, id, kind, nextId: String(nextId) } : []
+  })
+  if (returned.length === 0) return
+  const ids = new Map<string, string>()
+  for (const { id, kind, nextId } of returned) {
     const isElsewhere = (readItemRow(db, kind, id)?.workspace_id ?? libraryId) !== libraryId
-    withTransaction(db, () => {
-      if (!isElsewhere) pointTo(db, [PERSONAL_LIBRARY_ID], new Map([[id, String(nextId)]]))
-      db.prepare(`
-        UPDATE sync_item_clock SET row_hash = NULL
-        WHERE library_id = ? AND kind = 'left' AND item_id = ?`).run(libraryId, key!)
-    })
+    if (!isElsewhere) ids.set(id, nextId)
   }
+  // One may have been taken away and restored again since.
+  for (const [id, nextId] of ids) ids.set(id, ids.get(nextId) ?? nextId)
+  const forget = db.prepare(`
+    UPDATE sync_item_clock SET row_hash = NULL
+    WHERE library_id = ? AND kind = 'left' AND item_id = ?`)
+  withTransaction(db, () => {
+    pointTo(db, [PERSONAL_LIBRARY_ID], ids)
+    for (const { key } of returned) forget.run(libraryId, key)
+  })
 }
 
 /**
