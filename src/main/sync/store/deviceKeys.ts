@@ -1,7 +1,6 @@
 /**
- * This computer's own keys, one set for every library it syncs. They are never replaced silently: where their
- * file has gone, or can't be read as in a data folder that was copied to another computer, it has to join its
- * libraries again.
+ * This computer's own keys, one set for every library it syncs. While one counts on them, they are never replaced
+ * silently: where their file has gone, or can't be read, it has to join its libraries again.
  */
 
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
@@ -65,16 +64,16 @@ export function ensureDeviceKeys(db: DatabaseSync): DeviceKeys {
   if (heldDeviceId() === null && lostDeviceId()) {
     throw new SyncError(409, SYNC_MESSAGES.keysLostElsewhere, 'KEYS_LOST')
   }
+  return replaceLostDeviceKeys(db)
+}
+
+/** Keys that can't be read are put aside: no library counts on them, or this computer joins them all again. */
+export function replaceLostDeviceKeys(db: DatabaseSync): DeviceKeys {
+  const path = keyPath()
+  if (heldDeviceId() === null && existsSync(path)) renameSync(path, `${path}.unreadable`)
   const device = loadOrCreateDeviceKeys()
   bindDeviceId(db, device)
   return device
-}
-
-/** For a computer that joins its libraries again. Keys that can't be read are put aside. */
-export function replaceLostDeviceKeys(db: DatabaseSync) {
-  const path = keyPath()
-  if (heldDeviceId() === null && existsSync(path)) renameSync(path, `${path}.unreadable`)
-  bindDeviceId(db, loadOrCreateDeviceKeys())
 }
 
 /** Whose maker of something this computer is: it has an id also where its keys are lost. */

@@ -38,7 +38,7 @@ test('a computer has keys from their first need on, and its work bears their id'
   assert.equal(db.prepare('SELECT count(*) AS n FROM sync_outbox').get()!.n, 0)
 })
 
-test('keys that can’t be read are refused, never replaced', async (t) => {
+test('keys that can’t be read are refused, and put aside where no library counts on them', async (t) => {
   const unwrap = (bytes: Buffer) =>
     bytes.toString() === 'wrapped elsewhere' ? assert.fail() : bytes.toString()
   const folder = await openTestSync(t, { keystore: { ...testKeystore, unwrap } })
@@ -54,8 +54,10 @@ test('keys that can’t be read are refused, never replaced', async (t) => {
   ] as const) {
     writeFileSync(path, stored)
     assert.throws(loadDeviceKeys, message)
-    assert.throws(() => ensureDeviceKeys(getDb()), message)
     assert.equal(readFileSync(path, 'utf8'), stored)
+    assert.equal(ensureDeviceKeys(getDb()).deviceId, thisDeviceId(getDb()))
+    assert.equal(readFileSync(`${path}.unreadable`, 'utf8'), stored)
+    discardDeviceKeys()
   }
 })
 
