@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { before, test } from 'node:test'
 import { initSodium } from '../format/crypto.ts'
-import { readPayload } from './readPayload.ts'
+import { attachmentBytes, readPayload } from './readPayload.ts'
 
 before(initSodium)
 
@@ -78,5 +78,14 @@ test('what a line holds is taken whole or refused', () => {
   }
   for (const ts of ['2031-01-09', '9999-12-31T23:59:59.999Z', '+275760-09-13T00:00:00.000Z']) {
     assert.equal(readPayload(change('block', block), ts), null, ts)
+  }
+})
+
+test('a file as large as a library allows isn’t counted as larger', () => {
+  for (const size of [1, 2, 3]) {
+    const dataBase64 = Buffer.alloc(size).toString('base64')
+    const attachments = [{ ref: 'attachment', filename: 'a', mimeType: 'b', dataBase64 }]
+    const output = { kind: 'expectedOutput', op: 'upsert', id: 'x', row: {}, attachments } as const
+    assert.equal(attachmentBytes({ ...output, via: 'app', aiAssist: null }), size)
   }
 })

@@ -117,7 +117,7 @@ export function authorizedOp({ kind, op }: ChangePayload): AuthorizedOp {
 }
 
 export function attachmentBytes({ attachments = [] }: ChangePayload): number {
-  return attachments.reduce((sum, file) => sum + Math.floor((file.dataBase64.length * 3) / 4), 0)
+  return attachments.reduce((sum, file) => sum + Buffer.byteLength(file.dataBase64, 'base64'), 0)
 }
 
 type RawPayload = Pick<ChangePayload, 'op' | 'id' | 'row' | 'via' | 'aiAssist'> & {
