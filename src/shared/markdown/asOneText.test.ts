@@ -53,6 +53,7 @@ for (const [what, blocks, stored] of [
     'Steps:\n- *a*\nRun\n\n    say("\\*\\*x\\*\\*")\n\n*b*',
   ],
   ["a table's border below bars", ['a | b', '--|--\n1 | *2*'], 'a | b\n\\--|--\n1 | *2*'],
+  ['a backtick above an escaped one', ['Don`t', 'Press \\`'], 'Don\\`t\nPress \\`'],
   ['lone stars', ['2**3 is __8__\n\n2**3', '4**5'], '2**3 is __8__\n\n2\\*\\*3\n4\\*\\*5'],
 ] as const) {
   test(`as one text: ${what}`, () => {

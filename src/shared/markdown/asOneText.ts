@@ -9,7 +9,7 @@ import { isInside, renderedBlocks, tokenSpans, verbatimParts } from './verbatim.
 import { readEachBlock } from './writtenText.ts'
 
 /** With more text below, it would be a line break, and a path would lose its last sign. */
-const LAST_BACKSLASH = /(?<=(?<!\\)(?:\\\\)*)\\(?=\n+$)/
+const LAST_BACKSLASH = /\\(?=\n+$)(?<=(?<!\\)(?:\\\\)*\\)/
 
 /**
  * Blocks with break marks between them, as one text that says the same. What stands above a block can
@@ -20,16 +20,21 @@ export function asOneText(composed: string): string {
     .split(BLOCK_BREAK_MARK)
     .map((text) => text.replace(LAST_BACKSLASH, seal))
     .map(withoutTableAbove)
-  const text = withoutSeals(blocks.join(''))
+  const text = blocks.join('')
   const said = linesSaid(blocks)
-  const read = linesSaid([text])
-  if (said.every((line, index) => line === read[index])) return text
+  const readRight = (text: string) =>
+    linesSaid([withoutSeals(text)]).map((line, index) => line === said[index])
+  const isRight = readRight(text)
+  if (isRight.every(Boolean)) return withoutSeals(text)
 
-  const plainLines = blocks.map(withPlainSigns).join('').split('\n')
-  const lines = blocks.join('').split('\n')
-  return withoutSeals(
-    lines.map((line, index) => (said[index] === read[index] ? line : plainLines[index])).join('\n'),
-  )
+  const plainText = blocks.map(withPlainSigns).join('')
+  const plainLines = plainText.split('\n')
+  const changed = text
+    .split('\n')
+    .map((line, index) => (isRight[index] ? line : plainLines[index]))
+    .join('\n')
+  // A sign in a line that reads right may still pair with one in a line that doesn't.
+  return withoutSeals(readRight(changed).every(Boolean) ? changed : plainText)
 }
 
 function withoutSeals(text: string): string {

@@ -175,20 +175,21 @@ function alike(character: string): string {
 function writeWith(signs: Signs, { text, marks, ways, before, after }: Stretch): string {
   const open: number[] = []
   let markdown = switchMarks(open, marks, 0, signs)
+  let last = markdown.at(-1) ?? before.at(-1) ?? ''
   for (let start = 0, end = 0; start < text.length; start = end) {
     while (marks[end] === marks[start] && ways[end] === ways[start]) end += 1
     const piece = text.slice(start, end)
     const following = switchMarks(open, marks, end, signs)
-    const last = markdown.at(-1) ?? before.at(-1) ?? ''
-    if (ways[start] === AS_IT_IS) {
-      markdown += piece
-    } else if (ways[start] === BEHIND_BACKSLASH) {
-      markdown += piece.replace(/[\s\S]/g, '\\$&')
-    } else {
+    let written = piece
+    if (ways[start] === BEHIND_BACKSLASH) {
+      written = piece.replace(/[\s\S]/g, '\\$&')
+    } else if (ways[start] === WITH_ESCAPES) {
       const next = following[0] ?? text[end] ?? after.charAt(0)
-      markdown += escapeTextForGrammar(piece, last === '' || last === '\n', last, next)
+      written = escapeTextForGrammar(piece, last === '' || last === '\n', last, next)
     }
-    markdown += following
+    written += following
+    markdown += written
+    last = written.at(-1)!
   }
   return markdown
 }
@@ -215,28 +216,34 @@ function switchMarks(open: number[], marks: Uint8Array, position: number, signs:
 
 /**
  * What a quote's lines begin with, where bold or italic text runs from one line into the next.
- * A mark in front of these signs would end the quote there, and that text with it.
+ * A mark in front of these signs would end the quote there, and that text with it. By each position
+ * that is within.
  */
-function quoteSigns(lines: string, marks: Uint8Array): Span[] {
+function quoteSigns(lines: string, marks: Uint8Array): ReadonlyMap<number, Span> {
   const signs = Array.from(lines.matchAll(/^(?: {0,3}> ?)+/gm), ({ index, 0: found }) => ({
     start: index,
     end: index + found.length,
   }))
   const runsInto = (line?: Span) => line && (marks[line.start - 1] & marks[line.start]) !== 0
-  return signs.filter((line, index) => runsInto(line) || runsInto(signs[index + 1]))
+  const found = new Map<number, Span>()
+  for (const [index, line] of signs.entries()) {
+    if (!runsInto(line) && !runsInto(signs[index + 1])) continue
+    for (let position = line.start; position < line.end; position += 1) found.set(position, line)
+  }
+  return found
 }
 
 /** No mark begins or ends with a space, nor with a quote's signs. */
-function trimLayout(text: string, marks: Uint8Array, quoteSigns: readonly Span[]) {
+function trimLayout(text: string, marks: Uint8Array, quoteSigns: ReadonlyMap<number, Span>) {
   trimMarks(
     marks,
     { start: 0, end: text.length },
     (start) => {
-      const signs = quoteSigns.find((line) => line.start <= start && start < line.end)
+      const signs = quoteSigns.get(start)
       return signs ? signs.end - start : Number(/\s/.test(text[start]))
     },
     (end) => {
-      const signs = quoteSigns.find((line) => line.start < end && end <= line.end)
+      const signs = quoteSigns.get(end - 1)
       return signs ? end - signs.start : Number(/\s/.test(text[end - 1]))
     },
   )
