@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { before, test } from 'node:test'
 import { deflateRawSync } from 'node:zlib'
@@ -79,6 +80,20 @@ test('a line of a true member that holds no packed JSON is malformed', () => {
     const { nonce, ciphertext } = aeadEncrypt(content, canonicalBytes(h), EPOCH_KEY)
     const line = { h, n: b64(nonce), c: b64(ciphertext), s: '' }
     assert.deepEqual(decodeChange(line, EPOCH_KEY), { error: 'malformed' })
+  }
+})
+
+test('a large file is packed, whether it was before or not', () => {
+  const { h } = parsePage(EXAMPLE).lines[0]
+  const { signPrivateKey } = newPersonKeys()
+  for (const [file, most] of [
+    [randomBytes(1024 ** 2), 1.02],
+    [Buffer.from('Some text. '.repeat(1e5)), 0.05],
+  ] as const) {
+    const payload = { file: file.toString('base64') }
+    const line = encodeChange(h, payload, EPOCH_KEY, signPrivateKey)
+    assert.ok(fromB64(line.c).length < most * file.length)
+    assert.deepEqual(decodeChange(line, EPOCH_KEY), { payload })
   }
 })
 

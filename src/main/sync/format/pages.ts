@@ -3,7 +3,7 @@
  * signature of the computer that wrote it. Lines stand in pages, text files of one computer.
  */
 
-import { deflateRawSync, inflateRawSync } from 'node:zlib'
+import { constants, deflateRawSync, inflateRawSync } from 'node:zlib'
 import { isPlainObject } from '../../../shared/isPlainObject.ts'
 import { canonical, canonicalBytes } from './canonical.ts'
 import { isInt } from './checks.ts'
@@ -55,6 +55,10 @@ const MAX_ROW_VALUES = 1000
 
 /** Half the time of the usual level, for a twentieth more of text. */
 const PACKING = { level: 4 }
+/** A quarter of that, for what has no repetitions: pictures and other files that are packed already. */
+const QUICK_PACKING = { strategy: constants.Z_RLE }
+const LARGE_TEXT = 1024 ** 2
+const SAMPLE = 64 * 1024
 
 export const MAX_PAGES_PER_DAY = 9999
 
@@ -67,10 +71,20 @@ export function encodeChange(
   signPrivateKey: Uint8Array,
 ): ChangeLine {
   const header = canonicalBytes(h)
-  const packed = deflateRawSync(JSON.stringify(payload), PACKING)
+  const packed = pack(JSON.stringify(payload))
   const { nonce, ciphertext } = aeadEncrypt(packed, header, epochKey)
   const s = sign(Buffer.concat([header, nonce, ciphertext]), signPrivateKey)
   return { h, n: b64(nonce), c: b64(ciphertext), s }
+}
+
+function pack(text: string): Uint8Array {
+  return deflateRawSync(text, hasRepetitions(text) ? PACKING : QUICK_PACKING)
+}
+
+function hasRepetitions(text: string): boolean {
+  if (text.length < LARGE_TEXT) return true
+  const sample = text.slice(text.length / 2, text.length / 2 + SAMPLE)
+  return deflateRawSync(sample, PACKING).length < 0.7 * SAMPLE
 }
 
 export function verifyChange(line: ChangeLine, signPublicKey: Uint8Array): boolean {

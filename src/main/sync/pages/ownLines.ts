@@ -133,8 +133,9 @@ function nextPageName({ ctx, now }: OwnLines): string | null {
   return number > MAX_PAGES_PER_DAY ? null : pageName(day, number)
 }
 
+/** Null for a full one, which may hold a file of many megabytes. */
 function reopenPage(libraryId: string, name: string): OpenPage | null {
-  const bytes = ownPage(libraryId, name)
+  const bytes = ownPage(libraryId, name, PAGE_LIMIT_BYTES)
   if (!bytes) return null
   const headerBytes = bytes.indexOf('\n'.charCodeAt(0)) + 1
   return { name, parts: [bytes], lineBytes: bytes.length - headerBytes }

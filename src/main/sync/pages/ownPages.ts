@@ -20,10 +20,17 @@ export function ownPageNames(libraryId: string): string[] {
     .map(({ page }) => String(page))
 }
 
-export function ownPage(libraryId: string, page: string): Uint8Array | null {
+/** A larger one than asked for isn't read. */
+export function ownPage(
+  libraryId: string,
+  page: string,
+  maxBytes = Number.MAX_SAFE_INTEGER,
+): Uint8Array | null {
   const row = getDb()
-    .prepare('SELECT bytes FROM sync_own_pages WHERE library_id = ? AND page = ?')
-    .get(libraryId, page)
+    .prepare(`
+      SELECT bytes FROM sync_own_pages
+      WHERE library_id = ? AND page = ? AND length(bytes) <= ?`)
+    .get(libraryId, page, maxBytes)
   return (row?.bytes as Uint8Array | undefined) ?? null
 }
 
