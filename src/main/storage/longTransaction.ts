@@ -6,7 +6,7 @@
 
 import { once } from 'node:events'
 import type { DatabaseSync } from 'node:sqlite'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { inSlicesOf } from '../pace.ts'
 import { Connection } from './connection.ts'
@@ -105,6 +105,8 @@ async function othersAreDone(main: Connection) {
   while (!isQuiet && performance.now() < end) {
     isQuiet = true
     await wait(pauses.quietMs)
+    // On a busy computer that may end late, before the turn of somebody who has waited, too.
+    await nextTurn()
   }
   main.beforeWrite = null
 }
