@@ -28,7 +28,13 @@ import { markLeft, takeBack, wentAlong } from './leaving.ts'
 import { keepLostWords } from './lostWords.ts'
 import { enqueueFirstRating, placeEarlyMarks } from './marks.ts'
 import { mergeParts } from './mergeParts.ts'
-import { isTakenHere, noteSecondMove, noteSecondTaker, noteUnheard } from './movedEdits.ts'
+import {
+  forgetMovedEdit,
+  isTakenHere,
+  noteSecondMove,
+  noteSecondTaker,
+  noteUnheard,
+} from './movedEdits.ts'
 import { fitsFormat, keepLeftOut, mergeFormat, noteLeftOut } from './olderVersions.ts'
 import { waitingRow } from './outbox.ts'
 import { hasParts, noteTimesTold, saveTimes } from './partTimes.ts'
@@ -48,6 +54,7 @@ export function applyItem(
   const isElsewhere = row !== null && row.workspace_id !== libraryId
   if (isElsewhere && !hasLeft(db, kind, row)) return passBy(db, libraryId, payload, meta, row)
   const here = isElsewhere ? null : row
+  if (here) forgetMovedEdit(db, libraryId, payload, meta)
 
   const hasRow = !payload.rowAbsent && (op !== 'delete' || (KINDS[kind] as Kind).tombstone === true)
   const fit = kind === 'prompt' && here && hasRow ? compareFit(payload, here) : null

@@ -41,16 +41,16 @@ export function markLeft(
     })
   }
   if (isBlock) return
-  // Only blocks that are deleted at the same time as their prompt come back with it.
+  // Only blocks that are deleted at the same time as their prompt come back with it. These may have left some
+  // time before, when somebody had still edited the prompt.
   db.prepare(`
     UPDATE blocks SET deleted_at = :deletedAt
     WHERE scoped_to_prompt_id = :promptId AND workspace_id = :libraryId AND EXISTS (
-      SELECT 1 FROM sync_item_clock WHERE library_id = :libraryId AND kind = 'block'
-        AND item_id = blocks.id AND row_hash = :hash AND ts = blocks.deleted_at)`).run({
+      SELECT 1 FROM sync_item_clock WHERE library_id = :libraryId AND kind = 'left'
+        AND item_id = blocks.id || ':block' AND ts <= blocks.deleted_at)`).run({
     deletedAt,
     promptId: payload.id,
     libraryId,
-    hash,
   })
 }
 

@@ -167,6 +167,58 @@ test('a prompt that was moved on leaves no copy where nobody has written in it',
   assert.deepEqual([getPrompts('blue'), getPrompts('team').length], [[], 1])
 })
 
+test('a prompt that is given back keeps its own blocks, also where somebody wrote in one meanwhile', async (t) => {
+  const ana = await openTestPc(t)
+  const blocks = [{ type: 'Role', name: 'own', content: 'own' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const input = { name: 'p', description: '', tags: [], saveMode: 'dynamic' as const, code }
+  const { id, blockRefs } = createPromptFromCode(input, 'team')
+  const made = writeLines('team', 'ana')
+  await openTestPc(t)
+  for (const line of made) takeLine('team', line, 'dan')
+  movePrompt(id, 'local')
+  const left = writeLines('team', 'dan')
+  movePrompt(id, 'team')
+  const back = writeLines('team', 'dan')
+
+  ana()
+  updateBlock(blockRefs![0].blockId, { content: 'new' }, 'team')
+  // Its own blocks leave before the prompt.
+  for (const lines of [left.slice(0, 1), [...left.slice(1), ...back]]) {
+    take('team', lines)
+    partMovedEdits(getDb(), 'team')
+    assert.deepEqual([textsIn('team'), getBlocks('team').length], [{ p: 'new' }, 1])
+  }
+})
+
+test('a prompt that somebody had still edited when it was taken away is restored whole', async (t) => {
+  const eva = await openTestPc(t)
+  const blocks = [{ type: 'Role', name: 'own', content: 'own' }]
+  const code = JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
+  const input = { name: 'p', description: '', tags: [], saveMode: 'dynamic' as const, code }
+  const { id } = createPromptFromCode(input, 'team')
+  const made = writeLines('team', 'eva')
+  await openTestPc(t)
+  for (const line of made) takeLine('team', line, 'dan')
+  movePrompt(id, 'local')
+  const left = writeLines('team', 'dan')
+  eva()
+  updatePrompt(id, { tags: ['a'] }, 'team')
+  const edit = writeLines('team', 'eva')
+  for (const line of left) takeLine('team', line, 'eva')
+  partMovedEdits(getDb(), 'team')
+  const parted = writeLines('team', 'eva')
+  for (const first of [
+    [...left, ...edit],
+    [...edit, ...left],
+  ]) {
+    await openTestPc(t)
+    take('team', [...made, ...first, ...parted])
+    restoreDeletedItem('prompt', id)
+    assert.deepEqual(textsIn('team'), { p: 'own', 'p (edited while it was moved)': 'own' })
+  }
+})
+
 for (const isOlder of [false, true]) {
   const when = isOlder ? 'before the mover heard of it' : 'meanwhile'
   test(`what was written in an item that was moved ${when} stays where it was, as a copy`, async (t) => {

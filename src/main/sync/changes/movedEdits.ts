@@ -35,6 +35,24 @@ export function noteMovedEdit(
   writeClock(db, libraryId, 'moved', key, { ts, deviceId, rowHash: unheard.join(' '), seed: 0 })
 }
 
+/** Whoever moved an item away has brought it back since: then there is nothing to part. */
+export function forgetMovedEdit(
+  db: DatabaseSync,
+  libraryId: string,
+  { kind, id, op }: ChangePayload,
+  { ts, deviceId }: ChangeMeta,
+) {
+  if (op === 'delete') return
+  db.prepare(`
+    DELETE FROM sync_item_clock
+    WHERE library_id = ? AND kind = 'moved' AND item_id = ? AND device_id = ? AND ts < ?`).run(
+    libraryId,
+    `${id}:${kind}`,
+    deviceId,
+    ts,
+  )
+}
+
 /** For an item that was moved away later than it was edited. Gives whether something of it stays here. */
 export function noteUnheard(
   db: DatabaseSync,
@@ -165,6 +183,9 @@ function partMovedEdit(
   const clock = readClock(db, libraryId, kind, id)
   const isEdit =
     waitingRow(db, libraryId, kind, id) !== null || clock?.deviceId === thisDeviceId(db)
+  // What is part of a prompt goes or stays with that.
+  const promptId = stored && 'scopedToPromptId' in stored ? stored.scopedToPromptId : null
+  if (promptId && getPrompt(promptId, libraryId)) return
   // Deleted here as well, it is only where it was moved to.
   if (!stored) return noteLeft(db, libraryId, 'left', item, { ts: movedAt, deviceId: '' })
   // It may have come back, or be changed by others, since.
