@@ -5,13 +5,14 @@ import { test } from 'node:test'
 import { createBlock, getBlock, getBlocks } from '../../library/blocks/blocks.ts'
 import { deleteFolder } from '../../library/deleteFolder.ts'
 import { createFolder, getFolders, updateFolder } from '../../library/folders.ts'
-import { moveBlock } from '../../library/moves.ts'
-import { createPrompt } from '../../library/prompts/prompts.ts'
+import { moveBlock, movePrompt } from '../../library/moves.ts'
+import { createPrompt, getPromptFilesWithText } from '../../library/prompts/prompts.ts'
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import type { Connection } from '../../storage/connection.ts'
 import { getDb } from '../../storage/database.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
+import { takeLine } from '../changes/testPcs.ts'
 import { SharedFolder } from '../folder/sharedFolder.ts'
 import { limits, pagePath } from '../format/layout.ts'
 import { sHash } from '../format/pages.ts'
@@ -334,6 +335,28 @@ test('a change of an item that is in another library here waits until it isn’t
   assert.deepEqual([await sync(), names()], [['id-collision'], ''])
   await deleteFolder(id)
   assert.deepEqual([await sync(), names()], [[], 'moved'])
+})
+
+test('a Skill that comes from another library here has its files at once', async (t) => {
+  const { danPc, sync, written } = await openTestFolder(t)
+  const skill = { name: 's', description: '', saveMode: 'static', kind: 'skill' } as const
+  const { id } = createPrompt({ ...skill, tags: [], files: [{ path: 'a.md', text: 'x' }] }, TEAM)
+  await sync()
+  const told = written()[0].lines.map(({ payload }) => payload)
+  movePrompt(id, 'local', null, { includeBlocks: true })
+  await sync()
+  for (const payload of told) danPc.add(payload)
+  danPc.send()
+  assert.deepEqual(await sync(), ['id-collision'])
+  const gone = { kind: 'prompt', op: 'delete', id, row: {}, via: 'app' }
+  const ts = new Date(Date.now() + 1000).toISOString()
+  const laptop = { deviceId: 'laptop', memberId: 'ana', ts, payload: JSON.stringify(gone) }
+  takeLine('local', laptop, 'ana')
+  assert.deepEqual(await sync(), [])
+  assert.deepEqual(
+    getPromptFilesWithText(id, TEAM)?.map(({ path }) => path),
+    ['a.md'],
+  )
 })
 
 test('what two people have taken home can be given back by both', async (t) => {

@@ -160,11 +160,26 @@ export async function rejudgeRefused(
   author: Author,
   lastSeq: number,
 ) {
-  const free = new Map<string, boolean>()
-  const isFree = (head: string) => free.getOrInsertComputed(head, () => isOutOfTheWay(ctx, head))
-  const due = refusedLines(ctx, author).filter((refused) =>
-    isDue(ctx, author, refused, lastSeq, isFree),
-  )
+  const judged = new Set<number>()
+  for (;;) {
+    const free = new Map<string, boolean>()
+    const isFree = (head: string) => free.getOrInsertComputed(head, () => isOutOfTheWay(ctx, head))
+    const due = refusedLines(ctx, author).filter(
+      (refused) => !judged.has(refused.seq) && isDue(ctx, author, refused, lastSeq, isFree),
+    )
+    if (due.length === 0) return
+    for (const { seq } of due) judged.add(seq)
+    // An item that comes makes room for what hangs on it.
+    await judgeAllAgain(ctx, view, author, due)
+  }
+}
+
+async function judgeAllAgain(
+  ctx: PassContext,
+  view: ListView,
+  author: Author,
+  due: readonly RefusedLine[],
+) {
   for (const [path, group] of Map.groupBy(due, ({ line, path }) => (line === '' ? path : null))) {
     const lines = path === null ? group.flatMap(storedLine) : await linesOfPage(ctx, path)
     let next = 0
