@@ -2,8 +2,8 @@ import assert from 'node:assert/strict'
 import type { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
-import { getDb } from './database.ts'
-import { holdAside, pauses, writeInSteps } from './longTransaction.ts'
+import { closeDb, getDb, isDbOpen } from './database.ts'
+import { holdAside, pauses, writeInSteps, writeWhole } from './longTransaction.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { onCommit, onRollback, type Steps, withTransaction } from './transactions.ts'
 
@@ -90,6 +90,22 @@ test('a long write that never comes to its end, or fails, leaves nothing', async
   await assert.rejects(failing, /full/)
   add('after')
   assert.deepEqual(names(), ['save 1', 'save 2', 'save 3', 'after'])
+})
+
+test('a library that is closed meanwhile stays closed, whatever was still to be written', async (t) => {
+  openTestLibrary(t)
+  let tries = 0
+  const write = writeWhole(true, function* (): Steps<void> {
+    tries += 1
+    add('lost')
+    // Only after its last try would it be written in one go.
+    setImmediate(tries < 3 ? () => add('save') : closeDb)
+    passTime()
+    yield
+  })
+  await assert.rejects(write, /closed/)
+  assert.deepEqual([tries, isDbOpen()], [3, false])
+  assert.deepEqual(names(), ['save', 'save'])
 })
 
 test('where long writes come to nothing, the journal doesn’t grow with each save of others', async (t) => {

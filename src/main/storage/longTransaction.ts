@@ -37,7 +37,8 @@ onDbClosing(() => {
 export function writeInSteps<Result>(
   write: (db: DatabaseSync) => Steps<Result>,
 ): Promise<{ result: Result } | null> {
-  const turn = queue.then(() => holdAside(() => tryToWrite(write)))
+  const main = getDb()
+  const turn = queue.then(() => holdAside(() => tryToWrite(main, write)))
   queue = turn.catch(() => {})
   return turn
 }
@@ -76,23 +77,29 @@ function closeAside() {
 }
 
 async function tryToWrite<Result>(
+  main: DatabaseSync,
   write: (db: DatabaseSync) => Steps<Result>,
 ): Promise<{ result: Result } | null> {
   let done: { result: Result } | null = null
   try {
-    for (let tries = 0; !done && tries < MOST_TRIES; tries += 1) {
-      if (!isDbOpen()) throw new Error('The library was closed meanwhile.')
-      const main = getDb()
+    for (let tries = 1; !done && tries <= MOST_TRIES; tries += 1) {
+      assertOpen(main)
       if (!(main instanceof Connection) || main.isTransaction) break
       done = await tryOnce(main, write)
-      if (!done) await othersAreDone(main)
+      if (!done && tries < MOST_TRIES) await othersAreDone(main)
     }
   } finally {
     if (done) inJournal += 1
     else if (isDbOpen()) await leaveJournalToOthers()
   }
   if (inJournal === MOST_IN_JOURNAL) await emptyJournal()
+  // Whoever writes in another way then would open it again.
+  if (!done) assertOpen(main)
   return done
+}
+
+function assertOpen(main: DatabaseSync) {
+  if (!isDbOpen() || getDb() !== main) throw new Error('The library was closed meanwhile.')
 }
 
 /** A save is mostly followed by others, if only by those of the sync that it sets off. */
