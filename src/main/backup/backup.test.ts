@@ -272,6 +272,11 @@ test('a folder that takes no file is told, and the changes go on waiting', async
 test('a drive that never answers ends a backup in the end', async (t) => {
   const folder = await openWithFolder(t)
   t.mock.timers.enable({ apis: ['setTimeout'] })
+  t.after(() => {
+    // The modules' own `setTimeout` was replaced too, and would stay so in the tests that follow.
+    t.mock.timers.reset()
+    syncBuiltinESMExports()
+  })
   const drive = Promise.withResolvers<never>()
   const asked = Promise.withResolvers<void>()
   const { mock } = t.mock.method(files, 'open', () => {

@@ -127,11 +127,17 @@ test('no page from outside reaches this computer or its network by an icon', asy
       url,
     })
   // Any site can give its names such addresses.
-  t.mock.method(dns, 'lookup', (_name: string, _options: unknown, answer: Answer) =>
-    answer(null, [{ address: '127.0.0.1', family: 4 }]),
+  const { mock } = t.mock.method(
+    dns,
+    'lookup',
+    (_name: string, _options: unknown, answer: Answer) =>
+      answer(null, [{ address: '127.0.0.1', family: 4 }]),
   )
   syncBuiltinESMExports()
-  t.after(syncBuiltinESMExports)
+  t.after(() => {
+    mock.restore()
+    syncBuiltinESMExports()
+  })
   for (const host of ['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]', 'device.a.example']) {
     assert.equal(await icon('https://a.example/', `http://${host}:${port}/icon`), null, host)
   }

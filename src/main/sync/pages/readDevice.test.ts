@@ -10,6 +10,7 @@ import { createPrompt, getPromptFilesWithText } from '../../library/prompts/prom
 import { removeLibraryFromThisPc } from '../../library/removeLibrary.ts'
 import type { Connection } from '../../storage/connection.ts'
 import { getDb } from '../../storage/database.ts'
+import { pauses } from '../../storage/longTransaction.ts'
 import { withoutSyncCapture } from '../../storage/transactions.ts'
 import { getSyncStatus } from '../answers/syncStatus.ts'
 import { takeLine } from '../changes/testPcs.ts'
@@ -486,6 +487,8 @@ for (const [how, most] of [
     await sync()
     takePassTally(TEAM)
     t.mock.property(longRead, 'minLines', 1)
+    t.mock.property(pauses, 'quietMs', 10)
+    t.mock.property(pauses, 'longestMs', 100)
     for (let at = 0; at < 200; at++) danPc.add(folderChange(`${at}`, `${at}`))
     danPc.send()
     let saved = 0
