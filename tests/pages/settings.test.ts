@@ -238,4 +238,13 @@ test('a name is saved, and left out again for the default', async (t) => {
   await name.fill('')
   await name.blur()
   await page.getByText(/^Until you set it, teammates see “.+”\. Saved\.$/).waitFor()
+
+  // A key that leads elsewhere leaves the field as a click does.
+  await name.fill('Ines')
+  await page.keyboard.press('F1')
+  await page.getByRole('heading', { name: 'Help', level: 1 }).first().waitFor()
+  const sidebar = page.getByRole('navigation', { name: 'Brindlewick' })
+  await sidebar.getByRole('button', { name: 'Settings' }).click()
+  await find(page, 'display name')
+  await name.and(page.locator('[value=Ines]')).waitFor()
 })

@@ -62,8 +62,9 @@ export function useShortcuts() {
     const action = SCREEN_ACTIONS[id]
     if (screen) {
       event.preventDefault()
-      // From a link of the sidebar too, the keyboard goes on in the new screen.
-      if (screen.id !== currentScreen) focusedLink()?.blur()
+      // From a link of the sidebar too, the keyboard goes on in the new screen. And there are fields
+      // that save what was typed when they are left.
+      if (screen.id !== currentScreen) (focusedLink() ?? focusedText())?.blur()
       handleNavigate(screen.id)
     } else if (id === 'cancelEdit') {
       // It keeps its usual effect. Where it closes nothing, it leads out of a text, so that the
