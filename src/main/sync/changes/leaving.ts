@@ -91,8 +91,12 @@ export function followReturned(db: DatabaseSync, libraryId: string) {
     const isElsewhere = (readItemRow(db, kind, id)?.workspace_id ?? libraryId) !== libraryId
     if (!isElsewhere) ids.set(id, nextId)
   }
-  // One may have been taken away and restored again since.
-  for (const [id, nextId] of ids) ids.set(id, ids.get(nextId) ?? nextId)
+  // One may have been taken away and restored again since, more than once.
+  for (const [id, nextId] of ids) {
+    let last = nextId
+    while (ids.has(last)) last = ids.get(last)!
+    ids.set(id, last)
+  }
   const forget = db.prepare(`
     UPDATE sync_item_clock SET row_hash = NULL
     WHERE library_id = ? AND kind = 'left' AND item_id = ?`)

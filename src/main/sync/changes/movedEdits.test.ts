@@ -112,6 +112,34 @@ test('own prompts use a team’s block again that was taken home and restored, b
   assert.equal(usedHere(), 'private')
 })
 
+test('own prompts find a team’s block again that was taken home and restored over and over', async (t) => {
+  const owner = await openTestPc(t)
+  let { id } = createBlock({ type: 'Role', name: 'b', content: 'theirs' }, 'team')
+  const lines = writeLines('team', 'ana')
+  const taker = await openTestPc(t)
+  take('team', lines)
+  const away = await openTestPc(t)
+  take('team', lines)
+  const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+  createPrompt({ name: 'p', description: '', tags: [], saveMode: 'dynamic', blockRefs })
+  for (let times = 1; times <= 5; times++) {
+    taker()
+    moveBlock(id, 'local')
+    const taken = writeLines('team', 'ana')
+    owner()
+    take('team', taken)
+    id = restoreDeletedItem('block', id)!.id
+    const restored = writeLines('team', 'ana')
+    taker()
+    take('team', restored)
+    lines.push(...taken, ...restored)
+  }
+  away()
+  take('team', lines)
+  followReturned(getDb(), 'team')
+  assert.equal(getPrompts()[0].blockRefs![0].blockId, id)
+})
+
 test('one’s stars stay on both when somebody else moves the item elsewhere at the same time', async (t) => {
   const libraries = ['blue', 'team']
   const ana = await openTestPc(t, libraries)
