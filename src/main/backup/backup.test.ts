@@ -277,19 +277,9 @@ test('a drive that never answers ends a backup in the end', async (t) => {
     t.mock.timers.reset()
     syncBuiltinESMExports()
   })
-  const drive = Promise.withResolvers<never>()
-  const asked = Promise.withResolvers<void>()
-  const { mock } = t.mock.method(files, 'open', () => {
-    asked.resolve()
-    return drive.promise
-  })
-  syncBuiltinESMExports()
-  const hanging = runBackup()
-  await asked.promise
-  mock.restore()
-  syncBuiltinESMExports()
+  const { backup, fail } = await beginHanging(t)
   t.mock.timers.tick(60 * 60 * 1000)
-  assert.equal((await hanging).status.lastError, BACKUP_MESSAGES.couldntWrite)
+  assert.equal((await backup).status.lastError, BACKUP_MESSAGES.couldntWrite)
   await assert.rejects(listBackups(folder), { code: 'FOLDER_NOT_READABLE' })
 
   // Choosing another one helps, and that has no backup yet.
@@ -297,8 +287,24 @@ test('a drive that never answers ends a backup in the end', async (t) => {
   t.after(() => rmSync(other, { recursive: true }))
   await updateBackupSettings({ folder: other })
   assert.ok((await runBackup()).fileName)
-  drive.reject(new Error('The drive has gone.'))
+  fail()
 })
+
+/** A backup to a drive that doesn't answer. */
+async function beginHanging(t: TestContext) {
+  const drive = Promise.withResolvers<never>()
+  const asked = Promise.withResolvers<void>()
+  const { mock } = t.mock.method(files, 'open', () => {
+    asked.resolve()
+    return drive.promise
+  })
+  syncBuiltinESMExports()
+  const backup = runBackup()
+  await asked.promise
+  mock.restore()
+  syncBuiltinESMExports()
+  return { backup, fail: () => drive.reject(new Error('The drive has gone.')) }
+}
 
 test('another folder has no backup yet, also when one ends that was begun for the former', async (t) => {
   const folder = await openWithFolder(t)
@@ -308,6 +314,12 @@ test('another folder has no backup yet, also when one ends that was begun for th
   await updateBackupSettings({ folder: join(folder, 'other'), createFolder: true })
   await running
   assert.equal(getBackupStatus().lastBackupAt, null)
+  assert.ok(hasBackupChanges())
+
+  const { backup, fail } = await beginHanging(t)
+  await updateBackupSettings({ folder })
+  fail()
+  assert.equal((await backup).status.lastError, null)
   assert.ok(hasBackupChanges())
 })
 

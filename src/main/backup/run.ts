@@ -45,6 +45,8 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
   if (!person || !getIdentityStatus().exists) throw new BackupError('notReady')
 
   const createdAt = startedAt.toISOString()
+  // Another folder may be chosen meanwhile: for that one, this backup counts in no way.
+  const counts = () => readBackupConfig().folder === folder
   // On a full disk this fails, and the changes go on waiting.
   writeBackupConfig({ lastAttemptAt: createdAt })
   takeBackupChanges()
@@ -64,11 +66,9 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
     const lastWhole = missing === 0 ? fileName : config.lastWhole
     const { personId } = person
     const done = { lastBackupAt: createdAt, lastError: null, missing, lastWhole, personId }
-    const { folder: wanted, keep } = readBackupConfig()
-    // Another folder may have been chosen meanwhile: that one has none yet.
-    const counts = wanted === folder
-    writeBackupConfig({ ...(counts && done), ...settleBackupChanges(counts) })
+    writeBackupConfig({ ...(counts() && done), ...settleBackupChanges(counts()) })
     // The backup is there, whatever becomes of the old ones.
+    const { keep } = readBackupConfig()
     const kept = { keep, deviceId, now: startedAt, spared: [fileName, lastWhole] }
     await applyRetention(folder, kept).catch(() => {})
     await removeOldDrafts(folder, startedAt).catch(() => {})
@@ -79,7 +79,7 @@ async function writeBackup(config: BackupConfig, startedAt: Date): Promise<strin
     const isFolder = error instanceof FolderWriteError
     if (!isFolder) console.warn(`[backup] a backup didn't finish: ${errorKind(error)}`)
     const lastError = isFolder ? error.reason : BACKUP_MESSAGES.failed
-    writeBackupConfig({ lastError, ...settleBackupChanges(false) })
+    writeBackupConfig({ ...(counts() && { lastError }), ...settleBackupChanges(false) })
     return null
   }
 }
