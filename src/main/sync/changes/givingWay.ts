@@ -8,6 +8,7 @@ import { deletePromptCascade } from '../../library/prompts/prompts.ts'
 import { IN_JSON_IDS } from '../../storage/conditions.ts'
 import {
   finish,
+  inParts,
   type Steps,
   stepsWithoutSyncCapture,
   withoutSyncCapture,
@@ -23,8 +24,6 @@ export const KIND_OF = {
   variables: 'variable',
 } as const
 export type Table = keyof typeof KIND_OF
-
-const ROWS_AT_ONCE = 100
 
 /** From those that go to those that stay. */
 type Spare = Record<'prompts' | 'blocks' | 'folders', ReadonlyMap<string, string>>
@@ -137,15 +136,14 @@ function fileAgain(db: DatabaseSync, copy: string, item: string): ItemKey[] {
 /** Whatever anybody has written in them meanwhile, elsewhere, is newer than this and brings them back. */
 export function* remove(db: DatabaseSync, table: Table, ids: readonly string[]): Steps<void> {
   const kind = KIND_OF[table]
-  for (let start = 0; start < ids.length; start += ROWS_AT_ONCE) {
-    const here = ids.slice(start, start + ROWS_AT_ONCE).filter((id) => isHere(db, table, id))
+  yield* inParts(ids, (part) => {
+    const here = part.filter((id) => isHere(db, table, id))
     withoutSyncCapture(db, () => removeRows(db, table, here))
     for (const id of here) {
       const isKnown = readClock(db, PERSONAL_LIBRARY_ID, kind, id) !== null
       if (isKnown) enqueue(db, PERSONAL_LIBRARY_ID, kind, id, 'resend-delete')
     }
-    yield
-  }
+  })
 }
 
 function removeRows(db: DatabaseSync, table: Table, ids: readonly string[]) {
