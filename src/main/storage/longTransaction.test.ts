@@ -4,8 +4,10 @@ import { test } from 'node:test'
 import { createBlock, getBlocks } from '../library/blocks/blocks.ts'
 import { closeDb, getDb, isDbOpen } from './database.ts'
 import { holdAside, pauses, writeInSteps, writeWhole } from './longTransaction.ts'
+import { runAsClient } from './requestContext.ts'
 import { openTestLibrary } from './testLibrary.ts'
 import { onCommit, onRollback, type Steps, withTransaction } from './transactions.ts'
+import { getAiAppChangeCounts } from './writeRules.ts'
 
 pauses.quietMs = 10
 
@@ -74,6 +76,18 @@ test('a row of saves makes a long write begin anew only once', async (t) => {
   const log: string[] = []
   await writeTwo(saveAgain, log)
   assert.deepEqual(log, ['undone', 'committed'])
+})
+
+test('a long write of an AI app counts as its change, whoever had it begin anew', async (t) => {
+  openTestLibrary(t)
+  let isSaved = false
+  const save = () => {
+    if (!isSaved) runAsClient('mcp', () => add('theirs'))
+    isSaved = true
+  }
+  await runAsClient('mcp', () => writeTwo(save))
+  const changes = getAiAppChangeCounts('local').reduce((sum, { count }) => sum + count, 0)
+  assert.equal(changes, 2)
 })
 
 test('a long write that never comes to its end, or fails, leaves nothing', async (t) => {

@@ -4,6 +4,7 @@
  * write, so whoever wants to save something undoes what has been written so far, and it begins anew.
  */
 
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { once } from 'node:events'
 import type { DatabaseSync } from 'node:sqlite'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
@@ -141,13 +142,14 @@ async function tryOnce<Result>(
       isInside = false
     }
   }
-  const undo = () => {
+  // Called by whoever saves something, it still belongs to the request that asked for the long write.
+  const undo = AsyncLocalStorage.bind(() => {
     // What follows in the step would be written all the same.
     if (isInside) throw new Error('A step of a long write uses the connection of all others.')
     if (!isOpen) return
     isOpen = false
     transaction.undo()
-  }
+  })
   giveWay = undo
   main.beforeWrite = undo
   const pause = inSlicesOf(SLICE_MS)
