@@ -10,7 +10,12 @@ import { openTestApi } from '../api/testApi.ts'
 import { createBlock, getBlock, updateBlock } from '../library/blocks/blocks.ts'
 import { createFolder, updateFolder } from '../library/folders.ts'
 import { createNote, updateNote } from '../library/notes.ts'
-import { createPrompt, getPrompt, updatePrompt } from '../library/prompts/prompts.ts'
+import {
+  createPrompt,
+  getPrompt,
+  getPromptFilesWithText,
+  updatePrompt,
+} from '../library/prompts/prompts.ts'
 import { createPromptFromCode } from '../library/prompts/saveFromCode.ts'
 import { createVariable, updateVariable } from '../library/variables/variables.ts'
 
@@ -135,6 +140,56 @@ for (const [what, prepare] of Object.entries(CASES)) {
     }
   })
 }
+
+test('an AI app’s own saves of a Skill don’t stop its next ones, in whichever form', async (t) => {
+  await openTestApi(t)
+  // Stands in a Skill without its backslash.
+  createBlock({ type: 'Role', name: 'A', content: 'Read src/\\*.ts' })
+  const use = openTools()
+  const files = (text: string) => [{ path: 'a.md', text }]
+  const made = await use('save_skill', { skillMd: skillMd('Read src/\\*.ts'), files: files('1') })
+  const { id } = JSON.parse(made.text)
+  const saves: [string, object][] = [
+    ['update_skill', { skillMd: skillMd('Read src/\\*.ts twice'), files: files('2') }],
+    ['update_skill', { skillMd: skillMd('Short'), files: files('3') }],
+    ['update_prompt', { description: 'Plans trips', staticText: 'Shorter' }],
+    ['update_skill', { skillMd: skillMd('Short'), files: files('4') }],
+  ]
+  for (const [name, change] of saves) {
+    const { isError, text } = await use(name, { id, ...change })
+    assert.equal(isError, undefined, text)
+  }
+
+  // What the person adds stays beside it, however often it saves.
+  updatePrompt(id, { files: [...files('4'), { path: 'mine.md', text: 'By hand' }] })
+  for (const text of ['5', '6']) {
+    await use('update_skill', { id, skillMd: skillMd(text), files: files(text) })
+  }
+  const texts = getPromptFilesWithText(id)?.map(({ text }) => text)
+  assert.deepEqual(texts, ['6', 'By hand'])
+  updatePrompt(id, { staticText: 'By hand' })
+  const late = await use('update_skill', { id, skillMd: skillMd('7') })
+  assert.match(late.text, /changed this meanwhile(.|\n)*By hand/)
+})
+
+test('what a person wrote in a new Skill, or a block that came in code, isn’t replaced by who made it', async (t) => {
+  await openTestApi(t)
+  const use = openTools()
+  const skill = JSON.parse((await use('save_skill', { skillMd: skillMd('Old') })).text)
+  const built = { ...written, saveMode: 'dynamic' }
+  const own = code({ name: 'Own', type: 'Role', content: 'Old' })
+  const prompt = JSON.parse((await use('create_prompt_from_code', { ...built, code: own })).text)
+  const [{ blockId }] = prompt.blockRefs
+  updatePrompt(skill.id, { staticText: 'By hand' })
+  updateBlock(blockId, { content: 'By hand' })
+  const changed = code({ id: blockId, content: 'Short' })
+  for (const { text } of [
+    await use('update_skill', { id: skill.id, skillMd: skillMd('Short') }),
+    await use('update_prompt_from_code', { ...built, id: prompt.id, code: changed }),
+  ]) {
+    assert.match(text, /changed this meanwhile(.|\n)*By hand/)
+  }
+})
 
 test('a comment or variable that a person has changed since isn’t deleted before it is read', async (t) => {
   await openTestApi(t)

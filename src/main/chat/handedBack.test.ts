@@ -7,7 +7,13 @@ import { checkInput } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { openTestApi } from '../api/testApi.ts'
 import { createBlock, getBlock } from '../library/blocks/blocks.ts'
-import { createPrompt, getPrompt, getPromptFiles } from '../library/prompts/prompts.ts'
+import {
+  createPrompt,
+  deletePrompt,
+  getPrompt,
+  getPromptFiles,
+  updatePrompt,
+} from '../library/prompts/prompts.ts'
 import { createVariable } from '../library/variables/variables.ts'
 
 const use = async (name: string, input: object, given = new GivenItems()) => {
@@ -76,6 +82,23 @@ for (const [item, read, write, change] of [
     if (item === 'skill') assert.equal(getPromptFiles(id)?.[0]?.linkedPromptId, ids.document)
   })
 }
+
+test('a Skill is handed back whose linked document is gone, and keeps its line ends', async (t) => {
+  await openTestApi(t)
+  const { document, skill } = makeItems()
+  updatePrompt(skill, { staticText: 'One\r\nTwo' })
+  deletePrompt(document)
+  const before = getPrompt(skill)
+  const chat = new GivenItems()
+  const given = JSON.parse((await use('get_skill', { id: skill }, chat)).text)
+  const same = await use('update_skill', given, chat)
+  assert.equal(same.isError, undefined, same.text)
+  assert.deepEqual(getPrompt(skill), before)
+  const skillMd = given.skillMd.replace('Two', 'Three')
+  const changed = await use('update_skill', { ...given, skillMd }, chat)
+  assert.equal(changed.isError, undefined, changed.text)
+  assert.equal(getPromptFiles(skill)?.[0]?.linkedPromptId, document)
+})
 
 for (const [what, name, input, refusal] of [
   [

@@ -69,6 +69,12 @@ test('a library is read once for all blocks of a code', () => {
   assert.deepEqual([JSON.parse(code).blocks, reads], [blocks, 1])
 })
 
+test('copied words keep no rest of what stood for a sign', () => {
+  const copied = 'Say "&lt;", A&amp;B; (x\\*y)'
+  const plain = plainTextFromAi(copied, [], () => ['&lt; A&amp;B x\\*y'])
+  assert.equal(plain, 'Say "<", A&B; (x*y)')
+})
+
 test('a large table of empty cells is read at once', () => {
   const table = `2\\*3${'"",'.repeat(500_000)}x`
   assert.equal(

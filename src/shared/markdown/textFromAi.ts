@@ -93,13 +93,17 @@ export function plainTextFromAi(
 
 const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
 const OPENING = /^["'“‘«([]+(?=.)/
+/** Its semicolon belongs to it. */
+const REFERENCE_AT_END = /&#?\w{1,31};$/
 const CLOSING = '"\'”’»)],;:!?.'
 
 /** What stands in quotes, in brackets or before a comma may stand elsewhere without them. */
 function withoutQuotes(word: string): string {
   // A pattern would begin anew at each of thousands of such signs, as in a table of empty cells.
   let end = word.length
-  while (end > 1 && CLOSING.includes(word[end - 1]) && word[end - 2] !== '\\') end -= 1
+  const isOfSign = () =>
+    word[end - 2] === '\\' || REFERENCE_AT_END.test(word.slice(Math.max(0, end - 34), end))
+  while (end > 1 && CLOSING.includes(word[end - 1]) && !isOfSign()) end -= 1
   return word.slice(0, end).replace(OPENING, '')
 }
 

@@ -78,8 +78,11 @@ export function planFiles(
   const creates: PlannedFile[] = []
   const updates: FilesPlan['updates'] = []
   for (const file of files) {
-    if ('documentId' in file) assertLinkTarget(db, libraryId, file.path, file.documentId)
     const match = matches.get(file)
+    // A link stays when its document has gone, so that the rest can still be changed.
+    if ('documentId' in file && file.documentId !== match?.linkedPromptId) {
+      assertLinkTarget(db, libraryId, file.path, file.documentId)
+    }
     if (match) {
       const planned = {
         ...plannedFile(match.id, file),

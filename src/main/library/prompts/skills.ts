@@ -83,7 +83,10 @@ export function updateSkill(
   const keepsTitle = !firstHeading(reading.instructions) && stored.name !== stored.skill?.name
   const save = { ...fields, ...(!keepsTitle && { name }), files }
   const patch = began ? settledSkill(stored, save, began) : save
-  const prompt = updatePrompt(id, patch, libraryId)
+  // A SKILL.md doesn't tell the line ends of another system: a text that comes back unchanged keeps them.
+  const told = fieldsOf(buildStored(stored, libraryId).text)
+  const { staticText, ...others } = patch
+  const prompt = updatePrompt(id, staticText === told.staticText ? others : patch, libraryId)
   return prompt && saveResult(prompt, reading)
 }
 

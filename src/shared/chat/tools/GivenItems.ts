@@ -3,6 +3,7 @@ import { parseJson } from '../../json/parseJson.ts'
 import { textsOf } from '../../json/textsOf.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
+import { pathSegment } from '../../schemas/ids.ts'
 import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { assertNothingElse, noteOnOthers, ownFields } from './otherFields.ts'
@@ -58,7 +59,7 @@ export class GivenItems {
 
   note(item: unknown) {
     if (!isPlainObject(item) || typeof item.id !== 'string') return
-    this.#items.set(item.id, { ...this.#items.get(item.id), ...item })
+    this.#items.set(item.id, { ...this.#items.get(item.id), ...fieldsIn(item) })
   }
 }
 
@@ -161,23 +162,55 @@ export class ToolCall {
       }
       const made = argumentsOf(answer).id
       this.#given.noteMadeOrDeleted(init.method === 'DELETE' ? idIn(path) : made)
+      if (path.startsWith('/skills')) await this.#readSkill(String(made))
+      await this.#readOwnBlocks(body, answer)
       return answer
     }
     const began = this.#began(id, body)
     const sent = began ? { ...init, body: JSON.stringify({ ...body, began }) } : init
+    const isKnownSkill = path.startsWith('/skills') && (await this.#isSkillAsTold(id))
     const answer = await this.#send(path, sent)
     // The model knows what it has sent, and how that was stored where the answer says so.
-    const stored = Object.entries(argumentsOf(answer)).filter(([field]) => field in body)
+    const stored = Object.entries(fieldsIn(answer)).filter(([field]) => field in body)
     const change = { ...body, ...Object.fromEntries(stored) }
     this.#given.noteChange(id, change)
-    this.#told.push({ ...change, id })
-    // Code changes the words of the prompt's own blocks, and its answer doesn't say how they are kept.
-    for (const { id } of referencesIn(body.code)) {
-      if (this.#known.get(id)?.scopedToPromptId) {
-        this.#told.push(await this.#send(itemPath('block', id)).catch(() => null))
-      }
-    }
+    // The SKILL.md that it has read says what the fields were before.
+    this.#told.push({ skillMd: undefined, ...change, id })
+    if (isKnownSkill) await this.#readSkill(id)
+    await this.#readOwnBlocks(body, answer)
     return answer
+  }
+
+  /** A Skill is told in two forms, and the answer to a save in one of them says nothing of the other. */
+  async #readSkill(id: string) {
+    for (const path of skillPaths(id)) await this.#readSaved(path)
+  }
+
+  /** If not, what others have changed stays beside the model's words, and it hasn't read that. */
+  async #isSkillAsTold(id: string): Promise<boolean> {
+    const told = this.#known.get(id) ?? {}
+    const forms = await Promise.all(
+      skillPaths(id).map((path) => this.#send(path).catch(() => null)),
+    )
+    const now: Fields = Object.assign({}, ...forms)
+    const fields = ['name', 'description', 'staticText', 'skill', 'skillMd', 'files']
+    return fields.every((field) => told[field] === undefined || sameValue(told[field], now[field]))
+  }
+
+  /** Code makes and changes a prompt's own blocks, and its answer doesn't say how their words are kept. */
+  async #readOwnBlocks(body: unknown, answer: unknown) {
+    const { code } = argumentsOf(body)
+    const { blockRefs } = argumentsOf(answer)
+    if (typeof code !== 'string' || !Array.isArray(blockRefs)) return
+    const named = new Set(referencesIn(code).map(({ id }) => id))
+    for (const id of textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId))) {
+      const isOwn = !named.has(id) || this.#known.get(id)?.scopedToPromptId
+      if (isOwn) await this.#readSaved(itemPath('block', id))
+    }
+  }
+
+  async #readSaved(path: string) {
+    this.#told.push(await this.#send(path).catch(() => null))
   }
 
   async run(bytes?: ByteRequest): Promise<ToolResult> {
@@ -254,6 +287,15 @@ function changedItem(path: string, method: string): string | null {
 function idIn(path: string): string | null {
   const [, id] = /^\/[a-z-]+\/([^/?]+)(?:\?.*)?$/.exec(path) ?? []
   return id === undefined ? null : decodeURIComponent(id)
+}
+
+/** Both forms in which a Skill is told. */
+const skillPaths = (id: string) => [itemPath('prompt', id), `/skills/${pathSegment(id)}`]
+
+/** The answer to a saved Skill only counts its files. */
+function fieldsIn(answer: unknown): Fields {
+  const { files, ...others } = argumentsOf(answer)
+  return Array.isArray(files) ? { ...others, files } : others
 }
 
 /** An item, a list of items, or one page of what was found. */

@@ -31,7 +31,7 @@ const CHANGED_ELSEWHERE: Readonly<Record<string, string>> = {
 }
 
 /** The library keeps these by itself: an older value says nothing. */
-const KEPT_BY_ITSELF = /^(created|updated)/
+const KEPT_BY_ITSELF = /^(created|updated|warnings$)/
 
 /** Each tells the steps of a prompt set. */
 const STEPS = ['promptIds', 'promptSteps', 'steps']
