@@ -1,6 +1,8 @@
 /** Everything that the rest of the program calls of sync without knowing it. */
 
+import type { DatabaseSync } from 'node:sqlite'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
+import { getDb } from '../storage/database.ts'
 import { onSettingsSaved } from '../storage/settings.ts'
 import { setDeviceNameListener, setWriteListener } from '../storage/syncHooks.ts'
 import { onCommit, onRollback } from '../storage/transactions.ts'
@@ -30,15 +32,16 @@ export function installSync(host: Omit<SyncHost, 'now' | 'openFolder'>) {
   process.on('exit', endInSpiteOfFolders)
 }
 
-/** The libraries that the open transaction has changed. */
-const changing = new Set<string>()
+/** The libraries that the open transaction of each connection has changed. */
+const changing = new WeakMap<DatabaseSync, Set<string>>()
 
 function noteWrite(libraryId: string) {
-  if (changing.has(libraryId)) return
-  changing.add(libraryId)
-  onRollback(() => changing.delete(libraryId))
+  const changed = changing.getOrInsertComputed(getDb(), () => new Set())
+  if (changed.has(libraryId)) return
+  changed.add(libraryId)
+  onRollback(() => changed.delete(libraryId))
   onCommit(() => {
-    changing.delete(libraryId)
+    changed.delete(libraryId)
     localChange(libraryId)
   })
 }

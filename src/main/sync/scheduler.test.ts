@@ -9,11 +9,12 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { createFolder, getFolders } from '../library/folders.ts'
-import { getDb } from '../storage/database.ts'
+import type { Connection } from '../storage/connection.ts'
+import { getDb, openAside, throughDb } from '../storage/database.ts'
 import { updateProfile } from '../storage/identity.ts'
 import { adoptTeamLibrary } from '../storage/libraries.ts'
 import { testKeystore } from '../storage/testLibrary.ts'
-import { withTransaction } from '../storage/transactions.ts'
+import { suspendableTransaction, withTransaction } from '../storage/transactions.ts'
 import { enqueueNew, waitingCount } from './changes/outbox.ts'
 import { SharedFolder } from './folder/sharedFolder.ts'
 import { installSync } from './install.ts'
@@ -84,6 +85,19 @@ test('a pass follows when a burst of edits is over, and none a write that was un
   updateProfile({ deviceName: 'Desk' })
   t.mock.timers.tick(150)
   assert.equal(await passes(), before + 1)
+
+  await syncAll()
+  const beforeSave = await passes()
+  const aside = openAside()
+  const long = suspendableTransaction(aside)
+  throughDb(aside, () => long.inside(() => createFolder({ name: 'e', parentId: null }, TEAM)))
+  const main = getDb() as Connection
+  main.beforeWrite = long.undo
+  createFolder({ name: 'f', parentId: null }, TEAM)
+  main.beforeWrite = null
+  aside.close()
+  t.mock.timers.tick(150)
+  assert.equal(await passes(), beforeSave + 1, 'for what a long write gave way to')
 })
 
 test('what was changed last leaves before the library closes, and nothing follows', async (t) => {
