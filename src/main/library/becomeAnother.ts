@@ -41,9 +41,15 @@ type NamedItem = { kind: string; id: string }
 export function* giveOtherIds(
   db: DatabaseSync,
   libraryId: string,
-  items: readonly NamedItem[],
+  named: readonly NamedItem[],
   namedIn: readonly string[],
 ): Steps<ReadonlyMap<string, string>> {
+  // Some may have been moved or removed before this write had its turn.
+  const items: NamedItem[] = []
+  for (const item of named) {
+    if (isIn(db, libraryId, item)) items.push(item)
+    yield
+  }
   // All of them first: versions of prompts name blocks, too.
   const ids = new Map(items.map(({ id }) => [id, randomUUID() as string]))
   const renameVariable = db.prepare('UPDATE variables SET id = ? WHERE id = ? AND workspace_id = ?')
@@ -59,6 +65,20 @@ export function* giveOtherIds(
   }
   pointTo(db, namedIn, ids)
   return ids
+}
+
+/** What belongs to an item gets its new id with that. */
+const NAMED_TABLES = new Map([
+  ...Object.entries(ITEM_TABLES),
+  ['folder', 'folders'],
+  ['variable', 'variables'],
+])
+
+function isIn(db: DatabaseSync, libraryId: string, { kind, id }: NamedItem): boolean {
+  const table = NAMED_TABLES.get(kind)
+  if (!table) return false
+  const row = db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND workspace_id = ?`)
+  return row.get(id, libraryId) !== undefined
 }
 
 function replaceFolder(db: DatabaseSync, libraryId: string, id: string, nextId: string) {

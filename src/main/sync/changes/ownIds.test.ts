@@ -9,11 +9,13 @@ import { moveBlock } from '../../library/moves.ts'
 import { createNote } from '../../library/notes.ts'
 import { createPrompt, getPrompt } from '../../library/prompts/prompts.ts'
 import { createLibrary } from '../../storage/libraries.ts'
+import { openTestLibrary } from '../../storage/testLibrary.ts'
 import { connectLibrary } from '../flows/connect.ts'
 import { restoreFromRecoveryKit } from '../flows/restore.ts'
 import { openTestFolders } from '../flows/testLibraries.ts'
 import { syncLibrary } from '../pass.ts'
 import { takePendingKit } from '../store/pendingKit.ts'
+import { giveOwnIds, noteSavedIds } from './ownIds.ts'
 
 test('a saved copy of a team’s library stands in the way neither of that one nor of others who have it', async (t) => {
   const { share } = await openTestFolders(t)
@@ -169,6 +171,20 @@ test('a backup of one’s own library arrives whole on a computer that has some 
   })
   assert.deepEqual(here, there)
   assert.ok(getBlock(block.id, team))
+})
+
+test('what somebody takes out of a library that is getting its own ids keeps its id', async (t) => {
+  openTestLibrary(t)
+  const { id: team } = createLibrary({ name: 'Team' })
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'text' }, team)
+  const blockRefs = [{ blockId: id, includeName: false, includeType: false }]
+  const labels = { name: 'p', description: '', tags: [] }
+  const prompt = createPrompt({ ...labels, saveMode: 'dynamic', blockRefs })
+  noteSavedIds(team)
+  const given = giveOwnIds(team)
+  moveBlock(id, 'local')
+  await given
+  assert.equal(getPrompt(prompt.id)?.blockRefs?.[0]?.blockId, id)
 })
 
 const ID_RE = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g
