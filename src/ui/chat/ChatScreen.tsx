@@ -1,7 +1,8 @@
 import { type LucideIcon, PanelLeft, PanelRight } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { codeFromAi } from '../../shared/markdown/codeFromAi.ts'
 import { useAiAssist } from '../assist/useAiAssist.tsx'
+import { apiClient } from '../foundation/api/apiClient.ts'
+import { problemSentence } from '../foundation/api/problemSentence.ts'
 import { Button } from '../foundation/controls/Button.tsx'
 import {
   ResizableHandle,
@@ -16,6 +17,7 @@ import { useScreenHandle, useScreenRequest } from '../foundation/state/useScreen
 import { readStoredText, writeStored } from '../foundation/storedChoices.ts'
 import { useLatestCallback } from '../foundation/useLatestCallback.ts'
 import type { ArtifactEntry } from '../library/entries/entries.ts'
+import { codeFromChat } from './codeFromChat.ts'
 import { ChatConversation } from './conversation/ChatConversation.tsx'
 import { useRanNames } from './conversation/useRanNames.ts'
 import { ChatList } from './list/ChatList.tsx'
@@ -49,13 +51,15 @@ export function ChatScreen() {
   const messageBox = useRef<HTMLTextAreaElement>(null)
   const focusMessageBox = useFocusOnceThere(messageBox)
 
-  function readCode(code: string): string {
-    const blocks = new Map(data.blocks.map((block) => [block.id, block]))
-    return codeFromAi(code, {
-      storedBlock: (id) => blocks.get(id),
-      readOthers: () => data.blocks.map(({ content }) => content),
-      blockTypes: data.config.blockTypes,
-    })
+  async function saveAsPrompt(code: string) {
+    const { blocks, config } = data
+    const readSome = apiClient.blocks.getSome
+    try {
+      const read = await codeFromChat(code, { blocks, blockTypes: config.blockTypes, readSome })
+      goToScreen('canvas', { code: read })
+    } catch (error) {
+      session.showError(problemSentence(error, "Couldn't open this in Build. Try again."))
+    }
   }
   function openChat(id: string | null) {
     void session.select(id)
@@ -172,7 +176,7 @@ export function ChatScreen() {
                   onSend={sendDraft}
                   onCopy={copy}
                   onOpenItem={(kind, id) => openItem(kind, id)}
-                  onSaveAsPrompt={(code) => goToScreen('canvas', { code: readCode(code) })}
+                  onSaveAsPrompt={saveAsPrompt}
                   onOpenAiSettings={() => openSettings({ pane: 'ai', section: 'ai-local-model' })}
                   onOpenAccessSettings={() =>
                     openSettings({ pane: 'ai', section: 'connected-access' })
