@@ -114,7 +114,14 @@ test('a version is marked only while it holds something of the suggestion', asyn
     await text.getByText(`Another, ${isRedone}.`).waitFor()
     await page.keyboard.press('Control+z')
     await text.getByText('First line.').waitFor()
-    if (isRedone) await page.keyboard.press('Control+Shift+z')
+    if (isRedone) {
+      await page.keyboard.press('Control+Shift+z')
+      await text.getByText(`Another, ${isRedone}.`).waitFor()
+      // What was closed without saving comes back with it.
+      await page.keyboard.press('Escape')
+      await button('Bring it back').click()
+      await text.click()
+    }
     await page.keyboard.press('Control+End')
     await page.keyboard.type(' My own.')
     await button('Save').click()

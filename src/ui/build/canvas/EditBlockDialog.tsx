@@ -1,7 +1,8 @@
-import { useId, useRef } from 'react'
+import { useId } from 'react'
 import type { AcceptedAiRun } from '../../../shared/ai/runs.ts'
 import type { Block } from '../../../shared/items.ts'
 import type { Begun } from '../../../shared/schemas/began.ts'
+import { useAcceptedRun } from '../../assist/rewrite/useAcceptedRun.ts'
 import { Button } from '../../foundation/controls/Button.tsx'
 import {
   Dialog,
@@ -64,7 +65,7 @@ export function EditBlockDialog({
   })
   const { run, running, problem } = useRequest('Failed to save the block.')
   const form = useStill<HTMLDivElement>(running)
-  const acceptedRun = useRef<AcceptedAiRun>(null)
+  const acceptedRun = useAcceptedRun('block', block.id, key)
   const id = useId()
 
   // Closing it asks nothing, since one click brings back what was typed; whatever else would take it away asks first.
@@ -79,14 +80,17 @@ export function EditBlockDialog({
   const canSave = name.trim() !== '' && content.trim() !== '' && type !== ''
   const save = () =>
     run(async () => {
-      if (hasEdits) await onSave(toSave(blockFieldsToSave), acceptedRun.current)
+      if (hasEdits) await onSave(toSave(blockFieldsToSave), acceptedRun.latest())
       settle()
       onClose()
     })
 
   function cancel() {
     if (running) return
-    if (hasEdits) dropText({ key, held, what: `“${name || block.name}”`, reopen: onReopen })
+    if (hasEdits) {
+      const all = { ...held, acceptedRun: acceptedRun.latest() }
+      dropText({ key, held: all, what: `“${name || block.name}”`, reopen: onReopen })
+    }
     onClose()
   }
 
@@ -130,9 +134,7 @@ export function EditBlockDialog({
                 : { target: 'block', itemId: block.id }),
               blockType: type,
               name,
-              onAccept(run) {
-                acceptedRun.current = run
-              },
+              onAccept: acceptedRun.remember,
             }}
           />
           {!isEmbedded && hasTags && (

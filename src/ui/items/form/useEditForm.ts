@@ -10,7 +10,7 @@ interface Editing<Saved extends { id: string }> {
   id: string
   name: string
   /** What the form holds, to come back with one click when it was closed without saving. */
-  held: unknown
+  held: object
   hasEdits: boolean
   canSave: boolean
   send: (aiRunId: string | undefined) => Promise<Saved>
@@ -36,6 +36,7 @@ export function useEditForm<Saved extends { id: string }>({
   reload,
   onDone,
 }: Editing<Saved>) {
+  const key = editKey(kind, id)
   const again = useItemAgain(kind, id, 'edit')
   const guard = useLeaveGuard(hasEdits, {
     title: 'Discard your changes?',
@@ -43,7 +44,7 @@ export function useEditForm<Saved extends { id: string }>({
     discardLabel: 'Discard Changes',
   })
   const { save, saving, problem } = useItemSave(guard)
-  const acceptedRun = useAcceptedRun(kind, id)
+  const acceptedRun = useAcceptedRun(kind, id, key)
 
   function onSave() {
     if (!canSave) return
@@ -52,7 +53,10 @@ export function useEditForm<Saved extends { id: string }>({
   // While it is being saved, it can't be cancelled.
   const onCancel = () => saving || guard.guardOthers(close)
   function close() {
-    if (hasEdits) dropText({ key: editKey(kind, id), held, what: `“${name}”`, ...again })
+    if (hasEdits) {
+      const all = { ...held, acceptedRun: acceptedRun.latest() }
+      dropText({ key, held: all, what: `“${name}”`, ...again })
+    }
     onDone()
   }
   useScreenHandle({ cancelEdit: onCancel })
