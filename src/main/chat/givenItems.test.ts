@@ -21,10 +21,18 @@ import { createVariable, updateVariable } from '../library/variables/variables.t
 
 function openTools() {
   const given = new GivenItems()
-  return async (name: string, input: object) => {
+  const begin = (name: string, sent: object) => {
     const tool = LIBRARY_TOOLS.find((tool) => tool.name === name)!
-    return given.begin(tool, tool.input.parse(input), chatRequest).run()
+    const input = tool.input.parse(sent)
+    return { tool, input, call: given.begin(tool, input, chatRequest) }
   }
+  const use = (name: string, sent: object) => begin(name, sent).call.run()
+  /** Its card, as a chat would show it. */
+  const describe = async (name: string, sent: object) => {
+    const { tool, input, call } = begin(name, sent)
+    return describeChange(tool, input, call)
+  }
+  return Object.assign(use, { describe })
 }
 
 const code = (...blocks: object[]) => JSON.stringify({ brindlewickFormat: 'blocks/v1', blocks })
@@ -127,6 +135,7 @@ for (const [what, prepare] of Object.entries(CASES)) {
     const { read, input, write, change, person } = prepare()
     await use(read, input)
     person()
+    await assert.rejects(use.describe(write, change), /changed this meanwhile(.|\n)*By hand/)
     for (let attempt = 0; attempt < 2; attempt += 1) {
       const { isError, text } = await use(write, change)
       assert.ok(isError, text)

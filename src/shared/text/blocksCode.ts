@@ -45,6 +45,12 @@ export function parseBlocksCode(text: string): BlocksCodeParse {
   }
 }
 
+/** The blocks that a document names; none where it can't be read. */
+export function referencesIn(code: unknown): BlocksCodeReference[] {
+  const parsed = typeof code === 'string' ? parseBlocksCode(code) : null
+  return parsed?.ok ? parsed.entries.filter((entry) => entry.kind === 'reference') : []
+}
+
 type UnknownMembers = {
   place: string
   /** Of the block that the entry refers to; undefined where there is none. */

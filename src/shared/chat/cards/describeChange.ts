@@ -9,6 +9,8 @@ import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { settleSave } from '../../saves/settleSave.ts'
 import { pathSegment } from '../../schemas/ids.ts'
+import { parseSkillMd } from '../../skills/readSkill.ts'
+import { referencesIn } from '../../text/blocksCode.ts'
 import type { ApprovalChange, ApprovalRequest } from '../chats.ts'
 import { withNewerNames } from '../tools/handedBack.ts'
 import { assertNothingElse, type Call, ownFields } from '../tools/otherFields.ts'
@@ -52,6 +54,7 @@ export async function describeChange(
   )
   const began = typeof args.id === 'string' ? known(args.id) : null
   const settled = asSettled(sent, began ?? stored, stored)
+  await assertNotOvertaken(args, known, reader)
   const changes = await changesOf(Object.fromEntries(settled), stored, reader)
   const shown = changes.filter(
     ({ key, after }) => !card.tells?.includes(key) || !isTold(after, card.action),
@@ -87,6 +90,26 @@ function asSettled(
   }
   const kept = Object.entries(patch).filter(([, value]) => value !== undefined)
   return [...kept, ...sent.filter((entry) => !isKept(entry))]
+}
+
+/** Code holds the texts of a prompt's own blocks, and a SKILL.md those of a Skill. */
+async function assertNotOvertaken(args: ToolArguments, known: Call['known'], reader: CardReader) {
+  for (const { id, ...words } of referencesIn(args.code)) {
+    const block = await reader.item('block', id)
+    if (block?.scopedToPromptId) asSettled(Object.entries(words), known(id) ?? block, block)
+  }
+  const began = typeof args.id === 'string' ? known(args.id) : null
+  if (args.skillMd === undefined || !began) return
+  const now = skillParts(await storedValue('skillMd', args, reader))
+  const told = began.skillMd === undefined ? began : skillParts(began.skillMd)
+  asSettled(Object.entries(skillParts(args.skillMd)), told, now)
+}
+
+function skillParts(skillMd: unknown): Fields {
+  const parsed = parseSkillMd(String(skillMd))
+  if (!parsed.ok) return {}
+  const { description, fields, instructions } = parsed
+  return { description, skill: fields, staticText: instructions }
 }
 
 function usualCard(does: string, { item, place }: CardFacts): ToolCard {

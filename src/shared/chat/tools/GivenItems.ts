@@ -4,7 +4,7 @@ import { textsOf } from '../../json/textsOf.ts'
 import { changedMeanwhile } from '../../saves/changedMeanwhile.ts'
 import { sameValue } from '../../saves/sameValue.ts'
 import { pathSegment } from '../../schemas/ids.ts'
-import { type BlocksCodeReference, parseBlocksCode } from '../../text/blocksCode.ts'
+import { referencesIn } from '../../text/blocksCode.ts'
 import { argumentsOf } from '../words/arguments.ts'
 import { assertNothingElse, noteOnOthers, ownFields } from './otherFields.ts'
 import {
@@ -308,9 +308,4 @@ function itemsIn(answer: unknown): Fields[] {
 function idsIn(input: unknown): string[] {
   const { id, ids, code } = argumentsOf(input)
   return [...textsOf([id]), ...textsOf(ids), ...referencesIn(code).map(({ id }) => id)]
-}
-
-function referencesIn(code: unknown): BlocksCodeReference[] {
-  const parsed = typeof code === 'string' ? parseBlocksCode(code) : null
-  return parsed?.ok ? parsed.entries.filter((entry) => entry.kind === 'reference') : []
 }
