@@ -44,6 +44,11 @@ export function writeInSteps<Result>(
   return turn
 }
 
+/** Ends with all that were asked for so far, whatever becomes of them. */
+export async function longWritesEnd() {
+  await queue
+}
+
 /** From so many items on, a write is a long one: everybody would notice it. */
 export const MANY_ITEMS = 200
 

@@ -13,8 +13,9 @@ import type { Connection } from '../storage/connection.ts'
 import { getDb, openAside, throughDb } from '../storage/database.ts'
 import { updateProfile } from '../storage/identity.ts'
 import { adoptTeamLibrary } from '../storage/libraries.ts'
+import { writeInSteps } from '../storage/longTransaction.ts'
 import { testKeystore } from '../storage/testLibrary.ts'
-import { suspendableTransaction, withTransaction } from '../storage/transactions.ts'
+import { type Steps, suspendableTransaction, withTransaction } from '../storage/transactions.ts'
 import { enqueueNew, waitingCount } from './changes/outbox.ts'
 import { SharedFolder } from './folder/sharedFolder.ts'
 import { installSync } from './install.ts'
@@ -103,7 +104,10 @@ test('a pass follows when a burst of edits is over, and none a write that was un
 test('what was changed last leaves before the library closes, and nothing follows', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] })
   const { passes, written } = await startScheduler(t)
-  createFolder({ name: 'a', parentId: null }, TEAM)
+  void writeInSteps(function* (): Steps<void> {
+    yield
+    createFolder({ name: 'a', parentId: null }, TEAM)
+  })
   await stopSyncScheduler()
   assert.equal(written()[0].lines.at(-1)?.payload.row.name, 'a')
   const before = await passes()

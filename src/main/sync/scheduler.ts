@@ -8,6 +8,7 @@ import type { SyncStatus } from '../../shared/schemas/sharing.ts'
 import { errorKind, libraryLogLabel, logDiagnosticsEvent } from '../log/log.ts'
 import { getDb } from '../storage/database.ts'
 import { getLibrary } from '../storage/libraries.ts'
+import { longWritesEnd } from '../storage/longTransaction.ts'
 import { syncedLibraryIds } from './answers/syncStatus.ts'
 import { waitingCount } from './changes/outbox.ts'
 import { finishResync } from './flows/folders.ts'
@@ -22,6 +23,7 @@ const FOCUSED_INTERVAL_MS = 30 * 1000
 const BACKGROUND_INTERVAL_MS = 5 * 60 * 1000
 const LOCAL_DEBOUNCE_MS = 150
 const WATCH_DEBOUNCE_MS = 750
+const LAST_WRITES_MS = 5000
 const LAST_PASS_MS = 1000
 const LONGEST_STOP_MS = 500
 /** While nothing happens in a library, the log says so only now and then. */
@@ -42,10 +44,11 @@ export function startSyncScheduler() {
 }
 
 /**
- * Before the library closes. What was changed last still leaves, as far as a moment reaches. Then
- * passes end at their next pause; one over a folder that hangs doesn't.
+ * Before the library closes. What was changed last is still written and leaves, as far as a moment
+ * reaches. Then passes end at their next pause; one over a folder that hangs doesn't.
  */
 export async function stopSyncScheduler() {
+  await endWithin(LAST_WRITES_MS, [longWritesEnd()])
   isRunning = false
   clearInterval(interval)
   for (const timer of pending.values()) clearTimeout(timer)
