@@ -69,10 +69,10 @@ test('a library is read once for all blocks of a code', () => {
   assert.deepEqual([JSON.parse(code).blocks, reads], [blocks, 1])
 })
 
-test('copied words keep no rest of what stood for a sign', () => {
-  const copied = 'Say "&lt;", A&amp;B; (x\\*y)'
-  const plain = plainTextFromAi(copied, [], () => ['&lt; A&amp;B x\\*y'])
-  assert.equal(plain, 'Say "<", A&B; (x*y)')
+test('copied words lose what stood for a sign, and nothing else', () => {
+  const copied = 'Say "&lt;", A&amp;B; (x\\*y)\n2026\\. Good'
+  const plain = plainTextFromAi(copied, [], () => ['&lt; A&amp;B x\\*y\n\n2026\\. Good'])
+  assert.equal(plain, 'Say "<", A&B; (x*y)\n2026. Good')
 })
 
 test('a large table of empty cells is read at once', () => {

@@ -78,8 +78,10 @@ export function plainTextFromAi(
     const said = wordsOf(writtenText(other))
     if (said.length < words.length) continue // a backslash that breaks a line isn't said
     for (const [index, word] of words.entries()) {
-      if (word === said[index]) asTheyAre.add(withoutQuotes(word))
-      else written.set(withoutQuotes(word), withoutQuotes(said[index]))
+      const part = withoutQuotes(word)
+      const [before, after] = word.split(part, 2)
+      if (word === said[index]) asTheyAre.add(part)
+      else written.set(part, said[index].slice(before.length, said[index].length - after.length))
     }
   }
   const fences = fenceSpans(text)
