@@ -84,7 +84,7 @@ test('a large attachment arrives, and one that is too large is refused in words'
     client.callTool({
       name: 'create_expected_output',
       arguments: {
-        ...{ entityType: 'block', entityId: id, content: '', aiTool: 'a', aiModel: 'b' },
+        ...{ entityType: 'block', entityId: id, aiTool: 'a', aiModel: 'b' },
         attachment: {
           ...{ filename: 'a.txt', mimeType: 'text/plain' },
           dataBase64: 'QUFB'.repeat((megabytes * 1024 * 1024) / 3),

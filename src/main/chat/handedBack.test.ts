@@ -121,6 +121,12 @@ for (const [what, name, input, refusal] of [
     /^This prompt is built from blocks\. Change its blocks, or send saveMode "static" as well\.$/,
   ],
   [
+    'a text for a new prompt of blocks',
+    'create_prompt',
+    () => ({ name: 'New', staticText: 'New', saveMode: 'dynamic' }),
+    /^To save a text, send saveMode "static"\.$/,
+  ],
+  [
     'blocks for a text',
     'update_prompt',
     ({ prompt, block }) => ({

@@ -181,7 +181,7 @@ test('a file is taken as apps send it, and never in part', (t) => {
   for (const sent of ['aGVsbG8=', 'aGVs\r\nbG8', 'data:image/png;base64,aGVsbG8=']) {
     assert.equal(getExpectedOutputAttachment(send(sent)!.id)?.data.toString(), 'hello')
   }
-  for (const sent of ['aGVs...', 'See a.png'])
+  for (const sent of ['aGVs...', 'See a.png', 'aGVsbG8=aGVsbG8='])
     assert.throws(() => send(sent), /whole file in Base64/)
 })
 

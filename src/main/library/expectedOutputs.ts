@@ -97,8 +97,10 @@ export function createExpectedOutput(
 /** An app may send a file as browsers give it, behind "data:image/png;base64,". */
 function fileBytes(sent: string): Buffer {
   const data = sent.slice(/^data:[^,]{0,200},/.exec(sent)?.[0].length ?? 0)
+  const end = data.includes('=') ? data.indexOf('=') : data.length
   // Such signs would be passed over, and leave a damaged file: a model likes to write "..." for the rest.
-  if (/[^\w+/=\r\n-]/.test(data)) {
+  // What follows an "=", as where two pieces were put together, would be left out.
+  if (/[^\w+/\r\n-]/.test(data.slice(0, end)) || /[^=\r\n]/.test(data.slice(end))) {
     throw new AppError(400, 'attachment.dataBase64: must be the whole file in Base64')
   }
   return Buffer.from(data, 'base64')

@@ -17,6 +17,7 @@ import {
   textResult,
 } from './tool.ts'
 
+const outputFields = ExpectedOutputInputObjectSchema.shape
 const owner = { entityType: entityTypeParam, entityId: idParam }
 
 /** It has no name to tell it by. */
@@ -90,7 +91,8 @@ export const attachedTools = [
   defineTool({
     name: 'create_expected_output',
     description: `Add an expected-output or test-result entry to a block or prompt. The AI tool and model used are required, and content or an attachment (or both) must be given. Attachments are base64 data of at most 25 MB, which is impractical over the standard input and output channel for large files, so text-only entries are the common case here. ${FULL_ACCESS}`,
-    input: { ...owner, ...ExpectedOutputInputObjectSchema.shape },
+    // An attachment is enough.
+    input: { ...owner, ...outputFields, content: outputFields.content.default('') },
     access: 'write',
     run: ({ entityType, entityId, ...output }, request) =>
       answerOf(

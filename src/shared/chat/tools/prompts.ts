@@ -143,6 +143,9 @@ export const promptTools = [
       if (given.saveMode === 'static' && given.blockRefs?.length) {
         return refusal('To save a prompt of blocks, send saveMode "dynamic".')
       }
+      if (given.saveMode === 'dynamic' && given.staticText) {
+        return refusal('To save a text, send saveMode "static".')
+      }
       const files = await filesToSave(given.files, request)
       const prompt = withoutForeign({ ...given, files }, given.format ?? 'standard')
       return answerOf(request(inLibrary('/prompts', libraryId), sending('POST', prompt)))
