@@ -360,6 +360,25 @@ test('a Skill that comes from another library here has its files at once', async
   )
 })
 
+test('what somebody had deleted before it was given back isn’t forgotten', async (t) => {
+  const { lib, otherPc, danPc, sign, sync, written } = await openTestFolder(t)
+  const eva = newPerson()
+  sign([addMember(lib, eva, 'editor')])
+  const { id } = createBlock({ type: 'Role', name: 'b', content: 'text' }, TEAM)
+  await sync()
+  const { payload } = written()[0].lines.at(-1)!
+  const ts = new Date().toISOString()
+  moveBlock(id, 'local')
+  await sync()
+  danPc.add(payload, { ts: new Date(Date.now() + 1000).toISOString() })
+  danPc.send()
+  assert.deepEqual(await sync(), ['id-collision'])
+  const evaPc = otherPc(eva.pcs[0])
+  evaPc.add({ kind: 'block', op: 'delete', id, row: {}, via: 'app', aiAssist: null }, { ts })
+  evaPc.send()
+  assert.deepEqual(await sync(), ['id-collision'])
+})
+
 test('what two people have taken home can be given back by both', async (t) => {
   const { danPc, sync, written } = await openTestFolder(t)
   const { id } = createBlock({ type: 'Role', name: 'b', content: 'text' }, TEAM)

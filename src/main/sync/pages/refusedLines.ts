@@ -72,7 +72,8 @@ export function noteCollisions(
   result: Applied,
 ) {
   if (result === 'collision') keepAside(ctx, author, at, payload, ts)
-  else if (payload.op === 'delete') forgetAside(ctx, payload)
+  // An older deletion says nothing of what has come back since.
+  else if (payload.op === 'delete' && result === 'applied') forgetAside(ctx, payload)
 }
 
 /**
