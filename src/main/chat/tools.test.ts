@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { buildInterface } from '../../../scripts/build.js'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
-import { CHANGED_SINCE_ASKED } from '../../shared/chat/tools/results.ts'
+import { CHANGED_SINCE_ASKED, READ_IN_PART } from '../../shared/chat/tools/results.ts'
 import { LIBRARY_TOOLS } from '../../shared/chat/tools/table.ts'
 import type { ApiRequest } from '../../shared/chat/tools/tool.ts'
 import { chatRequest } from '../api/ownRequest.ts'
@@ -94,6 +94,31 @@ for (const [what, prepare] of Object.entries({
     for (const [index, word] of shown.entries()) assert.ok(cards[index]!.includes(word), word)
   })
 }
+
+test('a small model doesn’t replace a text that it has read only in part', async (t) => {
+  await openTestApi(t)
+  const plan = planChatTools({
+    ...{ provider: 'local', model: '', mode: 'full', loaded: [] },
+    ...{ localOn: new Set(['blocks', 'find']), routingTexts: ['Find my block and change it'] },
+  })
+  const hooks = { approve: async () => true, onStart() {}, onDone() {}, onLoad() {} }
+  const tools = plan!.build(chatRequest, new GivenItems(), hooks)
+  const use = (name: string, input: object) =>
+    tools.find((tool) => tool.name === name)!.run(input, 'call')
+  const [short, long] = ['Old. ', 'Old. '.repeat(2000)].map(
+    (content) => createBlock({ type: 'Role', name: 'A', content }).id,
+  )
+  for (const [id, isLost] of [
+    [short, false],
+    [long, true],
+  ] as const) {
+    await use('get_block', { id })
+    await use('search', {})
+    assert.equal((await use('update_block', { id, name: 'B' })).isError, undefined)
+    const { text } = await use('update_block', { id, content: 'New. ' })
+    assert.equal(text === READ_IN_PART, isLost, text)
+  }
+})
 
 for (const [what, first, second] of [
   [

@@ -26,6 +26,7 @@ import {
   CHANGED_SINCE_ASKED,
   DECLINED_TOOL_RESULT,
   localToolResult,
+  READ_IN_PART,
 } from '../../shared/chat/tools/results.ts'
 import { changesLibrary } from '../../shared/chat/tools/table.ts'
 import {
@@ -164,9 +165,11 @@ function libraryRun(
       hooks.onDone(callId, describeToolCall(tool, input, result))
       const { note, ...answer } = result
       const text = local ? localToolResult(name, input, answer.text) : answer.text
+      if (local && !changesLibrary(tool)) given.noteRead(answer.text, text)
       return { ...answer, text: note ? `${text}\n\n${note}` : text }
     }
     try {
+      if (given.losesUnread(input)) throw new LibraryToolError(400, READ_IN_PART)
       if (changesLibrary(tool) && !(await hooks.approve({ callId, name, describe }))) {
         hooks.onDone(callId, declinedToolCall(name, await describe()))
         return { text: DECLINED_TOOL_RESULT }

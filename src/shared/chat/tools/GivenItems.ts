@@ -27,6 +27,8 @@ export class GivenItems {
   readonly #items = new Map<string, Fields>()
   readonly #changed = new Map<string, Fields>()
   readonly #madeOrDeleted = new Set<unknown>()
+  /** For a small model, whose answers are cut: whether it has read an item to its end. */
+  readonly #isReadWhole = new Map<unknown, boolean>()
   /** Where the chat, or AI app, has itself put items, one move after the other. */
   readonly moves: { ids: readonly unknown[]; libraryId: unknown }[] = []
 
@@ -46,6 +48,24 @@ export class GivenItems {
 
   noteMadeOrDeleted(id: unknown) {
     this.#madeOrDeleted.add(id)
+  }
+
+  /** `given`: what a small model got of an answer. */
+  noteRead(answer: string, given: string) {
+    const items = itemsIn(parseJson(answer))
+    for (const item of items) {
+      const isWhole = given.includes(JSON.stringify(item))
+      // A long list that leaves it out takes nothing from what was read before.
+      if (isWhole || items.length === 1 || !this.#isReadWhole.has(item.id)) {
+        this.#isReadWhole.set(item.id, isWhole)
+      }
+    }
+  }
+
+  /** Whether a call would put a text in the place of one that the model has read only in part. */
+  losesUnread(input: unknown): boolean {
+    const { id, content, value, skillMd } = argumentsOf(input)
+    return this.#isReadWhole.get(id) === false && (content ?? value ?? skillMd) !== undefined
   }
 
   item(id: string): Fields | undefined {

@@ -13,6 +13,9 @@ const CUT_NOTE =
 export const CHANGED_SINCE_ASKED =
   'This has changed since the card was shown, so nothing was done.\nRead it again. If it is still right, call the tool again: the person is asked about it as it is.'
 
+export const READ_IN_PART =
+  'You have read only a part of this text, and the rest would be lost, so nothing was changed. Tell the person that this text is too long for you to change.'
+
 const LIST_FIELDS: Readonly<Record<string, readonly string[]>> = {
   '/blocks': ['id', 'libraryId', 'name', 'type', 'folderId', 'tags'],
   '/prompts': ['id', 'libraryId', 'name', 'kind', 'category', 'format', 'folderId', 'tags'],
