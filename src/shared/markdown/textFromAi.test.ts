@@ -54,9 +54,9 @@ for (const [what, handedBack, written] of [
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))
 }
 
-test('a library is read once for all blocks of a code', () => {
+test('words copied from a library stay as they are, also in quotes, and it is read once for all', () => {
   let reads = 0
-  const content = `${GIVEN} copied`
+  const content = `${GIVEN}, such as "src/\\*.ts"`
   const blocks = [{ content }, { content }]
   const code = codeFromAi(JSON.stringify({ blocks }), {
     storedBlock: () => undefined,

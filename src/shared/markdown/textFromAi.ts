@@ -40,10 +40,15 @@ function givenSpans(
   const isCopied = words.some(([word]) => !own.has(word) && escapesIn(word).length > 0)
   const copied = isCopied ? others() : new Set()
   const escapes = new Set(given.flatMap((text) => escapesIn(text).map(({ kind }) => kind)))
+  const knownPart = (word: string) =>
+    [word, withoutQuotes(word)].find((part) => own.has(part) || copied.has(part))
   return [
-    ...words
-      .filter(([word]) => own.has(word) || copied.has(word))
-      .map(({ index, 0: word }) => ({ start: index, end: index + word.length })),
+    ...words.flatMap(({ index, 0: word }) => {
+      const part = knownPart(word)
+      if (part === undefined) return []
+      const start = index + word.indexOf(part)
+      return { start, end: start + part.length }
+    }),
     ...escapesIn(text).filter(({ kind }) => escapes.has(kind)),
   ]
 }
@@ -51,7 +56,7 @@ function givenSpans(
 function wordsWithSigns(texts: readonly string[]): Set<string> {
   const words = new Set<string>()
   for (const text of texts) {
-    for (const word of text.match(WORD_WITH_SIGNS) ?? []) words.add(word)
+    for (const word of text.match(WORD_WITH_SIGNS) ?? []) words.add(word).add(withoutQuotes(word))
   }
   return words
 }
