@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import type { Block } from '../../src/shared/items.ts'
 import { openApp } from '../support/app.ts'
 
 test('what Escape takes away comes back with one click, until the screen is left', async (t) => {
-  const { page } = await openApp(t, {
+  let tone = ''
+  const { page, backEnd } = await openApp(t, {
     async prepare({ request }) {
-      for (const name of ['Tone', 'Task']) {
+      for (const name of ['Task', 'Tone']) {
         const block = { name, type: 'Role', content: `${name} here.`, tags: [] }
-        await request('renderer', 'POST', '/blocks', block)
+        tone = (await request<Block>('renderer', 'POST', '/blocks', block)).body.id
       }
     },
   })
@@ -68,6 +70,14 @@ test('what Escape takes away comes back with one click, until the screen is left
   await page.getByRole('group', { name: 'Tone' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await button('Keep Editing').click()
+  await text.getByText('But this.').click()
+  await keyboard.press('Escape')
+
+  // It comes back also where the block has gone meanwhile.
+  await backEnd.request('mcp', 'POST', `/blocks/${tone}/archive`)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.getByText('“Tone” is archived').waitFor()
+  await bringBack.click()
   await text.getByText('But this.').click()
   await keyboard.press('Escape')
   await bringBack.waitFor()

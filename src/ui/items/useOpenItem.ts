@@ -1,9 +1,11 @@
 import { useState } from 'react'
+import { isTextComingBack } from '../foundation/state/droppedText.ts'
 import { useIsWriting } from '../foundation/state/useScreen.ts'
 
 /**
  * The item that a list screen has open; null when none is, or the list doesn't have it. Others may
- * archive or delete it: then it stays for as long as something is being written in it or about it.
+ * archive or delete it: then it stays for as long as something is being written in it or about it, and
+ * is there again for what was closed without saving.
  */
 export function useOpenItem<Item extends { id: string }>(
   items: readonly Item[],
@@ -11,7 +13,8 @@ export function useOpenItem<Item extends { id: string }>(
 ): Item | null {
   const listed = (openId !== null && items.find(({ id }) => id === openId)) || null
   const isWriting = useIsWriting(openId !== null && !listed)
-  const [last, setLast] = useState(listed)
-  if (listed && listed !== last) setLast(listed)
-  return listed ?? (isWriting && last?.id === openId ? last : null)
+  /** As they were last, by their ids. */
+  const [opened, setOpened] = useState<ReadonlyMap<string | null, Item>>(new Map())
+  if (listed && opened.get(openId) !== listed) setOpened(new Map(opened).set(openId, listed))
+  return listed ?? (isWriting || isTextComingBack() ? (opened.get(openId) ?? null) : null)
 }

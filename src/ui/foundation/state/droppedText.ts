@@ -58,6 +58,11 @@ export function bringTextBack(text: DroppedText) {
   })
 }
 
+/** Whether a text was asked back, and its form hasn't taken it yet. */
+export function isTextComingBack(): boolean {
+  return comingBack !== null
+}
+
 /** For what opens such a form, at once or when it is shown again. `open` gets what the form held. */
 export function useOpener<Held>(name: string, open: (held: Held) => void) {
   const opener = useLatestCallback(open)
