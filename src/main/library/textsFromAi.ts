@@ -119,8 +119,8 @@ function plain(text: string, given: readonly unknown[], readOthers = editorTexts
   return plainTextFromAi(text, texts(given), readOthers)
 }
 
-/** All that an AI may have taken words from. */
-const libraryTexts = () => storedTexts(() => true)
+/** Where a backslash may stand before a sign: all that an AI may have taken words from, but for Skills. */
+const libraryTexts = () => storedTexts(({ kind }) => kind !== 'skill')
 /** What has the backslashes of the block editor. */
 const editorTexts = () => storedTexts(({ kind }) => kind === 'prompt')
 
