@@ -107,6 +107,31 @@ test('what an AI app copies from a block loses its backslashes where text is pla
   assert.equal(await stored(), `${staticText} (2*3)`)
 })
 
+test('an AI app brings back an earlier text as it was', async (t) => {
+  const { call } = await openTestApi(t)
+  const text = 'Compute 2\\*3 in src/\\*.ts'
+  for (const [path, item, field] of [
+    ['/blocks', BLOCK, 'content'],
+    ['/prompts', { ...PROMPT, saveMode: 'static' }, 'staticText'],
+  ] as const) {
+    const { body: made } = await call<Block>('renderer', `POST ${path}`, { ...item, [field]: text })
+    const save = (text: string) => call('mcp', `PATCH ${path}/${made.id}`, { [field]: text })
+    await save('Short')
+    assert.partialDeepStrictEqual((await save(text)).body, { [field]: text })
+    // No other item may hold it, too.
+    await call('renderer', `DELETE ${path}/${made.id}`)
+  }
+})
+
+test('what an AI app copies from a Skill into a block keeps its backslashes', async (t) => {
+  const { call } = await openTestApi(t)
+  const content = 'Open C:\\temp\\_new'
+  const skillMd = `---\nname: a\ndescription: b\n---\n\n${content}`
+  await call('mcp', 'POST /skills', { skillMd })
+  const { body: block } = await call<Block>('mcp', 'POST /blocks', { ...BLOCK, content })
+  assert.equal(plainText(block.content), content)
+})
+
 test('an AI app hands back plain text with a backslash as it was given it', async (t) => {
   const { call } = await openTestApi(t)
   const text = 'a\\_b'

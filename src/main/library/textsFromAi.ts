@@ -18,8 +18,15 @@ import { asListed, resolvePromptLabels } from '../../shared/text/categories.ts'
 import type { RuntimeAnswers } from '../../shared/text/variables.ts'
 import { getConfig } from '../storage/config.ts'
 import { visibleScope } from '../storage/libraries.ts'
-import { getBlock, getBlocks, getBlocksById, getEmbeddedBlocks } from './blocks/blocks.ts'
+import {
+  getBlock,
+  getBlocks,
+  getBlocksById,
+  getBlockVersions,
+  getEmbeddedBlocks,
+} from './blocks/blocks.ts'
 import { getPrompt, getPrompts } from './prompts/prompts.ts'
+import { getPromptVersions } from './prompts/promptVersions.ts'
 
 /** Each takes what is to be saved, and what tells of the item if it is there already. */
 const SAVES = {
@@ -41,9 +48,11 @@ function blockToSave(save: Begun<BlockPatch>, id?: string, libraryId?: string) {
   const { content, type, began } = save
   const stored = id === undefined ? null : getBlock(id, libraryId)
   const given = texts([began?.content, stored?.content])
+  const earlier = () => (stored ? getBlockVersions(stored.id, libraryId) : [])
+  const others = wordsToCopy(() => earlier().map((version) => version.content))
   return {
     ...save,
-    ...(content && { content: textFromAi(content, given, wordsOfOthers(libraryTexts)) }),
+    ...(content && { content: textFromAi(content, given, others) }),
     ...(type && type !== stored?.type && { type: asListed(type, getConfig().blockTypes) }),
   }
 }
@@ -58,7 +67,9 @@ function promptToSave(sent: Begun<PromptPatch> | PromptInput, id?: string, libra
   const began = 'began' in save ? save.began?.staticText : undefined
   const given = texts([began, stored?.staticText])
   if (!resolvePromptLabels(format, save, stored).skill) {
-    return { ...save, staticText: textFromAi(staticText, given, wordsOfOthers(libraryTexts)) }
+    const earlier = () => (stored ? getPromptVersions(stored.id, libraryId) : [])
+    const others = wordsToCopy(() => earlier().map((version) => version.staticText))
+    return { ...save, staticText: textFromAi(staticText, given, others) }
   }
   // Of a prompt that becomes a Skill, it was given the block editor's text.
   return { ...save, staticText: plain(staticText, stored?.kind === 'skill' ? given : []) }
@@ -112,6 +123,11 @@ function skillToSave(save: Begun<{ skillMd: string }>, id?: string, libraryId?: 
   const stored = id === undefined ? null : getPrompt(id, libraryId)
   const given = [save.began?.skillMd, stored?.staticText, stored?.description]
   return { ...save, skillMd: plain(save.skillMd, given) }
+}
+
+/** Those of the library, and of the earlier texts of the item: an AI may bring one back. */
+function wordsToCopy(readEarlier: () => readonly unknown[]) {
+  return wordsOfOthers(() => [...libraryTexts(), ...texts(readEarlier())])
 }
 
 /** `given`: what the AI was given in the place of this text. */
