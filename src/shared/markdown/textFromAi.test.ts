@@ -54,9 +54,9 @@ for (const [what, handedBack, written] of [
     assert.equal(writtenText(textFromAi(handedBack, [GIVEN])), written))
 }
 
-test('words copied from a library stay as they are, also in quotes, and it is read once for all', () => {
+test('words copied from a library stay as they are, whatever is around them, and it is read once', () => {
   let reads = 0
-  const content = `${GIVEN}, such as "src/\\*.ts"`
+  const content = `${GIVEN}, such as "src/\\*.ts", **2\\*3\\*4**`
   const blocks = [{ content }, { content }]
   const code = codeFromAi(JSON.stringify({ blocks }), {
     storedBlock: () => undefined,

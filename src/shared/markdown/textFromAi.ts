@@ -41,7 +41,7 @@ function givenSpans(
   const copied = isCopied ? others() : new Set()
   const escapes = new Set(given.flatMap((text) => escapesIn(text).map(({ kind }) => kind)))
   const knownPart = (word: string) =>
-    [word, withoutQuotes(word)].find((part) => own.has(part) || copied.has(part))
+    [word, bareWord(word)].find((part) => own.has(part) || copied.has(part))
   return [
     ...words.flatMap(({ index, 0: word }) => {
       const part = knownPart(word)
@@ -56,7 +56,7 @@ function givenSpans(
 function wordsWithSigns(texts: readonly string[]): Set<string> {
   const words = new Set<string>()
   for (const text of texts) {
-    for (const word of text.match(WORD_WITH_SIGNS) ?? []) words.add(word).add(withoutQuotes(word))
+    for (const word of text.match(WORD_WITH_SIGNS) ?? []) words.add(word).add(bareWord(word))
   }
   return words
 }
@@ -72,18 +72,18 @@ export function plainTextFromAi(
 ): string {
   const own = new Set(given.flatMap(wordsOf))
   const isNew = (word: string) => escapesIn(word).length > 0 && !own.has(word)
-  const copied = new Set(wordsOf(text).filter(isNew).map(withoutQuotes))
+  const copied = new Set(wordsOf(text).filter(isNew).map(bareWord))
   if (copied.size === 0) return text
   const written = new Map<string, string>()
   const asTheyAre = new Set<string>()
   for (const other of readOthers()) {
     const escaped = other.match(WORD_WITH_ESCAPES) ?? []
-    if (!escaped.some((word) => copied.has(withoutQuotes(word)))) continue
+    if (!escaped.some((word) => copied.has(bareWord(word)))) continue
     const words = wordsOf(other)
     const said = wordsOf(writtenText(other))
     if (said.length < words.length) continue // a backslash that breaks a line isn't said
     for (const [index, word] of words.entries()) {
-      const part = withoutQuotes(word)
+      const part = bareWord(word)
       const [before, after] = word.split(part, 2)
       if (word === said[index]) asTheyAre.add(part)
       else written.set(part, said[index].slice(before.length, said[index].length - after.length))
@@ -91,7 +91,7 @@ export function plainTextFromAi(
   }
   const fences = fenceSpans(text)
   return text.replace(/\S+/g, (word, index: number) => {
-    const part = withoutQuotes(word)
+    const part = bareWord(word)
     const plain = asTheyAre.has(part) ? undefined : written.get(part)
     if (plain === undefined || !isNew(word) || isInside(fences, index)) return word
     return word.replace(part, () => plain)
@@ -99,13 +99,13 @@ export function plainTextFromAi(
 }
 
 const WORD_WITH_ESCAPES = /(?<!\S)[^\s\\&]*[\\&]\S*/g
-const OPENING = /^["'“‘«([]+(?=.)/
+const OPENING = /^["'“‘«([*_]+(?=.)/
 /** Its semicolon belongs to it. */
 const REFERENCE_AT_END = /&#?\w{1,31};$/
-const CLOSING = '"\'”’»)],;:!?.'
+const CLOSING = '"\'”’»)],;:!?.*_'
 
-/** What stands in quotes, in brackets or before a comma may stand elsewhere without them. */
-function withoutQuotes(word: string): string {
+/** What is bold, stands in quotes or brackets, or before a comma, may stand elsewhere without these signs. */
+function bareWord(word: string): string {
   // A pattern would begin anew at each of thousands of such signs, as in a table of empty cells.
   let end = word.length
   const isOfSign = () =>
