@@ -198,15 +198,20 @@ test('nobody is asked about a change that its tool refuses', async (t) => {
   await openTestApi(t)
   const text = { saveMode: 'static', staticText: 'Old' } as const
   const { id } = createPrompt({ name: 'Trip', description: '', tags: [], ...text })
-  const { id: blockId } = createBlock({ type: 'Role', name: 'A', content: '' })
+  const folderId = createFolder({ name: 'Old', parentId: null }).id
+  const { id: blockId } = createBlock({ type: 'Role', name: 'A', content: '', folderId })
   const tools = buildTools(chatRequest, async ({ describe }) => {
     await describe()
     assert.fail('a card was shown')
   })
-  const update = tools.find(({ name }) => name === 'update_prompt')!
   const blockRefs = [{ blockId, includeName: true, includeType: true }]
-  const { text: answer } = await update.run({ id, blockRefs }, 'call')
-  assert.match(answer, /^This prompt is a text\./)
+  for (const [name, input, refusal] of [
+    ['update_prompt', { id, blockRefs }, /^This prompt is a text\./],
+    ['delete_folder', { id: folderId, recursive: false }, /^Folder is not empty/],
+  ] as const) {
+    const { text: answer } = await tools.find((tool) => tool.name === name)!.run(input, 'call')
+    assert.match(answer, refusal)
+  }
 })
 
 test('a question about the application is answered from its guides', async () => {

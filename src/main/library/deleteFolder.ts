@@ -3,7 +3,7 @@
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../shared/errors.ts'
 import { PERSONAL_LIBRARY_ID } from '../../shared/items.ts'
-import type { FolderContents } from '../../shared/schemas/folders.ts'
+import { FOLDER_NOT_EMPTY_MESSAGE, type FolderContents } from '../../shared/schemas/folders.ts'
 import { IN_JSON_IDS } from '../storage/conditions.ts'
 import { getDb } from '../storage/database.ts'
 import { MANY_ITEMS, writeWhole } from '../storage/longTransaction.ts'
@@ -14,7 +14,7 @@ import { markDeleted, markPromptsDeleted } from './itemState.ts'
 
 export class FolderNotEmptyError extends AppError {
   constructor() {
-    super(409, 'Folder is not empty — move or delete its contents first')
+    super(409, FOLDER_NOT_EMPTY_MESSAGE)
   }
 }
 

@@ -1,6 +1,8 @@
 import { z } from 'zod'
 import { idString } from './items.ts'
 
+export const FOLDER_NOT_EMPTY_MESSAGE = 'Folder is not empty — move or delete its contents first'
+
 export const FolderInputSchema = z.strictObject({
   name: z.string().min(1),
   parentId: z.string().nullable(), // null: the top of the library

@@ -42,6 +42,7 @@ const ANSWERS: Record<string, unknown> = {
     { id: 'f1', name: 'Drafts', libraryId: 'local', parentId: 'f2' },
     { id: 'f2', name: 'Shared', libraryId: 'team', parentId: null },
     { id: 'f3', name: 'Old', libraryId: 'local', parentId: 'f1' },
+    { id: 'f5', name: 'Empty', libraryId: 'local', parentId: null },
     { id: 'f4', name: 'Drafts', libraryId: 'local', parentId: null },
   ],
   '/libraries': [
@@ -131,7 +132,7 @@ for (const [tool, input, ...expected] of [
     'Move prompt "Diary" to library "Design"',
     ['Goes along', null, 'Block "Old intro"\n2 comments'],
   ],
-  ['delete_folder', { id: 'f3', recursive: false }, 'Delete folder "Old"'],
+  ['delete_folder', { id: 'f5', recursive: false }, 'Delete folder "Empty"'],
   [
     'delete_folder',
     { id: 'f1', recursive: true },

@@ -1,7 +1,12 @@
 // Folders, moves and libraries.
 
 import { z } from 'zod'
-import { type FolderContents, FolderInputSchema, FolderPatchSchema } from '../../schemas/folders.ts'
+import {
+  FOLDER_NOT_EMPTY_MESSAGE,
+  type FolderContents,
+  FolderInputSchema,
+  FolderPatchSchema,
+} from '../../schemas/folders.ts'
 import { pathSegment } from '../../schemas/ids.ts'
 import { counted } from '../../text/counted.ts'
 import { cannotBeShown, quoted } from '../cards/names.ts'
@@ -77,8 +82,12 @@ export const organizingTools = [
     access: 'write',
     async card({ id, recursive }, { item, place, list }) {
       const action = `Delete ${item}${place}`
-      if (!recursive) return { action, instead: { recursive: null } }
       const { folders, blocks, prompts } = await itemsInFolder(id, list)
+      if (!recursive) {
+        const isEmpty = folders.length + blocks.length + prompts.length === 0
+        if (!isEmpty) throw new LibraryToolError(409, FOLDER_NOT_EMPTY_MESSAGE)
+        return { action, instead: { recursive: null } }
+      }
       const names = [...folders, ...blocks, ...prompts].map(({ name }) => String(name))
       const before = names.length > 0 ? names.join('\n') : null
       return { action, instead: { recursive: { label: 'All that is in it', before, after: null } } }
