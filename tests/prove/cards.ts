@@ -13,7 +13,7 @@ import {
   untoldChanges,
 } from '../../src/main/chat/testCards.ts'
 import { LIBRARY_TOOLS } from '../../src/shared/chat/tools/table.ts'
-import type { LibraryTool } from '../../src/shared/chat/tools/tool.ts'
+import { type LibraryTool, LibraryToolError } from '../../src/shared/chat/tools/tool.ts'
 import { Random } from '../support/random.ts'
 
 const invisible = (text: string) =>
@@ -45,7 +45,7 @@ export async function proveCards(calls: number, seed = 1) {
       const ids = makeCardLibrary()
       const { data } = tool.input.safeParse(trickyInput(tool, ids, random))
       if (!data) continue
-      const result = await untoldChanges(tool, data)
+      const result = await untoldChanges(tool, data).catch(refused)
       changes += result.changes
       assert.deepEqual(result.untold, [], `call ${call}: ${tool.name} ${JSON.stringify(data)}`)
     }
@@ -53,6 +53,12 @@ export async function proveCards(calls: number, seed = 1) {
     for (const end of ends.reverse()) await end()
   }
   assert.ok(changes > calls, `${changes} changes`)
+}
+
+/** Nobody is asked for what can't be done. */
+function refused(error: unknown) {
+  if (error instanceof LibraryToolError) return { changes: 0, untold: [] }
+  throw error
 }
 
 function trickyInput(tool: LibraryTool, ids: CardIds, random: Random): object {

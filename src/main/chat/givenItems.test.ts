@@ -161,7 +161,7 @@ test('an AI app’s own saves of a Skill don’t stop its next ones, in whicheve
   const saves: [string, object][] = [
     ['update_skill', { skillMd: skillMd('Read src/\\*.ts twice'), files: files('2') }],
     ['update_skill', { skillMd: skillMd('Short'), files: files('3') }],
-    ['update_prompt', { description: 'Plans trips', staticText: 'Shorter' }],
+    ['update_prompt', { name: 'My trip', description: 'Plans trips', staticText: 'One\r\nTwo' }],
     ['update_skill', { skillMd: skillMd('Short'), files: files('4') }],
   ]
   for (const [name, change] of saves) {

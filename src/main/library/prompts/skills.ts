@@ -2,6 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import { PERSONAL_LIBRARY_ID, type Prompt } from '../../../shared/items.ts'
+import { sameValue } from '../../../shared/saves/sameValue.ts'
 import type { Began, Begun } from '../../../shared/schemas/began.ts'
 import type { PromptPatch } from '../../../shared/schemas/prompts.ts'
 import type {
@@ -94,8 +95,13 @@ export function updateSkill(
 function settledSkill(stored: Prompt, save: PromptPatch, began: Began): PromptPatch {
   const { id, libraryId } = stored
   const now = fieldsOf(buildStored(stored, libraryId).text)
+  // Who began from the fields themselves knows them as they are stored.
+  const known = Object.entries(now).filter(([field]) =>
+    sameValue(began[field], stored[field as keyof Prompt]),
+  )
+  const told = { ...fieldsOf(began.skillMd), ...began, ...Object.fromEntries(known) }
   return settled(
-    { ...save, began: { ...fieldsOf(began.skillMd), ...began } },
+    { ...save, began: told },
     { ...promptToSettle(id, save, libraryId), ...now },
     libraryId,
   )

@@ -100,9 +100,13 @@ async function assertNotOvertaken(args: ToolArguments, known: Call['known'], rea
   }
   const began = typeof args.id === 'string' ? known(args.id) : null
   if (args.skillMd === undefined || !began) return
-  const now = skillParts(await storedValue('skillMd', args, reader))
-  const told = began.skillMd === undefined ? began : skillParts(began.skillMd)
-  asSettled(Object.entries(skillParts(args.skillMd)), told, now)
+  const sent = Object.entries(skillParts(args.skillMd))
+  if (began.skillMd === undefined) {
+    asSettled(sent, began, (await reader.item('prompt', args.id)) ?? began)
+  } else {
+    const now = await storedValue('skillMd', args, reader)
+    asSettled(sent, skillParts(began.skillMd), skillParts(now))
+  }
 }
 
 function skillParts(skillMd: unknown): Fields {
