@@ -191,6 +191,8 @@ test('what a person wrote in a new Skill, or a block that came in code, isn’t 
   const [{ blockId }] = prompt.blockRefs
   updatePrompt(skill.id, { staticText: 'By hand' })
   updateBlock(blockId, { content: 'By hand' })
+  // To name it says nothing of its words.
+  await use('update_prompt_from_code', { ...built, id: prompt.id, code: code({ id: blockId }) })
   const changed = code({ id: blockId, content: 'Short' })
   for (const { text } of [
     await use('update_skill', { id: skill.id, skillMd: skillMd('Short') }),

@@ -203,7 +203,9 @@ export class ToolCall {
 
   /** A Skill is told in two forms, and the answer to a save in one of them says nothing of the other. */
   async #readSkill(id: string) {
-    for (const path of skillPaths(id)) await this.#readSaved(path)
+    for (const path of skillPaths(id)) {
+      this.#told.push(await this.#send(path).catch(() => null))
+    }
   }
 
   /** If not, what others have changed stays beside the model's words, and it hasn't read that. */
@@ -222,15 +224,16 @@ export class ToolCall {
     const { code } = argumentsOf(body)
     const { blockRefs } = argumentsOf(answer)
     if (typeof code !== 'string' || !Array.isArray(blockRefs)) return
-    const named = new Set(referencesIn(code).map(({ id }) => id))
+    const named = new Map(referencesIn(code).map((reference) => [reference.id, reference]))
     for (const id of textsOf(blockRefs.map((reference) => argumentsOf(reference).blockId))) {
-      const isOwn = !named.has(id) || this.#known.get(id)?.scopedToPromptId
-      if (isOwn) await this.#readSaved(itemPath('block', id))
+      const sent = named.get(id)
+      if (sent && !this.#known.get(id)?.scopedToPromptId) continue
+      const block = argumentsOf(await this.#send(itemPath('block', id)).catch(() => null))
+      // Of a block that was there, the model knows no more than what it has written itself.
+      const isKnown = ([field]: [string, unknown]) =>
+        !sent || argumentsOf(sent)[field] !== undefined
+      this.#told.push({ ...Object.fromEntries(Object.entries(block).filter(isKnown)), id })
     }
-  }
-
-  async #readSaved(path: string) {
-    this.#told.push(await this.#send(path).catch(() => null))
   }
 
   async run(bytes?: ByteRequest): Promise<ToolResult> {
