@@ -147,6 +147,15 @@ for (const [what, name, input, refusal] of [
     /no character limit/,
   ],
   [
+    'blocks for a document',
+    'update_prompt',
+    ({ document, block }) => ({
+      ...{ id: document, saveMode: 'static', staticText: 'New' },
+      blockRefs: [{ blockId: block, includeName: true, includeType: true }],
+    }),
+    /has no blocks/,
+  ],
+  [
     'another text of a linked document',
     'update_skill',
     ({ skill, document }) => ({

@@ -6,7 +6,7 @@ import assert from 'node:assert/strict'
 import { describeChange } from '../../shared/chat/cards/describeChange.ts'
 import { withHiddenMarked } from '../../shared/chat/cards/names.ts'
 import { GivenItems } from '../../shared/chat/tools/GivenItems.ts'
-import type { LibraryTool } from '../../shared/chat/tools/tool.ts'
+import { type LibraryTool, LibraryToolError } from '../../shared/chat/tools/tool.ts'
 import { kindOfTarget } from '../../shared/chat/words/toolInfo.ts'
 import { chatRequest } from '../api/ownRequest.ts'
 import { createBlock, getBlocks, getEmbeddedBlocks } from '../library/blocks/blocks.ts'
@@ -222,11 +222,16 @@ export async function untoldChanges(
   const given = new GivenItems()
   for (const item of [...getAllNotes('block'), ...getAllExpectedOutputs('block')]) given.note(item)
   const call = given.begin(tool, input, chatRequest)
-  const card = await describeChange(tool, input, call)
+  // Nobody is asked about what is refused.
+  const card = await describeChange(tool, input, call).catch((error) => {
+    if (error instanceof LibraryToolError) return null
+    throw error
+  })
   const names = new Map<unknown, string>()
   const before = shownWords(names)
   const { isError } = await call.run()
   if (isError) return { changes: 0, untold: [] }
+  if (!card) return { changes: 0, untold: ['It was done without a card'] }
   const after = shownWords(names)
 
   const told = asOneText([card.action, ...card.changes.flatMap(Object.values)])

@@ -51,6 +51,9 @@ export function assertKept(patch: PromptPatch, stored: Prompt) {
   if (stored.format === 'markdown' && maxCharCount) {
     refuse('A Markdown document has no character limit.')
   }
+  if (stored.format === 'markdown' && blockRefs.length > 0) {
+    refuse('A Markdown document has no blocks. Change its text.')
+  }
   if (stored.format !== 'standard') {
     if (patch.kind) refuse(FORMAT_STAYS)
     return
